@@ -79,10 +79,11 @@ test('who has asked gets his answer before the events that came after it', async
 test('a page that goes has heard all that came before', () => {
   const heard = vi.fn()
   page.yelto.onNotifyGoto(heard)
-  void page.yelto.ptyHas('p1')
-  page.receive(['a', 1, true, true], ['e', 'notify:goto', ['last']])
+  for (const paneId of ['p1', 'p2']) void page.yelto.ptyHas(paneId)
+  page.receive(['a', 1, true, true], ['e', 'notify:goto', ['first']])
+  page.receive(['a', 2, true, true], ['e', 'notify:goto', ['last']])
   page.leave()
-  expect(heard).toHaveBeenCalledWith('last')
+  expect(heard.mock.calls).toEqual([['first'], ['last']])
 })
 
 test.each<[keyof Yelto, unknown[], unknown[]]>([

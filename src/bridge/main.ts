@@ -97,7 +97,9 @@ export function installBridge(transport: BridgeTransport): void {
   }
   turns.port1.onmessage = nextTurn
   // What a page is told last may be what it has to save, and it may have no other turn.
-  transport.onLeave(nextTurn)
+  transport.onLeave(() => {
+    while (frames.length > 0) nextTurn()
+  })
 
   transport.onFrame((text, beside) => {
     frames.push(decodeValue(text, beside) as MainFrame)

@@ -15,7 +15,7 @@ const user = createAgentUser()
 
 const typed = (run: AgentRun) => run.input().map(({ data }) => data)
 /** A program that stood still reads the Enter in one piece with it. */
-const isContinued = (run: AgentRun) => typed(run).some((text) => text.startsWith('Продолжай'))
+const isContinued = (run: AgentRun) => typed(run).some((text) => text.includes('Продолжай'))
 
 const runsIn = (paneId: string) => user.sessions('claude').filter(({ env }) => env.YELTO_PANE_ID === paneId)
 

@@ -134,7 +134,7 @@ test('an agent at rest reads a new plugin at once, one with a draft is left alon
     typed()
       .map(({ data }) => data)
       .join('')
-  await until('the command', () => all().endsWith('/reload-plugins\r'))
+  await until('the command', () => all().endsWith('/reload-plugins\x1b[201~\r'))
 
   await page.evaluate((id) => yelto.ptyInput(id, 'набираю'), paneId)
   await screenShows(page, paneId, 'набираю')

@@ -30,10 +30,10 @@ test('a command brings a program up in the background and gives it the task once
   expect(await ended()).toBe('done: Новый claude-терминал в «w1»: проверь тесты')
   const [run] = user.agents.runs('claude')
   await until('the answer', () => run?.events().some(({ event }) => event === 'finished'))
-  expect(typed(run)).toBe('проверь тесты\r')
+  expect(typed(run)).toBe('\x1b[200~проверь тесты\x1b[201~\r')
 
   await submit(page, 'Скажи клоду, чтобы он ничего не удалил из базы')
-  await until('the whole text', () => typed(run).endsWith('чтобы он ничего не удалил из базы\r'))
+  await until('the whole text', () => typed(run).endsWith('чтобы он ничего не удалил из базы\x1b[201~\r'))
 
   const { value, status } = await user.call('POST', '/yelt', { text: 'кто работает?' })
   expect([status, value]).toMatchObject([200, { plan: { summary: 'Показать статусы агентов' } }])

@@ -44,7 +44,7 @@ test('an agent run hands a task to a pane once, until the user stops it', async 
   expect(await call('pane_output', { paneId })).toContain('42')
   const worker = user.sessions('claude').find(({ env }) => env.YELTO_PANE_ID === paneId)
   const typed = worker?.input().map(({ data }) => data)
-  expect(typed?.join('')).toBe('ответь 42\r')
+  expect(typed?.join('')).toBe('\x1b[200~ответь 42\x1b[201~\r')
 
   const { sessions } = await call('workspace_context', { workspaceId: 'w1', query: '42' })
   const session = { workspaceId: 'w1', sessionId: sessions[0].id }

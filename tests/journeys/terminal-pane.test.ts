@@ -126,7 +126,7 @@ test('a sleeping agent keeps its screen, wakes by Enter and gets every line and 
       .map((piece) => piece.data)
       .join('')
   await until('the rest', () => typed().endsWith('черновик'))
-  expect(typed()).toMatch(/ответь 42\r.*ответь 43\rчерновик$/s)
+  expect(typed()).toMatch(/ответь 42\x1b\[201~\r.*ответь 43\x1b\[201~\rчерновик$/s)
 })
 
 test('only a path that exists is a link', async () => {

@@ -26,15 +26,32 @@ const SPEC = {
 
 function start() {
   const log: string[] = []
+  let said = ''
   const daemon = new TerminalDaemon({ token: 'token', version: '1', log: (line) => log.push(line), exit: () => {} })
   function connect(...requests: DaemonRequest[]) {
-    const socket = new Duplex({ read() {}, write: (_chunk, _encoding, done) => done() })
+    const socket = new Duplex({
+      read() {},
+      write(chunk, _encoding, done) {
+        said += chunk
+        done()
+      },
+    })
     daemon.accept(socket as Socket)
     for (const message of [{ op: 'hello', token: 'token' }, ...requests]) socket.push(encodeFrame(message))
     return socket
   }
-  return { log, connect }
+  return { log, connect, said: () => said }
 }
+
+test.skipIf(process.platform === 'win32')(
+  'an application that starts right after the end of the last one takes over none of its programs',
+  async () => {
+    const { connect, said } = start()
+    connect({ op: 'spawn', spec: SPEC }, { op: 'shutdown', profile: 'default', id: 1 })
+    connect({ op: 'list', profile: 'default', id: 2 })
+    await vi.waitFor(() => expect(said()).toContain('"id":2,"ok":true,"sessions":[]'))
+  },
+)
 
 test.skipIf(process.platform === 'win32').each<[string, DaemonRequest[], number]>([
   ['crashes', [], 0.9 * MINUTE],

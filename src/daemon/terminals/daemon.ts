@@ -1,4 +1,5 @@
 import type { Socket } from 'node:net'
+import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf } from '#shared/base'
 import { encodeFrame, NdjsonDecoder } from '#shared/platform'
 import { clientProof, proofEqual, serverProof } from './proofs.ts'
@@ -19,6 +20,10 @@ const IDLE_EXIT_MS = 30_000
 
 /** The last answer is still on its way to the client. */
 const EXIT_DELAY_MS = 100
+
+/** Killed programs are gone by then, even on a busy machine. */
+const ENDED_MS = 2000
+const ENDED_LOOK_MS = 20
 
 interface Client {
   socket: Socket
@@ -135,7 +140,7 @@ export class TerminalDaemon {
         this.reply(client, { id, ok: true })
         break
       case 'list':
-        this.reply(client, { id, ok: true, sessions: this.of(profile).map((listed) => listed.list()) })
+        void this.list(client, profile, id)
         break
       case 'linger':
         client.graceMs = LONG_GRACE_MS
@@ -203,6 +208,16 @@ export class TerminalDaemon {
     client.socket.write(frame, () => {
       client.answering -= frame.length
     })
+  }
+
+  /**
+   * An application that starts right after the end of the last one would take that one's dying programs for its own, and
+   * start no others.
+   */
+  private async list(client: Client, profile: string | undefined, id: number | undefined): Promise<void> {
+    const until = performance.now() + ENDED_MS
+    while (this.of(profile).some(({ stopping }) => stopping) && performance.now() < until) await pause(ENDED_LOOK_MS)
+    this.reply(client, { id, ok: true, sessions: this.of(profile).map((session) => session.list()) })
   }
 
   private async shutdown(client: Client, profile: string | undefined, id: number | undefined): Promise<void> {

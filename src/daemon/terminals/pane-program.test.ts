@@ -1,5 +1,6 @@
-import { existsSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { PaneProgram } from './pane-program.ts'
 import type { PtySpawnSpec } from './spec.ts'
@@ -57,6 +58,36 @@ it('ends a terminal that a background program keeps open', async () => {
   const printed = seen.slice(0, -1).join('')
   expect([printed, seen.at(-1)]).toEqual([expect.stringMatching(/^\d+\r\n$/), 0])
   expect(() => process.kill(Number(printed), 'SIGKILL')).not.toThrow()
+})
+
+it.each([
+  ['is asked to end', 0, true],
+  ['is killed once it runs for long', 60_000, false],
+])('Claude Code in a pane %s, and its last words leave the screen alone', async (_, age, isAsked) => {
+  const folder = mkdtempSync(join(tmpdir(), 'farewell-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const mark = join(folder, 'ended')
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const agent = `trap "echo bye; touch '${mark}'; exit" TERM; echo up; while :; do sleep 0.02; done`
+  const seen = await new Promise<string>((resolve) => {
+    let out = ''
+    const base = spec(`set -m; sh -c '${agent.replaceAll("'", `'\\''`)}'; read -r line; echo "typed $line"; sleep 9`)
+    const program = new PaneProgram(
+      { ...base, file: 'bash', agentCommand: 'claude --resume' },
+      {
+        output(data) {
+          out += data
+          if (!data.includes('up')) return
+          vi.advanceTimersByTime(age)
+          void program.kill()
+          program.write('rm x\r')
+        },
+        exit: ({ signal }) => resolve(`${out}${signal}`),
+      },
+    )
+  })
+  expect([seen, existsSync(mark)]).toEqual(['up\r\nSIGKILL', isAsked])
 })
 
 it('tells which signal ended a program', async () => {

@@ -31,6 +31,8 @@ export class PaneProgram {
   private release: NodeJS.Timeout | undefined
   /** Typed before the launch command: a shell would take both for one line. */
   private ahead: string[] | undefined
+  /** The program takes its leave, and the pane keeps what it showed before that. */
+  private leaving = false
 
   /** Throws when the program cannot be started. */
   constructor(
@@ -69,6 +71,8 @@ export class PaneProgram {
 
   /** Keys wait for the launch command, unless its shell asks something; what the terminal answers to the shell does not. */
   write(data: string | Buffer): void {
+    // The shell behind an agent that has ended would take it for a command.
+    if (this.stopping) return
     if (this.ahead && typeof data === 'string' && isTypedByHuman(data) && !this.asksHuman()) this.ahead.push(data)
     else this.process.write(data)
   }
@@ -96,6 +100,7 @@ export class PaneProgram {
   /** The program is being killed together with others. */
   stopWith(kill: Promise<void>): Promise<void> {
     this.cancelTyping()
+    this.leaving = this.process.isStarting()
     this.stopping = kill
     return kill
   }
@@ -115,6 +120,7 @@ export class PaneProgram {
   }
 
   private print(data: string): void {
+    if (this.leaving) return
     this.buffer.push(data)
     this.scheduled?.noteOutput()
     this.events.output(data)

@@ -13,6 +13,13 @@ import { readToTheEnd, TerminalInput } from './unix-terminal.ts'
 
 const TERMINAL_TYPE = 'xterm-256color'
 
+/**
+ * Killed within ten seconds, Claude Code starts with its old display the next time, and after several times for good. Its
+ * shell may need a while before that.
+ */
+const STARTING_MS = 30_000
+const COUNTS_STARTS = /\bclaude\b/
+
 /** Members of node-pty's terminal that its types do not declare. */
 type Handle = IPty & {
   fd: number
@@ -39,6 +46,7 @@ function spawnOnUnix(spec: PtySpawnSpec): PtyProcess {
   const pty = spawnRaw(withClosedDescriptors({ ...spec, env: { ...spec.env, [SPAWN_MARK]: randomUUID() } }))
   const input = new TerminalInput(pty.fd)
   const utf8 = new StringDecoder()
+  const startedAt = performance.now()
   let ended = false
   // Bytes, so that one decoder sees the stream to its very end; the terminal itself stays in UTF-8 mode.
   pty._socket.setEncoding('latin1')
@@ -48,6 +56,7 @@ function spawnOnUnix(spec: PtySpawnSpec): PtyProcess {
   })
   return {
     pid: pty.pid,
+    isStarting: () => COUNTS_STARTS.test(spec.agentCommand ?? '') && performance.now() - startedAt < STARTING_MS,
     write: (data) => input.write(data),
     resize: (cols, rows) => {
       if (!ended) pty.resize(cols, rows)
@@ -85,6 +94,7 @@ function spawnOnWindows(spec: PtySpawnSpec): PtyProcess {
   handle.onExit(releaseReader)
   const process: PtyProcess = {
     pid: handle.pid,
+    isStarting: () => false, // there no program can be asked to end
     write: (data) => handle.write(data),
     resize: (cols, rows) => handle.resize(cols, rows),
     pause: () => handle.pause(),

@@ -7,7 +7,7 @@ export interface PtySpawnSpec {
   profile: string
   file: string
   args: string[]
-  /** the agent's launch command line as built, for information only */
+  /** the agent's launch command line as built; it is never run */
   agentCommand: string | null
   cols: number
   rows: number
@@ -25,6 +25,8 @@ export interface PtySpawnSpec {
 /** A running program under its pseudo-terminal. */
 export interface PtyProcess {
   readonly pid: number
+  /** A program that is ended now would take that for a failure of its start, unless it is asked to end. */
+  isStarting(): boolean
   /** A text goes as UTF-8, bytes go as they are. */
   write(data: string | Buffer): void
   resize(cols: number, rows: number): void

@@ -15,8 +15,11 @@ function startOf(pid: number): string {
       const stat = readStat(readFileSync(`/proc/${pid}/stat`, 'utf8'))
       return stat && !stat.ended ? stat.startedAt : ''
     }
+    // `ps` writes in the language and time zone of whoever asks.
     if (process.platform === 'darwin')
-      return execFileSync('ps', ['-o', 'lstart=', '-p', String(pid)])
+      return execFileSync('ps', ['-o', 'lstart=', '-p', String(pid)], {
+        env: { ...process.env, LC_ALL: 'C', TZ: 'UTC' },
+      })
         .toString()
         .trim()
   } catch {

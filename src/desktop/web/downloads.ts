@@ -1,7 +1,6 @@
-import { constants } from 'node:fs'
-import { copyFile, mkdir, rm } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { renameWithRetry } from '#shared/platform'
+import { copyFileAtomic, renameWithRetry } from '#shared/platform'
 import type { DevTools } from '../protocol/devtools.ts'
 import type { Download, ViewHandlers } from '../web-types.ts'
 
@@ -19,7 +18,8 @@ async function move(from: string, to: string) {
     await renameWithRetry(from, to)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    await copyFile(from, to, constants.COPYFILE_FICLONE)
+    // On a full disk the file that it was to replace stays.
+    await copyFileAtomic(from, to)
   }
 }
 

@@ -11,6 +11,10 @@ export class PhoneError extends Error {
   }
 }
 
+/** For an agent whose phone the user has disconnected: it is not the agent's to take it up again. */
+export const RELEASED =
+  'человек отключил управление телефоном — спроси его, прежде чем продолжать. Подключить снова может только он, в панели «Телефон»'
+
 /** The code of a step that is done as soon as the phone is seen again. */
 export const ABSENT = 'absent'
 

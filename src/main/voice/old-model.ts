@@ -1,8 +1,8 @@
 import { mkdir, readFile, rm, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { downloadChecked } from '#main/base/http'
+import { downloadChecked, networkReason } from '#main/base/http'
 import { configuration } from '#main/base/platform'
-import { messageOf, type Result, sharedRun } from '#shared/base'
+import { type Result, sharedRun } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import type { OldVoiceModel } from '#shared/voice'
 
@@ -31,7 +31,7 @@ export function createOldModel(path: string) {
       })
       return { ok: true }
     } catch (error) {
-      return { ok: false, error: messageOf(error) }
+      return { ok: false, error: networkReason(error) }
     }
   })
 

@@ -65,6 +65,10 @@ export function createVoice({ userData, settings, shell, account }: VoiceDeps) {
     },
   })
 
+  settings.on('saved', (now, before) => {
+    if (before.yeltVoiceReply && !now.yeltVoiceReply) speaker.stop()
+  })
+
   const subsystem = {
     requests: {
       // Where the system asks for the microphone, it asks when the page opens it.

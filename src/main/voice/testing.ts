@@ -19,6 +19,8 @@ export async function startSpeechServices() {
     streams: 'deepgram' as 'deepgram' | 'soniox',
     /** A stream hangs up after so many bytes. */
     breaksAfter: Number.POSITIVE_INFINITY,
+    /** So many recordings get only half of their answer. */
+    halfAnswers: 0,
     /** What every recogniser writes, for a test with real sound; else they write what they heard. */
     text: '',
     /** The recordings that were sent whole. */
@@ -47,6 +49,7 @@ export async function startSpeechServices() {
       const sound = upload.subarray(WAV_HEADER)
       service.uploads.push(upload)
       service.heard.push(`groq ${sound}`)
+      if (service.halfAnswers-- > 0) return void response.writeHead(200).write('{"te', () => response.destroy())
       json(response, { text: service.text || ` ${sound}.` })
     } else if (pathname.endsWith(':generateContent')) {
       const sound = {

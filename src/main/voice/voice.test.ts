@@ -14,13 +14,17 @@ let voice: ReturnType<typeof createVoice>
 
 const hints = () => join(folder, 'hints')
 
-function start(settings: Partial<AppSettings> = {}) {
+const broadcast = vi.fn()
+
+function start(changes: Partial<AppSettings> = {}) {
+  const settings = testSettings(changes)
   voice = createVoice({
     userData: folder,
-    settings: testSettings(settings),
-    shell: { broadcast: vi.fn(), ui: () => expect.fail('Nothing is said here') },
+    settings,
+    shell: { broadcast, ui: () => expect.fail('Nothing is said here') },
     account: { readSession: async () => undefined },
   })
+  return settings
 }
 
 beforeEach(() => {
@@ -127,4 +131,11 @@ test('failures are answers', async () => {
     error: expect.stringMatching(/Положите файл/),
   })
   expect(await requests['tts:test']('')).toEqual({ ok: false, error: 'нет ключа Gemini' })
+})
+
+test('what is being said ends when spoken answers are switched off', () => {
+  const settings = start()
+  broadcast.mockClear()
+  settings.adoptSaved({ ...settings.current(), yeltVoiceReply: false })
+  expect(broadcast.mock.calls).toEqual([['yelt:say', null]])
 })

@@ -51,7 +51,8 @@ let lastSession: Promise<unknown> = Promise.resolve()
 export function startDictation(options: SttStartOptions, listener: DictationListener): Dictation {
   current?.stop()
   bargeIn()
-  const { voiceDeviceId: deviceId, voiceVadLevel } = useSettingsStore.getState().settings
+  const { settings } = useSettingsStore.getState()
+  const { voiceDeviceId: deviceId, voiceVadLevel, voiceRecognition } = settings
   const microphone = new AbortController()
   let sessionId = ''
   let provider = ''
@@ -74,12 +75,17 @@ export function startDictation(options: SttStartOptions, listener: DictationList
     yelto.onSttFinal((event) => counts(event) && listener.onFinal(event.text)),
     yelto.onSttState((event) => counts(event) && listener.onRecognising?.(event.recognising)),
     yelto.onSttError((event) => counts(event) && fail(event)),
+    // What is said must not go on to where the user no longer wants it, nor the old microphone pass for the new one.
+    useSettingsStore.subscribe(({ settings: now }) => {
+      if (now.voiceRecognition !== voiceRecognition || (now.voiceDeviceId || '') !== (deviceId || '')) stop()
+    }),
   ]
 
   async function open() {
     if (!knows('sttStart')) throw new Error(OLD_APPLICATION)
     await lastSession
-    const reply = await yelto.sttStart(options)
+    // The main process learns of a change only a moment later, and not at all when it can't be saved.
+    const reply = await yelto.sttStart({ recognition: voiceRecognition, ...options })
     if ('error' in reply) return fail({ message: reply.error, code: reply.code })
     sessionId = reply.sessionId
     provider = reply.provider

@@ -12,6 +12,15 @@ export function cutWords(text: string, most: number): string {
   return whole ? `${whole.replace(/[\s,.;:—–-]+$/, '')}…` : cut(text, most)
 }
 
+const LONE_SURROGATE = /\\\\|\\ud[89a-f][\da-f]{2}/g
+
+/**
+ * For what agent programs read. Half of a character, as a cut text may end in, makes Codex skip the whole message, and model
+ * services refuse every later turn of a conversation that holds it.
+ */
+export const wellFormedJson = (json: string): string =>
+  json.includes('\\ud') ? json.replace(LONE_SURROGATE, (found) => (found === '\\\\' ? found : '\\ufffd')) : json
+
 /** A sign by its number, where it must not work as itself. */
 export const byNumber = (sign: string): string => `\\u${(sign.codePointAt(0) ?? 0).toString(16).padStart(4, '0')}`
 

@@ -19,7 +19,7 @@ export function decodeOutput(bytes: Uint8Array, isWindows: boolean): string {
 }
 
 function run(file: string, args: readonly string[], options: RunOptions = {}): Promise<string> {
-  const { timeoutMs = RUN_MS, env = process.env, cwd, ownSession = false } = options
+  const { timeoutMs = RUN_MS, outputLimit = MAX_OUTPUT_BYTES, env = process.env, cwd, ownSession = false } = options
   return new Promise((resolve) => {
     const child = spawn(file, args, {
       env,
@@ -55,7 +55,7 @@ function run(file: string, args: readonly string[], options: RunOptions = {}): P
     child.stdout.on('data', (piece: Buffer) => {
       pieces.push(piece)
       size += piece.length
-      if (size > MAX_OUTPUT_BYTES) giveUp()
+      if (size > outputLimit) giveUp()
     })
     const answer = (code: number | null) =>
       finish(code === 0 ? decodeOutput(Buffer.concat(pieces), process.platform === 'win32') : '')

@@ -3,6 +3,8 @@ export type Environment = Record<string, string | undefined>
 export interface RunOptions {
   /** 5000 when not given */
   timeoutMs?: number
+  /** more output counts as none; a megabyte when not given */
+  outputLimit?: number
   env?: Environment
   cwd?: string
   /** starts the program away from our terminal: an interactive shell would otherwise stop itself or us */

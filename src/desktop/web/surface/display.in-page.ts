@@ -64,19 +64,17 @@ export function takeInput(inner: Window, field: HTMLTextAreaElement, post: Post,
     !shiftKey &&
     (isMac ? metaKey && !altKey && /^Key[QHM]$/.test(code) : altKey && !metaKey && key === 'F4')
 
-  /** The key that is down since it was pressed here. One that led here from elsewhere says nothing to the page. */
-  let pressed: string | undefined
-  inner.addEventListener('blur', () => {
-    pressed = undefined
-  })
+  /** The keys that are down since they were pressed here. One that led here from elsewhere says nothing to the page. */
+  const pressed = new Set<string>()
+  inner.addEventListener('blur', () => pressed.clear())
   for (const type of ['down', 'up'] as const) {
     root.addEventListener(`key${type}`, (event) => {
       if (event.isComposing || event.keyCode === 229 || event.key === 'Dead' || isForWindow(event)) return
       event.preventDefault()
       if (type === 'down' && menuKey(event.key)) return
-      if (event.repeat && event.code !== pressed) return
-      if (type === 'down') pressed = event.code
-      else if (event.code === pressed) pressed = undefined
+      if (event.repeat && !pressed.has(event.code)) return
+      if (type === 'down') pressed.add(event.code)
+      else pressed.delete(event.code)
       const { key, code, keyCode, location, repeat, ctrlKey: ctrl, altKey: alt, shiftKey: shift, metaKey: meta } = event
       const types = event.getModifierState('AltGraph') || !(ctrl || meta || (alt && !isMac))
       const character = key === 'Enter' ? '\r' : [...key].length === 1 ? key : ''

@@ -17,6 +17,8 @@ test('a web page gets no repeats of a key that led to it', () => {
   expect([press('Enter'), press('Enter', true)]).toEqual([1, 1])
   // The next key goes down before the last one is up.
   expect([press('KeyA'), press('Enter', false, 'keyup'), press('KeyA', true)]).toEqual([1, 1, 1])
+  // Shift joins an arrow that is held, and the selection grows.
+  expect([press('ArrowDown'), press('ShiftLeft'), press('ArrowDown', true)]).toEqual([1, 1, 1])
   dispatchEvent(new Event('blur'))
   expect(press('KeyA', true)).toBe(0)
 })

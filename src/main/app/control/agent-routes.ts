@@ -1,5 +1,5 @@
 import type { SubmitOptions } from '#main/programs/pane-hands'
-import { type AgentRecord, agentView } from '#main/programs/sub-agents'
+import { type AgentRecord, type AgentRegistry, agentView } from '#main/programs/sub-agents'
 import { foldSpaces, textOrEmpty } from '#shared/base'
 import type { PaneKind } from '#shared/window/state'
 import { aTerminalKind, aText, checked, orEmpty } from './checked-body.ts'
@@ -13,12 +13,13 @@ const OUTCOME_WAIT_MS = 600_000
 /** The user may take his time over the question whether he trusts the folder of a new agent. */
 const TASK_WAIT_MS = 1_800_000
 
-/** The caller doesn't wait for the outcome, so the pane itself tells why it got nothing. */
-async function give({ deps }: Call, paneId: string, text: string, options: SubmitOptions) {
+/** The caller doesn't wait for the outcome, so the pane itself tells why it got nothing. Answers that reason. */
+async function give({ deps }: Call, paneId: string, text: string, options: SubmitOptions): Promise<string | undefined> {
   const given = await deps.paneHands.submit(paneId, text, { ...options, behindDraft: true })
-  if (given.ok) return
+  if (given.ok) return undefined
   console.error(UNDELIVERED, paneId, given.reason)
   if (deps.terminals.has(paneId)) deps.terminals.notePane(paneId, `Не отправлено агенту: ${given.reason}`)
+  return given.reason
 }
 
 async function spawn(call: Call, given: { agent?: PaneKind | ''; title?: string }) {
@@ -38,7 +39,7 @@ async function spawn(call: Call, given: { agent?: PaneKind | ''; title?: string 
     activate: !background,
   })
   if (!paneId) throw new Error('панель не создана')
-  const { agentId } = agents.register({
+  const record = agents.register({
     paneId,
     workspaceId,
     title,
@@ -49,8 +50,14 @@ async function spawn(call: Call, given: { agent?: PaneKind | ''; title?: string 
     background,
   })
   const submitted = body.submit === true
-  if (submitted) void give(call, paneId, prompt, { wait: TASK_WAIT_MS })
-  return ok({ agentId, paneId, workspaceId, background, submitted })
+  if (submitted) void handOver(call, record)
+  return ok({ agentId: record.agentId, paneId, workspaceId, background, submitted })
+}
+
+/** Who has started the agent would wait for ever for one that never got its task. */
+async function handOver(call: Call, record: AgentRecord) {
+  const reason = await give(call, record.paneId, record.prompt, { wait: TASK_WAIT_MS })
+  if (reason) settle(call, record, { status: 'error', error: `задача не передана: ${reason}` })
 }
 
 const spoken = (value: unknown): string =>
@@ -65,17 +72,23 @@ function outcomeLine({ title, agentId, status, result, error }: AgentRecord, pee
   )
 }
 
+/** Notes what the agent has come to, and tells its end to the one that has started it. */
+function settle(call: Call, record: AgentRecord, outcome: Parameters<AgentRegistry['report']>[1]) {
+  const { agents } = call
+  agents.report(record, outcome)
+  const { orchestratorPaneId, workspaceId, status } = record
+  if (!orchestratorPaneId || (status !== 'done' && status !== 'error')) return
+  const line = outcomeLine(record, agents.list(workspaceId))
+  void give(call, orchestratorPaneId, line, { wait: OUTCOME_WAIT_MS, skipWait: true, forAgent: true })
+}
+
 function report(call: Call) {
   const { body, agents, callerPane } = call
   if (!callerPane) return fault(400, 'нет x-yelto-pane (запусти из панели агента)')
   const record = agents.ofPane(callerPane)
   if (!record) return fault(404, 'панель не зарегистрирована как агент')
   const status = textOrEmpty(body.status) || 'done'
-  agents.report(record, { status, result: body.result, error: body.error })
-  if (record.orchestratorPaneId && (status === 'done' || status === 'error')) {
-    const line = outcomeLine(record, agents.list(record.workspaceId))
-    void give(call, record.orchestratorPaneId, line, { wait: OUTCOME_WAIT_MS, skipWait: true, forAgent: true })
-  }
+  settle(call, record, { status, result: body.result, error: body.error })
   return ok({ ok: true, agentId: record.agentId, status })
 }
 

@@ -150,6 +150,8 @@ test.each([
   ['/workspaces', { root: '/a', name: 5 }, 400, 'поле name: ожидается текст'],
   ['/workspaces', { root: '/a', panes: [{}, { title: {} }] }, 400, 'поле panes[1].title: ожидается текст'],
   ['/workspaces', { root: '/a', panes: [null] }, 400, 'поле panes[0]: ожидается объект'],
+  ['/workspaces', { root: '/нет такой' }, 400, 'папки не существует'],
+  ['/workspaces', { root: '~/a' }, 400, 'путь папки не абсолютный'],
   ['/panes', { workspaceId: 'w1', command: ['ls'] }, 400, 'поле command: ожидается текст'],
   ['/panes', { workspaceId: 'w1', agent: 'bash' }, 400, 'поле agent: ожидается одно из: shell, claude'],
   ['/agents/spawn', { workspaceId: 'w1', prompt: 'x', agent: 'bash' }, 400, 'поле agent'],
@@ -246,11 +248,15 @@ test('text goes raw, a prompt with its Enter apart', async () => {
   expect(await raw()).toEqual({ status: 409, value: { error: refusal.reason } })
 })
 
-test('a task that a new agent does not get is told in its pane', async () => {
+test('a task that a new agent does not get is told in its pane, and to the one that gave it', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   refusal = { ok: false, reason: 'программа в терминале не запустилась' }
-  await call('POST', '/agents/spawn', { prompt: 'проверь', workspaceId: 'w1', submit: true })
-  await vi.waitFor(() => expect(notes).toEqual(['Не отправлено агенту: программа в терминале не запустилась']))
+  const task = { prompt: 'проверь', workspaceId: 'w1', submit: true }
+  await call('POST', '/agents/spawn', task, { 'x-yelto-pane': 'boss' })
+  await vi.waitFor(() => expect(given).toHaveLength(2))
+  expect(notes[0]).toBe('Не отправлено агенту: программа в терминале не запустилась')
+  expect(given[1]?.slice(0, 2)).toEqual(['boss', expect.stringContaining('ОШИБКА: задача не передана: программа в')])
+  expect((await call('GET', '/agents')).value).toMatchObject({ agents: [{ status: 'error' }] })
 })
 
 test.each([

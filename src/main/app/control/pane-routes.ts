@@ -1,6 +1,7 @@
 import type { CommandPayload } from '#bridge'
+import { existingFolder } from '#main/base/path-guards'
 import { redactLoginTokens } from '#main/programs/network'
-import { oneOf as formOneOf, textOrEmpty } from '#shared/base'
+import { oneOf as formOneOf, messageOf, textOrEmpty } from '#shared/base'
 import { aFlag, aListOf, aNumber, anObject, aPaneKind, aTerminalKind, aText, checked, oneOf } from './checked-body.ts'
 import { sanitize } from './text.ts'
 import { type Call, fault, ok, type Route } from './types.ts'
@@ -62,9 +63,10 @@ export const createPane = ({ deps }: Call, background: boolean, pane: CommandPay
 export const paneRoutes: Readonly<Record<string, Route>> = {
   'GET /workspaces': async ({ deps }) => ok(await deps.shell.inPage('list', {})),
 
-  'POST /workspaces': checked(NEW_WORKSPACE, async ({ deps }, wanted) =>
-    ok(await deps.shell.inPage('createWorkspace', wanted)),
-  ),
+  'POST /workspaces': checked(NEW_WORKSPACE, async ({ deps }, wanted) => {
+    const problem = wanted.root && (await existingFolder(wanted.root).then(() => '', messageOf))
+    return problem ? fault(400, problem) : ok(await deps.shell.inPage('createWorkspace', wanted))
+  }),
 
   async 'POST /workspaces/active'(call) {
     const workspaceId = textOrEmpty(call.body.workspaceId)

@@ -111,6 +111,27 @@ test('the main window hides the notice when it gets the focus, but no sticky one
   expect(noticeWindow()?.isVisible()).toBe(false)
 })
 
+test('cards that stand there go when the user wants none, but not the one in which he writes', () => {
+  const show = () => {
+    handlers['notify:show'](card({ sticky: true }))
+    handlers['notify:resize'](100, 400)
+  }
+  const save = (change: object) => settings.adoptSaved({ ...settings.current(), ...change })
+  save({ notifyOnFinish: true })
+  show()
+  save({ notifyDnd: true })
+  expect(noticeWindow()).toBeUndefined()
+  save({ notifyDnd: false })
+  show()
+  save({ notifyOnFinish: false })
+  expect(noticeWindow()).toBeUndefined()
+  save({ notifyOnFinish: true })
+  show()
+  handlers['notify:interactive'](true)
+  save({ notifyDnd: true })
+  expect(noticeWindow()?.isVisible()).toBe(true)
+})
+
 test('after a crash of its page the next notice opens a new window; with the main window it goes', () => {
   handlers['notify:show'](card({ sticky: true }))
   noticeWindow()?.page.end()

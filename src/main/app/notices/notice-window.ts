@@ -29,6 +29,8 @@ export interface NoticeWindow {
   showFinishNotice(notice: FinishNotice): void
   /** Takes away a card that nobody needs any more. */
   dropNotice(id: string): void
+  /** The user wants no cards from now on. The one in which he writes stays. */
+  clear(): void
   /** The size that the page measured; a height of 0 means no cards, a width of 0 keeps the present width. */
   resizeNotify(height: number, width: number): void
   /** Gives the window the keyboard while a reply is typed in it, and then gives it back. */
@@ -133,6 +135,10 @@ export function createNoticeWindow(deps: NoticeWindowDeps): NoticeWindow {
     dropNotice(id) {
       if (early) early = early.filter((notice) => notice.id !== id)
       else window?.page.send('notify:drop', id)
+    },
+
+    clear() {
+      if (!interactive) window?.destroy()
     },
 
     resizeNotify(height, desiredWidth) {

@@ -126,6 +126,11 @@ export function createNotices(deps: NoticesDeps) {
   harness.on('goesOn', (kind, id) => kind === 'chat' && calls.settle(id))
   browser.on('humanCalled', (paneId, text) => calls.call({ reason: 'waiting', text, from: { paneId } }))
 
+  settings.on('saved', (now, before) => {
+    const isSwitchedOff = (now.notifyDnd && !before.notifyDnd) || (before.notifyOnFinish && !now.notifyOnFinish)
+    if (isSwitchedOff && shell.isOpen()) notices().clear()
+  })
+
   const showNotice = (notice: FinishNotice) => notices().showFinishNotice(notice)
 
   const subsystem = {

@@ -125,7 +125,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   /** Where services of this process and its programs listen. */
   const ownPorts = () => [...loopbackPorts(), ...network.tunnelPorts()]
   const limits = add(createLimits({ settings, shell, keys: stored.keys, network }))
-  const account = add(createAccount({ keychain: stored.keychain, shell }))
+  const account = add(createAccount({ stored, shell }))
   const { speaker } = add(createVoice({ userData, settings, shell, account }))
   const conversations = add(
     createConversations({
@@ -166,6 +166,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       network,
       harness,
       keys: stored.keys,
+      keysSettled: stored.keysSettled,
       terminals,
       endChat: (chatId): Promise<void> => threads.manager.endProgram(chatId, 'extension-disabled'),
       isTaskAtWork: (taskId): boolean => executor.isTaskAtWork(taskId),
@@ -301,7 +302,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     }),
   )
   add(createBrowserChecks({ shell, agentTabs: browser.agents, webRules: browser.webRules }))
-  const { runs } = add(createBrowserRuns({ shell, stored, network, browser }))
+  const { runs } = add(createBrowserRuns({ settings, shell, stored, network, browser }))
   const browserTools = add(
     createBrowserTools({
       settings,

@@ -59,6 +59,15 @@ test('a new pane leaves the screen alone unless the agent asks for it and may', 
   expect(commands).toHaveLength(3)
 })
 
+test('a pane that is not there was not closed', async () => {
+  const { startRun, settings, commands } = startTools([shop([{ id: 'p1', agent: 'shell' }])])
+  const { call } = await startRun()
+  settings.current().yeltAllowDestructive = true
+  expect(await call('pane_close', { paneId: 'p2' })).toBe('панель не найдена: p2')
+  expect(commands).toEqual([])
+  expect(await call('pane_close', { paneId: 'p1' })).toBe('Панель закрыта')
+})
+
 test('a name that the user gave goes only at his own wish', async () => {
   const { startRun, commands } = startTools([shop([{ id: 'p1', agent: 'codex' }])])
   const { call } = await startRun()
@@ -79,8 +88,12 @@ test('a workspace opens in the folder that the user named, or in a new one', asy
     { name: 'Бот', root: '/новые/Бот', panes },
     { name: 'Бот', root, panes: [] },
   ])
-  expect(await call('workspace_create', { name: 'Бот', root: 'src' })).toBe('путь воркспейса не абсолютный: src')
+  expect(await call('workspace_create', { name: 'Бот', root: 'src' })).toBe('путь папки не абсолютный: src')
   expect(await call('workspace_create', { name: 'Бот', root: `${root}/нет` })).toContain('папки не существует')
+  // Its agents would work in the home folder.
+  const items = [{ cwd: root }, { cwd: `${root}/нет` }]
+  expect(await call('worktree_panes', { workspaceId: 'w1', items })).toContain('папки не существует')
+  expect(await call('thread_send', { cwd: '~/бот', text: 'x' })).toBe('путь папки не абсолютный: ~/бот')
   expect(commands).toHaveLength(2)
 })
 

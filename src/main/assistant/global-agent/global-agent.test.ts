@@ -9,6 +9,7 @@ import { globalContext, parseRoutes } from './route.ts'
 
 let folder: string
 let agent: GlobalAgent
+let enabled: boolean
 let workspaces: { id: string; name: string; root: string; archived: boolean }[]
 /** What the brain says, in order; a function waits for the test. */
 let answers: (object | Promise<object>)[]
@@ -20,7 +21,7 @@ const delegated: { requestId: string; workspaceId: string; text: string }[] = []
 const start = () =>
   new GlobalAgent({
     folder: join(folder, 'chats'),
-    enabled: () => true,
+    enabled: () => enabled,
     catalog: async () => workspaces,
     projectsRoot: async () => folder,
     async createFolder(name) {
@@ -54,6 +55,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'global-'))
   workspaces = [{ id: 'w', name: 'shop', root: '/shop', archived: false }]
   answers = []
+  enabled = true
   published = () => {}
   prompts.length = delegated.length = made.length = 0
   agent = start()
@@ -62,6 +64,26 @@ afterEach(() => {
   agent.dispose()
   chmodSync(folder, 0o700)
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+test('a model that is forbidden hears no report, and what it thinks about ends', async () => {
+  let end = (_thought: object) => {}
+  const thought = new Promise<object>((resolve) => {
+    end = resolve
+  })
+  answers = [{ reply: 'Отдаю', send: [{ workspaceId: 'w', text: 'сделай' }] }, thought]
+  const { id } = await agent.create()
+  await agent.submit(id, 'сделай')
+  await eventually(() => expect(delegated).toHaveLength(1))
+  await agent.submit(id, 'подумай')
+  await eventually(() => expect(prompts).toHaveLength(2))
+  enabled = false
+  await agent.switchOff()
+  end({ reply: 'Поздно', send: [] })
+  await agent.onReport({ requestId: delegated[0]!.requestId, workspaceId: 'w', text: 'сделал' })
+  expect((await said()).at(-1)).toBe('workspace-result: сделал')
+  await agent.compact(id)
+  expect(prompts).toHaveLength(2)
 })
 
 test('a new project gets a workspace once, and its report starts the next turn', async () => {

@@ -15,6 +15,7 @@ const CONTEXT_MAX = 90_000
 const DISPATCH_WAIT_MS = 30 * 60_000
 const REPORT_MAX = 6000
 const NEW_CHAT = 'Новый чат'
+const SWITCHED_OFF = 'Включите YeltoAgent в настройках'
 
 export interface GlobalAgentDeps {
   /** Of the chats. */
@@ -98,7 +99,7 @@ export class GlobalAgent {
   async submit(id: string, given: string): Promise<void> {
     const text = given.trim()
     if (!text || text.length > TEXT_MAX) throw new Error('Введите сообщение до 40 000 символов')
-    if (!this.deps.enabled()) throw new Error('Включите YeltoAgent в настройках')
+    if (!this.deps.enabled()) throw new Error(SWITCHED_OFF)
     const messageId = randomUUID()
     await this.chats.change(id, (chat) => {
       const title = chat.messages.length > 0 ? chat.title : text.replace(/\s+/g, ' ').slice(0, FIRST_TITLE)
@@ -116,6 +117,11 @@ export class GlobalAgent {
     this.turns.stop(id)
     const queued = this.chats.find(id)?.tasks.filter(({ state }) => state === 'queued') ?? []
     await this.cancel(queued.map((task) => task.id))
+  }
+
+  /** The user has forbidden to ask a model. */
+  async switchOff(): Promise<void> {
+    await Promise.all(this.state().busy.map((id) => this.stop(id)))
   }
 
   /** Writes all chats, since any of them may have been the one that could not be saved. */
@@ -143,7 +149,7 @@ export class GlobalAgent {
     }
     this.dispatched.delete(requestId)
     dispatch?.release()
-    if (dispatch && !dispatch.signal.aborted)
+    if (dispatch && !dispatch.signal.aborted && this.deps.enabled())
       void this.enqueue(chat.id, (signal) => this.turn(chat.id, messageId, signal))
   }
 
@@ -220,7 +226,7 @@ export class GlobalAgent {
     if (signal.aborted) return
 
     const input = { projectsRoot: await this.deps.projectsRoot(), workspaces, currentMessageId: messageId }
-    const answer = await this.deps.ask(id, GLOBAL_BRIEFING, turnPrompt(input, globalContext(chat())), signal)
+    const answer = await this.ask(id, GLOBAL_BRIEFING, turnPrompt(input, globalContext(chat())), signal)
     if (signal.aborted) return
     const { reply, routes } = parseRoutes(answer, workspaces)
     if (reply) await this.chats.change(id, (now) => withMessage(now, { kind: 'assistant', text: reply }))
@@ -333,12 +339,17 @@ export class GlobalAgent {
       )
   }
 
+  private ask(...question: Parameters<GlobalAgentDeps['ask']>): Promise<string> {
+    if (!this.deps.enabled()) throw new Error(SWITCHED_OFF)
+    return this.deps.ask(...question)
+  }
+
   private async compactNow(id: string, signal: AbortSignal, wanted?: number): Promise<void> {
     const chat = this.chats.find(id)!
     const end = wanted ?? chat.messages.length
     const context = end > chat.compactedThrough ? globalContext(chat, end) : ''
     if (!context) return
-    const answer = await this.deps.ask(id, COMPACT_BRIEFING, context, signal)
+    const answer = await this.ask(id, COMPACT_BRIEFING, context, signal)
     if (signal.aborted) return
     const summary = parseSummary(answer)
     const note = { kind: 'note', text: 'Контекст сжат. История сообщений сохранена.' } as const

@@ -54,6 +54,9 @@ export function createGlobalAgent({ settings, shell, network, harness, workspace
     return agent
   }
 
+  settings.on('saved', (now, before) => {
+    if (before.yeltEnabled && !now.yeltEnabled) void agent?.switchOff()
+  })
   workspaceAgents.on('report', (report) => {
     global()
       .onReport(report)

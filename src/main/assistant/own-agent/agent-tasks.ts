@@ -77,17 +77,17 @@ export class AgentTasks {
       needsConfirm: false,
       mode: 'agent',
     }
-    this.replace()
+    this.breakOff(REPLACED)
     this.current = { plan, session: task.session, by: task.by }
     void this.work(plan, task)
     return plan
   }
 
-  /** Whoever gave the task that is under way waits for its end. */
-  private replace(): void {
+  /** Whoever gave the task that is under way waits for its end, and hears why. */
+  breakOff(why: string): void {
     const { current } = this
     this.stop()
-    if (current) this.end(current.plan, { ok: false, text: REPLACED, step: 0, report: [] })
+    if (current) this.end(current.plan, { ok: false, text: why, step: 0, report: [] })
   }
 
   private end({ planId }: AgentPlan, { ok, text, step, report }: TaskEnd): void {

@@ -357,6 +357,15 @@ test('a planner that is closed to the organisation gives way to Codex', async ()
   ])
 })
 
+test('a model that is forbidden works no longer on its task, and the user hears why', async () => {
+  const run = () => new Promise<AgentRunResult>(() => {})
+  const { agent, told } = start({ runs: { run, abort: vi.fn(), busy: () => false } })
+  await agent.submit(say('сравни два подхода'))
+  agent.switchOff()
+  expect(told().at(-1)).toBe('error 0: Задача остановлена: движок YeltoAgent выключен в настройках.')
+  expect(agent.currentAgentPlanId()).toBeUndefined()
+})
+
 test('an agent run tells its steps and gives its access back', async () => {
   const release = vi.fn()
   const run = vi.fn(async ({ engine, onEvent }: AgentRunRequest): Promise<AgentRunResult> => {

@@ -152,6 +152,15 @@ export class OwnAgent {
     return { ok: !planId || waiting.length > 0 }
   }
 
+  /** The user has forbidden to ask a model. Plans that need none go on. */
+  switchOff(): void {
+    if (this.asker) {
+      this.asker.isStopped = true
+      this.deps.abortPlanner()
+    }
+    this.tasks.breakOff('Задача остановлена: движок YeltoAgent выключен в настройках.')
+  }
+
   /** Nothing for a plan that was stopped, or is long over. */
   stateOf(planId: string): AgentCommandUnderWay['state'] {
     this.dropExpired()

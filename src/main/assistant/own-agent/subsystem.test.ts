@@ -9,7 +9,7 @@ test('what is said after a command comes to its window alone, and to all once th
   const send = vi.fn()
   let isClosed = false
   const { requests } = createOwnAgent({
-    settings: { current: () => ({}) },
+    settings: { current: () => ({}), on() {} },
     shell: { broadcast },
     appTools: { on },
     speaker: { stop() {} },

@@ -77,6 +77,9 @@ export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
     mainPage: () => shell.ui().windows.main()?.page,
     now: systemClock.now,
   })
+  settings.on('saved', (now, before) => {
+    if (before.yeltEnabled && !now.yeltEnabled) agent.switchOff()
+  })
   appTools.on('said', (text) =>
     emit({ planId: agent.currentAgentPlanId() ?? SAY_PLAN_ID, phase: 'step', step: 0, total: 0, text, say: true }),
   )

@@ -39,6 +39,8 @@ interface Running {
   idle?: { cancel(): void }
 }
 
+export const SWITCHED_OFF = 'YeltoAgent выключен в настройках'
+
 /** The agent programs with which workspaces think. */
 export class WorkspaceBrains {
   private readonly running = new Map<string, Running>()
@@ -47,7 +49,8 @@ export class WorkspaceBrains {
   constructor(private readonly deps: BrainsDeps) {}
 
   async ask(workspaceId: string, message: string, stateless: boolean, signal: AbortSignal): Promise<BrainAnswer> {
-    const { engine } = this.deps.settings()
+    const { engine, enabled } = this.deps.settings()
+    if (!enabled) return { ok: false, error: SWITCHED_OFF }
     const answer =
       engine === 'codex'
         ? await this.askCodex(workspaceId, message, stateless, signal)

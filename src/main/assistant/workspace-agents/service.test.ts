@@ -18,6 +18,7 @@ let service: WorkspaceAgents
 let statuses: Record<string, AgentStatus>
 /** The programs ask whether the user trusts their folder. */
 let asks: boolean
+let enabled: boolean
 /** What the brain says to each message, in order. */
 let answers: (BrainAnswer | object)[]
 const heard: string[] = []
@@ -56,7 +57,7 @@ const start = () =>
   new WorkspaceAgents({
     dir,
     clock: systemClock,
-    settings: () => ({ enabled: true, engine: 'claude', model: 'm', effort: 'medium' }),
+    settings: () => ({ enabled, engine: 'claude', model: 'm', effort: 'medium' }),
     envForProvider: async () => ({}),
     findEngine: async (name) => `/bin/${name}`,
     async workspace(id) {
@@ -112,6 +113,7 @@ beforeEach(() => {
   dir = mkdtempSync(join(tmpdir(), 'ws-agents-'))
   statuses = { a: 'idle' }
   asks = false
+  enabled = true
   answers = []
   lookUps = []
   for (const list of [heard, typed, spoken, reports]) list.length = 0
@@ -306,6 +308,22 @@ test('a stop also counts while the workspace is still looked up', async () => {
   found()
   await until(() => expect(service.status('w').busy).toBe(false))
   expect(heard).toEqual([])
+})
+
+test('a model that is forbidden hears nothing more, not even what a pane answers', async () => {
+  answers = [sends('раз')]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+  await delivered()
+  await service.submit({ workspaceId: 'w', text: 'долго' })
+  await until(() => expect(heard).toHaveLength(2))
+  enabled = false
+  service.switchOff(['w', 'другой'])
+  await until(() => expect(service.status('w').busy).toBe(false))
+  service.deliveries.onCompletion('a', 'секрет', Date.now())
+  await wait(1000)
+  expect(kinds().at(-1)).toBe('result')
+  expect(heard).toHaveLength(2)
+  expect(reports).toHaveLength(1)
 })
 
 test('a delegated task that ends with the application is not reported as failed', async () => {

@@ -13,7 +13,7 @@ import { stoppableQueues } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import { escapeRegExp } from '#shared/programs/settings'
-import { type BrainsDeps, WorkspaceBrains } from './brains.ts'
+import { type BrainsDeps, SWITCHED_OFF, WorkspaceBrains } from './brains.ts'
 import { oneLine, type PaneAnswer, requestTurn, resultTurn } from './briefing.ts'
 import { type DecisionAction, keepFiles, parseDecision } from './decision.ts'
 import { type DeliveriesDeps, type DeliveryTarget, PaneDeliveries } from './deliveries.ts'
@@ -102,7 +102,7 @@ export class WorkspaceAgents {
   async submit({ workspaceId, text, source = 'text' }: WorkspaceAgentRequest): Promise<WorkspaceAgentAnswer> {
     const request = text.trim()
     if (!request) return { error: 'пустой запрос', code: 'invalid' }
-    if (!this.deps.settings().enabled) return { error: 'YeltoAgent выключен в настройках', code: 'invalid' }
+    if (!this.deps.settings().enabled) return { error: SWITCHED_OFF, code: 'invalid' }
     try {
       if (!(await this.deps.workspace(workspaceId))) return { error: 'воркспейс не найден', code: 'invalid' }
     } catch (error) {
@@ -116,7 +116,7 @@ export class WorkspaceAgents {
   /** A task of the global agent. Its report comes exactly once. */
   async delegate(input: { requestId: string; workspaceId: string; text: string }): Promise<{ error?: string }> {
     const { requestId, workspaceId, text } = input
-    if (!this.deps.settings().enabled) return { error: 'YeltoAgent выключен в настройках' }
+    if (!this.deps.settings().enabled) return { error: SWITCHED_OFF }
     if (!requestId || !text.trim() || !(await this.deps.workspace(workspaceId)))
       return { error: 'Некорректная задача воркспейсу' }
     if (this.jobs.has(requestId)) return {}
@@ -153,6 +153,14 @@ export class WorkspaceAgents {
     this.jobs.finishAll(workspaceId, 'Агент воркспейса остановлен')
     if ((running || waiting > 0) && !quiet) this.log.add(workspaceId, { kind: 'note', text: 'остановлено' })
     this.tellStatus(workspaceId)
+  }
+
+  /** The user has forbidden to ask a model: nobody thinks any more in these workspaces. */
+  switchOff(workspaceIds: Iterable<string>): void {
+    for (const id of workspaceIds) {
+      const { running, waiting } = this.turns.stateOf(id)
+      if (running || waiting > 0) this.cancel(id)
+    }
   }
 
   /** The old session stays with its program, and is not continued any more. */
@@ -248,6 +256,8 @@ export class WorkspaceAgents {
   }
 
   private takeAnswer(paneId: string, { workspaceId, requestId, task, title }: PendingPaneTask, answer: string) {
+    // The log shows the answer all the same.
+    if (!this.deps.settings().enabled) return this.jobs.finish(requestId, { error: SWITCHED_OFF })
     this.enqueue(workspaceId, async (signal) => {
       const turn = { workspaceId, request: '', requestId, signal }
       const ran = this.runResult(turn, { paneId, title, task, answer })

@@ -90,6 +90,10 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     for (const id of before) if (!workspaceIds.has(id) && AgentRecords.isUsed(dir)) agents().forget(id)
   })
 
+  settings.on('saved', (now, before) => {
+    if (before.yeltEnabled && !now.yeltEnabled) service?.switchOff(workspaceIds)
+  })
+
   harness.on('answered', (paneId, answer, endedAt, startedAt) =>
     service?.deliveries.onCompletion(paneId, answer, endedAt, startedAt),
   )

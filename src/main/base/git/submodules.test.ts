@@ -62,6 +62,26 @@ test.each(['on a branch', 'on none'])(
   },
 )
 
+test('a submodule on a branch also goes back with its project, and the branch keeps its commits', async () => {
+  const main = testRepo({ 'a.txt': '' })
+  const lib = initRepo(main.path('../source'), { 'lib.c': 'old' })
+  lib.commit({ 'lib.c': 'new' })
+  main.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', lib.root, 'lib')
+  main.commit({})
+  main.git('worktree', 'add', '-q', '../copy', '-b', 'work')
+  const place = { from: main.root, to: main.path('../copy') }
+  await fillSubmodules(place)
+  main.git('-C', '../copy/lib', 'switch', '-q', '-c', 'own')
+
+  const before = main.head()
+  main.git('-C', 'lib', 'checkout', '-q', '--detach', 'HEAD^')
+  main.commit({})
+  main.git('-C', '../copy', 'merge', '-q', '--ff-only', 'main')
+  await fillSubmodules({ ...place, before })
+  expect([main.read('../copy/lib/lib.c'), main.git('-C', '../copy', 'status', '--porcelain')]).toEqual(['old', ''])
+  expect(main.git('-C', '../copy/lib', 'show', 'own:lib.c')).toBe('new')
+})
+
 test('the history of a shallow submodule can still be read when it has moved', async () => {
   const main = testRepo({ 'a.txt': '' })
   const lib = initRepo(main.path('../source'), { 'lib.c': '1' })

@@ -103,9 +103,12 @@ async function fill(submodule: Submodule, { from, to, before = 'HEAD', after = '
     await bringObjects(join(other, 'objects'), join(repository, 'objects'))
     if (isNew) await bringRepository(other, repository, target)
     else await bringEnds(other, repository, target)
-    // Who works there has a branch. Taken off it, he would make his next commits on none.
-    const isOnBranch = !isNew && (await branchOf(target)) !== ''
-    const move = isOnBranch
+    // Who works there has a branch. Taken off it, he would make his next commits on none. But it can only go forward.
+    const goesAlong =
+      !isNew &&
+      (await branchOf(target)) !== '' &&
+      (await gitLineOrEmpty(target, ['merge-base', standsAt, wanted])) === standsAt
+    const move = goesAlong
       ? ['-c', 'merge.autoStash=false', 'merge', '--quiet', '--ff-only', '--no-overwrite-ignore', wanted]
       : ['checkout', '--quiet', isNew ? '--force' : '--no-overwrite-ignore', '--detach', wanted, '--']
     await runGit(target, [...SAFE_WRITE, ...move], { long: true })

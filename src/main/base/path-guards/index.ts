@@ -1,3 +1,4 @@
+export { existingFolder } from './existing-folder.ts'
 export {
   assertPlainPath,
   PathGuardError,

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
-import { isRecord } from '#shared/base'
+import { createEvents, type EventSource, isRecord } from '#shared/base'
 import { damagedFile, writeJsonAtomicSync } from '#shared/platform'
 import { NO_KEYCHAIN, openText, sealText } from './sealing.ts'
 
@@ -24,9 +24,9 @@ interface Store {
 
 /**
  * The keys that the user gave for library items, in `secrets.bin` of the profile data folder. Every Claude Code and
- * Codex process of the profile gets them as environment variables.
+ * Codex process of the profile gets them as environment variables. `changed`: what they were started with holds no longer.
  */
-export interface KeyStore {
+export interface KeyStore extends EventSource<{ changed: [] }> {
   secretsPath(): string
   initSecrets(): void
   /** For installs: replaces what is stored. False when nothing could be written; fails without a keychain. */
@@ -34,6 +34,8 @@ export interface KeyStore {
   /** Removes an item's variables, except those that another item needs too. */
   forgetSecrets(itemId: string): void
   storedSecretEnv(): Environment
+  /** There are keys, and nobody can open them now. */
+  isLocked(): boolean
   /** Another item has stored a key under this name. */
   isOthers(itemId: string, name: string): boolean
   /** Fails when `rememberSecureSecrets` would. */
@@ -78,6 +80,7 @@ function parseStrictly(text: string): Store {
 
 export function createKeyStore({ folder, keychain }: { folder: string; keychain: Keychain }): KeyStore {
   const path = join(folder, 'secrets.bin')
+  const events = createEvents<{ changed: [] }>('secrets')
   let known: Store | undefined
   let opened: Environment | undefined
   let warned = false
@@ -118,6 +121,7 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
     writeJsonAtomicSync(path, file, { pretty: false, backup: false, mode: OWNER_ONLY })
     known = store
     opened = undefined
+    events.emit('changed')
   }
 
   /** The stored values with the new ones, all sealed. */
@@ -146,6 +150,7 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
   }
 
   return {
+    on: events.on,
     secretsPath: () => path,
 
     initSecrets() {
@@ -203,6 +208,11 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
       // A key ring that is still locked may open later.
       if (keychain.available()) opened = env
       return env
+    },
+
+    isLocked() {
+      const { encrypted, values } = read()
+      return encrypted && values.size > 0 && !keychain.available()
     },
 
     isOthers: (itemId, name) => [...read().owners].some(([owner, names]) => owner !== itemId && names.includes(name)),

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { platform } from '#shared/platform'
 
 /** The time limit for finding a program, and again for asking its version. */
@@ -27,11 +28,13 @@ export async function programVersion(path: string, options: RunOptions = {}): Pr
 }
 
 /** What a program prints until it ends, fails or runs out of time: any of it may hold the answer. Killed, it has no code. */
-export function outputOf(
+export async function outputOf(
   path: string,
   args: string[],
   { cwd, env, timeoutMs = EXEC_TIMEOUT }: RunOptions = {},
 ): Promise<{ out: string; err: string; code: number | null }> {
+  // The system would blame the program for it.
+  if (cwd && !existsSync(cwd)) throw new Error(`Рабочая папка не найдена: ${cwd}`)
   const { bin, args: planned, verbatim } = platform.spawnPlan(path, args)
   const child = spawn(bin, planned, {
     cwd,

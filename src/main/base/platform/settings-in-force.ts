@@ -4,7 +4,7 @@ import { type AppSettings, normalizeSettings } from '#shared/programs/settings'
 export interface SettingsEvents {
   /** Other settings came into force, from the disk or from a page. */
   changed: [now: AppSettings]
-  /** The user changed settings. Follows `changed`. */
+  /** The user changed settings, or his are there only now. Follows `changed`. */
   saved: [now: AppSettings, before: AppSettings]
 }
 
@@ -12,19 +12,26 @@ export interface SettingsEvents {
 export function createSettingsInForce() {
   const events = createEvents<SettingsEvents>('settings')
   let current = normalizeSettings({})
+  let isRead = false
 
   const adoptLoaded = (loaded: AppSettings) => {
+    isRead = true
     current = loaded
     events.emit('changed', loaded)
+  }
+  const adoptSaved = (saved: AppSettings) => {
+    const before = current
+    adoptLoaded(saved)
+    events.emit('saved', saved, before)
   }
   return {
     current: () => current,
     on: events.on,
     adoptLoaded,
-    adoptSaved(saved: AppSettings) {
-      const before = current
-      adoptLoaded(saved)
-      events.emit('saved', saved, before)
+    adoptSaved,
+    /** A page could read them, and perhaps the start could not: until now the defaults have held instead of the user's. */
+    adoptLate(loaded: AppSettings) {
+      if (!isRead) adoptSaved(loaded)
     },
   }
 }

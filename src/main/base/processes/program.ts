@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { wellFormedJson } from '#shared/base'
 import { encodeFrame, pickEnv, platform } from '#shared/platform'
 import { readMessages } from './read-messages.ts'
 import { endWithApplication } from './watchdog.ts'
@@ -95,7 +96,7 @@ export function startProgram(path: string, args: readonly string[], { cwd, env, 
     /** False when its input is closed. */
     write(message: object): boolean {
       if (!stdin.writable) return false
-      stdin.write(encodeFrame(message))
+      stdin.write(wellFormedJson(encodeFrame(message)))
       return true
     },
     closeInput(lastText = '') {

@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { openOnLoopback } from '#main/base/platform'
-import { messageOf, objectOrEmpty, textOrEmpty } from '#shared/base'
+import { messageOf, objectOrEmpty, textOrEmpty, wellFormedJson } from '#shared/base'
 import {
   hostAllowed,
   INVALID_PARAMS,
@@ -85,7 +85,7 @@ function tokenOf({ url = '/', headers }: IncomingMessage): string | undefined {
 }
 
 function sendJson(response: ServerResponse, status: number, value: unknown): void {
-  const text = Buffer.from(JSON.stringify(value))
+  const text = Buffer.from(wellFormedJson(JSON.stringify(value)))
   response.writeHead(status, { 'Content-Type': 'application/json; charset=utf-8', 'Content-Length': text.length })
   response.end(text)
 }
@@ -100,7 +100,7 @@ function patientAnswer(request: IncomingMessage, response: ServerResponse, { par
   }
   const { progressToken } = objectOrEmpty(params._meta)
   let progress = 0
-  const send = (value: object) => response.write(`event: message\ndata: ${JSON.stringify(value)}\n\n`)
+  const send = (value: object) => response.write(`event: message\ndata: ${wellFormedJson(JSON.stringify(value))}\n\n`)
   const timer = setInterval(() => {
     if (!response.headersSent) {
       response.writeHead(200, { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-cache' })

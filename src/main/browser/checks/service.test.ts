@@ -161,3 +161,15 @@ test('a run that cannot be written down does not begin, and stands in no list', 
   rmSync(join(folder, 'checks/runs.json'), { recursive: true, maxRetries: 5 })
   expect(await service.start(input)).toMatchObject({ state: 'running' })
 })
+
+test('a run that the full disk ends is told as ended', async () => {
+  const { service, commands, changed, stateOf } = createService()
+  const told: unknown[] = []
+  changed.mockImplementation(async () => void told.push((await stateOf())?.state))
+  commands.waitFor.mockImplementation(async () => {
+    rmSync(join(folder, 'checks'), { recursive: true })
+    writeFileSync(join(folder, 'checks'), '') // nothing can be written there any more
+  })
+  await service.start(await startable(service))
+  await vi.waitFor(() => expect(told.at(-1)).toBe('failed'))
+})

@@ -21,7 +21,7 @@ export interface ChecksDeps {
   directory: string
   /** A browser of its own for one run, without the user's logins. */
   open(scenario: BrowserScenario): Promise<CheckSession>
-  /** A scenario or a run was stored. */
+  /** A scenario was stored, or a run has gone on. */
   changed(): void
 }
 
@@ -144,8 +144,8 @@ export class BrowserChecksService {
 
   private async stored({ runs }: BrowserChecks): Promise<void> {
     if (this.disposed) return
-    await this.writes.run(() => this.store.saveRuns(runs))
-    this.deps.changed()
+    // On a full disk too: else a run that has ended would seem to go on.
+    await this.writes.run(() => this.store.saveRuns(runs)).finally(this.deps.changed)
   }
 
   private async carryOut(

@@ -190,6 +190,7 @@ test('one run at a time in a tab; a stop ends it, and so does the end of the app
 
 test.each([
   ['does not answer', () => fetch('http://127.0.0.1:9'), /^Модель не отвечает: /],
+  ['fails after it has begun', async () => new Response('{"error":{"message":"нет денег"}}'), /: нет денег$/],
   ['answers no JSON', async () => new Response('<html>'), /^Помощник не нашёл следующего шага/],
 ])('the user reads why when the model %s', async (_, answer, reason) => {
   const { model, run } = await setUp()
@@ -252,4 +253,16 @@ test('settings keep keys sealed, and take only models on this computer', async (
     expect.not.stringContaining('key"'),
   ])
   expect(await later.save({ apiKey: '' })).toMatchObject({ provider: 'openrouter', hasKey: false })
+})
+
+test('who takes his browser from agents stops what they pursue there, and nothing of his own', async () => {
+  const { runs, ask, drivers, driver } = await setUp()
+  drivers.set('own', driver)
+  const of = (tabId: string, owner: string) => runs.start('p', tabId, owner, { goal: 'Купи' }).id
+  const [agents, own] = [of('t', 'pane-1'), of('own', 'user')]
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledTimes(2))
+  runs.stopAgents()
+  expect(await runs.wait(agents, 'pane-1', 1000)).toMatchObject({ state: 'cancelled' })
+  expect(await runs.wait(own, 'user', 0)).toMatchObject({ state: 'running' })
+  await runs.dispose()
 })

@@ -166,6 +166,11 @@ export async function createRunService(deps: RunServiceDeps) {
       for (const [run, { stop }] of going) if (run.paneId === paneId) stop(STOPPED)
     },
 
+    /** The user takes his browser away from agents. */
+    stopAgents(): void {
+      for (const [{ owner }, { stop }] of going) if (owner !== 'user') stop(STOPPED)
+    },
+
     async dispose(): Promise<void> {
       const all = [...going.values()]
       for (const { stop } of all) stop(CLOSED)

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { yeltoPath } from '#main/base/platform'
+import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Browser } from '#main/browser/panes'
 import type { Network } from '#main/programs/network'
@@ -10,6 +10,7 @@ import type { startRuns } from './runs.ts'
 import { SETTINGS_FILE } from './settings.ts'
 
 export interface BrowserRunsDeps {
+  settings: Pick<Settings, 'on'>
   shell: Pick<Shell, 'broadcast'>
   stored: Pick<ProfileData, 'keychain'>
   network: Network
@@ -17,7 +18,7 @@ export interface BrowserRunsDeps {
 }
 
 /** Goals that the application itself pursues on the pages of browser panes. */
-export function createBrowserRuns({ shell, stored, network, browser }: BrowserRunsDeps) {
+export function createBrowserRuns({ settings, shell, stored, network, browser }: BrowserRunsDeps) {
   const folder = yeltoPath('browser-run')
   type Runs = Awaited<ReturnType<typeof startRuns>>
   let started: Promise<Runs> | undefined
@@ -36,6 +37,9 @@ export function createBrowserRuns({ shell, stored, network, browser }: BrowserRu
   }
   const ready = () => (started ??= load())
 
+  settings.on('saved', (now, before) => {
+    if (before.browserMcp && !now.browserMcp) loaded?.runs.stopAgents()
+  })
   browser.on('takenOver', (paneId) => loaded?.runs.stopPane(paneId))
 
   const subsystem = {

@@ -205,6 +205,8 @@ test('an agent reaches only its own tabs, and none while the human works', async
   for (const url of ['file:///etc/passwd', ' view-source:http://a.test', 'chrome://settings']) {
     expect(await call('tabs', { action: 'open', url })).toMatch(/^Ошибка bad_url/)
   }
+  // Whatever it wants there, it is not to sign in.
+  expect(await call('login', { action: 'delete' })).toMatch(/^Ошибка bad_request/)
   tabs.describePane.mockReturnValue({ blockedMs: 12_400 })
   for (const [tool, args] of [
     ['tabs', { action: 'open' }],
@@ -254,6 +256,25 @@ test('a short task goes to the fast model, once the user has one', async () => {
   runs.start.mockRejectedValueOnce(new Error('Вкладка закрыта'))
   expect(await call('run', { goal: 'Купи' })).toBe('Ошибка bad_request: Вкладка закрыта')
   runs.areSetUp.mockReturnValue(false)
+})
+
+test('what an agent is doing with tools that the user takes away ends', async () => {
+  const call = await connect()
+  tabs.cancelHuman.mockClear()
+  let end = () => {}
+  tabs.requestHuman.mockReturnValueOnce(
+    new Promise((_, fail) => {
+      end = () => fail(new Error('отменено'))
+    }),
+  )
+  const waiting = call('request_human', { reason: 'код' })
+  await vi.waitFor(() => expect(tabs.requestHuman).toHaveBeenCalled())
+  settings.adoptSaved({ ...settings.current(), fontSize: 20 })
+  expect(tabs.cancelHuman).not.toHaveBeenCalled()
+  settings.adoptSaved({ ...settings.current(), browserMcp: false })
+  expect(tabs.cancelHuman).toHaveBeenCalledOnce()
+  end()
+  expect(await waiting).toMatch(/^Ошибка disabled/)
 })
 
 test('a site gets files of the project, and others only if the human agrees', async () => {

@@ -15,6 +15,22 @@ const COORDINATES = 'mcp-browser.json'
 /** The tool server of the agent panes. `families` in the order in which their tools are listed. */
 export async function startBrowserMcpServer(families: readonly ToolFamily[]) {
   const on = () => families.filter(({ enabled }) => enabled())
+  /** By what ends it: the family of each call under way. */
+  const underWay = new Map<AbortController, ToolFamily>()
+
+  async function run(family: ToolFamily, ...[name, args, caller, signal]: Parameters<ToolFamily['call']>) {
+    const stop = new AbortController()
+    signal.addEventListener('abort', () => stop.abort(), { once: true })
+    if (signal.aborted) stop.abort()
+    underWay.set(stop, family)
+    try {
+      return await family.call(name, args, caller, stop.signal)
+    } catch (error) {
+      throw family.enabled() ? error : new ToolError('disabled', family.whenOff)
+    } finally {
+      underWay.delete(stop)
+    }
+  }
 
   const server = await startMcpServer({
     name: SERVER_NAME,
@@ -31,7 +47,7 @@ export async function startBrowserMcpServer(families: readonly ToolFamily[]) {
         const family = families.find(({ tools }) => tools.some((tool) => tool.name === name))
         if (!family) throw new ToolError('bad_request', `неизвестный инструмент: ${name}`)
         if (!family.enabled()) throw new ToolError('disabled', family.whenOff)
-        return await family.call(name, args, caller, signal)
+        return await run(family, name, args, caller, signal)
       } catch (error) {
         throw new Error(failureText(error))
       }
@@ -51,6 +67,10 @@ export async function startBrowserMcpServer(families: readonly ToolFamily[]) {
   return {
     tokens,
     urlFor: server.urlFor,
+    /** The user has taken tools away from the agents: what they are doing with them ends too. */
+    endForbidden() {
+      for (const [stop, { enabled }] of underWay) if (!enabled()) stop.abort()
+    },
     /** The pane's program has ended. */
     forget(paneId: string) {
       if (!asPaneId(paneId)) return

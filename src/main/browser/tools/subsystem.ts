@@ -92,6 +92,7 @@ export function createBrowserTools({ settings, shell, terminals, links, browser,
   terminals.on('released', (paneId) => server?.forget(paneId))
   terminals.on('removed', (paneId) => server?.forget(paneId))
   settings.on('saved', (now, before) => {
+    server?.endForbidden()
     if (now.browserMcp !== before.browserMcp && !configuration.smoke) syncBrowserSkill(now.browserMcp)
   })
 

@@ -131,7 +131,8 @@ export function createDiscoveryService(deps: DiscoveryDeps) {
     } catch (error) {
       console.error('[discovery]', error)
       if (error instanceof NothingChanged) {
-        await save(activating, { state: 'ready', itemId, message: `Не активировано: ${error.message}` })
+        const message = `Не активировано: ${error.message}`
+        await save(activating, { state: 'ready', itemId, message }).catch(() => journal.giveUp(id, 'ready'))
         throw error
       }
       return save(activating, {

@@ -55,6 +55,8 @@ function startSessions(manager: ExtensionManager | Error, running: string[] = []
   }
   const network = createNetwork({ settings, shell: { broadcast() {} }, stored, terminals: createTestTerminals([]) })
   const followPanes = vi.fn<typeof network.followPanes>()
+  const keys = createEvents<{ changed: [] }>('keys')
+  const keyRing = { isLocked: false, env: {}, settled: vi.fn(async () => {}) }
   const endChat = vi.fn(async () => {})
   const isTaskAtWork = vi.fn(() => true)
   const sessions = createExtensionSessions({
@@ -66,8 +68,15 @@ function startSessions(manager: ExtensionManager | Error, running: string[] = []
       on: () => () => {},
     },
     network: { ...network, followPanes },
-    harness: { openCodeConnection: { openCodeConnectionEnvReady: () => Promise.reject(new Error('unused')) } },
-    keys: { storedSecretEnv: () => ({}) },
+    harness: {
+      openCodeConnection: { openCodeConnectionEnvReady: () => Promise.reject(new Error('unused')), on: () => () => {} },
+    },
+    keys: {
+      storedSecretEnv: () => (keyRing.isLocked ? {} : keyRing.env),
+      isLocked: () => keyRing.isLocked,
+      on: keys.on,
+    },
+    keysSettled: keyRing.settled,
     terminals,
     endChat,
     isTaskAtWork,
@@ -93,6 +102,8 @@ function startSessions(manager: ExtensionManager | Error, running: string[] = []
     events,
     close,
     launch,
+    keys,
+    keyRing,
     isBehind: followPanes.mock.calls[0]![0],
   }
 }
@@ -114,6 +125,21 @@ const withProvider = (change: object = {}) =>
     await app.control('credential', { key: 'k', origin: SERVICE, secret: 'tok-123456' })
     return app
   })
+
+test('programs wait for the keys of the library while the key ring asks for its password', async () => {
+  const { launch, planProgram, keyRing } = startSessions(new Error('not installed'))
+  let open = () => {}
+  const opening = new Promise<void>((resolve) => (open = resolve))
+  Object.assign(keyRing, { isLocked: true, env: { ACME_KEY: 'k' } })
+  keyRing.settled.mockReturnValue(opening)
+  const pane = launch('p', 'claude', folder)
+  const chat = planProgram({ key: 'chat:c', cwd: folder, root: folder, engine: 'claude' })
+  await vi.waitFor(() => expect(keyRing.settled).toHaveBeenCalledTimes(2))
+  keyRing.isLocked = false
+  open()
+  expect((await chat).env).toMatchObject({ ACME_KEY: 'k' })
+  expect((await pane).refuse).toBeUndefined()
+})
 
 test('Claude Code pays with the key of the chosen provider and keeps no other sign-in', async () => {
   const app = await withProvider()
@@ -159,6 +185,16 @@ test('a pane is behind once another service or way out is chosen for the agents 
   expect(behind()).toEqual([])
   await app.choose('claude', {})
   expect(behind()).toEqual(['p'])
+})
+
+test('a key that is taken away makes all plans old', async () => {
+  const { choices, on, keys } = startSessions(new Error('unused'))
+  const changed = vi.fn()
+  on('choicesChanged', changed)
+  const before = choices()
+  keys.emit('changed')
+  expect(choices()).not.toBe(before)
+  expect(changed).toHaveBeenCalledOnce()
 })
 
 test('what is secret reaches Codex by its environment, never by its command line', async () => {

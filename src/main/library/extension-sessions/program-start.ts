@@ -2,6 +2,7 @@ import type { KeyStore } from '#main/base/platform'
 import type { NetPlan } from '#main/programs/chats'
 import type { Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
+import { messageOf } from '#shared/base'
 import type { ChatEngineId } from '#shared/programs/chats'
 import type { Session } from './sessions.ts'
 
@@ -10,6 +11,8 @@ export interface ProgramStartDeps {
   harness: { openCodeConnection: Pick<Harness['openCodeConnection'], 'openCodeConnectionEnvReady'> }
   /** The keys of the library's servers. */
   keys: Pick<KeyStore, 'storedSecretEnv'>
+  /** Resolves when they can be read, or never will be. */
+  keysOpened(): Promise<void>
   /** Adds what extensions give. */
   prepare(plan: NetPlan, session: Session): Promise<NetPlan>
 }
@@ -38,15 +41,19 @@ const isOwnService = (address = '') => address.startsWith('http://127.0.0.1:')
  * chosen it by now. Whoever starts such a program asks here each time.
  */
 export const createProgramStart =
-  ({ network, harness, keys, prepare }: ProgramStartDeps) =>
+  ({ network, harness, keys, keysOpened, prepare }: ProgramStartDeps) =>
   async ({ key, cwd, root, engine }: StartingProgram): Promise<ProgramStart> => {
     const pane = { paneId: key, cwd, ...PSEUDO_PANE }
     if (engine === 'opencode') {
-      const connection = await harness.openCodeConnection.openCodeConnectionEnvReady()
+      const { openCodeConnectionEnvReady } = harness.openCodeConnection
+      const connection = await openCodeConnectionEnvReady().catch((error: unknown) => ({ block: messageOf(error) }))
+      // A task in the background would else wait for another plan, and never hear why it can't go on.
+      if ('block' in connection) return { env: {}, block: connection.block, needsApplication: false }
       const { block, note, env } = await network.planSpawn({ ...pane, agent: 'custom' })
       return { env: { ...env, ...connection.env }, model: connection.model, block, note, needsApplication: false }
     }
     const plan = await network.planSpawn({ ...pane, agent: engine })
+    await keysOpened()
     const guarded: NetPlan = { ...plan, env: { ...keys.storedSecretEnv(), ...plan.env } }
     if (plan.block) return { ...guarded, needsApplication: false }
     const extended = await prepare(guarded, { key, root, engine })

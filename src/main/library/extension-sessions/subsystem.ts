@@ -1,9 +1,10 @@
 import { readFile, realpath, rm } from 'node:fs/promises'
-import { paneFile, yeltoPath } from '#main/base/platform'
+import { type KeyStore, paneFile, yeltoPath } from '#main/base/platform'
 import { stdioServerEntry } from '#main/base/rpc'
 import type { Subsystem } from '#main/base/subsystem'
 import type { ExtensionManager, Extensions } from '#main/library/extensions'
 import type { NetPlan } from '#main/programs/chats'
+import type { Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
 import { createEvents, objectOrEmpty } from '#shared/base'
@@ -16,7 +17,13 @@ import type { Session, Sessions } from './sessions.ts'
 
 const LOST = 'Подключения расширений у этой панели закончились вместе с прошлым запуском. Перезапустите её.'
 
-export interface ExtensionSessionsDeps extends Pick<ProgramStartDeps, 'harness' | 'keys'> {
+export interface ExtensionSessionsDeps {
+  harness: {
+    openCodeConnection: ProgramStartDeps['harness']['openCodeConnection'] & Pick<Harness['openCodeConnection'], 'on'>
+  }
+  keys: Pick<KeyStore, 'storedSecretEnv' | 'isLocked' | 'on'>
+  /** The key ring is open, or will stay closed. */
+  keysSettled(): Promise<unknown>
   extensions: Pick<Extensions, 'installed' | 'on'>
   network: Pick<
     Network,
@@ -67,6 +74,13 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     network.tellChoice()
   })
   network.on('choicesChanged', () => events.emit('choicesChanged'))
+  // A key or a model service that the user has taken away: also tasks in the background must not go on with it.
+  for (const source of [deps.keys, deps.harness.openCodeConnection]) {
+    source.on('changed', () => {
+      offers++
+      events.emit('choicesChanged')
+    })
+  }
   let opening: Promise<Sessions | undefined> | undefined
   let opened: Sessions | undefined
   /** Why no session may start: another way out than the chosen one could cost the user his account. */
@@ -77,6 +91,11 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     const start = started.get(paneId)
     return opened !== undefined && start !== undefined && opened.chosen(start.root, start.agent) !== start.chosen
   })
+
+  /** A program that starts without the keys of the library's servers misses them until its end. */
+  async function keysOpened(): Promise<void> {
+    if (deps.keys.isLocked()) await deps.keysSettled()
+  }
 
   async function end(session: string): Promise<void> {
     if (session.startsWith('chat:')) await endChat(session.slice('chat:'.length))
@@ -138,6 +157,7 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
   async function extendLaunch({ options, extras }: Launch) {
     const { paneId: key, agent, cwd } = options
     if (!programCan(agent, 'oneShot')) return
+    await keysOpened()
     const { env, pinnedEnv = {}, settingsEnv, mainFolder = cwd } = extras
     const root = await realpath(mainFolder).catch(() => mainFolder)
     // Before the plan: what is chosen meanwhile makes the program one that has to start anew.
@@ -196,7 +216,7 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
 
   return {
     ...subsystem,
-    planProgram: createProgramStart({ ...deps, prepare }),
+    planProgram: createProgramStart({ ...deps, keysOpened, prepare }),
     /** `choicesChanged`: what `planProgram` has answered before holds no longer. */
     on: events.on,
     /** Names the choices that it follows, for this run of the application. */

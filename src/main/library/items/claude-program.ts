@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import type { Readable } from 'node:stream'
 import { pathOutsideProjects, profileEnv } from '#main/base/platform'
@@ -71,6 +72,8 @@ export function createClaudeRunner(route: () => Promise<Environment>): RunClaude
   return async (program, args, { cwd = homedir(), env, signal, onLine = () => {} } = {}) => {
     const guarded = await route()
     if (signal?.aborted) return notRun('', true)
+    // The system would blame the program for it.
+    if (!existsSync(cwd)) return notRun(`Рабочая папка не найдена: ${cwd}`)
     const environment = { ...process.env, NO_COLOR: '1', FORCE_COLOR: '0', ...profileEnv(), ...guarded, ...env }
     const admitted = admitProgram(environment)
     const child = spawn(program, args, {

@@ -1,10 +1,14 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createMemoryKeychain, type Keychain } from '#desktop'
+import { globalPath } from '#main/base/platform'
+import type { ProfileData } from '#main/window/profile-data'
+import { createEvents } from '#shared/base'
 import { createOnlineAccount } from './account.ts'
 import { createSessionStore } from './session-store.ts'
+import { createAccount } from './subsystem.ts'
 import { startAccountService } from './testing.ts'
 
 const ANNA = { userId: 'user@example.com', displayName: 'Анна', email: 'user@example.com' }
@@ -95,6 +99,21 @@ test('without a key ring nobody is signed in', async () => {
   const locked: Keychain = { ...createMemoryKeychain(), available: () => false }
   await expect(profile(locked).loginWithCredentials('a@b.c', 'pw')).rejects.toThrow('ключница')
   expect(await profile().getAccount()).toEqual({})
+})
+
+test('who found nobody signed in hears of the user once the key ring is open', async () => {
+  vi.stubEnv('YELTO_DATA_DIR', folder)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const keychain = createMemoryKeychain()
+  const session = { token: 't', account: ANNA }
+  await createSessionStore({ path: globalPath('account-session.json'), keychain }).write(session)
+  const events = createEvents<{ keysOpenedLate: [] }>('stored')
+  const stored = { keychain, on: events.on as ProfileData['on'] }
+  const account = createAccount({ stored, shell: { ui: () => expect.fail('no window') } })
+  const heard = vi.fn()
+  account.on('changed', heard)
+  events.emit('keysOpenedLate')
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(ANNA.userId))
 })
 
 test('a file that cannot be opened any more says what it last said; one never read is tried again later', async () => {

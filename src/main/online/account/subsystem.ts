@@ -2,6 +2,7 @@ import type { Keychain } from '#desktop'
 import { systemWayOut } from '#main/base/http'
 import { configuration, globalPath, loopbackPorts } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
+import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { createOnlineAccount } from './account.ts'
 import { deviceId } from './device-id.ts'
@@ -9,15 +10,17 @@ import { createAccountPortal } from './portal.ts'
 import { createSessionStore } from './session-store.ts'
 
 export interface AccountSubsystemDeps {
-  keychain: Keychain
+  stored: { keychain: Keychain } & Pick<ProfileData, 'on'>
   shell: Pick<Shell, 'ui'>
 }
 
 /** The online account: one sign-in for all profiles, and the cabinet on the maker's site. */
-export function createAccount({ keychain, shell }: AccountSubsystemDeps) {
+export function createAccount({ stored, shell }: AccountSubsystemDeps) {
   const { apiBase, accountApi: names, site, communityTest } = configuration
-  const store = createSessionStore({ path: globalPath('account-session.json'), keychain })
+  const store = createSessionStore({ path: globalPath('account-session.json'), keychain: stored.keychain })
   const account = createOnlineAccount({ store, deviceId, apiBase, names, communityTest })
+  // Whoever found nobody signed in hears of the user now.
+  stored.on('keysOpenedLate', () => void account.readSession())
   const portal = createAccountPortal({
     web: () => shell.ui().desktop.web(),
     dialogs: () => shell.ui().desktop.dialogs,

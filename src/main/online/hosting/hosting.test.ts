@@ -495,6 +495,11 @@ test('what the cloud said before a change is asked again', async () => {
   expect(overview.value()?.mode).toBe('after')
 })
 
+test('the page of another network is no answer of the cloud', async () => {
+  cloud.setMood(() => 'babbles')
+  await expect(rentWith().cloud('/v1/catalog')).rejects.toThrow('Облако вернуло непонятный ответ')
+})
+
 test('the token is not sent unencrypted to another machine', async () => {
   const fetch = vi.spyOn(globalThis, 'fetch')
   const { cloud: ask } = rentWith(undefined, 'http://cloud.example.org')

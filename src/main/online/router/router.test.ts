@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -104,6 +104,14 @@ test('without an account, or without an address, nothing is sent', async () => {
   const { available, error } = await ask()['router:refresh']()
   expect([available, error]).toEqual([false, 'Yelto Router не настроен: в этой сборке нет адреса службы'])
   expect(service.calls).toEqual([])
+})
+
+test('a launch waits while the key ring asks for its password', async () => {
+  const open = router.lock()
+  const started = launch()
+  await vi.waitFor(() => expect(existsSync(yeltoPath('router.json'))).toBe(true)) // the bridge is there
+  open()
+  expect((await started).block).toBeUndefined()
 })
 
 test('a key belongs to one account, and is revoked when that signs out', async () => {

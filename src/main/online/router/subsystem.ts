@@ -24,7 +24,7 @@ const PROBE_MS = 5000
 export interface RouterDeps {
   startBridge(host: BridgeHost, view: () => BridgeView): HostedBridge
   shell: Pick<Shell, 'broadcast' | 'ui'>
-  stored: { keychain: Keychain; on: ProfileData['on'] }
+  stored: { keychain: Keychain } & Pick<ProfileData, 'on' | 'keysSettled'>
   network: Pick<Network, 'wayForRunning' | 'getPolicy' | 'setPolicy' | 'getAccount' | 'setRouterHooks'>
   account: Pick<AccountService, 'readSession' | 'deviceId' | 'on' | 'openAccountPortal'>
   harness: Pick<Harness, 'openCodeConnection'>
@@ -34,7 +34,7 @@ export interface RouterDeps {
 /** The model router: Claude Code and OpenCode work without a subscription, paid from the account's balance. */
 export function createRouter({ startBridge, shell, stored, network, account, harness, threads }: RouterDeps) {
   const store = createRouterStore({ path: yeltoPath('router.json'), keychain: stored.keychain })
-  const client = createRouterClient({ store, account })
+  const client = createRouterClient({ store, account, keysSettled: stored.keysSettled })
   const { openCodeConnection: connection } = harness
   const { routerApi } = configuration
 

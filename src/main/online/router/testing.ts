@@ -18,6 +18,7 @@ export function createTestRouter({ network, harness }: { network: Network; harne
     user.session = { token: `token-of-${name}`, account: { userId: name } }
   }
   signIn('anna')
+  let opening = Promise.resolve()
   const router = createRouter({
     startBridge: createHostedBridge,
     shell: {
@@ -26,7 +27,7 @@ export function createTestRouter({ network, harness }: { network: Network; harne
         throw new Error('There are no windows here')
       },
     },
-    stored: { keychain, on: () => () => {} },
+    stored: { keychain, on: () => () => {}, keysSettled: () => opening },
     network,
     account: {
       readSession: async () => user.session,
@@ -44,6 +45,17 @@ export function createTestRouter({ network, harness }: { network: Network; harne
     ...router,
     keychain,
     signIn,
+    /** The key ring asks for its password, and until the returned function is called nobody knows who is signed in. */
+    lock() {
+      const { session } = user
+      user.session = undefined
+      let open = () => {}
+      opening = new Promise((resolve) => (open = resolve))
+      return () => {
+        user.session = session
+        open()
+      }
+    },
     signOut() {
       const token = user.session?.token
       user.session = undefined

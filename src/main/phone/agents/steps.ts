@@ -1,5 +1,5 @@
 import { text as asStr, clamp, messageOf, objectOnly, objectOrEmpty } from '#shared/base'
-import { PhoneError } from '../driver.ts'
+import { PhoneError, RELEASED } from '../driver.ts'
 import { openApp, openLink } from './apps.ts'
 import { type Args, asNum } from './arguments.ts'
 import type { PhoneCall } from './phone-call.ts'
@@ -9,7 +9,6 @@ import { refuseCancelled, waitFor } from './wait.ts'
 const BETWEEN_MS = 180
 const SLEEP_MS = { usual: 300, most: 10_000 }
 const SHOWN_OF_UNKNOWN = 80
-const RELEASED = 'человек отключил управление телефоном — спроси его, прежде чем продолжать'
 
 function tapArgs({ tap: target, hold_ms }: Args): Args {
   const held = asNum(hold_ms) ? { hold_ms } : {}

@@ -382,6 +382,17 @@ test('a step for the human reaches the pane, and an agent as the reason', async 
   await expect(manager.ensureReady('сосед')).rejects.toThrow('нет телефона «сосед»')
 })
 
+test('a phone that the user has disconnected is no agent’s until he connects it again', async () => {
+  rows = [row('usb1')]
+  await manager.scan()
+  await manager.ensureReady()
+  await manager.disconnect('R58')
+  await expect(manager.ensureReady()).rejects.toMatchObject({ code: 'released' })
+  expect(phone('R58')?.state).toBe('off')
+  await manager.connect('R58')
+  await expect(manager.ensureReady()).resolves.toMatchObject({ id: 'R58' })
+})
+
 test('a phone that was away while it was connected is tried again as soon as a scan sees it', async () => {
   rows = [row('usb1')]
   manager.watch(true)

@@ -18,6 +18,7 @@ import {
   type PhoneDriverDeps,
   PhoneError,
   PhoneStepError,
+  RELEASED,
 } from '../driver.ts'
 import { PhoneConnection, type Wishes } from './connection.ts'
 import { createHumanRequests } from './human-requests.ts'
@@ -228,10 +229,14 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     )
   }
 
+  const isReleased = (id: string): boolean => wishes.get(id)?.kind === 'released'
+
   /** A connected phone; for agents, before each of their commands. */
   async function ensureReady(id?: string): Promise<{ id: string; driver: PhoneDriver }> {
     if (phones.size === 0) await scan()
     const phone = pick(id)
+    // Else the user's "disconnect" would last until the agent's next touch.
+    if (isReleased(phone.id)) throw new PhoneError('released', RELEASED)
     try {
       if (!phone.driver.ready()) await phone.connection.connect()
     } catch (error) {
@@ -246,7 +251,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     list,
     scan,
     ensureReady,
-    isReleased: (id: string): boolean => wishes.get(id)?.kind === 'released',
+    isReleased,
     connect: async (id: string, prefer?: PhoneLink): Promise<void> => existing(id).connection.connect(prefer),
     disconnect,
     pick: (id?: string): string => pick(id).id,
@@ -268,7 +273,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
 
     async enableWireless(id: string): Promise<string> {
       const { driver, connection } = existing(id)
-      if (driver.os === 'android') await ensureReady(id)
+      if (driver.os === 'android' && !driver.ready()) await connection.connect()
       return connection.switchToWireless()
     },
 

@@ -1,8 +1,7 @@
 import { copyFile, mkdir, mkdtemp, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { downloadChecked } from '#main/base/http'
-import { messageOf } from '#shared/base'
+import { downloadChecked, networkReason } from '#main/base/http'
 import { PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
 import { PHONE_TOOLS, type PhoneToolId, type PhoneToolTable } from './releases.ts'
 
@@ -99,7 +98,7 @@ export class PhoneTools {
         signal: AbortSignal.timeout(DOWNLOAD_MS),
       })
     } catch (cause) {
-      const reason = messageOf(cause)
+      const reason = networkReason(cause)
       if (reason === mismatch) throw cause
       throw new Error(`не удалось скачать ${id} (${reason}) — проверьте интернет`, { cause })
     }

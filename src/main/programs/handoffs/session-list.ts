@@ -5,7 +5,6 @@ import type { Network } from '#main/programs/network'
 import type { SessionList } from '#shared/programs/conversations'
 
 const EXTRA_ROOTS_MAX = 12
-const WORKTREES_MAX = 8
 
 export type CodexAccounts = Pick<Network, 'listAccountsSync' | 'codexHomeFor'>
 
@@ -17,9 +16,10 @@ interface ListRequest {
   extraRoots?: string[]
 }
 
+/** The first of them are listed, and the list says when there are more. */
 async function projectRoots({ root, extraRoots = [] }: ListRequest): Promise<string[]> {
   const worktrees = await listWorktrees(root)
-  const copies = worktrees.ok ? worktrees.items.slice(0, WORKTREES_MAX) : []
+  const copies = worktrees.ok ? worktrees.items : []
   return [root, ...extraRoots.slice(0, EXTRA_ROOTS_MAX), ...copies.map(({ path }) => path)]
 }
 

@@ -53,9 +53,10 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
     const harness = paneHarness(paneId) ?? (links.paneSession(paneId)?.provider === 'codex' ? 'codex' : 'claude')
     return harnessCaps(harness).netRetry ? harness : undefined
   }
+  const mayContinue = () => settings.current().autoContinueOnNetError && settings.current().agentStatusHooks
   const autoContinue = new AutoContinue({
     clock,
-    enabled: () => settings.current().autoContinueOnNetError && settings.current().agentStatusHooks,
+    enabled: mayContinue,
     alive: (paneId) => terminals.has(paneId) && retried(paneId) !== undefined,
     async online(paneId) {
       if (router.onRouter(paneId)) return router.routerReachable()
@@ -78,6 +79,7 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
     note: terminals.notePane,
   })
 
+  settings.on('saved', () => mayContinue() || autoContinue.switchOff())
   terminals.on('input', (paneId, data) => {
     prompts.noteTyped(paneId, data)
     if (autoContinue.waiting(paneId)) autoContinue.userInput(paneId)

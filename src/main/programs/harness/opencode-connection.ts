@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
-import { isRecord, serialQueue } from '#shared/base'
+import { createEvents, type EventSource, isRecord, serialQueue } from '#shared/base'
 import { writeJsonAtomic } from '#shared/platform'
 import type { OpenCodeConnectionView } from '#shared/programs/harness'
 import {
@@ -61,7 +61,8 @@ export interface OpenCodeConnectionEnv {
   model: string
 }
 
-export interface OpenCodeConnection {
+/** `changed`: what programs were started with holds no longer. */
+export interface OpenCodeConnection extends EventSource<{ changed: [] }> {
   setOpenCodeRouterSource(source: OpenCodeRouterSource): void
   openCodeConnectionView(): OpenCodeConnectionView
   /** `input` comes from a page: `{router: true, model}` or `{provider, apiKey, model, baseUrl?, protocol?}`. */
@@ -116,13 +117,17 @@ function checkedInput(input: Fields) {
 export function createOpenCodeConnection({
   folder,
   keychain,
+  keysSettled,
 }: {
   folder: string
   keychain: Keychain
+  /** The key ring may still ask for its password. */
+  keysSettled(): Promise<unknown>
 }): OpenCodeConnection {
   const path = join(folder, 'opencode-connection.json')
   let router: OpenCodeRouterSource | undefined
   const changes = serialQueue()
+  const events = createEvents<{ changed: [] }>('opencode-connection')
 
   const read = () => (existsSync(path) ? parseConnection(readFileSync(path, 'utf8')) : undefined)
   // The file names the user's provider and holds an encrypted key: only its owner may read it.
@@ -137,7 +142,11 @@ export function createOpenCodeConnection({
 
   /** Makes changes one by one: a save that is still being written must not bring back a key that was removed since. */
   function change(work: () => Promise<void>): Promise<OpenCodeConnectionView> {
-    return changes.run(() => work().then(view))
+    return changes.run(async () => {
+      await work()
+      events.emit('changed')
+      return view()
+    })
   }
 
   async function saveRouter(model: unknown) {
@@ -195,6 +204,7 @@ export function createOpenCodeConnection({
   }
 
   return {
+    on: events.on,
     setOpenCodeRouterSource(source) {
       router = source
     },
@@ -207,6 +217,7 @@ export function createOpenCodeConnection({
     openCodeConnectionEnv: connectionEnv,
     async openCodeConnectionEnvReady() {
       if (view().router) await router?.ensure()
+      else if (read()?.ciphertext && !keychain.available()) await keysSettled()
       return connectionEnv()
     },
   }

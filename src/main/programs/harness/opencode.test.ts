@@ -154,7 +154,8 @@ describe('the model connection', () => {
     encrypt: (text) => flip(Buffer.from(text)),
     decrypt: (sealed) => Buffer.from(flip(sealed)).toString(),
   }
-  const create = () => createOpenCodeConnection({ folder, keychain })
+  let keysSettled: () => Promise<unknown> = async () => {}
+  const create = () => createOpenCodeConnection({ folder, keychain, keysSettled: () => keysSettled() })
   const file = () => join(folder, 'opencode-connection.json')
   const remote = { provider: 'openai', apiKey: 'sk-1', model: 'gpt-5', baseUrl: 'https://api.test/v1/' }
 
@@ -199,8 +200,21 @@ describe('the model connection', () => {
 
   it('gives the later of two changes the last word', async () => {
     const connection = create()
+    const changed = vi.fn()
+    connection.on('changed', changed)
     await Promise.all([connection.saveOpenCodeConnection(remote), connection.removeOpenCodeConnection()])
     expect(existsSync(file())).toBe(false)
+    expect(changed).toHaveBeenCalledTimes(2)
+  })
+
+  it('waits for its key while the key ring asks for its password', async () => {
+    const connection = create()
+    await connection.saveOpenCodeConnection(remote)
+    keychain.open = false
+    keysSettled = async () => {
+      keychain.open = true
+    }
+    expect((await connection.openCodeConnectionEnvReady()).env).toMatchObject({ YELTO_OPENCODE_API_KEY: 'sk-1' })
   })
 
   it('writes no key without a keychain', async () => {

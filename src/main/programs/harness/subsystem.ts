@@ -40,7 +40,7 @@ const PROCESS_POLLS = 150
 export interface HarnessDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'inPage'>
-  stored: { on: ProfileData['on']; keychain: Keychain }
+  stored: { keychain: Keychain } & Pick<ProfileData, 'on' | 'keysSettled'>
   terminals: Terminals
   links: Pick<PaneLinks, 'paneSession' | 'noteSession'>
   network: Pick<Network, 'envForProvider' | 'fetchForProvider' | 'onRouter' | 'routerReachable'>
@@ -88,7 +88,11 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
   events.on('status', ({ paneId, status }) => status === 'working' && opencodeChoices.turnBegan(paneId))
   // That a question was answered may be told after the program's last output.
   events.on('status', ({ paneId }) => starts.noteOutput(paneId))
-  const connection = createOpenCodeConnection({ folder: yeltoDir(), keychain: stored.keychain })
+  const connection = createOpenCodeConnection({
+    folder: yeltoDir(),
+    keychain: stored.keychain,
+    keysSettled: stored.keysSettled,
+  })
 
   const syncHooks = () =>
     syncClaudeHooks(settings.current().agentStatusHooks).catch((error) => console.error('[hooks]', error))

@@ -168,7 +168,8 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
   const subsystem = {
     requests: {
       ...ostrelRequests,
-      'net:snapshot': snapshot,
+      // In turn with the news, which an older answer would undo.
+      'net:snapshot': () => announcements.run(snapshot),
       'net:preview': previewProxyText,
       'net:addProxies': (text, name) => guard.addProxies(text, name),
       'net:renameProxy': guard.renameProxy,

@@ -300,7 +300,7 @@ test.concurrent.each<State>([
     )
     if (refused) expect(pane.taken()).toBe(had)
     else if (ran) await pane.shows(ran)
-    else await vi.waitFor(() => expect(pane.taken()).toMatch(/моя задача\r$/), BUSY)
+    else await vi.waitFor(() => expect(pane.taken()).toMatch(/моя задача(?:\x1b\[201~)?\r$/), BUSY)
   },
   180_000,
 )

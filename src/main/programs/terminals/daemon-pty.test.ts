@@ -470,6 +470,15 @@ describe('the daemon', () => {
     await end()
   })
 
+  it('starts nothing for an application that ends', async () => {
+    const daemon = await connected()
+    const ended = daemon.shutdown()
+    daemon.spawn(shellPane('late', 'sleep 60'), noExtras)
+    await ended
+    expect(daemon.has('late')).toBe(false)
+    expect(daemonLog()).not.toContain('spawn pane=late')
+  })
+
   it('lets no program inherit the terminals of others', async () => {
     const daemon = await connected()
     for (const paneId of ['t1', 't2', 't3']) daemon.spawn(shellPane(paneId, 'sleep 60'), noExtras)

@@ -44,6 +44,8 @@ export class DaemonPty implements PtyBackend {
 
   private readonly panes = new Map<string, PaneRecord>()
   private readonly connection: DaemonConnection
+  /** The application ends. A program that the daemon got now would go on unseen. */
+  private isEnding = false
 
   constructor(private readonly deps: DaemonPtyDeps) {
     this.connection = new DaemonConnection(deps, {
@@ -124,7 +126,7 @@ export class DaemonPty implements PtyBackend {
 
   spawn(options: SpawnOptions, extras: SpawnExtras): void {
     const { paneId } = options
-    if (this.connection.isClosed || this.panes.has(paneId)) return
+    if (this.isEnding || this.connection.isClosed || this.panes.has(paneId)) return
     const spec = this.deps.buildSpawnSpec(options, this.deps.getSettings(), extras)
     const pane = this.add(paneId)
     if (!this.connection.isReconnecting && this.connection.send({ op: 'spawn', spec })) return
@@ -179,6 +181,7 @@ export class DaemonPty implements PtyBackend {
   }
 
   async shutdown(deadlineMs = KILL_DEADLINE_MS): Promise<void> {
+    this.isEnding = true
     for (const { flow } of this.panes.values()) flow.dispose()
     await this.connection.request({ op: 'shutdown', profile: this.deps.profile }, deadlineMs)
     this.detach()

@@ -49,6 +49,9 @@ function queueIn(stored: unknown): Queue {
   return { ...(isPlace(lock) && { lock }), waiting: Array.isArray(waiting) ? waiting.filter(isPlace) : [] }
 }
 
+/** The clock may have been set back since. */
+const agoOf = ({ touched }: Place) => Math.abs(Date.now() - touched)
+
 const isOf = (paneId: string) => (place: Place | undefined) =>
   place?.paneId === paneId && place.profile === activeProfileId()
 
@@ -59,6 +62,8 @@ const isOf = (paneId: string) => (place: Place | undefined) =>
 export class ReleaseLocks {
   /** when each profile was first found closed */
   private readonly closed = new Map<string, number>()
+  /** by file: the sign of life that the holder gave last, and when that was in the time of `performance.now()` */
+  private readonly signs = new Map<string, { touched: number; at: number }>()
 
   constructor(private readonly alive: (paneId: string) => boolean) {}
 
@@ -134,18 +139,29 @@ export class ReleaseLocks {
       // Taken for an empty queue, it would let two deploy at once.
       if (blocked) throw new Error(`файл очереди не читается: ${file}`)
       const queue = queueIn(value)
-      if (queue.lock && this.isVoid(queue.lock, HOLD_MS)) queue.lock = undefined
-      queue.waiting = queue.waiting.filter((place) => !this.isVoid(place, WAIT_SEEN_MS))
+      if (queue.lock && this.isVoid(queue.lock, this.silenceOf(file, queue.lock) > HOLD_MS)) queue.lock = undefined
+      queue.waiting = queue.waiting.filter((place) => !this.isVoid(place, agoOf(place) > WAIT_SEEN_MS))
       const answer = change(queue)
+      if (queue.lock) this.silenceOf(file, queue.lock)
+      else this.signs.delete(file)
       if (queue.lock || queue.waiting.length > 0) await writeJsonAtomic(file, queue, { backup: false })
       else await rm(file, { force: true })
       return answer
     })
   }
 
-  private isVoid({ profile, paneId, touched }: Place, limit: number): boolean {
-    // The clock may have been set back since.
-    if (Math.abs(Date.now() - touched) > limit) return true
+  /** Without the time in which the machine slept: the holder did too, and deploys on when it wakes. */
+  private silenceOf(file: string, holder: Place): number {
+    const now = performance.now()
+    const { touched } = holder
+    const known = this.signs.get(file)
+    const at = known?.touched === touched ? known.at : now - agoOf(holder)
+    this.signs.set(file, { touched, at })
+    return now - at
+  }
+
+  private isVoid({ profile, paneId }: Place, isSilent: boolean): boolean {
+    if (isSilent) return true
     if (profile === activeProfileId()) return !this.alive(paneId)
     if (liveProfiles().has(profile)) {
       this.closed.delete(profile)

@@ -166,12 +166,12 @@ test('a pane in the main folder that outlived the application shares the queue o
 
 test('a place is kept by asking again, a turn by acting, and neither by a pane that has ended', async () => {
   testRepo()
-  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
   onTestFinished(() => void vi.useRealTimers())
   const ended = new Set<string>()
   const locks = new ReleaseLocks((paneId) => !ended.has(paneId))
   const after = async (minutes: number, ...panes: string[]) => {
-    vi.setSystemTime(Date.now() + minutes * 60_000)
+    vi.advanceTimersByTime(minutes * 60_000)
     const places: (number | 'turn')[] = []
     for (const pane of panes) places.push((await locks.acquire('repo', pane, 0))?.position ?? 'turn')
     return places
@@ -181,6 +181,9 @@ test('a place is kept by asking again, a turn by acting, and neither by a pane t
   expect(await after(2, 'b', 'c')).toEqual([2, 1])
   expect(await after(35, 'b', 'c')).toEqual([1, 2])
   expect(await after(2, 'c', 'b')).toEqual([2, 'turn'])
+  // The machine sleeps for hours, and with it the agent that deploys.
+  vi.setSystemTime(Date.now() + 5 * 3_600_000)
+  expect(await after(0, 'c')).toEqual([1])
 
   ended.add('b').add('c')
   expect([await after(0, 'a'), (await locks.view('repo')).waiting]).toEqual([['turn'], []])

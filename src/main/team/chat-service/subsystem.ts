@@ -128,7 +128,7 @@ export function createChatService(deps: ChatServiceDeps) {
     isExecutorChat(chatId) ? executorChats : chats()
 
   async function requireOpenCodeAtRest(refusal: string) {
-    if ((await chats()).list({ engine: 'opencode' }).some(({ status }) => isAtWork(status))) throw new Error(refusal)
+    if ((await list()).some(({ engine, status }) => engine === 'opencode' && isAtWork(status))) throw new Error(refusal)
   }
   /** A server that runs has the old connection. */
   const closeOpenCode = () =>
@@ -204,6 +204,10 @@ export function createChatService(deps: ChatServiceDeps) {
     return isTaskChat ? deps.sendToTask(chatId, text) : undefined
   }
 
+  let ending: Promise<void> | undefined
+  /** At the end of the application. Resolves when the programs have had their last words, and these are written down. */
+  const end = () => (ending ??= manager.dispose(QUIT_GRACE_MS))
+
   const subsystem = {
     requests: {
       async 'chats:list'() {
@@ -246,13 +250,14 @@ export function createChatService(deps: ChatServiceDeps) {
     start: [{ name: 'chats', needs: ['window'], run: start }],
     upkeep: [{ name: 'trash', run: purgeOldTrash }],
     // Among the saves, which get more time: after ending the programs it writes records and journals.
-    quit: { saves: [{ name: 'chats', run: () => manager.dispose(QUIT_GRACE_MS) }] },
+    quit: { saves: [{ name: 'chats', run: end }] },
   } satisfies Subsystem
 
   return {
     ...subsystem,
     on: events.on,
     manager,
+    end,
     list,
     sendToTask,
     /** The connection is changed only while no chat works with it. */

@@ -99,7 +99,8 @@ test('the connection of OpenCode cannot change under a turn, and a turn after a 
   const planSpawn = vi.fn(async () => ({ env: { ROUTE: 'tunnel' }, settingsEnv: {} }))
   const harness = { attention: { attentionPush() {}, attentionDropWaiting() {} }, openCodeConnection: connection }
   const keys = { storedSecretEnv: () => ({ LIBRARY: 'ключ сервера' }) }
-  const start = { network: { planSpawn }, harness, keys, prepare: async (plan: object) => plan }
+  const keysOpened = async () => {}
+  const start = { network: { planSpawn }, harness, keys, keysOpened, prepare: async (plan: object) => plan }
   const planProgram = createProgramStart(start as unknown as Parameters<typeof createProgramStart>[0])
   const release = vi.fn()
   const { threads, agents } = startThreads({ extensionSessions: { planProgram, on: network.on, release }, harness })

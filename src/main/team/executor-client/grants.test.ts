@@ -22,6 +22,7 @@ function guard({ mode = 'system', requireVpn = false, env = {}, block, extension
       openCodeConnection: { openCodeConnectionEnvReady: async () => ({ env: { KEY: 'ключ' }, model: 'openai/m' }) },
     },
     keys: { storedSecretEnv: () => ({ LIBRARY: 'ключ сервера' }) },
+    keysOpened: async () => {},
   } as unknown as Parameters<typeof createProgramStart>[0])
   const network = { getPolicy: () => ({ mode, requireVpn }) as NetPolicy }
   const deps = { network, extensionSessions: { planProgram }, choices: () => 'выбор' }
@@ -131,4 +132,19 @@ test.each<[ChatEngineId, own: string[], files?: Record<string, string>]>([
   const { env } = (await guard().grant({ root, mode: 'plan' }, engine)).plans[engine]!
   const given = Object.keys(env).filter((name) => [...names, 'CLAUDE_CONFIG_DIR', 'CODEX_HOME'].includes(name))
   expect(given.sort()).toEqual([...own].sort())
+})
+
+test('a task whose model connection was removed is refused with the reason, and does not wait for another plan', async () => {
+  const { root } = taskProject()
+  const openCodeConnectionEnvReady = () => Promise.reject(new Error('Подключите API'))
+  const planProgram = createProgramStart({
+    harness: { openCodeConnection: { openCodeConnectionEnvReady } },
+  } as unknown as Parameters<typeof createProgramStart>[0])
+  const network = { getPolicy: () => ({ mode: 'system' }) as NetPolicy }
+  const grant = await grantFor({ id: ID, root }, ['opencode'], {
+    network,
+    extensionSessions: { planProgram },
+    choices: () => '',
+  })
+  expect(() => assertOpen(grant)).toThrow('Подключите API')
 })

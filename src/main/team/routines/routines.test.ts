@@ -294,3 +294,25 @@ test.each([
   expect(again.store.list()).toHaveLength(left + 1)
   expect(readdirSync(folder).filter((name) => name.includes('.broken-'))).toHaveLength(1)
 })
+
+test('the end of a run reaches the pages also when it cannot be written', async () => {
+  const told: string[] = []
+  let isFull = false
+  const write = async () => {
+    if (isFull) throw new Error('ENOSPC')
+  }
+  const file = { path: fileOf(), load: async () => ({ routines: [] }), write, flush: async () => {} }
+  const store = new RoutinesStore(file, ([routine]) => told.push(`${routine?.runs[0]?.status}`))
+  const { id } = await store.save({
+    agentId: 'a',
+    name: 'Отчёт',
+    instruction: 'собери',
+    schedule: { kind: 'daily', time: '09:00' },
+  })
+  const run = { id: 'r', startedAt: 1 }
+  store.patch(id, { runs: [{ ...run, status: 'running' }] })
+  await vi.waitFor(() => expect(told.at(-1)).toBe('running'))
+  isFull = true
+  store.patch(id, { runs: [{ ...run, status: 'done', endedAt: 2 }] })
+  await vi.waitFor(() => expect(told.at(-1)).toBe('done'))
+})

@@ -94,7 +94,11 @@ export class RoutinesStore {
     if (!current) return
     const routine = { ...current, ...progress }
     this.routines.set(id, { ...routine, runs: keptRuns(routine.runs) })
-    this.persist().catch((error) => console.error('[routines] не удалось сохранить состояние расписания:', error))
+    this.persist().catch((error) => {
+      console.error('[routines] не удалось сохранить состояние расписания:', error)
+      // Else a run that has ended would seem to go on, and could not be repeated.
+      this.changed(this.list())
+    })
   }
 
   async dropByAgent(agentId: string): Promise<void> {

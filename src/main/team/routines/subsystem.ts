@@ -49,7 +49,8 @@ export function createRoutines({ settings, shell, agents, threads, harness }: Ro
         const texts = { agentId: text(agentId), name: text(name), instruction: text(instruction) }
         const saved = await store.save({ ...rest, ...texts, schedule })
         scheduler.poke()
-        return saved
+        // The schedule may have gone on meanwhile, and the pages know of that.
+        return store.get(saved.id) ?? saved
       },
       'routine:delete': async (id) => void (await store.remove(id)),
       'routine:run-now': (id) => scheduler.runNow(id),

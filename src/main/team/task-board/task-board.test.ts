@@ -35,7 +35,7 @@ function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error, a
   }
   const broadcast = vi.fn()
   const chats = { create: async () => ({ id: 'chat' }), remove: async () => true }
-  const threads = { chats: async () => chats as never, on: () => () => {} }
+  const threads = { chats: async () => chats as never, end: async () => {}, on: () => () => {} }
   const tasks = createTasks({ threads, trees: {} as never, backgroundTasks: () => [] })
   const trusts = vi.fn<TaskBoardDeps['shell']['trusts']>(async () => true)
   const shell = { broadcast, trusts, tellAtWork: vi.fn(), tellUnwritten: vi.fn() }

@@ -378,7 +378,11 @@ test('a turn that is stopped counts with what it has cost', async () => {
   await service.turnEnded(end)
   await service.turnEnded(end)
   const task = await until(input.id, ({ usage }) => usage !== undefined)
-  expect([task.status, task.usage?.costUsd]).toEqual(['paused', 0.5])
+  expect([task.status, task.usage?.costUsd, messages(task).at(-1)]).toEqual([
+    'paused',
+    0.5,
+    'Остановлено пользователем; файлы сохранены. Расход остановленного хода учтён.',
+  ])
 })
 
 test('a turn that ends with the application counts with its cost, and whoever follows tasks hears that it was cut off', async () => {

@@ -3,14 +3,14 @@ import { yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { missingPackages, type TreeCalls } from '#main/project/copies'
 import type { ChatService } from '#main/team/chat-service'
-import { createEvents } from '#shared/base'
+import { createEvents, settledWithin } from '#shared/base'
 import type { TaskRecord, TeamRecord } from '#shared/team/tasks'
 import { TaskService } from './service.ts'
 import { taskChat } from './task-chat.ts'
 import { TeamService } from './teams/service.ts'
 
 export interface TasksDeps {
-  threads: Pick<ChatService, 'chats' | 'on'>
+  threads: Pick<ChatService, 'chats' | 'end' | 'on'>
   trees: TreeCalls
   /** The executor's, as far as they are known. */
   backgroundTasks(): readonly TaskRecord[]
@@ -26,6 +26,8 @@ interface TasksEvents {
 
 /** The panes' programs and the pages start first. */
 const READ_AFTER_MS = 2000
+/** The application ends, whatever else is under way in their queue. */
+const LAST_WORDS_MS = 500
 
 /** Tasks and teams that run in this process. */
 export function createTasks({ threads, trees, backgroundTasks }: TasksDeps) {
@@ -79,6 +81,16 @@ export function createTasks({ threads, trees, backgroundTasks }: TasksDeps) {
     setTimeout(read, READ_AFTER_MS).unref()
   }
 
+  /** How the turns have ended that end with the application, and what they have cost. */
+  async function lastWordsWritten() {
+    if (!tasks) return
+    // Without a display the application ends with its saves alone.
+    tasks.dispose()
+    teams?.dispose()
+    await threads.end()
+    await settledWithin(tasks.settled(), LAST_WORDS_MS)
+  }
+
   return {
     on: events.on,
     service,
@@ -89,6 +101,7 @@ export function createTasks({ threads, trees, backgroundTasks }: TasksDeps) {
         { name: 'taskService', run: () => tasks?.dispose() },
         { name: 'teamService', run: () => teams?.dispose() },
       ],
+      saves: [{ name: 'tasks', run: lastWordsWritten }],
     },
   } satisfies Subsystem & Record<string, unknown>
 }

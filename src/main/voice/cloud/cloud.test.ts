@@ -93,6 +93,15 @@ test('the economy mode sends whole utterances', async () => {
   expect(texts('stt:final')).toEqual(['one two.', 'three.'])
 })
 
+test('an answer that breaks off is no silence: the words are heard again', async () => {
+  economy = true
+  services.halfAnswers = 1
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await dictate('one two')
+  expect(services.heard).toEqual(['groq one two', 'groq one two'])
+  expect(texts('stt:final')).toEqual(['one two.'])
+})
+
 test.each([
   ['without an account', () => (signedIn = false), /Войдите в аккаунт/],
   ['without a service', () => (addresses.tickets = ''), /в этой сборке нет адреса службы/],

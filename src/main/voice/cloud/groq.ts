@@ -1,5 +1,5 @@
 import { fetchBySystemProxy } from '#main/base/http'
-import { objectOrEmpty, textOrEmpty, timeLimit } from '#shared/base'
+import { objectOrEmpty, parsedOrNothing, textOnly, textOrEmpty, timeLimit } from '#shared/base'
 import { perUtterance, type Transcribe } from '../utterances.ts'
 import type { ProviderTicket, TicketedProvider } from './types.ts'
 
@@ -14,21 +14,29 @@ export const groq: TicketedProvider = async ({ url, token }: ProviderTicket, { l
     form.append('model', MODEL)
     if (language !== 'auto') form.append('language', language)
     if (hints.length > 0) form.append('prompt', hints.join(', '))
-    const response = await fetchBySystemProxy(new URL('/openai/v1/audio/transcriptions', url).href, {
-      method: 'POST',
-      headers: { Authorization: `Bearer ${token}` },
-      body: form,
-      signal: AbortSignal.any([signal, timeLimit(ANSWER_MS)]),
-    }).catch((error) => {
+    let response: Response
+    let said: string
+    try {
+      response = await fetchBySystemProxy(new URL('/openai/v1/audio/transcriptions', url).href, {
+        method: 'POST',
+        headers: { Authorization: `Bearer ${token}` },
+        body: form,
+        signal: AbortSignal.any([signal, timeLimit(ANSWER_MS)]),
+      })
+      said = await response.text()
+    } catch (error) {
       console.error('[voice] groq:', error)
       throw new Error('Нет связи со службой распознавания. Проверьте интернет-соединение.')
-    })
-    const answer = objectOrEmpty(await response.json().catch(() => undefined))
+    }
+    const answer = objectOrEmpty(parsedOrNothing(said))
     if (!response.ok) {
       const reason = textOrEmpty(objectOrEmpty(answer.error).message)
       throw new Error(`Служба распознавания ответила ошибкой ${response.status}${reason && `: ${reason}`}`)
     }
-    return textOrEmpty(answer.text)
+    const text = textOnly(answer.text)
+    // Taken for silence, what the user has said would be gone: so another recogniser hears it again.
+    if (text === undefined) throw new Error('Служба распознавания прислала непонятный ответ')
+    return text
   }
   return perUtterance('groq', transcribe, events)
 }

@@ -1,5 +1,5 @@
 import { fetchBySystemProxy } from '#main/base/http'
-import { objectOrEmpty, onlyObjects, textOrEmpty, timeLimit } from '#shared/base'
+import { objectOrEmpty, onlyObjects, parsedOrNothing, textOrEmpty, timeLimit } from '#shared/base'
 import type { TtsAudio } from '#shared/voice'
 import { BYTES_PER_SAMPLE, wavOf } from '../wav.ts'
 
@@ -58,9 +58,11 @@ export const createGeminiSpeech =
             speechConfig: { voiceConfig: { prebuiltVoiceConfig: { voiceName: voice } } },
           },
         }),
+        // A redirect would take the key along.
+        redirect: 'error',
         signal: signal ? AbortSignal.any([signal, late]) : late,
       })
-      answer = await response.json().catch(() => undefined)
+      answer = parsedOrNothing(await response.text())
     } catch (error) {
       if (signal?.aborted) throw error
       if (late.aborted) throw new SpeechError('Gemini не ответил вовремя', 'timeout')

@@ -53,7 +53,11 @@ export function storedRequests(deps: StoredRequestDeps) {
     'common:read': lasting.read,
     'common:keep': lasting.keep,
 
-    'settings:load': () => settingsFile.loadSettings(),
+    async 'settings:load'() {
+      const loaded = await settingsFile.loadSettings()
+      settings.adoptLate(loaded)
+      return loaded
+    },
     'settings:save': async (change, sender) => {
       const saved = await settingsFile.saveSettings(change)
       settings.adoptSaved(saved)

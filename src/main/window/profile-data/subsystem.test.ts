@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -44,6 +44,24 @@ test('pages learn of the speech key when the user unlocks the key ring after the
   await vi.waitFor(() =>
     expect(main.page.sent).toContainEqual(['settings:changed', expect.objectContaining({ yeltVoiceKey: 'sek-12345' })]),
   )
+})
+
+test('settings that only a page could read hold everywhere from then on, as if he had just chosen them', async () => {
+  const { userData, settings, stored, main } = await start()
+  const path = join(userData, 'settings.json')
+  mkdirSync(path)
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await stored.loadSettings()
+  expect(settings.current().community).toBe(true)
+  const saved = vi.fn()
+  settings.on('saved', (now, before) => saved(now.community, before.community))
+  rmSync(path, { recursive: true })
+  writeFileSync(path, JSON.stringify({ community: false }))
+  await stored.requests['settings:load']()
+  await stored.requests['settings:load']()
+  expect(saved.mock.calls).toEqual([[false, true]])
+  await stored.requests['settings:save']({ community: true }, main.page)
+  expect(settings.current().community).toBe(true)
 })
 
 test('the end waits for what was typed last', async () => {

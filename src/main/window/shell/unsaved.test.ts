@@ -47,6 +47,17 @@ test.each([
   expect(desktop.dialogs.boxes).toHaveLength(questions)
 })
 
+test('who agrees to the first question twice has not agreed to the second', async () => {
+  const quit = vi.fn()
+  const { shell, desktop, main } = await createTestShell(createSettingsInForce(), quit)
+  shell.tellUnwritten('chats', 'Чаты не сохранены.')
+  main.page.unsaved = ['/project/notes.md']
+  desktop.dialogs.answer.button = () => 0
+  main.page.emit('closeRefused')
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
+  expect(desktop.dialogs.boxes.map(({ careful = false }) => careful)).toEqual([false, true])
+})
+
 test('what the disk does not take is told to all pages, and the user is asked before it goes with the application', async () => {
   const quit = vi.fn()
   const { shell, desktop, main } = await createTestShell(createSettingsInForce(), quit)

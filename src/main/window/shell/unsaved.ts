@@ -42,7 +42,11 @@ export function createUnsavedGuard(dialogs: Dialogs, all: () => readonly Desktop
       const kept = await filesOf(staying)
       const unsaved = [...new Set(await filesOf(windows))].filter((path) => !kept.includes(path))
       const questions = [...(unsaved.length > 0 ? [questionAbout(unsaved)] : []), ...atEnd]
-      for (const question of questions) if ((await dialogs.message(question, asking)) !== 0) return false
+      for (const [at, question] of questions.entries()) {
+        // The next one has the same button in the same place, where a second click or Enter would agree to it unread.
+        const box = at === 0 ? question : { ...question, careful: true as const }
+        if ((await dialogs.message(box, asking)) !== 0) return false
+      }
       if (asking && !(await lastly(asking))) return false
       if (unsaved.length > 0) givenUp()
       return true

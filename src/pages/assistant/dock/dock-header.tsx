@@ -1,6 +1,5 @@
-import { useEffect, useState } from 'react'
 import { isPopoutWindow } from '#pages/kit/system'
-import { Button, IconButton, Spinner, tip } from '#pages/kit/ui'
+import { Button, IconButton, Spinner, tip, useClock } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { useShownWorkspace } from '#pages/model/workspaces'
@@ -11,11 +10,7 @@ import { useYeltChat, type YeltRun, yeltBusy } from './store.ts'
 import { fmtElapsed } from './texts.ts'
 
 function Elapsed({ run: { steps, startedAt } }: { run: YeltRun }) {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000)
-    return () => clearInterval(timer)
-  }, [])
+  const now = useClock(1000)
   // Read out, it would speak every second.
   return (
     <time aria-hidden>

@@ -1,6 +1,6 @@
 import { useShallow } from 'zustand/react/shallow'
 import { Icon } from '#pages/kit/icons'
-import { Button, Spinner, tip } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button, Spinner, tip } from '#pages/kit/ui'
 import type { AgentPlan } from '#shared/assistant'
 import { plural } from '#shared/base'
 import { AgentFailure } from '../failure.tsx'
@@ -125,7 +125,8 @@ function PlanCard({ plan }: { plan: AgentPlan }) {
         ))}
       </ol>
       {waits && (
-        <div className="yelt-plan-buttons">
+        // The plan comes by itself, perhaps under a pointer that is about to press.
+        <div className="yelt-plan-buttons" {...AIMED_CLICKS_ONLY}>
           <Button kind="primary" onClick={confirm}>
             Выполнить
           </Button>

@@ -2,6 +2,7 @@ import { type MouseEvent, type PointerEvent, useState } from 'react'
 import { comboHint } from '#pages/kit/hotkeys'
 import type { IconName } from '#pages/kit/icons'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
+import { record } from '#pages/kit/system'
 import { Button, IconButton, type MenuItem, tip } from '#pages/kit/ui'
 import { activeTabOf, mayLeavePages } from '#pages/model/browser'
 import type { PaneBodyProps } from '#pages/model/parts'
@@ -106,6 +107,7 @@ export function Toolbar({ host, state, address, actions, tools, fullscreen, flas
     // The workspace's own browser may be closed and opened again.
     if (pane.browser?.scope === 'workspace') setWorkspaceBrowserProfile(workspaceId, profileId)
     void yelto.browserSetPaneProfile(paneId, profileId)
+    record('browser_profile_switched')
   }
 
   return (

@@ -1,7 +1,20 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { dateGroup, fmtSince, relTime } from './times.ts'
+import { dateGroup, fmtSince, localFormat, relTime } from './times.ts'
 
-afterEach(() => vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
+
+test('local times go along when the user travels', () => {
+  const clock = localFormat({ hour: '2-digit', minute: '2-digit' })
+  const noon = Date.UTC(2026, 0, 15, 12)
+  const read = ['Europe/Moscow', 'Asia/Vladivostok'].map((zone) => {
+    vi.stubEnv('TZ', zone)
+    return clock(noon)
+  })
+  expect(read).toEqual(['15:00', '22:00'])
+})
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE

@@ -1,5 +1,16 @@
 import { twoDigits } from '#shared/base'
 
+/** Writes local times. A formatter would keep the time zone in which it was made, and the user may travel. */
+export function localFormat(options: Intl.DateTimeFormatOptions): (time: number) => string {
+  let made: { offset: number; format: Intl.DateTimeFormat } | undefined
+  return (time) => {
+    const offset = new Date().getTimezoneOffset()
+    // Making one takes far longer than using it.
+    if (made?.offset !== offset) made = { offset, format: new Intl.DateTimeFormat('ru', options) }
+    return made.format.format(time)
+  }
+}
+
 const MINUTE_MS = 60_000
 const DAY_MS = 86_400_000
 

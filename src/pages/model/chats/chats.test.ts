@@ -416,6 +416,15 @@ test('a remembered thread is dropped only by a list that lacks it', async () => 
   expect([threads().activeId, localStorage.getItem('yelto.activeThread')]).toEqual([null, null])
 })
 
+test('a list that nobody could read does not count as empty, and leaves the remembered thread', async () => {
+  localStorage.setItem('yelto.activeThread', 'c')
+  vi.useRealTimers()
+  stores = await freshStores()
+  fakeBridge({ chatsList: () => Promise.reject(new Error('EIO')) })
+  stores.initThreads()
+  await vi.waitFor(() => expect(threads()).toMatchObject({ activeId: 'c', loaded: true, failed: true }))
+})
+
 test('a new thread whose list came first is there once, open and read', async () => {
   const made = thread('c', { unread: true })
   const chatUpdate = vi.fn(async () => made)

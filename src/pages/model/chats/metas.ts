@@ -6,6 +6,8 @@ interface ChatMetas {
   /** Chats of every kind: the pinned ones, then the newest. */
   metas: readonly ChatMeta[]
   loaded: boolean
+  /** The list only seems to be empty: nobody could read it. */
+  failed?: boolean
   /** The main process has no chats. */
   unavailable: boolean
   setAll(metas: readonly ChatMeta[]): void
@@ -22,7 +24,7 @@ export const useChatMetas = create<ChatMetas>()((set, get) => ({
   metas: [],
   loaded: false,
   unavailable: false,
-  setAll: (metas) => set({ metas: [...metas].sort(inOrder), loaded: true }),
+  setAll: (metas) => set({ metas: [...metas].sort(inOrder), loaded: true, failed: false }),
   take(changed) {
     const ids = new Set(changed.map(({ id }) => id))
     get().setAll([...changed, ...get().metas.filter(({ id }) => !ids.has(id))])
@@ -41,7 +43,7 @@ async function loadMetas(): Promise<void> {
   const metas = await yelto.chatsList().catch(() => undefined)
   hasList ||= metas !== undefined
   if (metas) useChatMetas.getState().setAll(metas)
-  else useChatMetas.setState({ loaded: true })
+  else useChatMetas.setState({ loaded: true, failed: true })
 }
 
 /** The list of the main process takes back what it has refused. */

@@ -9,6 +9,8 @@ interface Threads {
   threads: readonly ChatMeta[]
   activeId: string | null
   loaded: boolean
+  /** The list only seems to be empty: nobody could read it. */
+  failed?: boolean
   unavailable: boolean
   /** Takes the chats of every kind. */
   setAll(metas: readonly ChatMeta[]): void
@@ -34,7 +36,7 @@ export const useThreads = create<Threads>()((set, get) => ({
 
   setAll(metas) {
     const threads = metas.filter(({ kind }) => kind === 'thread')
-    set({ threads, loaded: true })
+    set({ threads, loaded: true, failed: false })
     const { activeId, setActive } = get()
     if (activeId && !threads.some(({ id }) => id === activeId)) setActive(null)
   },
@@ -111,8 +113,10 @@ let end: (() => void) | undefined
 export function initThreads(): () => void {
   if (end) return end
   function synchronise() {
-    const { metas, loaded, unavailable } = useChatMetas.getState()
-    if (unavailable) useThreads.setState({ unavailable, loaded: true })
+    const { metas, loaded, unavailable, failed } = useChatMetas.getState()
+    // An empty list would also take the remembered thread away.
+    const isUnread = failed && metas.length === 0
+    if (unavailable || isUnread) useThreads.setState({ unavailable, failed: isUnread, loaded: true })
     else if (loaded) useThreads.getState().setAll(metas)
   }
   const ends = [initChatMetas(), useChatMetas.subscribe(synchronise)]

@@ -41,7 +41,7 @@ export function applyFrame(frame: RtFrame): void {
 function onStatus(status: RtStatus) {
   // A user who signs out leaves nothing for the next one to read, and a community that is off takes no messages.
   const isLeft = status.state === 'signin' || status.state === 'off'
-  useCommunity.setState(isLeft ? { ...NOTHING_YET, status } : { status })
+  useCommunity.setState({ ...(isLeft && NOTHING_YET), status, statusAt: Date.now() })
   if (status.state === 'online') loadMissedHistories()
 }
 

@@ -58,12 +58,14 @@ interface Rooms {
 
 interface Community extends People, Chats, Matches, Rooms {
   status: RtStatus
+  /** When the status came: its `retryInMs` counts from then. */
+  statusAt: number
   /** The abilities that the service names. */
   caps: readonly string[]
 }
 
 /** What a user sees who has just come. */
-export const NOTHING_YET: Omit<Community, 'status'> = {
+export const NOTHING_YET: Omit<Community, 'status' | 'statusAt'> = {
   caps: [],
   me: null,
   profiles: {},
@@ -84,7 +86,7 @@ export const NOTHING_YET: Omit<Community, 'status'> = {
 }
 
 /** What is known of the community. One store, because whoever signs in as another user changes all of it at once. */
-export const useCommunity = create<Community>(() => ({ status: { state: 'off' }, ...NOTHING_YET }))
+export const useCommunity = create<Community>(() => ({ status: { state: 'off' }, statusAt: 0, ...NOTHING_YET }))
 
 /** What the frames that the service pushes change, by their type. */
 export type FrameHandlers = Readonly<Record<string, (frame: RtFrame) => void>>

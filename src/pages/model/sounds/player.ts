@@ -2,6 +2,7 @@ import { CUSTOM_SOUND, SOUND_OFF } from '#shared/programs/settings'
 import { BUILTIN_SOUNDS, type NoiseBurst, type SoundPreset, type Tone } from './presets.ts'
 
 const DEFAULT_VOLUME = 0.6
+const DEFAULT_SOUND = 'ding'
 
 /** Time to put all tones on the schedule before the first begins. */
 const LEAD_S = 0.01
@@ -82,7 +83,8 @@ export async function playCustom(id: string, volume: number): Promise<void> {
   let sound = decoded.get(id)
   if (!sound) {
     const address = await yelto.soundsData(id)
-    if (!address) return
+    // Deleted, or left behind in another profile. A call that nobody hears would be worse than another sound.
+    if (!address) return playSound(DEFAULT_SOUND, volume)
     sound = await audio.decodeAudioData(await (await fetch(address)).arrayBuffer())
     decoded.set(id, sound)
   }

@@ -95,6 +95,12 @@ test('an own sound is read and decoded once, until it is forgotten', async () =>
   expect(soundsData).toHaveBeenCalledTimes(2)
 })
 
+test('a call is heard also when the file of its sound is gone', async () => {
+  fakeBridge({ soundsData: async () => null })
+  player.playSound('custom:x', 0.5)
+  await vi.waitFor(() => expect(Recorder.log).toContain('gain = 0.5'))
+})
+
 test('silence where there is nothing to play or nothing to play it on', () => {
   for (const choice of [undefined, '', 'off', 'gong']) player.playSound(choice)
   expect(Recorder.log).toEqual([])

@@ -14,6 +14,8 @@ interface Agents {
   /** Pinned ones first, then by name. */
   agents: readonly TeammateAgent[]
   loaded: boolean
+  /** The list only seems to be empty: nobody could read it. */
+  failed?: boolean
   /** The main process has no agents. */
   unavailable: boolean
   activeId: string | null
@@ -80,7 +82,7 @@ export const useAgents = create<Agents>()((set, get) => ({
     const { activeId } = get()
     const gone = !!activeId && isGone(activeId)
     if (gone) ofWindow.write('yelto.activeAgent', null)
-    set({ agents, loaded: true, activeId: gone ? null : activeId })
+    set({ agents, loaded: true, failed: false, activeId: gone ? null : activeId })
   },
 
   select(id) {
@@ -204,7 +206,7 @@ export function gotoRoutines(agentId: string): void {
 
 /** After a failure the next change brings the whole list. */
 const loadAgents = () =>
-  yelto.agentsList().then(useAgents.getState().setAll, () => useAgents.setState({ loaded: true }))
+  yelto.agentsList().then(useAgents.getState().setAll, () => useAgents.setState({ loaded: true, failed: true }))
 
 let end: (() => void) | undefined
 

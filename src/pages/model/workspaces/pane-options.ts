@@ -136,10 +136,8 @@ export function paneOptionActions(set: SetStore, get: GetStore): PaneOptionActio
 
     setPaneCwd: (paneId, folder) => setField(paneId, 'cwd', folder),
 
-    setPaneBrowserProfile(workspaceId, paneId, profileId) {
-      edit(workspaceId, paneId, (pane) => ({ ...pane, browser: { scope: 'workspace', ...pane.browser, profileId } }))
-      record('browser_profile_switched')
-    },
+    setPaneBrowserProfile: (workspaceId, paneId, profileId) =>
+      edit(workspaceId, paneId, (pane) => ({ ...pane, browser: { scope: 'workspace', ...pane.browser, profileId } })),
 
     setPaneBrowserTabs(workspaceId, paneId, tabs, activeIndex) {
       const pane = paneOf(workspaceId, paneId)

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
-import { IconButton, Meter, type Option, Segmented } from '#pages/kit/ui'
+import { Button, IconButton, Meter, type Option, Segmented } from '#pages/kit/ui'
 import type { StatsDisplay } from '#shared/online/statistics'
 import { AchCard } from './ach-card.tsx'
 import { type Filter, groupAchievements } from './groups.ts'
@@ -12,12 +12,12 @@ const FILTERS: readonly Option<Filter>[] = [
   { value: 'locked', label: 'Закрытые' },
 ]
 
-const StatCards = ({ display }: { display?: StatsDisplay }) => (
+const StatCards = ({ display }: { display: StatsDisplay }) => (
   <dl className="ach-stats">
     {STAT_CARDS.map(({ key, label, accent }) => (
       <div key={key} data-accent={accent}>
         <dt>{label}</dt>
-        <dd className="ui-label">{fmt(display?.[key] ?? 0)}</dd>
+        <dd className="ui-label">{fmt(display[key] ?? 0)}</dd>
       </div>
     ))}
   </dl>
@@ -27,7 +27,8 @@ export function AchievementsView({ onClose }: { onClose(): void }) {
   const { snapshot, loading, load } = useStatsStore()
   const [filter, setFilter] = useState<Filter>('all')
   const groups = useMemo(() => groupAchievements(snapshot?.achievements ?? [], filter), [snapshot, filter])
-  useEffect(() => void load(), [load])
+  const [asked, setAsked] = useState(false)
+  useEffect(() => void load().then(() => setAsked(true)), [load])
 
   const { unlockedCount = 0, total = 0, guest } = snapshot ?? {}
   const percent = total > 0 ? Math.round((unlockedCount * 100) / total) : 0
@@ -44,10 +45,8 @@ export function AchievementsView({ onClose }: { onClose(): void }) {
           </small>
         </div>
         <div className="ach-count">
-          <b>
-            {unlockedCount} / {total}
-          </b>
-          <small>открыто · {percent}%</small>
+          <b>{snapshot ? `${unlockedCount} / ${total}` : '—'}</b>
+          <small>открыто{snapshot && ` · ${percent}%`}</small>
         </div>
         <IconButton icon="close" label="Закрыть (Esc)" onClick={onClose} />
       </header>
@@ -55,7 +54,15 @@ export function AchievementsView({ onClose }: { onClose(): void }) {
       <div className="ach-body">
         <section>
           <h3>Статистика</h3>
-          {loading && !snapshot ? <p>Считаем…</p> : <StatCards display={snapshot?.display} />}
+          {snapshot ? (
+            <StatCards display={snapshot.display} />
+          ) : loading || !asked ? (
+            <p>Считаем…</p>
+          ) : (
+            <p>
+              Не удалось загрузить статистику. <Button onClick={load}>Повторить</Button>
+            </p>
+          )}
         </section>
         <Segmented<Filter> label="Какие достижения показать" value={filter} options={FILTERS} onChange={setFilter} />
         {groups.map(([category, rows]) => (
@@ -73,7 +80,7 @@ export function AchievementsView({ onClose }: { onClose(): void }) {
             </ul>
           </section>
         ))}
-        {groups.length === 0 && <p>{loading ? 'Загрузка…' : 'Пока пусто.'}</p>}
+        {snapshot && groups.length === 0 && <p>Пока пусто.</p>}
       </div>
     </>
   )

@@ -110,6 +110,13 @@ test.each([
   vi.unstubAllGlobals()
 })
 
+test('figures that nobody could read are not zero', async () => {
+  fakeBridge({ statsGet: () => Promise.reject(new Error('EIO')) })
+  const place = await renderPage(<AchievementsView onClose={() => {}} />)
+  await screen.findByText('Не удалось загрузить статистику.')
+  expect(place.textContent).not.toMatch(/\d|Пока пусто/)
+})
+
 test('the window puts the nearest goals first and gives no secret away', async () => {
   const achievements = [
     view('hidden', { secret: true, cur: 1, need: 5 }),
@@ -117,7 +124,8 @@ test('the window puts the nearest goals first and gives no secret away', async (
     view('near', { cur: 9999, need: 20_000 }),
     view('found', { secret: true, unlocked: true }),
   ]
-  fakeBridge({ statsGet: async () => ({ guest: true, unlockedCount: 1, total: 4, achievements }) as StatsSnapshot })
+  const snapshot = { guest: true, unlockedCount: 1, total: 4, achievements, display: {} } as StatsSnapshot
+  fakeBridge({ statsGet: async () => snapshot })
   const place = await renderPage(<AchievementsView onClose={() => {}} />)
   const texts = (selector: string) => [...place.querySelectorAll(selector)].map(({ textContent }) => textContent)
   expect(texts('.ach-count small, h3')).toEqual(['открыто · 25%', 'Статистика', 'A 1/3', 'B 0/1'])

@@ -1,3 +1,4 @@
+import { localFormat } from '#pages/kit/format'
 import { chatTitle, displayName } from '#pages/model/community'
 import { objectOnly, onlyObjects, plural } from '#shared/base'
 import {
@@ -19,11 +20,10 @@ export const KIND_LABEL: Readonly<Record<ChatKind, string>> = {
 export const membersCounted = (count: number): string =>
   `${count} ${plural(count, 'участник', 'участника', 'участников')}`
 
-// Making a formatter costs far more than using one.
-const clock = new Intl.DateTimeFormat('ru', { hour: '2-digit', minute: '2-digit' })
-const shortDay = new Intl.DateTimeFormat('ru', { day: 'numeric', month: 'short' })
-const longDay = new Intl.DateTimeFormat('ru', { day: 'numeric', month: 'long' })
-const dayOfYear = new Intl.DateTimeFormat('ru', { day: 'numeric', month: 'long', year: 'numeric' })
+const clock = localFormat({ hour: '2-digit', minute: '2-digit' })
+const shortDay = localFormat({ day: 'numeric', month: 'short' })
+const longDay = localFormat({ day: 'numeric', month: 'long' })
+const dayOfYear = localFormat({ day: 'numeric', month: 'long', year: 'numeric' })
 
 /** The local midnight before a moment; `ago` days earlier. */
 const dayOf = (at: number, ago = 0): number => {
@@ -32,13 +32,13 @@ const dayOf = (at: number, ago = 0): number => {
   return day.setHours(0, 0, 0, 0)
 }
 
-export const time = (at: number, now = Date.now()): string => (dayOf(at) === dayOf(now) ? clock : shortDay).format(at)
+export const time = (at: number, now = Date.now()): string => (dayOf(at) === dayOf(now) ? clock : shortDay)(at)
 
 export function dayLabel(at: number, now = Date.now()): string {
   const day = dayOf(at)
   if (day === dayOf(now)) return 'Сегодня'
   if (day === dayOf(now, 1)) return 'Вчера'
-  return (new Date(at).getFullYear() === new Date(now).getFullYear() ? longDay : dayOfYear).format(at)
+  return (new Date(at).getFullYear() === new Date(now).getFullYear() ? longDay : dayOfYear)(at)
 }
 
 /** The message is the first of its day, so far as the chat is loaded. */

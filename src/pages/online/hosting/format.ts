@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base'
+import { fmtDecimal, messageOf } from '#shared/base'
 import type { HostedApp, HostingServer } from '#shared/online/hosting'
 import { rubles } from '#shared/online/hosting'
 
@@ -9,7 +9,8 @@ export const rub = (kopecks: number | undefined): string => (kopecks === undefin
 
 export const day = (time: string | null | undefined): string => (time ? new Date(time).toLocaleDateString('ru-RU') : '')
 
-export const gigabytes = (megabytes: number): number | string => (megabytes ? Math.round(megabytes / 1024) : '?')
+/** Half a gigabyte is not one, and it is paid for. */
+export const gigabytes = (megabytes: number): string => (megabytes ? fmtDecimal(megabytes / 1024) : '?')
 
 /** "ok" and the others are colours of the theme. */
 export type Tone = 'ok' | 'warn' | 'fail' | 'idle'

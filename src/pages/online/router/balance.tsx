@@ -1,9 +1,8 @@
 import { Button, Group, Hint, Notice, Row } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
+import { fmtWhen } from '#shared/base'
 import { rubles } from './money.ts'
 import type { Router } from './use-router.ts'
-
-const CLOCK: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 
 export function Balance({ router: { view, setView, busy, run, noteOf } }: { router: Router }) {
   if (view?.signedIn === false) {
@@ -36,7 +35,7 @@ export function Balance({ router: { view, setView, busy, run, noteOf } }: { rout
     <Group title="Баланс">
       <p className="router-balance">
         <strong>{balanceKop === null ? '—' : rubles(balanceKop)}</strong>
-        {updatedAt > 0 && <span>обновлено {new Date(updatedAt).toLocaleTimeString('ru-RU', CLOCK)}</span>}
+        {updatedAt > 0 && <span>обновлено {fmtWhen(updatedAt)}</span>}
       </p>
       <Hint>
         Один баланс на всё: Claude Code и OpenCode в приложении, облако и ваши ключи с сайта. Платными бывают только

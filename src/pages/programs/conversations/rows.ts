@@ -1,4 +1,4 @@
-import { relTime } from '#pages/kit/format'
+import { localFormat, relTime } from '#pages/kit/format'
 import type { LinkEntry, SessionListRow } from '#shared/programs/conversations'
 import type { ProviderId } from '#shared/programs/sessions'
 import { providerLabel } from './programs.ts'
@@ -11,13 +11,7 @@ export const launchOf = ({ lastLaunch, provider }: SessionListRow): ProviderId =
 
 export const shortWhen = (time: number): string => relTime(time).replace(/ назад$/, '')
 
-/** Kept: making one takes longer than drawing a row. */
-let dates: Intl.DateTimeFormat | undefined
-
-export function fullWhen(time: number): string {
-  dates ??= new Intl.DateTimeFormat('ru-RU', { dateStyle: 'short', timeStyle: 'medium' })
-  return dates.format(time)
-}
+export const fullWhen = localFormat({ dateStyle: 'short', timeStyle: 'medium' })
 
 const LINK_STATES = { ok: '', missing: ' — файл удалён', stale: ' — файл подменён' }
 

@@ -2,7 +2,9 @@ import { useEffect } from 'react'
 import { Button, Group, Hint, Row, Toggle } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
-import { LIMIT_PROVIDERS, type LimitItem, limitKey, providerKey, remainingPct } from '#shared/programs/limits'
+import { fmtWhen } from '#shared/base'
+import { LIMIT_PROVIDERS, type LimitItem, limitKey, providerKey } from '#shared/programs/limits'
+import { staleNote, valueText } from './gauges/look.ts'
 import { refreshLimits, useLimitsStore } from './store.ts'
 import './limits-page.css'
 
@@ -33,8 +35,8 @@ export function LimitsPage() {
   const { limitsShow } = useSettingsStore(({ settings }) => settings)
   const snap = useLimitsStore((store) => store.snap)
   useEffect(refreshLimits, [])
-  const time =
-    snap?.updatedAt && new Date(snap.updatedAt).toLocaleTimeString('ru', { hour: '2-digit', minute: '2-digit' })
+  // Not that of the last try, which may have failed.
+  const updatedAt = Math.max(0, ...(snap?.limits.map(({ fetchedAt }) => fetchedAt) ?? []))
   return (
     <>
       <Group>
@@ -57,7 +59,7 @@ export function LimitsPage() {
           Шкалы обновляются раз в 5 минут. На более частые запросы Anthropic не отвечает, а если просит подождать, шкалы
           Claude обновятся позже.
         </Hint>
-        {time && <Hint>Последнее обновление: {time}</Hint>}
+        {updatedAt > 0 && <Hint>Последнее обновление: {fmtWhen(updatedAt)}</Hint>}
       </Group>
     </>
   )
@@ -65,6 +67,7 @@ export function LimitsPage() {
 
 function ProviderGroup({ provider: { id, label }, limits }: { provider: Provider; limits: readonly LimitItem[] }) {
   const { limitsShow, limitsHidden } = useSettingsStore(({ settings }) => settings)
+  const now = useLimitsStore((store) => store.now)
   const key = providerKey(id)
   const shown = !limitsHidden.includes(key)
   return (
@@ -87,7 +90,8 @@ function ProviderGroup({ provider: { id, label }, limits }: { provider: Provider
           key={limitKey(item)}
           indent
           label={item.label}
-          aside={<span className="limit-left">осталось {remainingPct(item)}%</span>}
+          aside={<span className="limit-left">осталось {valueText(item)}</span>}
+          hintText={staleNote(item, now).trim()}
           checked={!limitsHidden.includes(limitKey(item))}
           disabled={!limitsShow || !shown}
           onChange={(on) => setShown(limitKey(item), on)}

@@ -91,7 +91,8 @@ function AddProxies({ snapshot }: { snapshot: NetSnapshot }) {
   async function add() {
     const { added = [], skipped = 0, errors = [] } = (await yelto.netAddProxies(text, name)) ?? {}
     const counts = [`Добавлено: ${added.length}`, skipped > 0 && `уже были: ${skipped}`].filter(Boolean).join(', ')
-    setOutcome({ lines: [`${counts}.`, ...errors.slice(0, PREVIEW_LINES)], failed: errors.length > 0 })
+    const more = errors.length > PREVIEW_LINES ? [`и ещё ${errors.length - PREVIEW_LINES}`] : []
+    setOutcome({ lines: [`${counts}.`, ...errors.slice(0, PREVIEW_LINES), ...more], failed: errors.length > 0 })
     // What failed stays to be mended; what was taken will be skipped the next time.
     if (errors.length > 0) return
     setText((now) => (now === text ? '' : now))

@@ -17,18 +17,24 @@ interface Found {
   remark?: string
 }
 
+const CUT = `Показаны первые ${LIMIT} совпадений`
+
+const firstOf = (query: string, paths: readonly string[]): Found => ({
+  query,
+  rows: paths.slice(0, LIMIT).map((path) => ({ path })),
+  remark: paths.length > LIMIT ? CUT : undefined,
+})
+
 async function search(root: string, query: string, inContent: boolean): Promise<Found | undefined> {
   if (!query.trim()) return
-  if (!inContent)
-    return { query, rows: ((await yelto.fsFindFiles(root, query, LIMIT)) ?? []).map((path) => ({ path })) }
+  if (!inContent) return firstOf(query, (await yelto.fsFindFiles(root, query, LIMIT + 1)) ?? [])
   const { hits = [], truncated, error } = (await yelto.fsSearch(root, query, { limit: LIMIT })) ?? {}
   if (error) throw new Error(error)
   return { query, rows: hits, remark: truncated ? remarkOn(hits.length) : undefined }
 }
 
 /** Of a long project without git only a part is looked at. */
-const remarkOn = (hits: number) =>
-  hits < LIMIT ? 'Просмотрена только часть файлов.' : `Показаны первые ${LIMIT} совпадений`
+const remarkOn = (hits: number) => (hits < LIMIT ? 'Просмотрена только часть файлов.' : CUT)
 
 /** Who chose the file by a key, which is a click without a pointer, goes on in its text. */
 const placeAfter = (clicks: number) => (clicks === 0 ? 'last' : undefined)

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { fmtAge, fmtCount } from '#pages/kit/format'
 import { stamped, thread } from '#pages/model/chats/testing'
-import { type ChatEventBody, type ChatUsage, reduceChatEvents } from '#shared/programs/chats'
+import { type ChatEventBody, type ChatUsage, EMPTY_USAGE, reduceChatEvents } from '#shared/programs/chats'
 import type { Workspace } from '#shared/window/state'
 import { previewInput } from './cards/preview.ts'
 import { untoldError } from './screens/untold-error.ts'
 import { groupThreads } from './sidebar/groups.ts'
 import { removeQuestion } from './sidebar/texts.ts'
-import { fmtDur, usageLine } from './usage.ts'
+import { chatTokens, fmtDur, usageLine } from './usage.ts'
 
 test('durations, ages and counts', () => {
   expect([2500, 42_000, 59_700, 119_700, 185_000, -1].map(fmtDur)).toEqual([
@@ -34,6 +34,13 @@ test.each<[Partial<ChatUsage>, string]>([
   [{ costUsd: 0, durationMs: 0, costSource: 'provider' }, ''],
 ])('usage %j', (usage, line) => {
   expect(usageLine(usage)).toBe(line)
+})
+
+test('a page that has only the end of a conversation counts all of its tokens', () => {
+  const whole = { lastUsage: { ...EMPTY_USAGE, inputTokens: 900, outputTokens: 100 } }
+  expect([chatTokens(whole, { usage: { outputTokens: 30 } }), chatTokens({}, { usage: { outputTokens: 30 } })]).toEqual(
+    [1000, 30],
+  )
 })
 
 const lines = (count: number) => Array.from({ length: count }, (_, index) => index + 1).join('\n')

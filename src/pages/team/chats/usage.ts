@@ -1,11 +1,19 @@
 import { fmtUsd, tokensCounted } from '#pages/kit/format'
 import { fmtDecimal, twoDigits } from '#shared/base'
-import type { ChatUsage } from '#shared/programs/chats'
+import type { ChatMeta, ChatUsage } from '#shared/programs/chats'
 
 type Usage = Partial<ChatUsage>
 
-export const totalTokens = (usage: Usage = {}): number =>
+const totalTokens = (usage: Usage = {}): number =>
   (usage.inputTokens ?? 0) + (usage.outputTokens ?? 0) + (usage.cacheReadTokens ?? 0) + (usage.cacheCreateTokens ?? 0)
+
+interface WithUsage {
+  usage?: Usage
+}
+
+/** Of the whole conversation: of a long one the page has only the end, and the record misses what ended just now. */
+export const chatTokens = (chat?: Pick<ChatMeta, 'lastUsage'>, view?: WithUsage): number =>
+  Math.max(totalTokens(chat?.lastUsage), totalTokens(view?.usage))
 
 export function fmtDur(ms: number): string {
   if (!Number.isFinite(ms) || ms < 0) return ''

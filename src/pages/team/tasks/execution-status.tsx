@@ -106,6 +106,11 @@ export function ExecutionStatus() {
             {operation.state === 'unknown' && settling(operation)}
           </Fold>
         ))}
+        {operations.length > MOST_SHOWN && (
+          <p>
+            Показано {MOST_SHOWN} из {operations.length}.
+          </p>
+        )}
       </fieldset>
     </Fold>
   )

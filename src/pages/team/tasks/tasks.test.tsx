@@ -233,6 +233,15 @@ test('a card tells when its agent waits for an answer, and what it asks', async 
   within(screen.getByRole('article', { name: 'B' })).getByText('Агент спрашивает: Какая база данных?')
 })
 
+test('a card does not lead to a chat that the user has deleted', async () => {
+  tasks = [task('A'), task('B')]
+  await renderPage(<FollowedBoard />)
+  await act(async () => useChatMetas.getState().setAll([{ id: 'chat-B' } as ChatMeta]))
+  const leadsToChat = (title: string) =>
+    !isDisabled(within(screen.getByRole('article', { name: title })).getByRole('button', { name: CHAT }))
+  expect(['A', 'B'].filter(leadsToChat)).toEqual(['B'])
+})
+
 test('a card tells when the user is asked something before its task begins', async () => {
   tasks = [task('A'), task('B', { status: 'archived' })]
   let begin = () => {}

@@ -83,6 +83,20 @@ test('the chosen microphone listens, as sensitive as it is set', async () => {
   })
 })
 
+test.each([{ voiceRecognition: 'local' as const }, { voiceDeviceId: 'usb' }])(
+  'nothing more is heard the old way once the user has chosen %j',
+  async (change) => {
+    useSettingsStore.setState({ settings: { ...defaults, voiceRecognition: 'cloud' } })
+    await press()
+    expect(main.sttStart).toHaveBeenCalledWith(expect.objectContaining({ recognition: 'cloud' }))
+    const { settings } = useSettingsStore.getState()
+    useSettingsStore.setState({ settings: { ...settings, fontSize: 20 } })
+    expect(microphone.released()).toBe(0)
+    useSettingsStore.setState({ settings: { ...settings, ...change } })
+    expect(microphone.released()).toBe(1)
+  },
+)
+
 test('each late text moves the end by 250 ms, but not beyond 2500', async () => {
   await press()
   pttRelease()

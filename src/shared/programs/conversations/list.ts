@@ -34,6 +34,8 @@ export interface SessionList {
   failed?: ProviderId[]
   warnings?: string[]
   hidden?: { background: number; unreadable?: number }
+  /** the project has more folders than were looked into */
+  partial?: boolean
 }
 
 /** An empty title, and `pinned: false`, remove what was set. */

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { InPage } from '#bridge'
+import { existingFolder } from '#main/base/path-guards'
 import type { ChatManager } from '#main/programs/chats'
 import type { ChatKind, ChatMeta } from '#shared/programs/chats'
 import { NOT_SHOWN, number, schema, string, type Tool, type ToolDeps } from '../tool.ts'
@@ -158,7 +159,9 @@ export const chatTools: readonly Tool[] = [
     ),
     async run({ text, required }, deps) {
       const workspaceId = text('workspaceId')
-      const cwd = text('cwd') || (workspaceId && !text('threadId') ? await folderOf(workspaceId, deps.inPage) : '')
+      const isNew = !text('threadId')
+      const given = isNew && text('cwd') && (await existingFolder(text('cwd')))
+      const cwd = given || (isNew && workspaceId ? await folderOf(workspaceId, deps.inPage) : '')
       const fresh = { workspaceId, cwd, title: text('title') }
       return sendTurn(deps, text('threadId'), required('text'), fresh)
     },

@@ -1,3 +1,4 @@
+import { existingFolder } from '#main/base/path-guards'
 import { onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import { boolean, NOT_SHOWN, number, schema, string, type Tool } from '../tool.ts'
 import { checkOptions, paneOptions } from './pane-options.ts'
@@ -201,7 +202,13 @@ export const paneTools: readonly Tool[] = [
     inputSchema: schema({ paneId: PANE }, 'paneId'),
     needs: 'destruction',
     async run({ required }, { inPage }, { note }) {
-      await inPage('closePane', { paneId: required('paneId') })
+      const paneId = required('paneId')
+      // The page closes nothing then, without a word.
+      const { workspaces } = await inPage('list', {})
+      if (!workspaces.some(({ panes }) => panes.some(({ id }) => id === paneId))) {
+        throw new Error(`панель не найдена: ${paneId}`)
+      }
+      await inPage('closePane', { paneId })
       note('панель закрыта')
       return 'Панель закрыта'
     },
@@ -290,6 +297,7 @@ export const paneTools: readonly Tool[] = [
       const items = onlyObjects(raw('items')).map(({ cwd, title }) => {
         return { cwd: textOrEmpty(cwd).trim(), title: textOnly(title)?.trim() }
       })
+      for (const { cwd } of items) if (cwd) await existingFolder(cwd)
       const { paneIds } = await inPage('addWorktreePanes', { workspaceId, agent, items })
       note(`worktree-панелей: ${paneIds.length}`)
       return `Панели созданы: ${paneIds.join(', ')}`

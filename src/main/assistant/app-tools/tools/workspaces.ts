@@ -1,17 +1,9 @@
-import { stat } from 'node:fs/promises'
-import { isAbsolute } from 'node:path'
+import { existingFolder } from '#main/base/path-guards'
 import { onlyObjects } from '#shared/base'
 import { boolean, NOT_SHOWN, schema, string, type Tool } from '../tool.ts'
 import { paneOptions } from './pane-options.ts'
 
 const WORKSPACE = string('id из app_snapshot')
-
-async function existingFolder(path: string): Promise<string> {
-  if (!isAbsolute(path)) throw new Error(`путь воркспейса не абсолютный: ${path}`)
-  const facts = await stat(path).catch(() => undefined)
-  if (!facts?.isDirectory()) throw new Error(`папки не существует: ${path}`)
-  return path
-}
 
 /** What there is in the application, its workspaces, and what the user sees. */
 export const workspaceTools: readonly Tool[] = [

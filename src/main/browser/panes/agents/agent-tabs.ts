@@ -142,7 +142,7 @@ export function createAgentTabs({
     async saveAgentLogin(paneId, tabId, login) {
       const pane = panes.get(paneId)
       const page = pane && loginPage(pane, tabId)
-      return page ? logins.saveAgentLogin(page, login) : { ok: false, error: pane ? NO_TAB : NO_PANE }
+      return page ? logins.saveAgentLogin(pane, page, login) : { ok: false, error: pane ? NO_TAB : NO_PANE }
     },
   }
 }

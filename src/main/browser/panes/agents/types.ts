@@ -31,8 +31,9 @@ export interface HumanOutcome {
   title: string
 }
 
+/** `isAsked`: another password is saved there, and the human decides whether this one takes its place. */
 export type SavedAgentLogin =
-  { ok: true; origin: string; username: string; update: boolean } | { ok: false; error: string }
+  { ok: true; origin: string; username: string; update: boolean; isAsked?: true } | { ok: false; error: string }
 
 /**
  * All browser panes as agents see them. A sign-in window that an agent's click has opened counts as a tab: it stands in

@@ -135,6 +135,18 @@ test('what an agent types is not offered to the human', async () => {
   expect(await logIn()).toMatchObject({ username: 'anna' })
 })
 
+test('an agent replaces no saved password unless the human agrees', async () => {
+  const page = { view: view(), url: SITE, profileId: 'main', holder: shown.pane.tabs[0]! }
+  const save = (password: string) => logins().saveAgentLogin(shown.pane, page, { username: 'anna', password })
+  const stored = () => logins().credentials.credentialForFill('main', SITE, 'anna')?.password
+  expect(await save(LOGIN.password)).toMatchObject({ ok: true, update: false })
+  expect(await save('guess')).toMatchObject({ ok: true, isAsked: true })
+  expect([stored(), shown.pane.savePrompt?.update]).toEqual([LOGIN.password, true])
+  expect(await save('another guess')).toMatchObject({ ok: false })
+  await logins().saveLoginPrompt(shown.pane, offered())
+  expect(stored()).toBe('guess')
+})
+
 test('a page that leaves while it is asked has not accepted anything', async () => {
   send()
   arrive(`${SITE}/checking`, NO_FORM)

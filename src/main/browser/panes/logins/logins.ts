@@ -47,6 +47,11 @@ export function createLogins({ panes, reports, views, tabs, credentials, offersT
     return savePrompt
   }
 
+  function offer(pane: BrowserPaneRecord, login: Omit<NonNullable<BrowserPaneRecord['savePrompt']>, 'id'>) {
+    pane.savePrompt = { id: ++offers, ...login }
+    reports.broadcast(pane)
+  }
+
   function onCaptured(place: TabPlace, { origin, username, password, kind }: CapturedLogin) {
     const { pane, tab } = place
     const profileId = profileOf(place)
@@ -60,8 +65,7 @@ export function createLogins({ panes, reports, views, tabs, credentials, offersT
     }
     const saved = credentials.credentialForFill(profileId, origin, username, { strict: true })
     if (saved?.password === password) return credentials.markCredentialUsed(saved.id)
-    pane.savePrompt = { id: ++offers, origin, username, password, profileId, update: saved !== null }
-    reports.broadcast(pane)
+    offer(pane, { origin, username, password, profileId, update: saved !== null })
   }
 
   views.on('created', (place, view) => {
@@ -88,14 +92,22 @@ export function createLogins({ panes, reports, views, tabs, credentials, offersT
     fillActive: (pane: BrowserPaneRecord, wish: Parameters<typeof fillLogin>[2]) =>
       fillLogin(credentials, activePage(pane), wish),
 
-    /** A login that an agent has made or learned, stored without a question. */
+    /** A login that an agent has made or learned, stored without a question unless it would replace another password. */
     async saveAgentLogin(
+      pane: BrowserPaneRecord,
       { view, url, profileId }: LoginPage,
       { username, password }: { username: string; password: string },
     ): Promise<SavedAgentLogin> {
       const origin = originOf(view?.url() || url)
       if (!origin) return { ok: false, error: 'во вкладке не открыт сайт (нужен http/https-адрес)' }
-      const update = credentials.credentialForFill(profileId, origin, username, { strict: true }) !== null
+      const known = credentials.credentialForFill(profileId, origin, username, { strict: true })
+      const update = known !== null
+      // It may be the human's only copy, and the agent, or the page that it believes, may be wrong.
+      if (known?.password && known.password !== password) {
+        if (pane.savePrompt) return { ok: false, error: 'человека уже спрашивают о другом пароле, повтори позже' }
+        offer(pane, { origin, username: known.username, password, profileId, update })
+        return { ok: true, origin, username: known.username, update, isAsked: true }
+      }
       const saved = await credentials.upsertCredential({ profileId, origin, username, password }).finally(refreshAll)
       return saved
         ? { ok: true, origin, username: saved.username, update }

@@ -1,5 +1,5 @@
 import { networkReason } from '#main/base/http'
-import { numberOnly, objectOrEmpty, parsedOrNothing, textOnly, textOrEmpty } from '#shared/base'
+import { numberOnly, objectOrEmpty, parsedOrNothing, textOnly, textOrEmpty, wellFormedJson } from '#shared/base'
 
 const ANSWER_TOKENS = 500
 const ERROR_LENGTH = 300
@@ -40,28 +40,33 @@ function reasonOf(body: string): string {
 export const chatModel = ({ base, model, key, fetch }: Place): ChatModel => ({
   name: model,
   async ask(system, user, signal) {
+    const lost = (error: unknown) => {
+      throw new Error(`Модель не отвечает: ${networkReason(error)}`)
+    }
     const response = await fetch(`${base}/chat/completions`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...(key && { Authorization: `Bearer ${key}` }) },
-      body: JSON.stringify({
-        model,
-        temperature: 0,
-        max_tokens: ANSWER_TOKENS,
-        messages: [
-          { role: 'system', content: system },
-          { role: 'user', content: user },
-        ],
-      }),
+      body: wellFormedJson(
+        JSON.stringify({
+          model,
+          temperature: 0,
+          max_tokens: ANSWER_TOKENS,
+          messages: [
+            { role: 'system', content: system },
+            { role: 'user', content: user },
+          ],
+        }),
+      ),
       signal,
-    }).catch((error) => {
-      throw new Error(`Модель не отвечает: ${networkReason(error)}`)
-    })
+    }).catch(lost)
     if (!response) throw new Error('Подключение к модели сейчас недоступно: проверьте «Прокси и аккаунты»')
-    const body = await response.text()
-    if (!response.ok) {
-      throw new Error(`Модель ответила ошибкой ${response.status}: ${reasonOf(body).trim().slice(0, ERROR_LENGTH)}`)
+    const body = await response.text().catch(lost)
+    const { choices, usage, error } = objectOrEmpty(parsedOrNothing(body))
+    // Services also tell of a failure with the status of a success.
+    if (!response.ok || (error && !choices)) {
+      const status = response.ok ? '' : ` ${response.status}`
+      throw new Error(`Модель ответила ошибкой${status}: ${reasonOf(body).trim().slice(0, ERROR_LENGTH)}`)
     }
-    const { choices, usage } = objectOrEmpty(parsedOrNothing(body))
     const { message } = objectOrEmpty(Array.isArray(choices) ? choices[0] : undefined)
     const { prompt_tokens, completion_tokens } = objectOrEmpty(usage)
     return {

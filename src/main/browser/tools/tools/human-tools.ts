@@ -59,6 +59,9 @@ async function saveLogin(call: BrowserCall): Promise<string> {
   if (!password) throw new ToolError('bad_request', 'нужен password')
   const saved = await call.tabs.saveAgentLogin(call.paneId, call.tabId, { username: call.text('username'), password })
   if (!saved.ok) throw new ToolError('login_failed', saved.error)
+  if (saved.isAsked) {
+    return `Для ${saved.username || 'входа без логина'} на ${saved.origin} уже сохранён другой пароль. Заменить ли его, решит человек: вопрос стоит в панели браузера.`
+  }
   return `Вход ${saved.username} для ${saved.origin} ${saved.update ? 'обновлён' : 'сохранён'}.`
 }
 
@@ -97,21 +100,28 @@ export const HUMAN_TOOLS: readonly BrowserTool[] = [
   },
 ]
 
+const LOGIN_ACTIONS = ['fill', 'list', 'save'] as const
+
 /** Offered unless the human has switched it off. */
 export const LOGIN_TOOL: BrowserTool = {
   name: 'browser_login',
   description:
     'Входит сохранённым паролем: он подставляется прямо в страницу, тебе не виден, и форма отправляется. list — какие входы есть, save — запомнить вход, который ты завёл сам.',
   inputSchema: object({
-    action: choice(['fill', 'list', 'save'], 'По умолчанию fill'),
+    action: choice(LOGIN_ACTIONS, 'По умолчанию fill'),
     username: text('Который из входов'),
     password: text('Только для save'),
     submit: flag('false — только заполнить, форму не отправлять'),
     tabId,
   }),
   async run(call) {
-    if (call.args.action === 'list') return savedLogins(call)
+    const action = call.text('action') || 'fill'
+    // Whatever else the agent wants, it is not to sign in.
+    if (!LOGIN_ACTIONS.some((known) => known === action)) {
+      throw new ToolError('bad_request', `action: ${LOGIN_ACTIONS.join(', ')}`)
+    }
+    if (action === 'list') return savedLogins(call)
     call.refuseWhileHumanWorks()
-    return call.args.action === 'save' ? saveLogin(call) : fillLogin(call)
+    return action === 'save' ? saveLogin(call) : fillLogin(call)
   },
 }

@@ -87,7 +87,9 @@ export function createInstalled({
     const { states, owners } = await readSkills(folders)
     const installs = await log.skills()
     const mcpNames = await configuredMcpNames(folders)
-    const listed = program && (await runClaude(program, ['plugin', 'list', '--json'], { cwd }))
+    // Without the project's folder it still knows the user's own plugins.
+    const place = folder && existsSync(folder) ? { cwd } : {}
+    const listed = program && (await runClaude(program, ['plugin', 'list', '--json'], place))
     const pluginIds = listed ? parsePluginList(listed.stdout, folder) : []
     const degraded = !listed || (listed.code !== 0 && !(await readObject(claudeConfigJson())))
     const skillSlugs = [...states.keys()]

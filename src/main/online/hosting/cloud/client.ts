@@ -66,6 +66,10 @@ export function createCloud({ address, fixedToken, ...deps }: CloudDeps) {
       const token = fixedToken || (await tokens.current())
       const { ok, status, said } = await send(path, request, token, key)
       const answer = parsedOrNothing(said)
+      // The page of a hotel's network, for one, is no consent: nobody knows whether anything was done.
+      if (ok && said.trim() && answer === undefined) {
+        throw new CloudError('UNAVAILABLE', 'Облако вернуло непонятный ответ')
+      }
       if (ok) return answer
       if (status === 401 && attempt === 1 && !fixedToken) await tokens.refused(token)
       else {

@@ -41,6 +41,8 @@ export function createCloudToken({ folder, keychain, account, passes, prefix }: 
         ? { token: text(token), expiresAt: text(expiresAt), owner: text(owner) }
         : null
     } catch {
+      // It may be there, behind a key ring that is still closed.
+      if (!keychain.available()) return null
       cached = null
     }
     return cached

@@ -113,6 +113,8 @@ test('the official client reads a whole answer, and errors in the words of the s
   })
   service.answer = (_, response) => response.writeHead(200).end(chunk({ content: 'а' }) + sse({ error: { code: 503 } }))
   await expect(client.messages.stream(ask).finalMessage()).rejects.toThrow('HTTP 503')
+  service.answer = (_, response) => response.end('{"error":{"code":503,"message":"перегружено"}}')
+  await expect(client.messages.create(ask)).rejects.toThrow('перегружено')
   expect((await client.models.list()).data.map(({ id }) => id)).toContain('vendor/old')
 })
 

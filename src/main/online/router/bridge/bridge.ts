@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import type { PlainAnswer } from '#main/programs/network'
 import { idOrNothing, messageOf, objectOrEmpty, onlyObjects, textOnly, timeLimit } from '#shared/base'
 import { fromOpenAIResponse } from '../translation/answer.ts'
-import { anthropicError, finishError, mapUpstreamError } from '../translation/errors.ts'
+import { anthropicError, finishError, mapStreamError, mapUpstreamError } from '../translation/errors.ts'
 import { estimateInputTokens } from '../translation/estimate.ts'
 import { pipeStream } from '../translation/pipe.ts'
 import { requiredServerSearch, toOpenAIRequest } from '../translation/request.ts'
@@ -100,7 +100,10 @@ export function createRouterBridge(deps: BridgeDeps) {
     const whole = await answer.body.json().catch(() => {
       throw new BridgeFailure(502, 'api_error', 'Yelto Router вернул не JSON')
     })
-    const failure = finishError(onlyObjects(objectOrEmpty(whole).choices)[0]?.finish_reason)
+    const { error, choices } = objectOrEmpty(whole)
+    const [choice] = onlyObjects(choices)
+    // What fails after the service has begun to answer comes with the status of a success.
+    const failure = error && !choice ? mapStreamError(error) : finishError(choice?.finish_reason)
     if (failure) return sendError(response, failure)
     sendJson(response, 200, fromOpenAIResponse(objectOrEmpty(whole), modelId))
     onTurn()

@@ -27,6 +27,8 @@ export interface AppKey {
 export interface RouterClientDeps {
   store: RouterStore
   account: Pick<AccountService, 'readSession' | 'deviceId'>
+  /** The key ring may still ask for its password. */
+  keysSettled(): Promise<unknown>
 }
 
 type AccountSession = NonNullable<Awaited<ReturnType<AccountService['readSession']>>>
@@ -43,7 +45,7 @@ function keyIn(answer: Readonly<Record<string, unknown>>, what: string): string 
   return key
 }
 
-export function createRouterClient({ store, account }: RouterClientDeps) {
+export function createRouterClient({ store, account, keysSettled }: RouterClientDeps) {
   let balanceDue = false
 
   async function signedIn(): Promise<AccountSession> {
@@ -94,7 +96,11 @@ export function createRouterClient({ store, account }: RouterClientDeps) {
     fetchStatus,
     signedIn: async () => (await account.readSession()) !== undefined,
 
-    ensureDesktopKey: async (): Promise<string> => (await ownKey()) ?? issueKey(),
+    async ensureDesktopKey(): Promise<string> {
+      // Until then the user seems to be signed out, and his panes would not start.
+      await keysSettled()
+      return (await ownKey()) ?? issueKey()
+    },
 
     /** Another turn may have replaced the refused key already. */
     async refreshDesktopKey(refused: string): Promise<string> {

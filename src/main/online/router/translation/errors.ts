@@ -106,7 +106,7 @@ export function finishError(reason: unknown): ErrorAnswer | undefined {
 
 const NO_CREDIT = /afford|credit|balance/i
 
-/** An error that came inside a stream, where no status tells its kind. */
+/** An error that came inside a stream or a successful answer, where no status tells its kind. */
 export function mapStreamError(error: unknown): ErrorAnswer {
   const fields = isRecord(error) ? error : { message: textOrEmpty(error) }
   const { code, message } = fieldsOf(fields)

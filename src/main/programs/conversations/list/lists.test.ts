@@ -40,6 +40,7 @@ test('of several folders the first eight different ones are listed', async () =>
   const list = await conversations.lists.listSessionsInRoots(['', PROJECT, `${PROJECT.toUpperCase()}/`, ...more], {})
   expect(discover.mock.calls.map(([{ cwd }]) => cwd)).toEqual([PROJECT, ...more.slice(0, 7)])
   expect(list.sessions.map(({ title }) => title)).toEqual(['в1', '(без заголовка)'])
+  expect(list.partial).toBe(true)
 })
 
 test('a slow program keeps no list waiting', async () => {

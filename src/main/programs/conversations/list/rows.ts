@@ -55,5 +55,6 @@ export function mergeSessionLists(lists: readonly (SessionList | undefined)[]): 
     warnings: union((list) => list.warnings),
     hidden: { background: most('background'), unreadable: most('unreadable') },
     ...(failed.length > 0 && { failed }),
+    ...(parts.some(({ partial }) => partial) && { partial: true }),
   }
 }

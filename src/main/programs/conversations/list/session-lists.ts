@@ -125,7 +125,8 @@ export function createSessionLists({ adapters, config, links, labels, listsStale
       const more = others
         .slice(0, ROOTS_MAX - 1)
         .map((root) => listAllSessions(root, false, options).catch(() => undefined))
-      return mergeSessionLists(await Promise.all([main, ...more]))
+      const list = mergeSessionLists(await Promise.all([main, ...more]))
+      return others.length > more.length ? { ...list, partial: true } : list
     },
     listedSource: (conversationId: string) => listedByConversation.get(conversationId),
   }

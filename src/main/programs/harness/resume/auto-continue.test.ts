@@ -118,6 +118,17 @@ test.each([
   expect(service.waiting('p')).toBe(false)
 })
 
+test('switched off, it gives back every failure at once', async () => {
+  const abandon = vi.fn()
+  service.failure('p', UNREACHABLE, undefined, abandon)
+  service.failure('q', UNREACHABLE, undefined, abandon)
+  service.switchOff()
+  expect(abandon.mock.calls).toEqual([[true], [true]])
+  expect(service.waiting('p')).toBe(false)
+  await wait(5000)
+  expect(sent).toEqual([])
+})
+
 test('a prompt that the human sends while ours is on its way ends the failure', async () => {
   const abandon = vi.fn()
   Object.assign(pane, { takesPrompt: false, deliveryMs: 5000 })

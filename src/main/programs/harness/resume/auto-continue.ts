@@ -98,6 +98,15 @@ export class AutoContinue {
     giveBack(abandon, false)
   }
 
+  /** The user wants no turn continued. Until its next try, in ten minutes perhaps, a pane would pass for one at work. */
+  switchOff(): void {
+    for (const series of this.panes.values()) {
+      const abandon = series.pending?.abandon
+      cancelPending(series)
+      giveBack(abandon, true)
+    }
+  }
+
   /** A prompt was submitted in the pane, ours included. */
   prompted(paneId: string): void {
     const series = this.panes.get(paneId)

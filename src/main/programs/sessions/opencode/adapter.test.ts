@@ -41,6 +41,14 @@ function install(version: string, { script = '', model = 'local/mine' } = {}) {
 }
 
 describe.skipIf(process.platform === 'win32')('through the program', { timeout: 60_000 }, () => {
+  it('reads a conversation whose folder is gone', async () => {
+    const { ctx, write } = install('1.18.18')
+    const { sessionId } = await write()
+    const gone = { ...ctx, cwd: join(ctx.cwd, 'gone') }
+    const { session } = await opencodeAdapter.read(refTo('opencode', sessionId), gone)
+    expect(session.messages).toHaveLength(3)
+  })
+
   it('keeps every subcommand off the network', async () => {
     const script = '[ "$OPENCODE_DISABLE_MODELS_FETCH" ] || echo online >> "$HOME/asked"'
     const { write, asked } = install('1.18.18', { script })

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { forEachPaced } from '#main/base/timing'
 import { idOrNothing, isRecord, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import {
@@ -85,7 +87,9 @@ export async function parseExport(document: unknown, fallbackCwd: string): Promi
 }
 
 export const readOpencodeSession: SessionAdapter['read'] = async (ref, ctx) => {
-  const opencode = await findOpencode(ctx)
+  // Its project may have been moved, or was the copy of a closed pane. The program finds the session from anywhere.
+  const cwd = existsSync(ctx.cwd) ? ctx.cwd : homedir()
+  const opencode = await findOpencode({ ...ctx, cwd })
   if (!opencode) throw new Error('opencode не найден в PATH — прочитать сессию нечем')
   const id = checkedSessionId(ref.sessionId)
   const answer = await opencode.run(['export', id], ['session', 'export', '--standalone', id], IO_TIMEOUT_MS)

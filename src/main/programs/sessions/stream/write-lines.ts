@@ -5,6 +5,7 @@ import { constants, renameSync, statSync } from 'node:fs'
 import { copyFile, mkdir, open, readdir, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { createPacer, jsonPieces } from '#main/base/timing'
+import { wellFormedJson } from '#shared/base'
 import { PRIVATE_FILE, pidAlive, renameWithRetry } from '#shared/platform'
 import { isOpenElsewhere } from '../open-files.ts'
 import { readRange } from '../scan.ts'
@@ -13,11 +14,6 @@ const BATCH_BYTES = 2_097_152
 const MAX_BYTES_PER_CHAR = 3
 /** No program takes a file of this name for a session. */
 const DRAFT = /^\.yelto-(\d+)-[\da-f-]+\.part$/
-const LONE_SURROGATE = /\\\\|\\ud[89a-f][\da-f]{2}/g
-
-/** Half of a character, as a cut text may end in: Codex skips such a line, and model services refuse the request. */
-const wellFormed = (json: string): string =>
-  json.includes('\\ud') ? json.replace(LONE_SURROGATE, (found) => (found === '\\\\' ? found : '\\ufffd')) : json
 
 /**
  * The bytes of a long text that is made piece by piece, with room for other work in between. For `writeFile`: each
@@ -43,7 +39,7 @@ export async function* encodeText(pieces: Iterable<string>): AsyncGenerator<Buff
 
 function* linePieces(records: Iterable<unknown>): Generator<string> {
   for (const record of records) {
-    for (const piece of jsonPieces(record)) yield wellFormed(piece)
+    for (const piece of jsonPieces(record)) yield wellFormedJson(piece)
     yield '\n'
   }
 }

@@ -45,7 +45,7 @@ test('other limits are never lost: not with a file that is out of reach, and not
   const file = '.yeltocode/skill-reach.json'
   mkdirSync(home.path(file), { recursive: true })
   expect(readReachFile()).toEqual({})
-  expect(limit('review', selected(['w1']))).toMatchObject({ ok: false, error: expect.stringContaining('EISDIR') })
+  expect(limit('review', selected(['w1']))).toMatchObject({ ok: false, error: expect.stringContaining('это папка') })
 
   const damaged = testSkillsHome()
   damaged.write({ [file]: '{"rules":' })

@@ -15,7 +15,8 @@ interface Props {
 /** Offers the workspaces whose card the user can show to others. */
 export function ShareMenu({ at, onShare, onClose }: Props) {
   const workspaces = useStore((store) => store.workspaces)
-  const offered = workspaces.filter(({ panes }) => panes.length > 0).slice(0, MOST_WORKSPACES)
+  const shareable = workspaces.filter(({ panes }) => panes.length > 0)
+  const offered = shareable.slice(0, MOST_WORKSPACES)
   return (
     <ListPopover at={at} onClose={onClose} label="Поделиться работой" className="talk-menu">
       <p className="ui-hint">Карточка: название, агенты, статус и схема панелей. Кода, путей и вывода в ней нет.</p>
@@ -33,6 +34,9 @@ export function ShareMenu({ at, onShare, onClose }: Props) {
           />
         )
       })}
+      {shareable.length > offered.length && (
+        <ListEmpty>{`Показаны первые ${offered.length} из ${shareable.length}`}</ListEmpty>
+      )}
     </ListPopover>
   )
 }

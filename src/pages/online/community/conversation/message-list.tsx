@@ -1,6 +1,6 @@
 import { measureElement, useVirtualizer } from '@tanstack/react-virtual'
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
-import { Button, EmptyState, observePlace, Progress } from '#pages/kit/ui'
+import { Button, EmptyState, observePlace, Progress, useClock } from '#pages/kit/ui'
 import { loadOlderMessages, openChat, useCommunity } from '#pages/model/community'
 import { useWorkspaceVisible } from '#pages/model/panes'
 import type { CommunityMessage } from '#shared/online/community'
@@ -16,6 +16,8 @@ const AT_END_PX = 80
 const AT_START_PX = 40
 const HINT_PX = 36
 const EDGE_PX = 8
+/** At midnight «Сегодня» becomes «Вчера». */
+const DAY_LOOK_MS = 60_000
 
 interface Props {
   chat: string
@@ -98,6 +100,7 @@ function Messages({ messages, ...props }: Props & { messages: readonly Community
   const { chat, actions, written } = props
   const isFull = useCommunity(({ full }) => full[chat] === true)
   const { box, rows } = useRows(messages, isFull, written)
+  useClock(DAY_LOOK_MS)
   const drawn = rows.getVirtualItems()
   const isLoading = useRef(false)
   const bySeq = useMemo(() => new Map(messages.map((message) => [message.seq, message])), [messages])

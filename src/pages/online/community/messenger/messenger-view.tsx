@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react'
-import { Badge, Button, EmptyState, Progress, tip } from '#pages/kit/ui'
+import { Badge, Button, EmptyState, Progress, tip, useClock } from '#pages/kit/ui'
 import { openChat, useCommunity } from '#pages/model/community'
 import { ScreenActions } from '#pages/model/headers'
 import type { RtStatus } from '#shared/online/community'
@@ -44,21 +44,24 @@ function Shell({ state, onProfile, children }: ShellProps) {
 
 const INVITATION = 'Войдите в аккаунт YeltoCode — и общайтесь с теми, кто сейчас тоже ждёт своих агентов.'
 
+function RetryButton() {
+  const { retryInMs = 0 } = useCommunity((community) => community.status)
+  const statusAt = useCommunity((community) => community.statusAt)
+  useClock(1000)
+  const left = Math.ceil((statusAt + retryInMs - Date.now()) / 1000)
+  return (
+    <Button onClick={() => void yelto.rtReconnect()}>{left > 0 ? `Повторить (через ${left} с)` : 'Повторить'}</Button>
+  )
+}
+
 function Disconnected() {
-  const { state, reason, retryInMs } = useCommunity((community) => community.status)
+  const { state, reason } = useCommunity((community) => community.status)
   const isSwitchedOff = useIsSwitchedOff()
-  const retryText = retryInMs === undefined ? 'Повторить' : `Повторить (через ${Math.ceil(retryInMs / 1000)} с)`
   return (
     <EmptyState
       picture="🐝"
       title="Чат йелткодеров"
-      actions={
-        isSwitchedOff ? (
-          <SwitchOnButton />
-        ) : (
-          state === 'offline' && <Button onClick={() => void yelto.rtReconnect()}>{retryText}</Button>
-        )
-      }
+      actions={isSwitchedOff ? <SwitchOnButton /> : state === 'offline' && <RetryButton />}
     >
       <span role="status">
         {state === 'signin' ? INVITATION : isSwitchedOff ? 'Сообщество выключено в настройках.' : reason || CONNECTING}

@@ -29,6 +29,7 @@ export function PutMenu({ at, onPut, onClose }: Props) {
           onClick={() => onPut(pane)}
         />
       ))}
+      {panes.length > MOST_PANES && <ListEmpty>{`Показаны первые ${MOST_PANES} из ${panes.length}`}</ListEmpty>}
     </ListPopover>
   )
 }

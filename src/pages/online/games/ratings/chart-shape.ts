@@ -1,3 +1,5 @@
+import { localFormat } from '#pages/kit/format'
+
 export interface RatingPoint {
   at: number
   elo: number
@@ -25,8 +27,8 @@ export interface ChartLabel {
   anchor: Anchor
 }
 
-const days = new Intl.DateTimeFormat('ru', { day: 'numeric', month: 'short' })
-export const fmtDay = (at: number): string => days.format(at).replace('.', '')
+const days = localFormat({ day: 'numeric', month: 'short' })
+export const fmtDay = (at: number): string => days(at).replace('.', '')
 
 /** Everything that the chart draws at rest; there are at least two points. */
 export function chartShape(points: readonly RatingPoint[], width: number) {

@@ -1,3 +1,4 @@
+import { localFormat } from '#pages/kit/format'
 import { displayName } from '#pages/model/community'
 import { plural } from '#shared/base'
 import type { CommunityProfile } from '#shared/online/community'
@@ -9,9 +10,9 @@ export const OUT = { win: 'Победа', loss: 'Поражение', draw: 'Н�
 export const SOURCE = { bot: 'с ботом', ai: 'с ИИ', aivai: 'ИИ × ИИ', online: 'с человеком' } as const
 
 const DAY_MS = 86_400_000
-const hours = new Intl.DateTimeFormat('ru', { hour: '2-digit', minute: '2-digit' })
-const days = new Intl.DateTimeFormat('ru', { day: 'numeric', month: 'short' })
-const years = new Intl.DateTimeFormat('ru', { day: 'numeric', month: 'short', year: 'numeric' })
+const hours = localFormat({ hour: '2-digit', minute: '2-digit' })
+const days = localFormat({ day: 'numeric', month: 'short' })
+const years = localFormat({ day: 'numeric', month: 'short', year: 'numeric' })
 
 const midnight = (ms: number) => new Date(ms).setHours(0, 0, 0, 0)
 
@@ -19,8 +20,8 @@ export function fmtWhen(ms: number, now = Date.now()): string {
   // Rounded: a day on which the clocks change has another length.
   const ago = Math.round((midnight(now) - midnight(ms)) / DAY_MS)
   const sameYear = new Date(ms).getFullYear() === new Date(now).getFullYear()
-  const day = ['сегодня', 'вчера'][ago] ?? (sameYear ? days : years).format(ms).replace('.', '')
-  return `${day}, ${hours.format(ms)}`
+  const day = ['сегодня', 'вчера'][ago] ?? (sameYear ? days : years)(ms).replace('.', '')
+  return `${day}, ${hours(ms)}`
 }
 
 /** Counts full moves: one of each side. */

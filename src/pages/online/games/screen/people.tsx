@@ -74,6 +74,7 @@ export function PeopleOnline({ onDone }: Props) {
           />
         )
       })}
+      {others.length > MOST_PEOPLE && <p className="ui-hint">{`и ещё ${others.length - MOST_PEOPLE}`}</p>}
     </section>
   )
 }

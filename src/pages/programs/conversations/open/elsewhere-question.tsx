@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { isInField, isWriting } from '#pages/kit/keyboard'
-import { Button } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button } from '#pages/kit/ui'
 import type { SessionListRow } from '#shared/programs/conversations'
 import { providerLabel } from '../programs.ts'
 import type { Asking, OpenActions } from './use-opening.ts'
@@ -30,7 +30,15 @@ export function ElsewhereQuestion({ row, asking, actions }: Props) {
   }
 
   return (
-    <div ref={question} className="session-question" role="alertdialog" aria-label={text} onKeyDown={onKeyDown}>
+    // It opens where the row's own buttons have just been.
+    <div
+      ref={question}
+      className="session-question"
+      role="alertdialog"
+      aria-label={text}
+      onKeyDown={onKeyDown}
+      {...AIMED_CLICKS_ONLY}
+    >
       <span>{text}</span>
       <Button size="small" kind="primary" onClick={() => void actions.open(row, provider, true)}>
         {archived ? 'Открыть там' : 'Перейти'}

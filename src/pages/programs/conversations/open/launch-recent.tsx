@@ -1,6 +1,6 @@
 import { Fragment, useEffect, useMemo, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { Button, List, ListHeading, ListItem, Notice, tip } from '#pages/kit/ui'
+import { Button, List, ListHeading, ListItem, Notice, tip, useClock } from '#pages/kit/ui'
 import { useChromeStore } from '#pages/model/modes'
 import { type SessionListRow, sessionWhen } from '#shared/programs/conversations'
 import type { Workspace } from '#shared/window/state'
@@ -13,6 +13,8 @@ import { useOpening } from './use-opening.ts'
 import './launch-recent.css'
 
 const MAX_ROWS = 6
+/** Ages are shown in minutes. */
+const AGE_MS = 60_000
 
 function useLatestSessions(root: string): SessionListRow[] {
   const sessions = useSessionStore(({ lists }) => lists[sessionListKey({ root })]?.sessions)
@@ -31,6 +33,7 @@ function useLatestSessions(root: string): SessionListRow[] {
 export function LaunchRecent({ workspace }: { workspace: Workspace }) {
   const rows = useLatestSessions(workspace.root)
   const [note, setNote] = useState('')
+  useClock(AGE_MS)
   const { opening, asking, actions } = useOpening(workspace, (result) =>
     setNote(!result || result.ok ? '' : result.error || 'Не удалось открыть беседу.'),
   )

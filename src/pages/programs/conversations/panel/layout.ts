@@ -59,8 +59,7 @@ export const pinnedFirst = (rows: readonly SessionListRow[]): SessionListRow[] =
   ...rows.filter(({ pinned }) => !pinned),
 ]
 
-export function layOut(rows: readonly SessionListRow[], { width, font }: TitleBox): ListedRow[] {
-  const now = Date.now()
+export function layOut(rows: readonly SessionListRow[], { width, font }: TitleBox, now = Date.now()): ListedRow[] {
   let group: ListedRow['group']
   return rows.map((row) => {
     const label = row.pinned ? 'Закреплённые' : dateGroup(sessionWhen(row), now)

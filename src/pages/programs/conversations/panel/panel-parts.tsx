@@ -73,6 +73,9 @@ export function Notes({ list: { entry, error }, note }: { list: ShownList; note:
       {picker && <Notice>Выберите беседу — она откроется новой панелью.</Notice>}
       {note && <Notice>{note}</Notice>}
       {trouble && <Notice kind="warn">{trouble}</Notice>}
+      {entry?.partial && (
+        <Notice>У проекта много копий: здесь беседы восьми его папок. Остальные — в списке «Все проекты».</Notice>
+      )}
       {!!entry?.unreadable && (
         <div {...tip('Файл занят другой программой (например антивирусом) или недоступен; обновите список позже.')}>
           <Notice kind="warn">Не прочитано файлов бесед: {entry.unreadable}</Notice>

@@ -19,10 +19,10 @@ async function label({ conversationId }: SessionListRow, patch: LabelPatch): Pro
 }
 
 async function sync({ conversationId }: SessionListRow): Promise<Note> {
-  const { ok, error, added, delivered } = await syncConversation(conversationId)
+  const { ok, error, delivered } = await syncConversation(conversationId)
   if (!ok) return error || 'Синхронизировать не вышло.'
   const written = delivered.reduce((sum, session) => sum + session.written, 0)
-  return written + added === 0 ? 'Всё уже синхронно.' : `Синхронизировано: ${messagesCounted(written)} дописано.`
+  return written === 0 ? 'Всё уже синхронно.' : `Синхронизировано: ${messagesCounted(written)} дописано.`
 }
 
 async function repair({ conversationId }: SessionListRow): Promise<Note> {

@@ -35,7 +35,8 @@ export function SessionList({ rows, cursor, children, ...rest }: SessionListProp
     return () => sizes.disconnect()
   }, [])
 
-  const items = useMemo(() => (titleBox ? layOut(rows, titleBox) : []), [rows, titleBox])
+  const today = new Date().setHours(0, 0, 0, 0)
+  const items = useMemo(() => (titleBox ? layOut(rows, titleBox, today) : []), [rows, titleBox, today])
   const list = useVirtualizer({
     count: items.length,
     getScrollElement: () => box.current,

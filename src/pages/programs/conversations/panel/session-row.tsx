@@ -8,7 +8,7 @@ import type { ProviderId } from '#shared/programs/sessions'
 import { ElsewhereQuestion } from '../open/elsewhere-question.tsx'
 import type { Asking, OpenActions } from '../open/use-opening.ts'
 import { handoffTargets, PROVIDERS, providerLabel } from '../programs.ts'
-import { fullWhen, launchOf, linksTitle, shortWhen } from '../rows.ts'
+import { fullWhen, launchOf, linksTitle } from '../rows.ts'
 import { useSessionStore } from '../store/store.ts'
 import { Highlight } from './search.tsx'
 
@@ -18,6 +18,8 @@ const TICK_MS = 500
 
 interface SessionRowProps {
   row: SessionListRow
+  /** The age of its last message. */
+  when: string
   two: boolean
   /** A pane of this workspace holds it. */
   open: boolean
@@ -114,12 +116,12 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   )
 })
 
-function Facts({ row, open, showCwd }: SessionRowProps) {
+function Facts({ row, when, open, showCwd }: SessionRowProps) {
   const { cwd, gitBranch, links = [], background } = row
   return (
     <span className="session-facts">
       {open && <b>открыта</b>}
-      <span>{shortWhen(sessionWhen(row))}</span>
+      <span>{when}</span>
       {showCwd && cwd && (
         <span className="session-name" {...tip(cwd)}>
           <span>{baseName(cwd)}</span>

@@ -1,13 +1,13 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { create } from 'zustand'
 import { Icon } from '#pages/kit/icons'
-import { type Anchor, IconButton, TextInput, tip } from '#pages/kit/ui'
+import { type Anchor, IconButton, TextInput, tip, useClock } from '#pages/kit/ui'
 import { useChromeStore } from '#pages/model/modes'
-import type { SessionListRow } from '#shared/programs/conversations'
+import { type SessionListRow, sessionWhen } from '#shared/programs/conversations'
 import type { Workspace } from '#shared/window/state'
 import { holds, type OpenSessionResult } from '../open/open-session.ts'
 import { useOpening } from '../open/use-opening.ts'
-import { launchOf, rowKey } from '../rows.ts'
+import { launchOf, rowKey, shortWhen } from '../rows.ts'
 import { readSessionPrefs, type SessionPrefs, writeSessionPrefs } from '../store/lists.ts'
 import { loadProviders } from '../store/operations.ts'
 import { useSessionStore } from '../store/store.ts'
@@ -19,6 +19,9 @@ import { SessionList } from './session-list.tsx'
 import { SessionRow } from './session-row.tsx'
 import { useSessionList } from './use-session-list.ts'
 import './sessions-panel.css'
+
+/** Ages are shown in minutes. */
+const AGE_MS = 60_000
 
 const CURSOR_STEPS: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 }
 
@@ -54,6 +57,7 @@ export function SessionsPanel({ workspace }: { workspace: Workspace }) {
   const [query, setQuery] = useState('')
   const [menu, setMenu] = useState<{ row: SessionListRow; at: Anchor }>()
   const search = useRef<HTMLInputElement>(null)
+  useClock(AGE_MS)
   const list = useSessionList(workspace, prefs)
   const { note, setNote, report } = useNote(workspace.id)
   const { opening, asking, actions } = useOpening(workspace, report)
@@ -160,6 +164,7 @@ export function SessionsPanel({ workspace }: { workspace: Workspace }) {
           {(row, index, two) => (
             <SessionRow
               row={row}
+              when={shortWhen(sessionWhen(row))}
               two={two}
               open={workspace.panes.some(holds(row))}
               openingAt={opening[rowKey(row)]}

@@ -58,13 +58,17 @@ const loads = new Map<string, Load>()
 const requestOf = ({ root, all = false, background = false, extraRoots = [] }: ListScope) =>
   [root, all, { background, ...(!all && extraRoots.length > 0 && { extraRoots }) }] as const
 
-const entryOf = ({ sessions, exists, degraded, failed = [], hidden }: SessionList, at: number): SessionListEntry => ({
+const entryOf = (
+  { sessions, exists, degraded, failed = [], hidden, partial }: SessionList,
+  at: number,
+): SessionListEntry => ({
   sessions,
   exists,
   degraded,
   failed,
   hiddenBackground: hidden?.background ?? 0,
   unreadable: hidden?.unreadable ?? 0,
+  partial,
   at,
 })
 

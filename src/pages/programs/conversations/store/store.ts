@@ -13,6 +13,8 @@ export interface SessionListEntry {
   failed: ProviderId[]
   hiddenBackground: number
   unreadable: number
+  /** Of a project with many copies, not all folders were looked into. */
+  partial?: boolean
   /** When the list arrived; 0 once it is stale. */
   at: number
 }

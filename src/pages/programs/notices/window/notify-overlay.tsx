@@ -1,6 +1,7 @@
 import { type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { applyUiTheme, getTheme } from '#pages/kit/themes'
+import { AIMED_CLICKS_ONLY, watchPointer } from '#pages/kit/ui'
 import { followSettings, useSettingsStore } from '#pages/model/settings'
 import { clampInt } from '#shared/programs/settings'
 import { NoticeCard } from './notice-card.tsx'
@@ -17,6 +18,7 @@ interface Size {
 /** The root of the notice window: a stack of cards, which the window follows in size. */
 export function NotifyOverlay() {
   useEffect(followSettings, [])
+  useEffect(watchPointer, [])
   useEffect(() => yelto.onNotifyAdd(useNotices.getState().add), [])
   useEffect(() => yelto.onNotifyDrop(useNotices.getState().drop), [])
   const cards = useNotices((store) => store.cards)
@@ -27,7 +29,8 @@ export function NotifyOverlay() {
   const hover = useExpiry()
   useSizeReport(stack, size)
   return (
-    <main ref={stack} className="notice-stack" {...hover}>
+    // Where a click has taken a card away, the second one of a double click would meet the next.
+    <main ref={stack} className="notice-stack" {...hover} {...AIMED_CLICKS_ONLY}>
       {inSight.length < cards.length && <p className="notice-more">и ещё {cards.length - inSight.length}</p>}
       {inSight.map((notice) => (
         <NoticeCard key={notice.id} notice={notice} textHeight={size.textHeight} onStretch={startStretch} />

@@ -59,6 +59,7 @@ beforeEach(async () => {
     notifyOpenLink: note('link'),
   })
   vi.spyOn(HTMLElement.prototype, 'scrollHeight', 'get').mockReturnValue(90)
+  document.elementsFromPoint = () => []
   const { NotifyOverlay } = await import('./notify-overlay.tsx')
   await renderPage(<NotifyOverlay />)
 })
@@ -131,6 +132,20 @@ test('a card that is closed after a long read stays under the pointer, and the n
   await post('b')
   await wait(12_000)
   expect(titles()).toEqual([])
+})
+
+test('the second click of a double click hits no other card', async () => {
+  await post('a')
+  await post('b')
+  const clickAs = (detail: number) =>
+    act(async () => {
+      const [remove] = document.querySelectorAll('[aria-label="Убрать"]')
+      remove!.dispatchEvent(new MouseEvent('click', { detail, bubbles: true }))
+      await vi.advanceTimersByTimeAsync(100)
+    })
+  await clickAs(1)
+  await clickAs(2)
+  expect(titles()).toEqual(['b'])
 })
 
 test('a reply goes to the pane and takes the card and the keyboard along', async () => {

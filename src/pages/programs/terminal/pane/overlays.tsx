@@ -1,5 +1,4 @@
-import { useEffect, useState } from 'react'
-import { Button } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button, useClock } from '#pages/kit/ui'
 import { HARNESS_CAPS, harnessOf } from '#shared/programs/harness'
 import type { ProgramEnd, Refused } from '#shared/programs/terminals'
 import type { Pane } from '#shared/window/state'
@@ -13,11 +12,7 @@ function startingLabel(pane: Pane): string {
 }
 
 function ElapsedSeconds({ since }: { since: number }) {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 500)
-    return () => clearInterval(timer)
-  }, [])
+  const now = useClock(500)
   const seconds = Math.floor((now - since) / 1000)
   return seconds >= 1 && <span className="terminal-badge-dim">{seconds} с</span>
 }
@@ -73,7 +68,7 @@ export function SleepBadge({ state, preview, isDraft }: NonNullable<PaneView['sl
 export function RefusedBar({ lines, onClose }: { lines: readonly Refused[]; onClose(): void }) {
   const text = undelivered(lines)
   return (
-    <div className="terminal-exit" role="alert">
+    <div className="terminal-exit" role="alert" {...AIMED_CLICKS_ONLY}>
       <span className="terminal-exit-text" title={text}>
         Не отправлено: {text}
       </span>

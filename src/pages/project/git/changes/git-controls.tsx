@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useState } from 'react'
 import { knows } from '#pages/kit/system'
-import { Button, type Disabled, Hint, Notice, TextArea, tip, useFocusBack } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button, type Disabled, Hint, Notice, TextArea, tip, useFocusBack } from '#pages/kit/ui'
 import { dropSent, useTypedText } from '#pages/model/chats'
 import type {
   ChangedFile,
@@ -215,7 +215,7 @@ function Question({ text, blocked, onConfirm, onCancel }: QuestionProps) {
     onCancel()
   }
   return (
-    <div className="changes-question" role="alert" onKeyDown={onKeyDown}>
+    <div className="changes-question" role="alert" onKeyDown={onKeyDown} {...AIMED_CLICKS_ONLY}>
       <p>{text}</p>
       <div className="changes-buttons">
         <Button size="small" kind="primary" disabled={blocked} onClick={onConfirm}>
@@ -343,5 +343,10 @@ const History = ({ commits, shown, onShow, locked, ask }: HistoryProps) => (
         </Button>
       </li>
     ))}
+    {commits.length === HISTORY_LENGTH && (
+      <li>
+        <Hint>Показаны последние {HISTORY_LENGTH} коммитов.</Hint>
+      </li>
+    )}
   </ul>
 )

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import { fmtAge } from '#pages/kit/format'
-import { Button, FIRST_CLICK_ONLY, List, ListHeading, ListItem } from '#pages/kit/ui'
+import { Button, FIRST_CLICK_ONLY, List, ListHeading, ListItem, useClock } from '#pages/kit/ui'
 import { threadTitle, useThreads } from '#pages/model/chats'
 import { useStore } from '#pages/model/workspaces'
 import type { ChatEngineId } from '#shared/programs/chats'
@@ -12,10 +12,13 @@ import { workspaceOf } from '../task-chats.ts'
 import { Welcome } from './welcome.tsx'
 
 const RECENT_SHOWN = 6
+/** Ages are shown in minutes. */
+const AGE_MS = 30_000
 
 function Recent() {
   const threads = useThreads((store) => store.threads)
   const workspaces = useStore((store) => store.workspaces)
+  useClock(AGE_MS)
   const recent = useMemo(() => newestFirst(threads).slice(0, RECENT_SHOWN), [threads])
   if (recent.length === 0) return null
   return (

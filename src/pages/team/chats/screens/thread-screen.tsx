@@ -13,7 +13,7 @@ import type { Decide } from '../cards/card.tsx'
 import { Composer, type ComposerProps } from '../composer/composer.tsx'
 import { isTaskChat, workspaceOf } from '../task-chats.ts'
 import { ChatTranscript, isBusy } from '../transcript/transcript.tsx'
-import { totalTokens } from '../usage.ts'
+import { chatTokens } from '../usage.ts'
 import { implementPlan } from './implement-plan.ts'
 import { Suggestions } from './suggestions.tsx'
 import { ThreadBar } from './thread-bar.tsx'
@@ -127,7 +127,7 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
   const workspace = useStore(({ workspaces }) => workspaceOf(thread, workspaces))
   const status = useChatStatus(id) ?? thread.status
   const model = useChatSessions(({ views }) => views[id]?.model) ?? thread.model
-  const tokens = useChatSessions(({ views }) => totalTokens(views[id]?.usage))
+  const tokens = useChatSessions(({ views }) => chatTokens(thread, views[id]))
   const [movingTo, setMovingTo] = useState<ChatEngineId>()
   const input = useRef<HTMLTextAreaElement>(null)
   const talk = useHomeField(input)

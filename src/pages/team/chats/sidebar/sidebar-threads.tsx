@@ -1,6 +1,6 @@
-import { useEffect, useReducer, useState } from 'react'
+import { useState } from 'react'
 import { fmtAge } from '#pages/kit/format'
-import { arrowKeys, Button, ListEmpty, ListHeading } from '#pages/kit/ui'
+import { arrowKeys, Button, ListEmpty, ListHeading, useClock } from '#pages/kit/ui'
 import { useThreads } from '#pages/model/chats'
 import { useStore } from '#pages/model/workspaces'
 import { SidebarSection } from '#pages/window/workspaces'
@@ -57,12 +57,7 @@ function TaskChats({ threads, activeId }: RowsProps) {
 function Groups() {
   const { threads, activeId } = useThreads()
   const workspaces = useStore((store) => store.workspaces)
-  const [, redraw] = useReducer((count: number) => count + 1, 0)
-
-  useEffect(() => {
-    const timer = setInterval(redraw, AGE_MS)
-    return () => clearInterval(timer)
-  }, [])
+  useClock(AGE_MS)
 
   return (
     <nav className="thread-list" aria-label="Треды" onKeyDown={walkRows}>
@@ -81,13 +76,14 @@ function Groups() {
 }
 
 export function SidebarThreads() {
-  const { threads, loaded, unavailable } = useThreads()
+  const { threads, loaded, unavailable, failed } = useThreads()
   const workspace = useOpenWorkspace()
   const name = workspace && `«${workspace.name}»`
 
   function emptyText() {
     if (unavailable) return 'Треды заработают после обновления приложения до свежей сборки.'
     if (!loaded) return 'Загружаю…'
+    if (failed) return 'Не удалось прочитать список тредов.'
     return `Тредов пока нет. Нажмите «+» — беседа пойдёт поверх ${name ?? 'папки проекта'}, без терминала.`
   }
 

@@ -1,5 +1,5 @@
 import { createContext, use } from 'react'
-import { Notice } from '#pages/kit/ui'
+import { Notice, useClock } from '#pages/kit/ui'
 import { fmtReset } from '#pages/programs/limits'
 import type { ChatEngineId, ChatTurn } from '#shared/programs/chats'
 import { programCan, RESUME_TEXT } from '#shared/programs/harness'
@@ -9,6 +9,14 @@ import { useSignIn } from '../use-sign-in.tsx'
 
 /** The chat of a transcript as long as it takes messages. */
 export const OpenChat = createContext<{ id: string; engine: ChatEngineId } | undefined>(undefined)
+
+const MINUTE_MS = 60_000
+
+/** Until a limit ends. After that it says nothing: the turn may be from last week. */
+function TimeLeft({ resetsAt }: { resetsAt: number }) {
+  const now = useClock(MINUTE_MS)
+  return resetsAt > now && ` · ${fmtReset(resetsAt, now)}`
+}
 
 /** Why the last turn has failed, and what the user can do about it. */
 export function Failed({ turn, last }: { turn: ChatTurn; last: boolean }) {
@@ -26,7 +34,7 @@ export function Failed({ turn, last }: { turn: ChatTurn; last: boolean }) {
   return (
     <Notice kind={provider && signIn !== error ? 'info' : 'fail'} action={last ? action : undefined}>
       {provider ? signIn : error}
-      {failure?.resetsAt !== undefined && ` · ${fmtReset(failure.resetsAt)}`}
+      {failure?.resetsAt !== undefined && failure.resetsAt > Date.now() && <TimeLeft resetsAt={failure.resetsAt} />}
     </Notice>
   )
 }

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
+import { localFormat } from '#pages/kit/format'
 import { IconButton } from '#pages/kit/ui'
 import { QUEUE_SERVICE } from '#shared/base'
 import { runAnew } from './actions.ts'
@@ -13,7 +14,7 @@ import type { PaneRow, PanesSnapshot } from './service/records.ts'
 import { setQueue, useQueue } from './state.ts'
 import './queue.css'
 
-const { format } = new Intl.DateTimeFormat('ru', { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' })
+const format = localFormat({ day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' })
 
 /** How the service is, and whether that is bad news. */
 function statusOf(data: PanesSnapshot | undefined, offline: boolean): [text: string, bad?: true] {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { Button, tellUser, tellWhy, tip } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button, tellUser, tellWhy, tip } from '#pages/kit/ui'
 import { gotoPane, useStore } from '#pages/model/workspaces'
 import { plural } from '#shared/base'
 import type { TurnOffer } from '#shared/programs/harness'
@@ -67,10 +67,17 @@ function Answers({ paneIds }: { paneIds: readonly string[] }) {
   }
   return (
     <>
-      <Button kind="primary" disabled={busy} onClick={resume} {...tip('Каждой панели уйдёт «Продолжай»')}>
+      {/* The question comes by itself, above a workspace in which somebody may be clicking. */}
+      <Button
+        kind="primary"
+        disabled={busy}
+        onClick={resume}
+        {...AIMED_CLICKS_ONLY}
+        {...tip('Каждой панели уйдёт «Продолжай»')}
+      >
         {busy ? 'Продолжаю…' : paneIds.length === 1 ? 'Продолжить' : 'Продолжить все'}
       </Button>
-      <Button disabled={busy} onClick={() => void yelto.turnDismiss()}>
+      <Button disabled={busy} onClick={() => void yelto.turnDismiss()} {...AIMED_CLICKS_ONLY}>
         Не надо
       </Button>
     </>

@@ -1,10 +1,9 @@
 import { fmtSince } from '#pages/kit/format'
-import { tip } from '#pages/kit/ui'
+import { tip, useClock } from '#pages/kit/ui'
 import { type Activity, AgentStatusIcon, useActivityTexts, useAgentActivity } from '#pages/model/statuses'
 import { gotoPane } from '#pages/model/workspaces'
 import type { AgentStatus } from '#shared/programs/harness'
 import { PaneGlyph } from '../marks.tsx'
-import { useClock } from '../use-clock.ts'
 
 const MAX_NOW = 8
 /** For so long a finished agent stays in the list. */
@@ -39,9 +38,8 @@ function ActivityRow({ entry: { workspace, pane, status, since }, text }: { entr
 
 export function ActivityList() {
   useClock(TICK_MS)
-  const shown = useAgentActivity()
-    .filter(({ status, since }) => status !== 'idle' || Date.now() - since < IDLE_TTL_MS)
-    .slice(0, MAX_NOW)
+  const listed = useAgentActivity().filter(({ status, since }) => status !== 'idle' || Date.now() - since < IDLE_TTL_MS)
+  const shown = listed.slice(0, MAX_NOW)
   const texts = useActivityTexts(shown)
   if (shown.length === 0) return null
   return (
@@ -52,6 +50,7 @@ export function ActivityList() {
           <ActivityRow key={entry.pane.id} entry={entry} text={texts[entry.pane.id]} />
         ))}
       </div>
+      {listed.length > shown.length && <p className="ui-hint">и ещё {listed.length - shown.length}</p>}
     </section>
   )
 }

@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useState } from 'react'
 import { baseName, fmtCount, fmtUsd } from '#pages/kit/format'
-import { Button, Notice, tellWhy, tip, useLoad } from '#pages/kit/ui'
+import { Button, Notice, tellWhy, tip, useClock, useLoad } from '#pages/kit/ui'
 import { plural } from '#shared/base'
 import type { RollingUsage, UsageSummary } from '#shared/online/statistics'
 import { programsWith } from '#shared/programs/harness'
@@ -91,15 +91,19 @@ function Body({ summary, loading }: { summary?: UsageSummary; loading: boolean }
   )
 }
 
+const DAY_LOOK_MS = 60_000
+
 /** What the agents of all workspaces have spent in 30 days. */
 export function UsagePanel() {
   const [refreshes, setRefreshes] = useState(0)
+  const day = new Date(useClock(DAY_LOOK_MS)).toDateString()
   const {
     value: summary,
     error,
     loading,
   } = useLoad(
-    useCallback(() => yelto.usageSummary(refreshes > 0), [refreshes]),
+    // biome-ignore lint/correctness/useExhaustiveDependencies: «Сегодня» is another day after midnight
+    useCallback(() => yelto.usageSummary(refreshes > 0), [refreshes, day]),
     { otherwise: 'Не удалось прочитать логи использования' },
   )
   const [savedAs, setSavedAs] = useState<string>()

@@ -44,6 +44,10 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
   const chatAsks = useChatMetas(
     ({ metas }) => status === 'running' && metas.some((chat) => chat.id === chatId && chat.status === 'needs_you'),
   )
+  const isChatGone = useChatMetas(
+    ({ metas, loaded, failed }) =>
+      loaded && !failed && chatId !== undefined && !metas.some((chat) => chat.id === chatId),
+  )
   const asks = isAsked || chatAsks
   const { next, others } = actionsOf(task, resumable, chatAsks)
   const advice = adviceFor(task)
@@ -68,7 +72,7 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
             key={action.label(task)}
             size="small"
             kind={action === next ? 'plain' : 'quiet'}
-            disabled={busy && !action.open && !action.stops}
+            disabled={action.open ? isChatGone && 'Чат этой задачи удалён' : busy && !action.stops}
             aria-expanded={action.panel && openOf[action.panel]}
             onClick={() => act(action, task)}
           >

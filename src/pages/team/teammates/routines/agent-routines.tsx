@@ -11,6 +11,7 @@ import './agent-routines.css'
 export function AgentRoutines({ agent }: { agent: RoutineAgent }) {
   const routines = useAgentRoutines(agent.id)
   const loaded = useRoutines((store) => store.loaded)
+  const failed = useRoutines((store) => store.failed)
   const enabled = useSettingsStore(({ settings }) => settings.routinesEnabled !== false)
   const [edited, setEdited] = useState<Routine | 'new'>()
   /** The editor takes the keyboard's place in the list away. */
@@ -47,7 +48,8 @@ export function AgentRoutines({ agent }: { agent: RoutineAgent }) {
         </Notice>
       )}
       {!loaded && <Progress>Читаю рутины…</Progress>}
-      {loaded && routines.length === 0 && (
+      {failed && routines.length === 0 && <Notice kind="fail">Не удалось прочитать рутины.</Notice>}
+      {loaded && !failed && routines.length === 0 && (
         <Explained title="Рутин пока нет.">
           Рутина — инструкция по расписанию: каждый запуск открывает новый чат агента и отдаёт ему задание. Работает,
           пока приложение открыто.

@@ -1,6 +1,6 @@
-import { Fragment, useEffect, useReducer } from 'react'
+import { Fragment } from 'react'
 import { fmtAge } from '#pages/kit/format'
-import { Button, FIRST_CLICK_ONLY, IconButton, Spinner, tip } from '#pages/kit/ui'
+import { Button, FIRST_CLICK_ONLY, IconButton, Spinner, tip, useClock } from '#pages/kit/ui'
 import { useChatMetas } from '#pages/model/chats'
 import { useAgents } from '#pages/model/teammates'
 import type { Routine, RoutineRun, RunStatus, TeammateAgent } from '#shared/team/teammates'
@@ -50,18 +50,13 @@ interface RoutineRowProps {
 export function RoutineRow({ routine, agent, onEdit }: RoutineRowProps) {
   const { id, name, instruction, schedule, enabled, nextRunAt, runs } = routine
   const { setEnabled, runNow, remove } = useRoutines.getState()
-  const [, redraw] = useReducer((count: number) => count + 1, 0)
+  useClock(REDRAW_MS)
   const last = runs[0]
   const atWork = runs.filter(({ status }) => status === 'running')
   const running = atWork.length > 0
   // What was left out because of a run says nothing without it.
   const told = last && !atWork.includes(last) ? [...atWork, last] : atWork
   const earlier = runs.filter((run) => !told.includes(run))
-
-  useEffect(() => {
-    const timer = setInterval(redraw, REDRAW_MS)
-    return () => clearInterval(timer)
-  }, [])
 
   async function run() {
     // A run that fails is told of by the list that holds it.

@@ -8,6 +8,8 @@ interface Routines {
   /** Of every agent, by name. */
   routines: readonly Routine[]
   loaded: boolean
+  /** The list only seems to be empty: nobody could read it. */
+  failed?: boolean
   setAll(routines: readonly Routine[]): void
   /** Rejects with the reason when the main process refuses. */
   save(input: RoutineInput): Promise<Routine | undefined>
@@ -26,7 +28,7 @@ function takeBack(failure: unknown): void {
 export const useRoutines = create<Routines>()((set, get) => ({
   routines: [],
   loaded: false,
-  setAll: (routines) => set({ routines, loaded: true }),
+  setAll: (routines) => set({ routines, loaded: true, failed: false }),
 
   async save(input) {
     const saved = await yelto.routineSave(input)
@@ -60,7 +62,7 @@ export const useAgentRoutines = (agentId: string): readonly Routine[] =>
   useRoutines(useShallow(({ routines }) => routines.filter((routine) => routine.agentId === agentId)))
 
 const loadRoutines = () =>
-  yelto.routinesList().then(useRoutines.getState().setAll, () => useRoutines.setState({ loaded: true }))
+  yelto.routinesList().then(useRoutines.getState().setAll, () => useRoutines.setState({ loaded: true, failed: true }))
 
 let end: (() => void) | undefined
 

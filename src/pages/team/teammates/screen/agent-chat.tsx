@@ -13,11 +13,11 @@ import { useShownWorkspace } from '#pages/model/workspaces'
 import {
   ChatTranscript,
   Composer,
+  chatTokens,
   type Decide,
   implementPlan,
   isBusy,
   Suggestions,
-  totalTokens,
   untoldError,
 } from '#pages/team/chats'
 import { accessToPermissionMode, type ChatEngineId, type ChatMeta, type EngineOptions } from '#shared/programs/chats'
@@ -113,7 +113,7 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
   const attachments = useAttachments(key)
   const isEmpty = !draft && attachments.paths.length === 0
   const status = useChatStatus(id) ?? chat?.status ?? 'idle'
-  const tokens = useChatSessions(({ views }) => totalTokens(id ? views[id]?.usage : undefined))
+  const tokens = useChatSessions(({ views }) => chatTokens(chat, id ? views[id] : undefined))
   const notes = useChatSessions((store) => (id ? store.notes[id] : undefined))
   const chatError = useChatSessions(({ lastError, views }) =>
     id ? (lastError[id] ?? (views[id] && untoldError(views[id]))) : undefined,

@@ -1,6 +1,6 @@
-import { useEffect, useMemo, useReducer } from 'react'
+import { useMemo } from 'react'
 import { fmtAge } from '#pages/kit/format'
-import { arrowKeys, ListEmpty, ListHeading } from '#pages/kit/ui'
+import { arrowKeys, ListEmpty, ListHeading, useClock } from '#pages/kit/ui'
 import { useChatMetas } from '#pages/model/chats'
 import { summarizeAgent, useAgents } from '#pages/model/teammates'
 import { SidebarSection } from '#pages/window/workspaces'
@@ -29,12 +29,7 @@ function Team() {
   const { agents, activeId, creating } = useAgents()
   const metas = useChatMetas((store) => store.metas)
   const teamShown = useTeamShown()
-  const [, redraw] = useReducer((count: number) => count + 1, 0)
-
-  useEffect(() => {
-    const timer = setInterval(redraw, AGE_MS)
-    return () => clearInterval(timer)
-  }, [])
+  useClock(AGE_MS)
 
   const chats = useMemo(() => byAgent(metas), [metas])
   const pinned = agents.filter((agent) => agent.pinned)
@@ -63,11 +58,12 @@ function Team() {
 }
 
 export function SidebarAgents() {
-  const { agents, loaded, unavailable, startCreate } = useAgents()
+  const { agents, loaded, unavailable, failed, startCreate } = useAgents()
 
   function emptyText() {
     if (unavailable) return 'Агенты заработают после обновления приложения до свежей сборки.'
     if (!loaded) return 'Загружаю…'
+    if (failed) return 'Не удалось прочитать список агентов.'
     return 'Агентов пока нет. Нажмите «+» — у напарника будут своё имя, движок, память и скиллы.'
   }
 

@@ -57,7 +57,8 @@ test('new options, attached texts and pictures go with the next turn', async () 
   const chat = standIns.open('codex', { model: 'a', addDirs: ['/more'], mcpUrl: 'http://team' })
   await chat.turn('раз')
   await chat.engine.setOptions({ model: '', effort: 'high', permissionMode: 'bypassPermissions' })
-  const blocks = ['два', 'заметка'].map((text) => ({ type: 'text' as const, text }))
+  // The second text was cut in the middle of a character.
+  const blocks = ['два', 'заметка 🚀'.slice(0, -1)].map((text) => ({ type: 'text' as const, text }))
   await chat.turn('два', { blocks, imagePaths: ['/a.png'] })
   expect(paramsOf('thread/start')[0].config).toMatchObject({ mcp_servers: { yelto_team: { url: 'http://team' } } })
   const [first, second] = paramsOf('turn/start')
@@ -69,7 +70,7 @@ test('new options, attached texts and pictures go with the next turn', async () 
   expect(second).toMatchObject({
     effort: 'high',
     sandboxPolicy: { type: 'dangerFullAccess' },
-    input: [{ text: 'два\n\nзаметка' }, { type: 'localImage', path: '/a.png' }],
+    input: [{ text: 'два\n\nзаметка \ufffd' }, { type: 'localImage', path: '/a.png' }],
   })
 })
 

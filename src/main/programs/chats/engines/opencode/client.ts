@@ -1,7 +1,7 @@
 import { type IncomingMessage, request } from 'node:http'
 import { readMessages } from '#main/base/processes'
 import { parseJson } from '#main/base/timing'
-import { objectOrEmpty } from '#shared/base'
+import { objectOrEmpty, wellFormedJson } from '#shared/base'
 import { type Fields, firstText } from '../fields.ts'
 
 /** For all but a prompt and the event stream, which last as long as they must. The first one opens the project. */
@@ -29,7 +29,7 @@ export function createClient(address: string, password: string, directory: strin
     return new Promise<IncomingMessage>((resolve, reject) => {
       request(url, { method, headers, auth: `opencode:${password}`, agent: false, signal }, resolve)
         .on('error', (cause) => reject(new Error('Сервер OpenCode не отвечает', { cause })))
-        .end(body && JSON.stringify(body))
+        .end(body && wellFormedJson(JSON.stringify(body)))
     }).then(async (response) => {
       const { statusCode = 0 } = response
       if (statusCode < 300) return response

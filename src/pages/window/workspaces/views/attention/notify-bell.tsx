@@ -1,7 +1,8 @@
-import { type ReactNode, useEffect, useReducer, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { fmtSince } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
-import { IconButton, ListEmpty, ListHeading, ListItem, ListPopover, tip } from '#pages/kit/ui'
+import { IconButton, ListEmpty, ListHeading, ListItem, ListPopover, tip, useClock } from '#pages/kit/ui'
+import { useChatMetas } from '#pages/model/chats'
 import { openSettings } from '#pages/model/modes'
 import { kindOf } from '#pages/model/panes'
 import { findPane } from '#pages/model/records'
@@ -174,11 +175,8 @@ interface BellPanelProps {
 function BellPanel({ groups, notifies, onLeave }: BellPanelProps) {
   const { waiting, working, finished, chatWaits, finishedChats, waitCount, total } = groups
   const texts = useActivityTexts([...waiting, ...finished])
-  const [, redraw] = useReducer((count: number) => count + 1, 0)
-  useEffect(() => {
-    const timer = setInterval(redraw, REDRAW_MS)
-    return () => clearInterval(timer)
-  }, [])
+  useClock(REDRAW_MS)
+  const chatsWork = useChatMetas(({ metas }) => metas.some(({ status }) => status === 'working'))
 
   const go = (workspaceId: string, paneId: string): void => {
     onLeave()
@@ -196,7 +194,13 @@ function BellPanel({ groups, notifies, onLeave }: BellPanelProps) {
     ))
   return (
     <>
-      {total === 0 && <ListEmpty>Пока тихо: ни один агент не ждёт ответа и никто не работает.</ListEmpty>}
+      {total === 0 && (
+        <ListEmpty>
+          {chatsWork
+            ? 'Ни один агент не ждёт ответа. В чатах ещё идёт работа.'
+            : 'Пока тихо: ни один агент не ждёт ответа и никто не работает.'}
+        </ListEmpty>
+      )}
       {waitCount > 0 && (
         <section>
           <ListHeading>Ждут вас · {waitCount}</ListHeading>

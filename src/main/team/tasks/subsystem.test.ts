@@ -1,0 +1,34 @@
+import { readFileSync } from 'node:fs'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { yeltoPath } from '#main/base/platform'
+import { createEvents } from '#shared/base'
+import { createTasks, type TasksDeps } from './subsystem.ts'
+import { taskInput, taskProject } from './testing.ts'
+
+test('the end of the application waits until it is written down what its last turns have cost', async () => {
+  const project = taskProject()
+  vi.stubEnv('YELTO_DATA_DIR', project.home)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const turn = { chatId: 'chat', turnId: 'turn' }
+  const events = createEvents<{ turnEnded: [chat: object, end: object] }>('threads')
+  const chats = {
+    create: async () => ({ id: turn.chatId }),
+    send: async () => ({ ok: true, turnId: turn.turnId }),
+    get: () => ({}),
+    hasPlaceFor: () => true,
+  }
+  const threads = {
+    on: events.on,
+    chats: async () => chats,
+    async end() {
+      events.emit('turnEnded', {}, { type: 'turn.end', ...turn, ts: 1, status: 'stopped', usage: { costUsd: 0.5 } })
+    },
+  }
+  const deps = { threads, trees: {}, backgroundTasks: () => [] }
+  const { service, quit } = createTasks(deps as unknown as TasksDeps)
+  const { id } = await service().create(taskInput(project.root))
+  await service().start(id)
+  for (const { run } of [...quit.kills, ...quit.saves]) await run()
+  const journal = JSON.parse(readFileSync(yeltoPath('development-tasks', `${id}.json`), 'utf8'))
+  expect(journal.usage).toMatchObject({ costUsd: 0.5 })
+})

@@ -1,0 +1,24 @@
+// @vitest-environment happy-dom
+
+import { fireEvent, render, screen } from '@testing-library/react'
+import { act } from 'react'
+import { expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { useStore } from '#pages/model/workspaces'
+import { pane, workspace } from '#pages/model/workspaces/testing'
+import { ProfileList } from './profile-list.tsx'
+
+test('another default profile is for new panes: those that there are keep theirs', async () => {
+  const profiles = ['main', 'work'].map((id) => ({ id, name: id, createdAt: 1 }))
+  const browserProfilesSetDefault = vi.fn(async (defaultId: string) => ({ profiles, defaultId }))
+  fakeBridge({ browserProfilesList: async () => ({ profiles, defaultId: 'main' }), browserProfilesSetDefault })
+  const browser = (id: string, profileId?: string) =>
+    pane(id, { agent: 'browser', browser: { scope: 'workspace', profileId } })
+  useStore.setState({ workspaces: [workspace('w', [browser('a'), browser('b', 'work'), pane('t')])] })
+
+  await act(async () => void render(<ProfileList />))
+  await act(async () => void fireEvent.click(screen.getByRole('button', { name: /^по умолчанию/ })))
+  expect(browserProfilesSetDefault).toHaveBeenCalledWith('work')
+  const panes = useStore.getState().workspaces[0]!.panes
+  expect(panes.map(({ browser }) => browser?.profileId)).toEqual(['main', 'work', undefined])
+})
