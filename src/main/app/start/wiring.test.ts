@@ -214,7 +214,9 @@ test('typing keeps an idle agent awake', async () => {
   await spawn()
   hook('Stop')
   expect(await fallsAsleepAfter(4)).toBe(false)
+  // What is begun and stays there keeps it awake for good.
   await type('x')
+  await type('\x7f')
   expect(await fallsAsleepAfter(4)).toBe(false)
   expect(await fallsAsleepAfter(2)).toBe(true)
 })
