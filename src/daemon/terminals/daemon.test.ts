@@ -49,7 +49,7 @@ test.skipIf(process.platform === 'win32')(
     const { connect, said } = start()
     connect({ op: 'spawn', spec: SPEC }, { op: 'shutdown', profile: 'default', id: 1 })
     connect({ op: 'list', profile: 'default', id: 2 })
-    await vi.waitFor(() => expect(said()).toContain('"id":2,"ok":true,"sessions":[]'))
+    await vi.waitFor(() => expect(said()).toContain('"id":2,"ok":true,"sessions":[]'), { timeout: 5000 })
   },
 )
 

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { settledWithin } from '#shared/base'
+import { settledWithin, sharedRun } from '#shared/base'
 import { platform } from '#shared/platform'
 import type { PtyProcess } from './spec.ts'
 
@@ -30,12 +30,17 @@ export async function killPtyTrees(processes: readonly PtyProcess[], deadlineMs 
   for (const process of trees) close(process)
 }
 
+/** One look does for all panes that end at once. */
+const lookAtProcesses = sharedRun(async () => (await platform.runningProcesses?.()) ?? [])
+
 const farewell = ({ pid }: PtyProcess): Promise<void> => settledWithin(askToEnd(pid), FAREWELL_MS)
 
 /** Lets the program end that a pane's shell runs in the foreground. The shell stays: by it the kill finds all the rest. */
 async function askToEnd(shellPid: number): Promise<void> {
   const until = performance.now() + FAREWELL_MS
-  const processes = (await platform.runningProcesses?.()) ?? []
+  const processes = await lookAtProcesses()
+  // The kill is under way, and the numbers may belong to other programs by now.
+  if (performance.now() >= until) return
   const { group, foreground = 0 } = processes.find(({ pid }) => pid === shellPid) ?? {}
   // Nothing has been started yet, or it has ended.
   if (foreground <= 1 || foreground === group) return

@@ -69,7 +69,7 @@ it.each([
   const mark = join(folder, 'ended')
   vi.useFakeTimers({ toFake: ['performance'] })
   onTestFinished(() => void vi.useRealTimers())
-  const agent = `trap "echo bye; touch '${mark}'; exit" TERM; echo up; while :; do sleep 0.02; done`
+  const agent = `trap ": > '${mark}'; echo bye; exit" TERM; echo up; while :; do sleep 0.02; done`
   const seen = await new Promise<string>((resolve) => {
     let out = ''
     const base = spec(`set -m; sh -c '${agent.replaceAll("'", `'\\''`)}'; read -r line; echo "typed $line"; sleep 9`)

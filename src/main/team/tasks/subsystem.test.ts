@@ -28,6 +28,9 @@ test('the end of the application waits until it is written down what its last tu
   const { service, quit } = createTasks(deps as unknown as TasksDeps)
   const { id } = await service().create(taskInput(project.root))
   await service().start(id)
+  // The limit is for a user who waits: a busy disk may take longer.
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   for (const { run } of [...quit.kills, ...quit.saves]) await run()
   const journal = JSON.parse(readFileSync(yeltoPath('development-tasks', `${id}.json`), 'utf8'))
   expect(journal.usage).toMatchObject({ costUsd: 0.5 })

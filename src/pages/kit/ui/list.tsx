@@ -1,5 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { type Disabled, disabledProps } from './disabled.ts'
+import { Hint } from './field.tsx'
 import { type ArrowKeys, arrowKeys } from './list-keys.ts'
 import './list.css'
 
@@ -55,3 +56,6 @@ export const ListHeading = ({ className = '', ...rest }: ComponentProps<'h3'>) =
 
 /** In the place of the rows while there are none. */
 export const ListEmpty = ({ children }: { children: ReactNode }) => <p className="ui-list-empty">{children}</p>
+
+/** Below the rows when there is no room for all: how many are left out. */
+export const ListRest = ({ count }: { count: number }) => count > 0 && <Hint>и ещё {count}</Hint>

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
-import { Button, IconButton, Meter, type Option, Segmented } from '#pages/kit/ui'
+import { IconButton, Meter, Notice, type Option, Segmented } from '#pages/kit/ui'
 import type { StatsDisplay } from '#shared/online/statistics'
 import { AchCard } from './ach-card.tsx'
 import { type Filter, groupAchievements } from './groups.ts'
@@ -59,9 +59,9 @@ export function AchievementsView({ onClose }: { onClose(): void }) {
           ) : loading || !asked ? (
             <p>Считаем…</p>
           ) : (
-            <p>
-              Не удалось загрузить статистику. <Button onClick={load}>Повторить</Button>
-            </p>
+            <Notice kind="fail" action={{ label: 'Повторить', run: load }}>
+              Не удалось загрузить статистику.
+            </Notice>
           )}
         </section>
         <Segmented<Filter> label="Какие достижения показать" value={filter} options={FILTERS} onChange={setFilter} />

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { knows } from '#pages/kit/system'
-import { Button, Hint, Toggle, UNTICKED, useRunner } from '#pages/kit/ui'
+import { Button, Hint, ListRest, Toggle, UNTICKED, useRunner } from '#pages/kit/ui'
 import { plural } from '#shared/base'
 import type { ExecutionSummary, OperationState } from '#shared/team/executor'
 import { useBoard } from './board/board-store.ts'
@@ -106,11 +106,7 @@ export function ExecutionStatus() {
             {operation.state === 'unknown' && settling(operation)}
           </Fold>
         ))}
-        {operations.length > MOST_SHOWN && (
-          <p>
-            Показано {MOST_SHOWN} из {operations.length}.
-          </p>
-        )}
+        <ListRest count={operations.length - MOST_SHOWN} />
       </fieldset>
     </Fold>
   )

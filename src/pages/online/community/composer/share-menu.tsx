@@ -1,5 +1,5 @@
 import { panesCounted } from '#pages/kit/format'
-import { ListEmpty, ListItem, ListPopover } from '#pages/kit/ui'
+import { ListEmpty, ListItem, ListPopover, ListRest } from '#pages/kit/ui'
 import { workCard } from '#pages/model/community'
 import { useStore } from '#pages/model/workspaces'
 import type { WorkCard } from '#shared/secrets'
@@ -34,9 +34,7 @@ export function ShareMenu({ at, onShare, onClose }: Props) {
           />
         )
       })}
-      {shareable.length > offered.length && (
-        <ListEmpty>{`Показаны первые ${offered.length} из ${shareable.length}`}</ListEmpty>
-      )}
+      <ListRest count={shareable.length - offered.length} />
     </ListPopover>
   )
 }

@@ -1,4 +1,4 @@
-import { ListEmpty, ListItem, ListPopover } from '#pages/kit/ui'
+import { ListEmpty, ListItem, ListPopover, ListRest } from '#pages/kit/ui'
 import { useStore } from '#pages/model/workspaces'
 import type { Pane } from '#shared/window/state'
 import { agentLabel } from '../conversation/cards.tsx'
@@ -29,7 +29,7 @@ export function PutMenu({ at, onPut, onClose }: Props) {
           onClick={() => onPut(pane)}
         />
       ))}
-      {panes.length > MOST_PANES && <ListEmpty>{`Показаны первые ${MOST_PANES} из ${panes.length}`}</ListEmpty>}
+      <ListRest count={panes.length - MOST_PANES} />
     </ListPopover>
   )
 }

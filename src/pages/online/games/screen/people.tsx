@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { ListRest } from '#pages/kit/ui'
 import { displayName, useCommunity } from '#pages/model/community'
 import { objectOrEmpty, text } from '#shared/base'
 import type { OnlineMatch } from '#shared/online/community'
@@ -74,7 +75,7 @@ export function PeopleOnline({ onDone }: Props) {
           />
         )
       })}
-      {others.length > MOST_PEOPLE && <p className="ui-hint">{`и ещё ${others.length - MOST_PEOPLE}`}</p>}
+      <ListRest count={others.length - MOST_PEOPLE} />
     </section>
   )
 }

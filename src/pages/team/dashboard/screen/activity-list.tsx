@@ -1,5 +1,5 @@
 import { fmtSince } from '#pages/kit/format'
-import { tip, useClock } from '#pages/kit/ui'
+import { ListRest, tip, useClock } from '#pages/kit/ui'
 import { type Activity, AgentStatusIcon, useActivityTexts, useAgentActivity } from '#pages/model/statuses'
 import { gotoPane } from '#pages/model/workspaces'
 import type { AgentStatus } from '#shared/programs/harness'
@@ -50,7 +50,7 @@ export function ActivityList() {
           <ActivityRow key={entry.pane.id} entry={entry} text={texts[entry.pane.id]} />
         ))}
       </div>
-      {listed.length > shown.length && <p className="ui-hint">и ещё {listed.length - shown.length}</p>}
+      <ListRest count={listed.length - shown.length} />
     </section>
   )
 }
