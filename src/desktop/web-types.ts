@@ -144,8 +144,8 @@ export interface Download {
   name: string
   /** The human has just pressed something that may have led to it. */
   asked: boolean
-  /** "completed" only when the file lies at the answered path; "unsaved" when it has come, but could not be put there. */
-  done: Promise<'completed' | 'interrupted' | 'cancelled' | 'unsaved'>
+  /** Where the file lies; "unsaved" when it has come, but could not be put there. */
+  done: Promise<{ path: string } | 'interrupted' | 'cancelled' | 'unsaved'>
 }
 
 export interface LoginChallenge {

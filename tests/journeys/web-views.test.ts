@@ -590,7 +590,7 @@ test('addresses of other applications are told, and none is opened', async () =>
 })
 
 test('a download goes where it is told, or nowhere', async () => {
-  const outcomes: Promise<string>[] = []
+  const outcomes: Promise<unknown>[] = []
   const disposition = (name: string) => `attachment;filename*=UTF-8''${encodeURIComponent(name)}`
   const address = (name: string) => `${page('bytes')}&content-disposition=${encodeURIComponent(disposition(name))}`
   const { view } = open(address('отчёт.bin'), {
@@ -602,7 +602,7 @@ test('a download goes where it is told, or nowhere', async () => {
   await eventually(() => expect(outcomes).toHaveLength(1))
   view.load(address('refused.bin'))
   await eventually(() => expect(outcomes).toHaveLength(2))
-  expect(await Promise.all(outcomes)).toEqual(['completed', 'cancelled'])
+  expect(await Promise.all(outcomes)).toEqual([{ path: join(folder, 'отчёт.bin') }, 'cancelled'])
   expect(readFileSync(join(folder, 'отчёт.bin'), 'utf8')).toBe('bytes')
   await eventually(() => expect(readdirSync(join(folder, 'data/Downloading'))).toEqual([]))
 })

@@ -1,5 +1,5 @@
-import { accessSync, constants } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs'
+import { basename, delimiter, join } from 'node:path'
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
 
@@ -26,17 +26,37 @@ function candidates(): string[] {
   return NAMES.flatMap((name) => folders.map((folder) => join(folder, name)))
 }
 
+/** No browser is that small; what starts one may be. */
+const SCRIPT_BYTES = 10_000
+
+/**
+ * A program from the snap store may open no hidden folder in the user's home, and there our data lie. Ubuntu's
+ * `chromium-browser` is a script that starts one.
+ */
+function isSnap(path: string): boolean {
+  const real = realpathSync(path)
+  if (basename(real) === 'snap') return true
+  return statSync(real).size < SCRIPT_BYTES && /^\s*exec \/snap\/bin\//m.test(readFileSync(real, 'latin1'))
+}
+
 /** The Chromium, Chrome or Edge that draws our windows. */
 export function findBrowser(): string {
   const chosen = process.env.YELTO_BROWSER_PATH
   if (chosen) return chosen
+  let hasSnap = false
   for (const path of candidates()) {
     try {
       accessSync(path, constants.X_OK)
-      return path
+      if (!isSnap(path)) return path
+      hasSnap = true
     } catch {
       // Not installed there; the next place may have it.
     }
+  }
+  if (hasSnap) {
+    throw new Error(
+      'Chromium из snap не может открыть папку данных YeltoCode. Установите Google Chrome (пакет .deb с google.com/chrome) или укажите другой браузер в YELTO_BROWSER_PATH.',
+    )
   }
   throw new Error('Не найден Chromium, Chrome или Edge. Установите один из них или укажите путь в YELTO_BROWSER_PATH.')
 }

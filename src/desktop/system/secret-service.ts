@@ -1,9 +1,5 @@
 // The key ring of Linux desktops, reached over D-Bus.
-import { withDeadline } from '#shared/base'
 import { type Bus, connectBus, SERVICE_START_MS, sessionBusPath } from '../protocol/dbus.ts'
-
-/** The user may have to type the password of the key ring first. */
-const PROMPT_TIMEOUT_MS = 60_000
 
 const SERVICE = 'org.freedesktop.secrets'
 const ROOT = '/org/freedesktop/secrets'
@@ -30,9 +26,7 @@ async function settlePrompt(bus: Bus, prompt: string): Promise<unknown> {
   })
   const method = 'org.freedesktop.Secret.Prompt.Prompt'
   const [result] = await Promise.all([
-    withDeadline(completed, PROMPT_TIMEOUT_MS, () => {
-      throw new Error('the key ring stayed locked')
-    }),
+    completed, // however long the user takes to type a password: whoever waits has a limit of his own
     bus.call({ to: SERVICE, path: prompt, method, signature: 's', values: [''] }),
   ])
   return result

@@ -1,5 +1,6 @@
+import { existsSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname, join, parse } from 'node:path'
 import { copyFileAtomic, renameWithRetry } from '#shared/platform'
 import type { DevTools } from '../protocol/devtools.ts'
 import type { Download, ViewHandlers } from '../web-types.ts'
@@ -23,6 +24,14 @@ async function move(from: string, to: string) {
   }
 }
 
+/** Nobody has agreed to lose what has come to the place since it was chosen: the download gets a number. */
+function freePlace(path: string): string {
+  const { dir, name, ext } = parse(path)
+  let place = path
+  for (let copy = 1; existsSync(place); copy++) place = join(dir, `${name} (${copy})${ext}`)
+  return place
+}
+
 /** Files arrive in `folder` under made-up names, and go where the view's owner says only when they are whole. */
 export function watchDownloads(
   devtools: DevTools,
@@ -39,11 +48,14 @@ export function watchDownloads(
     let arrived = false
     try {
       const path = await asked
+      const replaces = path !== undefined && existsSync(path)
       if (!path) await devtools.send('Browser.cancelDownload', { guid }).catch(() => {}) // it has ended already
       arrived = await arrival
-      if (path && arrived) await move(file, path)
       if (!path) return 'cancelled'
-      return arrived ? 'completed' : 'interrupted'
+      if (!arrived) return 'interrupted'
+      const place = replaces ? path : freePlace(path)
+      await move(file, place)
+      return { path: place }
     } catch (error) {
       console.error('[desktop] скачанный файл не сохранён:', error)
       return arrived ? 'unsaved' : 'interrupted'

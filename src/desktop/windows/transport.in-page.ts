@@ -112,10 +112,10 @@ export function connectPage(names: PageNames, values: BridgeTransport['values'],
   }
 
   /** What an event carries can be read only while it lasts. */
-  const copyTransfer = (source: DataTransfer) => {
+  const copyTransfer = (source: DataTransfer, files: Iterable<File> = source.files) => {
     const copy = new DataTransfer()
     for (const type of source.types) if (type !== 'Files') copy.setData(type, source.getData(type))
-    for (const file of source.files) copy.items.add(file)
+    for (const file of files) copy.items.add(file)
     return copy
   }
 
@@ -146,13 +146,23 @@ export function connectPage(names: PageNames, values: BridgeTransport['values'],
   addEventListener(
     'paste',
     (event) => {
-      if (!event.clipboardData?.files.length) return
-      const { target } = event
-      const clipboardData = copyTransfer(event.clipboardData)
-      const again = () =>
-        target?.dispatchEvent(
+      const { clipboardData: given, target } = event
+      if (!given?.files.length) return
+      const formatted = new DOMParser().parseFromString(given.getData('text/html'), 'text/html')
+      if (formatted.body.textContent?.trim()) {
+        // Programs that copy formatted text put a picture of it beside the text. Nobody is to take that for a file.
+        Object.defineProperty(event, 'clipboardData', { value: copyTransfer(given, []) })
+        return
+      }
+      const clipboardData = copyTransfer(given)
+      const again = () => {
+        const isFree = target?.dispatchEvent(
           new ClipboardEvent('paste', { bubbles: true, cancelable: true, composed: true, clipboardData }),
         )
+        // For an event that comes again the browser itself does nothing.
+        const text = clipboardData.getData('text/plain')
+        if (isFree && text) document.execCommand('insertText', false, text)
+      }
       holdFor(event, [...clipboardData.files], again)
     },
     true,

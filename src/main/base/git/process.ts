@@ -102,6 +102,7 @@ export const lacksAuthor = (error: unknown): boolean => error instanceof GitErro
 /** What git says most often, in words for the user. The first that fits counts. */
 const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
   [/^fatal: not a git repository/m, 'Папка не является git-репозиторием.'],
+  [/^error: unknown option `/m, 'Git на этом компьютере слишком старый. Обновите его до версии 2.30 или новее.'],
   [/^fatal: ref HEAD is not a symbolic ref/m, 'В репозитории не выбрана ветка (detached HEAD).'],
   [
     NO_AUTHOR,
@@ -145,6 +146,8 @@ export function inWords(said: string): string {
   return lock ? `Git занят или был прерван. Если он сейчас нигде не работает, удалите файл ${lock} и повторите.` : said
 }
 
+const NOT_INSTALLED = 'Git не установлен. Как его поставить, сказано в настройках, раздел «О программе».'
+
 let program: string | undefined
 
 /** Always an absolute path: a bare name could be found in the project's own folder. */
@@ -152,7 +155,7 @@ export function gitBin(): string {
   if (program && existsSync(program)) return program
   const found = platform.findExecutable('git', process.env)
   program = found && isAbsolute(found) ? found : undefined
-  if (!program) throw Object.assign(new Error('git не найден'), { code: 'ENOENT' })
+  if (!program) throw Object.assign(new Error(NOT_INSTALLED), { code: 'ENOENT' })
   return program
 }
 

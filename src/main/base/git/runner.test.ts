@@ -16,6 +16,11 @@ test('a command that hangs ends with the programs that it started', async () => 
   expect(failure).toBe('Git не уложился во время; процесс и его хуки остановлены.')
 })
 
+test('a git that does not know an option yet is told as old', async () => {
+  const failure = await runGit(testRepo().root, ['config', '--list', '--no-such-option']).catch(gitFailure)
+  expect(failure).toContain('слишком старый')
+})
+
 test('a git that is stopped leaves no lock to the user', async () => {
   const repo = testRepo({ '.gitattributes': '*.txt filter=slow\n' })
   await trustFolder(repo.root)

@@ -14,7 +14,8 @@ const HANDSHAKE_MS = 20_000
 const KEEP_ALIVE_MS = 60_000
 
 const WRONG_LOGIN = 'прокси не принял имя или пароль'
-const NOT_TRUSTED = 'сертификату сервера нельзя доверять'
+const NOT_TRUSTED =
+  'сертификату сервера нельзя доверять (если его подменяет прокси компании или антивирус, укажите их корневой сертификат в NODE_EXTRA_CA_CERTS)'
 
 const NETWORK_ERRORS: Record<string, string> = {
   ECONNREFUSED: 'соединение отклонено',

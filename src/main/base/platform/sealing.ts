@@ -1,7 +1,8 @@
 import type { Keychain } from '#desktop'
 
 /** The error message when a secret must be stored and no keychain can encrypt it. */
-export const NO_KEYCHAIN = 'Для сохранения ключа нужна защищённая ключница ОС'
+export const NO_KEYCHAIN =
+  'Для сохранения ключа нужна защищённая ключница ОС (в Linux это gnome-keyring, KWallet или KeePassXC)'
 
 export const sealText = (keychain: Keychain, text: string): string =>
   Buffer.from(keychain.encrypt(text)).toString('base64')

@@ -35,7 +35,7 @@ export async function openBrowserCheckSession(
   let downloads = 0
   let arrive = (_file: Promise<Downloaded>) => {}
   async function take({ name, done }: Download, path: string): Promise<Downloaded> {
-    if ((await done) !== 'completed') throw new Error(`the download of ${name} did not end well`)
+    if (typeof (await done) === 'string') throw new Error(`the download of ${name} did not end well`)
     return { name, path }
   }
   const view = partition.createView({

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { DesktopWindow, Dialogs, Download } from '#desktop'
+import { fileFailure } from '#shared/platform'
 
 const SHOWN_LENGTH = 120
 const SAVED_LENGTH = 180
@@ -83,10 +84,9 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
       notify(`${text}.`)
       note(text)
     }
-    const interrupted = () => tell(`Скачивание «${name}» прервалось`)
     const path = await pathFor(name, download.asked, asker).catch((error) => {
       console.error('[browser] не удалось выбрать путь скачивания:', error)
-      interrupted()
+      tell(`Скачивание «${name}» не началось: ${fileFailure(error)}`)
       return undefined
     })
     if (path) running.add(path)
@@ -95,9 +95,9 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
       running.delete(path)
       reserved.delete(path)
       if (outcome === 'unsaved') return tell(`Файл «${name}» скачан, но в «${dirname(path)}» его не записать`)
-      if (outcome !== 'completed') return interrupted()
-      notify(`Скачано: «${basename(path)}».`)
-      note(`файл скачан: ${path}`)
+      if (typeof outcome === 'string') return tell(`Скачивание «${name}» прервалось`)
+      notify(`Скачано: «${basename(outcome.path)}».`)
+      note(`файл скачан: ${outcome.path}`)
     })
     return path
   }

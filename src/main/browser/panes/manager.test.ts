@@ -354,6 +354,32 @@ test('downloads are refused by the setting, and two of one name get two files', 
   expect(pane.notice).toBe(`Файл «${'я'.repeat(116)}.pdf» скачан, но в «${folder}» его не записать.`)
 })
 
+test('a download that has no place to go to says why', async () => {
+  const { show, views } = await createTestBrowser(folder, { downloadsFolder: async () => '/dev/null/x' })
+  const { pane } = show('p', 'https://a.example/')
+  const download = {
+    url: 'https://a.example/r',
+    name: 'r.pdf',
+    asked: true,
+    done: Promise.resolve('cancelled' as const),
+  }
+  expect(await views.at(-1)!.handlers.download(download)).toBeUndefined()
+  expect(pane.notice).toBe('Скачивание «r.pdf» не началось: это не папка.')
+})
+
+test('a login that several requests of a page need is asked for once', async () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  const question = { url: 'https://a.example/x', host: 'a.example', realm: 'Склад', isProxy: false }
+  const login = () => lastView().handlers.login(question, NEVER)
+  const first = login()
+  const { id } = pane.tabs[0]!.auth!
+  const second = login()
+  expect(pane.tabs[0]?.auth?.id).toBe(id)
+  const typed = { username: 'anna', password: 'x' }
+  pane.tabs[0]!.auth!.answer(typed)
+  expect(await Promise.all([first, second])).toEqual([typed, typed])
+})
+
 test('only a tab that is seen asks for a login, and another application opens only after a yes', async () => {
   const { pane, window } = browser.show('p', 'https://a.example/')
   const login = (signal = NEVER) =>

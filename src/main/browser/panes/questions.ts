@@ -114,7 +114,7 @@ let loginsAsked = 0
 
 export const askForLogin =
   ({ broadcast, savedUser }: LoginQuestionDeps, place: TabPlace): ViewHandlers['login'] =>
-  ({ url, host, realm, isProxy }, signal) =>
+  ({ url, host, realm: fullRealm, isProxy: proxy }, signal) =>
     new Promise((resolve) => {
       const { pane, tab } = place
       if (!humanFacing(place)) {
@@ -122,17 +122,26 @@ export const askForLogin =
         noteForAgent(tab, `сайт ${host} требует HTTP-авторизацию (окно логина браузера) — ${request}`)
         return resolve(undefined)
       }
-      tab.auth?.answer()
-      const origin = !isProxy && isWebUrl(url) ? new URL(url).origin : ''
-      const auth: typeof tab.auth = {
+      const realm = fullRealm.slice(0, REALM_LENGTH)
+      const origin = !proxy && isWebUrl(url) ? new URL(url).origin : ''
+      const asked = tab.auth
+      // Each request of a page asks for itself. The human is asked once for all, and keeps what he has typed.
+      if (asked?.host === host && asked.realm === realm && asked.proxy === proxy && asked.origin === origin) {
+        asked.waiting.push(resolve)
+        signal.addEventListener('abort', () => asked.answer())
+        return
+      }
+      asked?.answer()
+      const auth: NonNullable<typeof tab.auth> = {
         id: ++loginsAsked,
         host,
-        realm: realm.slice(0, REALM_LENGTH),
-        proxy: isProxy,
+        realm,
+        proxy,
         origin,
+        waiting: [resolve],
         savedUser: savedUser(place, origin),
         answer(login) {
-          resolve(login)
+          for (const answerRequest of auth.waiting) answerRequest(login)
           if (tab.auth !== auth) return
           tab.auth = undefined
           broadcast(pane)

@@ -2,6 +2,8 @@ import type { AppPage, DesktopWindow, Rect, WebView } from '#desktop'
 import { type CdpDriver, PageLog } from '#main/browser/automation'
 import type { AuthPrompt, LoadError, PickRecord, SaveOffer } from '#shared/browser'
 
+type LoginAnswer = (login?: { username: string; password: string }) => void
+
 export interface BrowserTabRecord {
   readonly id: string
   /** Absent until the tab is first shown, and while it is suspended. */
@@ -32,8 +34,8 @@ export interface BrowserTabRecord {
   /** The tab's own windows: sign-in pop-ups and developer tools. They end with its page. */
   popups: number
   devTools?: Promise<WebView | undefined>
-  /** The pending question for an HTTP login. `origin` is empty for a proxy. */
-  auth?: AuthPrompt & { origin: string; answer(login?: { username: string; password: string }): void }
+  /** The pending question for an HTTP login, and the requests that wait for it. `origin` is empty for a proxy. */
+  auth?: AuthPrompt & { origin: string; waiting: LoginAnswer[]; answer: LoginAnswer }
   /** The site that was refused local addresses since the tab came to it. `open`: the human has not answered yet. */
   localWish?: { origin: string; open: boolean }
   /** Lets a question of the page go on that waits for the tab to be seen. */

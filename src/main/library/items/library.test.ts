@@ -162,7 +162,7 @@ test('a key that could not be stored is no success, and the next try stores it',
 test('without a keychain nothing runs and nothing is recorded', async () => {
   const { agents, install, requests } = openLibrary([remote('demo')], { keychain: testKeychain(false) })
   const result = await install({ itemId: 'mcp:test/demo', scope: 'user', inputs: { authorization: KEY } })
-  expect(result).toMatchObject({ code: 'failed', error: 'Для сохранения ключа нужна защищённая ключница ОС' })
+  expect(result).toMatchObject({ code: 'failed', error: expect.stringContaining('нужна защищённая ключница ОС') })
   expect([agents.runs('claude'), existsSync(requests['library:auditPath']())]).toEqual([[], false])
 })
 

@@ -1,4 +1,4 @@
-import { fetchBySystemProxy } from '#main/base/http'
+import { fetchBySystemProxy, networkReason } from '#main/base/http'
 import { messageOf, objectOrEmpty } from '#shared/base'
 
 const ANSWER_MS = 12_000
@@ -16,7 +16,7 @@ async function answerTo(url: string, options: RequestInit): Promise<WebAnswer> {
       throw new Error('Сервер не отвечает. Проверьте интернет-соединение.')
     // The engine's own "fetch failed" says nothing; what it wraps goes to the log.
     console.error('[account]', messageOf((error as Error).cause ?? error))
-    throw new Error('Сетевая ошибка')
+    throw new Error(`Сетевая ошибка: ${networkReason(error)}`)
   }
   try {
     return objectOrEmpty(JSON.parse(body))

@@ -58,7 +58,7 @@ const envOf = (route: Route, program: string): Env =>
 
 const notSignedIn = ({ name, secret }: NetAccount): string =>
   secret
-    ? `Вход в аккаунт «${name}» не расшифрован: ключница ОС закрыта или сменилась. Откройте её или войдите заново: ${SETTINGS}.`
+    ? `Вход в аккаунт «${name}» не расшифрован: ключница ОС закрыта или сменилась. Откройте её и перезапустите YeltoCode или войдите заново: ${SETTINGS}.`
     : `В аккаунт «${name}» не выполнен вход: ${SETTINGS} → «Войти».`
 
 /** The three questions of those who start an agent program or ask a model vendor. */

@@ -68,7 +68,8 @@ export async function repoInfo(root: string): Promise<RepoInfo | undefined> {
 export async function whyShared(root: string): Promise<string> {
   const info = await repoInfo(root)
   if (info) return info.obstacle ?? ''
-  const inRepository = await topLevelOrNone(root).catch(() => '')
+  const inRepository = await topLevelOrNone(root).catch((error: unknown) => (isMissing(error) ? undefined : ''))
+  if (inRepository === undefined) return 'Git не установлен'
   return inRepository
     ? 'папка сама — дополнительная рабочая копия репозитория (git worktree), или git её не отслеживает'
     : 'папка не под git'

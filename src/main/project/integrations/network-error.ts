@@ -4,6 +4,11 @@ const LENGTH = 200
 
 const REASONS: readonly [test: RegExp, message: (host: string) => string][] = [
   [
+    /certificate|CERT_/,
+    (host) =>
+      `Сертификату ${host} нельзя доверять. Если его выдала ваша компания, укажите её корневой сертификат (файл PEM) в переменной NODE_EXTRA_CA_CERTS и перезапустите YeltoCode.`,
+  ],
+  [
     /redirect/i,
     () => 'Провайдер перенаправил запрос: репозиторий или проект переименован. Обновите owner/repo в подключении.',
   ],

@@ -38,7 +38,9 @@ export const gitId = async (...call: Parameters<typeof git>): Promise<string> =>
 export async function inTemporaryRepository<T>(work: (repository: string) => Promise<T>): Promise<T> {
   const folder = await mkdtemp(join(tmpdir(), 'yelto-initial-git-'))
   try {
-    await git(folder, ['init', '--quiet', '--template=', '--initial-branch=main'])
+    await git(folder, ['init', '--quiet', '--template='])
+    // Git before 2.28 can't name the first branch at once.
+    await git(folder, ['symbolic-ref', 'HEAD', 'refs/heads/main'])
     return await work(folder)
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 3 })

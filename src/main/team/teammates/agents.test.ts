@@ -230,6 +230,9 @@ test('a chat of the agent begins with its notes, the newest first, and with its 
   )
   await requests['agent:skill-delete'](id, 'release')
   expect(await requests['agent:skill-read'](id, 'release')).toBe('')
+  // Shown as empty it would be replaced by the next save.
+  mkdirSync(join(home, 'skills', 'broken', 'SKILL.md'), { recursive: true })
+  await expect(requests['agent:skill-read'](id, 'broken')).rejects.toThrow('Файл не читается: это папка')
   rmSync(home, { recursive: true, maxRetries: 5 })
   expect(await requests['agent:skills-list'](id)).toEqual([])
 })

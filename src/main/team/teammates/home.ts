@@ -1,7 +1,7 @@
 import { open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parseFrontmatter, validateSlug } from '#shared/library/items'
-import { writeTextAtomic } from '#shared/platform'
+import { fileFailure, isMissing, writeTextAtomic } from '#shared/platform'
 import type { AgentSkillEntry, MemoryNoteEntry } from '#shared/team/teammates'
 
 // An agent's home folder: its memory notes and its skills. The agent itself writes there too.
@@ -70,7 +70,10 @@ async function beginningOf(path: string, length: number): Promise<string> {
 
 /** For editing, so only what can be written back whole. The empty text for a file that is not there. */
 async function editableText(path: string, cap: number): Promise<string> {
-  const text = await beginningOf(path, cap + 1).catch(() => '')
+  const text = await beginningOf(path, cap + 1).catch((error) => {
+    if (isMissing(error)) return ''
+    throw new Error(`Файл не читается: ${fileFailure(error)}`)
+  })
   if (text.length > cap)
     throw new Error('Файл слишком велик для этого редактора — откройте его в домашней папке агента.')
   return text

@@ -1,4 +1,4 @@
-import { fetchBySystemProxy } from '#main/base/http'
+import { fetchBySystemProxy, networkReason } from '#main/base/http'
 import { objectOrEmpty, parsedOrNothing, textOnly, textOrEmpty, timeLimit } from '#shared/base'
 import { perUtterance, type Transcribe } from '../utterances.ts'
 import type { ProviderTicket, TicketedProvider } from './types.ts'
@@ -26,7 +26,7 @@ export const groq: TicketedProvider = async ({ url, token }: ProviderTicket, { l
       said = await response.text()
     } catch (error) {
       console.error('[voice] groq:', error)
-      throw new Error('Нет связи со службой распознавания. Проверьте интернет-соединение.')
+      throw new Error(`Нет связи со службой распознавания: ${networkReason(error)}.`)
     }
     const answer = objectOrEmpty(parsedOrNothing(said))
     if (!response.ok) {

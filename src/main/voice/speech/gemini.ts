@@ -1,4 +1,4 @@
-import { fetchBySystemProxy } from '#main/base/http'
+import { fetchBySystemProxy, networkReason } from '#main/base/http'
 import { objectOrEmpty, onlyObjects, parsedOrNothing, textOrEmpty, timeLimit } from '#shared/base'
 import type { TtsAudio } from '#shared/voice'
 import { BYTES_PER_SAMPLE, wavOf } from '../wav.ts'
@@ -66,7 +66,7 @@ export const createGeminiSpeech =
     } catch (error) {
       if (signal?.aborted) throw error
       if (late.aborted) throw new SpeechError('Gemini не ответил вовремя', 'timeout')
-      throw new SpeechError('Нет связи с Gemini. Проверьте интернет-соединение.', 'service')
+      throw new SpeechError(`Нет связи с Gemini: ${networkReason(error)}.`, 'service')
     }
     if (!response.ok) {
       const reason = textOrEmpty(objectOrEmpty(objectOrEmpty(answer).error).message)

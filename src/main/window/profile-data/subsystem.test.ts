@@ -46,6 +46,22 @@ test('pages learn of the speech key when the user unlocks the key ring after the
   )
 })
 
+test('nobody waits longer than a minute for the password of the key ring, and typed later it counts all the same', async () => {
+  const { stored } = await start()
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const opened = vi.fn()
+  stored.on('keysOpenedLate', opened)
+  const waiting = stored.openKeys()
+  await vi.advanceTimersByTimeAsync(60_000)
+  await waiting
+  await stored.keysSettled()
+  expect(stored.keychain.available()).toBe(false)
+  unlock(createMemoryKeychain())
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledOnce())
+  expect(stored.keychain.available()).toBe(true)
+})
+
 test('settings that only a page could read hold everywhere from then on, as if he had just chosen them', async () => {
   const { userData, settings, stored, main } = await start()
   const path = join(userData, 'settings.json')

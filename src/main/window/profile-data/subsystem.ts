@@ -20,6 +20,8 @@ import { WindowStates } from './window-states.ts'
 
 /** An open key ring answers at once; a locked one asks for its password, and nobody should wait for that. */
 const KEYRING_MS = 2000
+/** So long what can't begin without a secret waits for the password. Typed later, it still opens the key ring. */
+const PASSWORD_MS = 60_000
 
 export interface ProfileDataDeps {
   userData: string
@@ -100,7 +102,7 @@ export function createProfileData({ userData, settings, shell, life }: ProfileDa
         shell.broadcast('settings:changed', settings.current())
         events.emit('keysOpenedLate')
       })
-      keysSettled = opening.catch(() => {})
+      keysSettled = withDeadline(opening, PASSWORD_MS, () => {}).catch(() => {})
       await withDeadline(opening, KEYRING_MS, () => {
         late = true
       })

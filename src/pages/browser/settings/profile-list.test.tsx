@@ -6,6 +6,7 @@ import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
+import { refreshProfiles } from '../profiles.tsx'
 import { ProfileList } from './profile-list.tsx'
 
 test('another default profile is for new panes: those that there are keep theirs', async () => {
@@ -21,4 +22,17 @@ test('another default profile is for new panes: those that there are keep theirs
   expect(browserProfilesSetDefault).toHaveBeenCalledWith('work')
   const panes = useStore.getState().workspaces[0]!.panes
   expect(panes.map(({ browser }) => browser?.profileId)).toEqual(['main', 'work', undefined])
+})
+
+test('a name that is being typed stays when a browser pane reads the profiles', async () => {
+  const profiles = [{ id: 'main', name: 'Основной', createdAt: 1 }]
+  const browserProfilesRename = vi.fn(async () => ({ profiles, defaultId: 'main' }))
+  fakeBridge({ browserProfilesList: async () => ({ profiles, defaultId: 'main' }), browserProfilesRename })
+  await act(async () => void render(<ProfileList />))
+  const field = screen.getByLabelText<HTMLInputElement>('Имя профиля')
+  fireEvent.change(field, { target: { value: 'Рабочий' } })
+  await act(async () => refreshProfiles())
+  expect(field.value).toBe('Рабочий')
+  await act(async () => void fireEvent.blur(field))
+  expect(browserProfilesRename.mock.calls).toEqual([['main', 'Рабочий']])
 })

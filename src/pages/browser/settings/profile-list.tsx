@@ -38,17 +38,25 @@ function ProfileRow({ profile, busy, asking, onAsk, change, wait }: ProfileRowPr
   const { id, name } = profile
   const { profiles, defaultId } = useBrowserProfiles()
   const last = profiles.length === 1
+  /** Of its own: every browser pane that is opened reads the profiles anew. */
+  const [typed, setTyped] = useState<string>()
+  function rename() {
+    if (typed === undefined) return
+    showName(id, typed)
+    setTyped(undefined)
+    void change(yelto.browserProfilesRename(id, typed))
+  }
   return (
     <Row>
       <ProfileDot profile={profile} />
       <TextInput
-        value={name}
+        value={typed ?? name}
         label="Имя профиля"
         title="Имя профиля"
         disabled={busy}
-        onChange={(typed) => showName(id, typed)}
+        onChange={setTyped}
         // Nothing waits for it: the click that left the field would meet a disabled button.
-        onBlur={() => void change(yelto.browserProfilesRename(id, name))}
+        onBlur={rename}
       />
       {id === defaultId ? (
         <span className="browser-default">по умолчанию</span>

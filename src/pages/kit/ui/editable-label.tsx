@@ -68,13 +68,15 @@ interface LabelEditorProps extends Pick<EditableLabelProps, 'value' | 'onSubmit'
 export function LabelEditor({ value, onSubmit, className = '', onEnd, onEndKey }: LabelEditorProps) {
   // Taking the field away makes it lose the focus, which must not end the edit a second time.
   const ended = useRef(false)
+  /** What the field began with: an agent may have given another name meanwhile. */
+  const [first] = useState(value)
 
   function end(typed?: string) {
     if (ended.current) return
     ended.current = true
     onEnd()
     const name = typed?.trim()
-    if (name && name !== value) onSubmit(name)
+    if (name && name !== first && name !== value) onSubmit(name)
   }
 
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {

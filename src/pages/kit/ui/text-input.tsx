@@ -26,7 +26,8 @@ function attributes<T extends HTMLInputElement | HTMLTextAreaElement>(
       onKeyDown?.(event)
       if (!onEnter || event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
       event.preventDefault()
-      onEnter()
+      // One that is held sends once: the next would send what is left, or what comes after it.
+      if (!event.repeat) onEnter()
     },
   }
 }

@@ -297,6 +297,17 @@ test.each([
   expect(document.querySelector('input')).toBeNull()
 })
 
+test('a name that has changed by itself is not put back by leaving the field as it is', async () => {
+  const onSubmit = vi.fn()
+  await renderPage(<EditableLabel value="старое" onSubmit={onSubmit} />)
+  const label = document.querySelector('.ui-label')!
+  await act(async () => label.dispatchEvent(new MouseEvent('dblclick', { bubbles: true })))
+  await renderPage(<EditableLabel value="новое" onSubmit={onSubmit} />)
+  await press('Enter')
+  expect(document.querySelector('.ui-label')?.textContent).toBe('новое')
+  expect(onSubmit).not.toHaveBeenCalled()
+})
+
 test('a floating element covers what lies under it or close beside it, until it goes', () => {
   const toast = document.createElement('div')
   toast.getBoundingClientRect = () => new DOMRect(100, 100, 50, 50)

@@ -210,7 +210,10 @@ test('a skill that could not be read is not saved over', async () => {
   const onSaved = vi.fn()
   await renderPage(<SkillWizard edit={skill} onSaved={onSaved} onClose={() => {}} />)
   expect(isDisabled(button('Сохранить'))).toBe(true)
+  const instructions = screen.getByLabelText<HTMLTextAreaElement>('Инструкции')
+  expect(instructions.readOnly).toBe(true)
   await press('Повторить')
+  expect(instructions.readOnly).toBe(false)
   await fill('Когда применять', ' Новое ')
   await press('Сохранить')
   expect(bridge.skillsUpdate).toHaveBeenCalledWith(

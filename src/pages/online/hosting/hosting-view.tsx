@@ -40,7 +40,7 @@ function CloudBanner({ snapshot, error, load }: Pick<Hosting, 'snapshot' | 'erro
     case 'unavailable':
       return (
         <Notice kind="fail" action={again}>
-          Облако YeltoCode не отвечает{reason && `: ${reason.replace(/\.$/, '')}`}. Свои серверы работают как обычно.
+          {(reason || 'Облако YeltoCode не отвечает').replace(/\.$/, '')}. Свои серверы работают как обычно.
         </Notice>
       )
     default:

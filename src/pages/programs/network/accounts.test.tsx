@@ -1,4 +1,6 @@
 // @vitest-environment happy-dom
+import { fireEvent, screen } from '@testing-library/react'
+import { act } from 'react'
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { press, renderPage } from '#pages/kit/ui/testing'
@@ -45,4 +47,15 @@ test('the model router asks for the account of the application, the programs for
     'вход не найден — программа предложит его сама',
     'войдите в аккаунт YeltoCode',
   ])
+})
+
+test('an Enter that is held adds one account', async () => {
+  const netAddAccount = vi.fn(async () => 'claude:3')
+  fakeBridge({ netAddAccount })
+  await renderPage(<Accounts snapshot={snapshot} onClose={vi.fn()} />)
+  const field = screen.getByLabelText('Название аккаунта')
+  for (const repeat of [false, true, true]) {
+    await act(async () => void fireEvent.keyDown(field, { key: 'Enter', repeat }))
+  }
+  expect(netAddAccount).toHaveBeenCalledOnce()
 })

@@ -355,6 +355,15 @@ test('worktrees made before a failure get their panes, and the choices are there
   expect((await renderPage(<WorktreeForm {...props} />)).textContent).toContain('feat/x-3, feat/x-4, …')
 })
 
+test('an emptied number of worktrees waits for the next digit', async () => {
+  fakeBridge({ gitInfo: async () => ({ repo: true, hasCommits: true }) })
+  await renderPage(<WorktreeForm root={root} onCreate={vi.fn()} onClose={vi.fn()} onClosePanesAt={() => 0} />)
+  const field = screen.getByRole<HTMLInputElement>('spinbutton')
+  type(field, '')
+  type(field, `${field.value}5`)
+  button('Создать 5')
+})
+
 test('a worktree is named by whose work lies in it, and that of a closed pane can be gone on with', async () => {
   const copy = (name: string) => ({
     path: `/app-worktrees/${name}`,

@@ -406,6 +406,21 @@ test('a task that was begun waits in the form while the user looks at something 
   ])
 })
 
+test('a task that is made while the user looks elsewhere leaves the form to which he has come back', async () => {
+  let made = (_task: TaskRecord) => {}
+  bridge.taskCreate.mockReturnValueOnce(new Promise<TaskRecord>((resolve) => (made = resolve)))
+  await renderPage(<FollowedBoard />)
+  await fillForm()
+  await submit()
+  await renderPage(<p>Воркспейс</p>)
+  await renderPage(<FollowedBoard />)
+  expect(screen.getByLabelText<HTMLInputElement>('Название').value).toBe('Привет')
+  await act(async () => made(task('T')))
+  expect(screen.queryByLabelText('Название')).toBeNull()
+  await press('Новая задача')
+  expect(screen.getByLabelText<HTMLInputElement>('Название').value).toBe('')
+})
+
 test('a failed creation is repeated under its id, and any edit makes another one', async () => {
   bridge.taskCreate.mockRejectedValueOnce(new Error('Нет коммита'))
   await renderPage(<FollowedBoard />)

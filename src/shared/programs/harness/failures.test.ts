@@ -40,6 +40,7 @@ it.each([
   ['exceeded retry limit, last status: 429 Too Many Requests', { kind: 'overload' }],
   ['API Error: 529 {}', { kind: 'overload' }],
   ['stream disconnected before completion: error sending request', { kind: 'network' }],
+  ['API Error: Unable to connect to API: Self-signed certificate detected', undefined],
   ['Prompt is too long', { kind: 'context' }],
   ['No conversation found with session ID: 0b6e', { kind: 'session' }],
   ['Файл 401 не прочитан', undefined],

@@ -38,11 +38,15 @@ const SIGNS: readonly (readonly [FailureKind, RegExp])[] = [
   ],
 ]
 
+/** No failure of the network, though programs call it so: trying again is in vain, and their own words say what helps. */
+export const OF_CERTIFICATE =
+  /\bssl\b|certificate|self[-_ ]signed|\bCERT_|UNABLE_TO_(?:GET|VERIFY)|NODE_EXTRA_CA_CERTS/i
+
 /** What kind of failure these words of a program tell of; nothing for any other. */
 export function programFailure(said: string, now: number): ProgramFailure | undefined {
   const words = foldSpaces(said)
   const kind = SIGNS.find(([, sign]) => sign.test(words))?.[0]
-  if (!kind) return undefined
+  if (!kind || (kind === 'network' && OF_CERTIFICATE.test(words))) return undefined
   const resetsAt = kind === 'limit' ? parseLimitReset(words, now) : undefined
   return { kind, ...(resetsAt !== undefined && { resetsAt }) }
 }

@@ -226,14 +226,14 @@ test('the password reaches neither a first step nor a page that changed meanwhil
 
 test('the saved login for an HTTP question goes to its own site alone, and an answer only to its own question', async () => {
   await logins().credentials.upsertCredential(LOGIN)
-  const ask = (url: string, isProxy = false) => {
-    const question = { url, isProxy, host: 'shop.example', realm: '' }
+  const ask = (url: string, isProxy = false, realm = '') => {
+    const question = { url, isProxy, host: 'shop.example', realm }
     const answer = view().handlers.login(question, new AbortController().signal)
     return { ...shown.pane.tabs[0]!.auth!, answer }
   }
   expect([ask('http://shop.example').savedUser, ask(SITE, true).savedUser]).toEqual([undefined, undefined])
 
-  const [replaced, present] = [ask(SITE), ask(SITE)]
+  const [replaced, present] = [ask(SITE, false, 'Прежнее'), ask(SITE)]
   expect(present.savedUser).toBe('anna')
   logins().answerAuth(shown.pane, replaced.id, { username: 'anna', password: 'for another', useSaved: false })
   expect([await replaced.answer, shown.pane.tabs[0]?.auth?.id]).toEqual([undefined, present.id])

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { openTestExtensions, savedState } from '../testing.ts'
@@ -49,6 +49,8 @@ test('files are reached only inside the folders that the user has opened, and wr
   await expect(call('workspace.read', project, 'link/secret.txt')).rejects.toThrow('Ссылки запрещены')
   writeFileSync(join(project, 'big'), Buffer.alloc(2_097_153))
   await expect(call('workspace.read', project, 'big')).rejects.toThrow('Файл больше 2 МБ')
+  // Others may read it as they may any file of the project.
+  expect(statSync(join(project, 'src/a.txt')).mode).toBe(statSync(join(project, 'big')).mode)
 
   app.desktop.dialogs.answer.button = () => 0
   await expect(call('workspace.write', project, 'src/a.txt', 'два')).rejects.toThrow('Отменено')

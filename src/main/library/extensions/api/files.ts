@@ -40,7 +40,9 @@ export const createFileMethods = ({ askFor }: Pick<ApiParts, 'askFor'>) => ({
     call.assertOwner()
     grantedRoot(call, folder)
     await scopedPath(root, relative, true)
-    await holdInside(root, dirname(target), 'folder', (_, at) => replaceText(join(at, basename(target)), text))
+    await holdInside(root, dirname(target), 'folder', (_, at) =>
+      replaceText(join(at, basename(target)), text, { foreign: true }),
+    )
     return null
   },
 })

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { fetchBySystemProxy } from '#main/base/http'
+import { fetchBySystemProxy, networkReason } from '#main/base/http'
 import { configuration } from '#main/base/platform'
 import { MAX_PACKAGE_BYTES } from './limits.ts'
 
@@ -32,7 +32,7 @@ export async function downloadCatalogExtension(
       pieces.push(piece)
     }
   } catch (cause) {
-    throw new Error('Не удалось скачать пакет расширения. Проверьте интернет-соединение.', { cause })
+    throw new Error(`Не удалось скачать пакет расширения: ${networkReason(cause)}.`, { cause })
   }
   if (size === 0) throw new Error('Не удалось скачать пакет расширения')
   if (size > MAX_PACKAGE_BYTES) throw new Error('Пакет больше 32 МиБ')

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { fetchBySystemProxy } from '#main/base/http'
+import { fetchBySystemProxy, networkReason } from '#main/base/http'
 import { objectOrEmpty, parsedOrNothing, textOnly } from '#shared/base'
 import { isLoopbackEndpoint } from '#shared/programs/harness'
 import { CloudError } from '../errors.ts'
@@ -46,15 +46,18 @@ export function createCloud({ address, fixedToken, ...deps }: CloudDeps) {
       redirect: 'error',
     }
     // Without an answer nobody knows whether the request arrived; with its key it can safely go again.
+    let failure: unknown
     for (let tries = key ? 2 : 1; tries > 0; tries--) {
       try {
         const signal = AbortSignal.timeout(key ? IDEMPOTENT_MS : ANSWER_MS)
         const response = await fetchBySystemProxy(address + path, { ...options, signal })
         // Read here: one that breaks off is no answer either.
         return { ok: response.ok, status: response.status, said: await response.text() }
-      } catch {}
+      } catch (error) {
+        failure = error
+      }
     }
-    throw new CloudError('UNAVAILABLE', 'Облако YeltoCode не отвечает. Проверьте интернет.')
+    throw new CloudError('UNAVAILABLE', `Облако YeltoCode не отвечает: ${networkReason(failure)}.`)
   }
 
   /** Answers what the cloud says; rejects with a `CloudError`. */

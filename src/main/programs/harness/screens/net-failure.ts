@@ -1,8 +1,8 @@
+import { OF_CERTIFICATE } from '#shared/programs/harness'
+
 /** The service was not reached, or it went away in the middle of an answer. */
 export type NetFailureKind = 'unreachable' | 'mid-stream'
 
-/** Certificate errors are permanent: a retry would fail too. */
-const CERTIFICATE = /\b(?:ssl|certificate|self[- ]signed|NODE_EXTRA_CA_CERTS)\b/i
 const CUT_OFF = /(?:the response above may be incomplete|(?:before a|no) response was produced\. try again)\.?$/i
 const UNREACHABLE =
   /^(?:unable to connect to api|connection dropped|connection refused|can't reach the api server|no internet route|request timed out)/i
@@ -14,7 +14,7 @@ export function netFailureKind(text: string): NetFailureKind | undefined {
     .replace(/^api error:/i, '')
     .replaceAll('’', "'")
     .trim()
-  if (CERTIFICATE.test(message)) return undefined
+  if (OF_CERTIFICATE.test(message)) return undefined
   if (CUT_OFF.test(message)) return 'mid-stream'
   return UNREACHABLE.test(message) ? 'unreachable' : undefined
 }

@@ -143,6 +143,8 @@ export function SkillWizard({ edit, onSaved, onClose }: SkillWizardProps) {
           <TextArea
             label="Инструкции"
             className="lib-code"
+            // What is written before the file is read would lie over all of its text.
+            readOnly={edit !== undefined && source.value === undefined}
             rows={12}
             placeholder={PLACEHOLDER}
             value={texts.instructions}

@@ -50,6 +50,8 @@ export function WorktreeForm({ root, onClose, onCreate, onClosePanesAt }: Worktr
   const list = useLoad(useCallback(() => yelto.gitListWorktrees(root), [root]))
   const [{ count, agent, prefix }, setChoices] = useState(lastChoices)
   const choose = (change: Partial<ReturnType<typeof lastChoices>>) => setChoices((now) => ({ ...now, ...change }))
+  /** The field stays empty until the next digit, which would else join the number that an empty one stands for. */
+  const [emptied, setEmptied] = useState(false)
   const [creating, setCreating] = useState(false)
   const [error, setError] = useState('')
   const info = facts.value
@@ -97,8 +99,12 @@ export function WorktreeForm({ root, onClose, onCreate, onClosePanesAt }: Worktr
                 type="number"
                 min={1}
                 max={MAX_WORKTREES}
-                value={String(count)}
-                onChange={(typed) => choose({ count: countOf(typed) })}
+                value={emptied ? '' : String(count)}
+                onChange={(typed) => {
+                  setEmptied(!typed)
+                  choose({ count: countOf(typed) })
+                }}
+                onBlur={() => setEmptied(false)}
                 onFocus={({ target }) => target.select()}
                 onWheel={({ currentTarget }) => currentTarget.blur()}
                 onEnter={submit}

@@ -118,10 +118,15 @@ export const usesPrivateData = ({ config }: WorkspaceProfile): boolean =>
 export const lastDraft = commonTable<Draft>('new-task')
 const FORM = 'form'
 
-/** Also for a form that has gone while its task was made. */
-export function renewSent(id: string, part: Partial<Draft>): void {
+/** For the form in view, which may be another one than sent the task: the user has looked elsewhere meanwhile. */
+let renewShown = (_sent: string, _part: Partial<Draft>): void => {}
+
+/** What was sent is answered: the form, in view or not, is for another task. */
+export function renewSent(sent: string, part: Partial<Draft>): void {
+  const renewed = { ...part, confirmed: false, id: crypto.randomUUID() }
   const last = lastDraft.get(FORM)
-  if (last?.id === id) lastDraft.set(FORM, { ...last, ...part, id: crypto.randomUUID() })
+  if (last?.id === sent) lastDraft.set(FORM, { ...last, ...renewed })
+  renewShown(sent, renewed)
 }
 
 /** What was begun goes on; else the next task gets the last one's choices, and its checks if it is for the same project. */
@@ -144,6 +149,12 @@ export function useDraft() {
     // Right after a start, what was begun before it comes a moment later than the board.
     else if (!lastDraft.get(FORM)) return lastDraft.whenKnown(FORM, () => setDraft(nextDraft(active)))
   }, [draft, first, active])
+  useEffect(() => {
+    renewShown = (sent, part) => setDraft((now) => (now.id === sent ? { ...now, ...part } : now))
+    return () => {
+      renewShown = () => {}
+    }
+  }, [])
   const set = useCallback((part: Partial<Draft>) => setDraft((now) => ({ ...now, ...part })), [])
   const edit = useCallback((part: Partial<Draft>) => set({ ...part, confirmed: false, id: crypto.randomUUID() }), [set])
   return { draft, set, edit }

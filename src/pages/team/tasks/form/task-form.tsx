@@ -86,13 +86,10 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
       if (error) {
         // The user's text stays for another try, which must be another task.
         renewSent(draft.id, {})
-        edit({})
         throw new Error(error)
       }
-      const empty = { title: '', instruction: '' }
-      renewSent(draft.id, { ...empty, open: false })
+      renewSent(draft.id, { title: '', instruction: '', open: false })
       if (isTeam && useBoard.getState().teamId !== id) selectTeam(id)
-      edit(empty)
       onClose()
     })
   }

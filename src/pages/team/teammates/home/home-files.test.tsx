@@ -153,6 +153,14 @@ test('a new note that is there already is opened; forbidden signs become hyphens
   expect(document.activeElement).toBe(editor('вопрос- кто-'))
 })
 
+test('a note that the agent has written meanwhile is opened, not emptied', async () => {
+  await renderPage(<AgentMemory agent={agent} onChange={onChange} />)
+  notes.set('Сервер', 'порт 8080')
+  await press('Добавить заметку')
+  await create('Имя новой заметки', 'Сервер')
+  expect([editor('Сервер').value, agentMemoryWrite.mock.calls]).toEqual(['порт 8080', []])
+})
+
 test('a new skill begins with a template under a tidied name, and a refusal opens nothing', async () => {
   await renderPage(<AgentSkills agent={agent} onChange={onChange} />)
   await press('Новый скилл')

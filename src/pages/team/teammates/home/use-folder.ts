@@ -117,16 +117,15 @@ export function useFolder<Entry>(folder: HomeFolder<Entry>, agentId: string, onC
 
     /** Opens the file of that name, and makes it first when there is none. */
     async create(name: string) {
-      const known = entries?.map(folder.nameOf).find((other) => sameName(other, name))
-      let isThere = known !== undefined
-      if (!isThere) {
-        await attempt(async () => {
-          await folder.write(agentId, name, folder.newText(name))
-          isThere = true
-          await changedOnDisk()
-        })
-      }
-      if (isThere) await read(known ?? name)
+      let present = ''
+      await attempt(async () => {
+        // As it is now: the agent may have written one of that name since the list was made.
+        const known = (await ask()).map(folder.nameOf).find((other) => sameName(other, name))
+        if (known === undefined) await folder.write(agentId, name, folder.newText(name))
+        present = known ?? name
+        await changedOnDisk()
+      })
+      if (present) await read(present)
     },
   }
 }

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import {
   Button,
   Chip,
@@ -37,10 +37,12 @@ interface ScheduleProps {
 }
 
 function TimeOfDay({ schedule: { time = DEFAULT_TIME }, edit }: ScheduleProps) {
+  const field = useRef<HTMLInputElement>(null)
   return (
     <Row>
       Время
       <TextInput
+        ref={field}
         type="time"
         // The field takes its language when it is made, before it is in the page: else it may ask for AM and PM.
         lang="ru"
@@ -48,7 +50,10 @@ function TimeOfDay({ schedule: { time = DEFAULT_TIME }, edit }: ScheduleProps) {
         className="routine-time"
         required
         value={time}
-        onChange={(typed) => edit({ time: typed || DEFAULT_TIME })}
+        onChange={(typed) => {
+          // While a part of it is missing, the text is empty too: the rest must not go along.
+          if (!field.current?.validity.badInput) edit({ time: typed || DEFAULT_TIME })
+        }}
       />
     </Row>
   )

@@ -3,7 +3,7 @@
 import { act, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { press, renderPage } from '#pages/kit/ui/testing'
+import { fill, press, renderPage } from '#pages/kit/ui/testing'
 import { useChatMetas } from '#pages/model/chats'
 import { agentChat } from '#pages/model/teammates/testing'
 import type { Routine, RoutineRun } from '#shared/team/teammates'
@@ -68,4 +68,20 @@ test('a routine that was paused while its form was open stays paused', async () 
   useRoutines.setState({ routines: [{ ...opened, enabled: false }] })
   await press('Сохранить')
   expect(routineSave).toHaveBeenCalledWith(expect.objectContaining({ id: 'r', enabled: false }))
+})
+
+test.each([
+  ['a part of the time that is deleted to be typed anew takes nothing else along', true, '14:30'],
+  ['a time that is emptied is the usual one', false, '09:00'],
+])('%s', async (_, badInput, time) => {
+  const schedule = { kind: 'daily', time: '14:30' } as const
+  const opened = { id: 'r', name: 'Утро', instruction: 'Проверь', enabled: true, schedule } as Routine
+  const routineSave = vi.fn(async () => opened)
+  fakeBridge({ routineSave })
+  const agent = { id: 'a', canRunRoutines: true, access: 'full' } as const
+  await renderPage(<RoutineEditor agent={agent} routine={opened} onDone={() => {}} />)
+  Object.defineProperty(screen.getByLabelText('Время'), 'validity', { value: { badInput } })
+  await fill('Время', '')
+  await press('Сохранить')
+  expect(routineSave).toHaveBeenCalledWith(expect.objectContaining({ schedule: { kind: 'daily', time } }))
 })
