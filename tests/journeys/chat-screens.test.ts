@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { until } from './support/application.ts'
+import { reloadAtWork, until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, workspace } from './support/terminal.ts'
 
@@ -145,7 +145,7 @@ test('the end of an answer stays in view until the reader goes up, and a long ch
   await until('the end in view', async () => (await gap()) < 4)
 
   // Opened anew, it is drawn from its end.
-  await page.reload()
+  await reloadAtWork(page)
   await button('Разрешить').waitFor()
   const first = transcript().getByText('строка 0', { exact: true })
   expect(await first.count()).toBe(0)

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { initRepo } from '#main/base/git/testing'
 import { hostileProject } from '../agents/hostile-project.ts'
-import { until } from './support/application.ts'
+import { reloadAtWork, until } from './support/application.ts'
 import { answerBox, choosePath } from './support/dialogs.ts'
 import { createJourney } from './support/journey.ts'
 import { onScreen } from './support/screen.ts'
@@ -153,7 +153,7 @@ test('while the question is open the chat waits, and neither restarts nor other 
   // A page that is loaded anew doesn't know that its message is still on its way.
   await page.getByLabel('Сообщение', { exact: true }).press('Enter')
   await journey.application.pageWith('/dialog')
-  await page.reload()
+  await reloadAtWork(page)
   await inputHolds(page, 'ответь раз', 1)
   await answerBox(journey.application, 'Работать без них')
   await answered(page, 'раз')

@@ -69,6 +69,13 @@ export async function until<T>(
 /** The application gives a server up that does not answer within seconds. */
 export const connectScreen = (display: string) => until('the X server', () => connectX(display).catch(() => undefined))
 
+/** Loads the page anew as the user does: by the driver's way, what is at work would ask as at the window's end. */
+export async function reloadAtWork(page: Page): Promise<void> {
+  const loaded = page.waitForEvent('load')
+  await page.keyboard.press('Shift+F5')
+  await loaded
+}
+
 export const pagesOf = (browser: Browser): Page[] => browser.contexts().flatMap((context) => context.pages())
 
 /** A driver on the test port; nothing while the browser does not answer. */
