@@ -51,7 +51,7 @@ export function createScreenshots({ settings, shell, harness, paneHands, notices
   const hotkeys = lazy(() => {
     const { globalKeys, power, windows } = shell.ui().desktop
     const made = createHotkeys(globalKeys, power, () => void startShotSession('region'))
-    windows.on('focusChanged', made.retryTaken)
+    windows.on('focusChanged', (focused) => focused && made.retryTaken())
     return made
   })
   const savedHotkeys = () => [settings.current().shotHotkey].filter(Boolean)

@@ -144,7 +144,7 @@ export class LiveChats {
   private resting() {
     return [...this.places]
       .flatMap(([chatId, { engine, isReserved }]) =>
-        engine?.alive && !engine.busy && !engine.pendingRequests.length && !isReserved
+        engine?.alive && !engine.busy && !engine.isOnItsOwn && !engine.pendingRequests.length && !isReserved
           ? { chatId, since: engine.lastActivity }
           : [],
       )

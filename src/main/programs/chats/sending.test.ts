@@ -295,11 +295,16 @@ test.each([
   },
 )
 
-test('a program that asks after its turn waits for the user', async () => {
+type Say = ReturnType<typeof createTestManager>['say']
+
+test.each<[does: string, start: (engine: Awaited<ReturnType<Say>>) => void]>([
+  ['asks', (engine) => engine.ask('r')],
+  ['goes on by itself', (engine) => void Object.assign(engine, { isOnItsOwn: true })],
+])('a program that %s after its turn is not put to sleep', async (_, start) => {
   const { thread, say } = createTestManager()
   const engine = await say(await thread())
   engine.end()
-  engine.ask('r')
+  start(engine)
   await vi.advanceTimersByTimeAsync(20 * MINUTE)
   expect(engine.alive).toBe(true)
 })

@@ -1,13 +1,10 @@
+import { networkReason } from '#main/base/http'
 import { messageOf, objectOrEmpty, textOrEmpty } from '#shared/base'
 
 const LENGTH = 200
 
-const REASONS: readonly [test: RegExp, message: (host: string) => string][] = [
-  [
-    /certificate|CERT_/,
-    (host) =>
-      `Сертификату ${host} нельзя доверять. Если его выдала ваша компания, укажите её корневой сертификат (файл PEM) в переменной NODE_EXTRA_CA_CERTS и перезапустите YeltoCode.`,
-  ],
+const REASONS: readonly [test: RegExp, message: (host: string, error: unknown) => string][] = [
+  [/certificate|CERT_/, (host, error) => `Нет связи с ${host}: ${networkReason(error)}.`],
   [
     /redirect/i,
     () => 'Провайдер перенаправил запрос: репозиторий или проект переименован. Обновите owner/repo в подключении.',
@@ -28,7 +25,7 @@ function textOf(error: unknown): string {
 /** Why a request got no answer. */
 export function describeNetworkError(error: unknown, host: string): string {
   const text = textOf(error)
-  return REASONS.find(([test]) => test.test(text))?.[1](host) ?? messageOf(error).slice(0, LENGTH)
+  return REASONS.find(([test]) => test.test(text))?.[1](host, error) ?? messageOf(error).slice(0, LENGTH)
 }
 
 /** Worth one more try, where trying again changes nothing at the provider. */

@@ -212,7 +212,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     if (taken.every(Boolean) || running !== claude) return
     // A turn is not cut short for it: the restart then comes before the next one.
     run.outdated = true
-    if (!turn) running.kill('options', false)
+    if (!turn && !ownTurn.over()) running.kill('options', false)
   }
 
   function kill(reason: string) {
@@ -225,8 +225,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     // The turn that waits may be waiting for one of the program's own, which a later turn must not run into.
     if (starting) return kill('stop')
     const [stopped, running, asked] = [turn, living(), [...requests.keys()]]
-    // A turn of the program's own is seen only by what it asks.
-    if (!running || !(stopped || asked.length > 0)) return
+    if (!running || !(stopped || asked.length > 0 || ownTurn.over())) return
     if (stopped) stopped.stopping = true
     if (!(await running.control('interrupt')) && turn === stopped) running.kill('stop', true)
     if (!stopped) decline(requests, asked)
