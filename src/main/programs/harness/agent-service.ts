@@ -185,9 +185,11 @@ export function createAgentService(deps: AgentServiceDeps) {
     clock,
     statusOf: (paneId) => statuses.agentStatusOf(paneId),
     // Of other programs it is only guessed that they work; they may also end when they are done.
-    gone(paneIds) {
+    async gone(paneIds) {
       const isStarted = (paneId: string) => reportsTurns(paneHarness(paneId)) && !prompts.awaitsLaunch(paneId)
-      return panesLeftToShell(paneIds.filter(isStarted))
+      const left = await panesLeftToShell(paneIds.filter(isStarted))
+      // Whoever closes a pane ends its program a moment before the shell.
+      return left.filter((paneId) => terminals.has(paneId) && !terminals.isEnding(paneId))
     },
     onLost(paneId) {
       codex.missed(paneId)
