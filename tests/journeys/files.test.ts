@@ -214,6 +214,8 @@ test('a saved prompt is typed into the pane and not sent; a failed save says so'
 
   await button('Вставить ↵').click()
   await until('the keyboard in the terminal', () => page.evaluate(() => !!document.activeElement?.closest('.xterm')))
+  // A letter that is typed before that joins the text.
+  await screenShows(page, 't1', '201~')
   await page.keyboard.type('END')
   await screenShows(page, 't1', 'END')
   expect(await screenOf(page, 't1')).toMatch(/\^\[\[200~first\s+second\^\[\[201~END/)

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { startAccountService } from '#main/online/account/testing'
 import { startSpeechServices } from '#main/voice/testing'
-import { until } from './support/application.ts'
+import { reloadAtWork, until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { startKeyring } from './support/keyring.ts'
 import { createMicrophone, holdTalkKey, installWhisper, loudness, talks } from './support/microphone.ts'
@@ -93,6 +93,8 @@ test('a held key takes the whole word, wherever the user looks meanwhile, and th
   await (await holdTalkKey(page))()
   await problem.getByText(/Положите файл ggml-small\.bin в папку/).waitFor()
   await page.evaluate(() => yelto.settingsSave({ voiceRecognition: 'cloud' }))
+  // The page speaks by its own settings, which the line above has passed by.
+  await reloadAtWork(page)
   await page.getByRole('button', { name: 'Голосовой ввод', exact: true }).click()
   await problem.getByText(/в этой сборке нет адреса службы/).waitFor()
 })
