@@ -47,3 +47,4 @@ export type {
 export { unzipProgram } from './unzip.ts'
 export { nameLooksLikeMeshVpn } from './vpn-names.ts'
 export { createWinPlatform } from './windows.ts'
+export { requireFolder } from './working-folder.ts'

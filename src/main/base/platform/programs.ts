@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import { platform } from '#shared/platform'
+import { platform, requireFolder } from '#shared/platform'
 
 /** The time limit for finding a program, and again for asking its version. */
 const EXEC_TIMEOUT = 5_000
@@ -33,8 +32,7 @@ export async function outputOf(
   args: string[],
   { cwd, env, timeoutMs = EXEC_TIMEOUT }: RunOptions = {},
 ): Promise<{ out: string; err: string; code: number | null }> {
-  // The system would blame the program for it.
-  if (cwd && !existsSync(cwd)) throw new Error(`Рабочая папка не найдена: ${cwd}`)
+  if (cwd) requireFolder(cwd)
   const { bin, args: planned, verbatim } = platform.spawnPlan(path, args)
   const child = spawn(bin, planned, {
     cwd,

@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
 import { wellFormedJson } from '#shared/base'
-import { encodeFrame, pickEnv, platform } from '#shared/platform'
+import { encodeFrame, pickEnv, platform, requireFolder } from '#shared/platform'
 import { readMessages } from './read-messages.ts'
 import { endWithApplication } from './watchdog.ts'
 import { admitProgram } from './ways.ts'
@@ -31,8 +30,7 @@ export const findProgram = (name: string, { env }: Pick<Place, 'env'>) => platfo
 
 /** A program that we speak with. It ends with all that it started, at the latest when the application does. */
 export function startProgram(path: string, args: readonly string[], { cwd, env, isOwnService }: Place) {
-  // The system would blame the program for it.
-  if (!existsSync(cwd)) throw new Error(`Рабочая папка не найдена: ${cwd}`)
+  requireFolder(cwd)
   const admitted = isOwnService ? undefined : admitProgram(env)
   const plan = platform.spawnPlan(path, args, pickEnv(env, 'ComSpec'))
   // On Windows Node itself keeps children that are not detached in a job that ends with this process.

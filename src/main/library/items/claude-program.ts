@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import type { Readable } from 'node:stream'
 import { pathOutsideProjects, profileEnv } from '#main/base/platform'
 import { admitProgram, endWithApplication } from '#main/base/processes'
-import { platform } from '#shared/platform'
+import { messageOf } from '#shared/base'
+import { platform, requireFolder } from '#shared/platform'
 
 const EXEC_TIMEOUT_MS = 120_000
 /** Of each stream: no answer that we read is longer. */
@@ -72,8 +72,11 @@ export function createClaudeRunner(route: () => Promise<Environment>): RunClaude
   return async (program, args, { cwd = homedir(), env, signal, onLine = () => {} } = {}) => {
     const guarded = await route()
     if (signal?.aborted) return notRun('', true)
-    // The system would blame the program for it.
-    if (!existsSync(cwd)) return notRun(`Рабочая папка не найдена: ${cwd}`)
+    try {
+      requireFolder(cwd)
+    } catch (error) {
+      return notRun(messageOf(error))
+    }
     const environment = { ...process.env, NO_COLOR: '1', FORCE_COLOR: '0', ...profileEnv(), ...guarded, ...env }
     const admitted = admitProgram(environment)
     const child = spawn(program, args, {

@@ -157,11 +157,16 @@ test('a secret brought into a copy is not committed when its agent writes .gitig
   expect([main.committed(), main.read('.env')]).toEqual([['.gitignore', 'a.txt'], 'ключ'])
 })
 
-test('a copy does not take back an update of a submodule whose checkout the main folder left behind', async () => {
+async function openWithSubmodule() {
   const { main, app } = await openProject()
   const lib = initRepo(main.path('../lib'), { 'lib.txt': '' })
   main.git('-c', 'protocol.file.allow=always', 'submodule', 'add', lib.root)
   main.commit({})
+  return { main, app, lib }
+}
+
+test('a copy does not take back an update of a submodule whose checkout the main folder left behind', async () => {
+  const { main, app, lib } = await openWithSubmodule()
   lib.commit({ 'lib.txt': 'новее' })
   main.git('update-index', '--cacheinfo', `160000,${lib.head()},lib`)
   main.git('commit', '-m', 'новая lib')
@@ -171,10 +176,7 @@ test('a copy does not take back an update of a submodule whose checkout the main
 })
 
 test('work that begins before others update a submodule doesn’t take that back', async () => {
-  const { main, app } = await openProject()
-  const lib = initRepo(main.path('../lib'), { 'lib.txt': '' })
-  main.git('-c', 'protocol.file.allow=always', 'submodule', 'add', lib.root)
-  main.commit({})
+  const { main, app } = await openWithSubmodule()
   const copy = await app.launch('pane-a')
   folderAt(main.path('lib')).commit({ 'lib.txt': 'новее' })
   main.commit({}, 'новая lib')
@@ -187,10 +189,7 @@ test('work that begins before others update a submodule doesn’t take that back
 })
 
 test('a copy follows an updated submodule, whatever git is told about submodules', async () => {
-  const { main, app } = await openProject()
-  const lib = initRepo(main.path('../lib'), { 'lib.txt': '' })
-  main.git('-c', 'protocol.file.allow=always', 'submodule', 'add', lib.root)
-  main.commit({})
+  const { main, app } = await openWithSubmodule()
   const copy = await app.launch('pane-a')
   main.git('config', 'submodule.recurse', 'true')
   folderAt(main.path('lib')).commit({ 'lib.txt': 'новее' })

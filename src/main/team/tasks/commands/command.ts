@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
 import { endWithApplication } from '#main/base/processes'
-import { platform } from '#shared/platform'
+import { platform, requireFolder } from '#shared/platform'
 import type { CommandResult } from '#shared/team/tasks'
 import { bareEnvironment } from '../environment.ts'
 import { projectCommandPlan } from './plan.ts'
@@ -46,8 +45,7 @@ export async function runQualityCommand(
 ): Promise<CommandResult> {
   const startedAt = Date.now()
   if (signal.aborted) throw new Error('Проверка остановлена')
-  // The system would blame the shell for it.
-  if (!existsSync(folder)) throw new Error(`Рабочая папка не найдена: ${folder}`)
+  requireFolder(folder)
   const env = environmentFor(approvedNames, runtimePorts, source)
   const plan = projectCommandPlan(command, platform.id)
   const child = spawn(plan.bin, plan.args, {

@@ -5,7 +5,7 @@ import { useChromeStore } from '#pages/model/modes'
 import { type SessionListRow, sessionWhen } from '#shared/programs/conversations'
 import type { Workspace } from '#shared/window/state'
 import { PROVIDERS } from '../programs.ts'
-import { fullWhen, launchOf, rowKey, shortWhen } from '../rows.ts'
+import { AGE_MS, fullWhen, launchOf, rowKey, shortWhen } from '../rows.ts'
 import { loadSessions, sessionListKey } from '../store/lists.ts'
 import { useSessionStore } from '../store/store.ts'
 import { ElsewhereQuestion } from './elsewhere-question.tsx'
@@ -13,8 +13,6 @@ import { useOpening } from './use-opening.ts'
 import './launch-recent.css'
 
 const MAX_ROWS = 6
-/** Ages are shown in minutes. */
-const AGE_MS = 60_000
 
 function useLatestSessions(root: string): SessionListRow[] {
   const sessions = useSessionStore(({ lists }) => lists[sessionListKey({ root })]?.sessions)

@@ -7,7 +7,7 @@ import { type SessionListRow, sessionWhen } from '#shared/programs/conversations
 import type { Workspace } from '#shared/window/state'
 import { holds, type OpenSessionResult } from '../open/open-session.ts'
 import { useOpening } from '../open/use-opening.ts'
-import { launchOf, rowKey, shortWhen } from '../rows.ts'
+import { AGE_MS, launchOf, rowKey, shortWhen } from '../rows.ts'
 import { readSessionPrefs, type SessionPrefs, writeSessionPrefs } from '../store/lists.ts'
 import { loadProviders } from '../store/operations.ts'
 import { useSessionStore } from '../store/store.ts'
@@ -19,9 +19,6 @@ import { SessionList } from './session-list.tsx'
 import { SessionRow } from './session-row.tsx'
 import { useSessionList } from './use-session-list.ts'
 import './sessions-panel.css'
-
-/** Ages are shown in minutes. */
-const AGE_MS = 60_000
 
 const CURSOR_STEPS: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 }
 
