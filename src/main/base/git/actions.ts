@@ -139,7 +139,8 @@ async function requireNothingLost(repo: string, id: string) {
   const deleted = ['diff-tree', '-r', '-z', '--no-commit-id', '--name-only', '--no-renames', '--diff-filter=D', id]
   const coming = new Set(await gitList(repo, deleted))
   if (coming.size === 0) return
-  const lost = (await gitList(repo, ['ls-files', '--others', '-z'])).filter((path) => coming.has(path))
+  const lost: string[] = []
+  await eachRecord(repo, ['ls-files', '--others', '-z'], (path) => void (coming.has(path) && lost.push(path)))
   if (lost.length === 0) return
   throw new Error(
     `Отмена коммита заменила бы прежними версиями ваши файлы, которых нет в Git: ${lost.join(', ')}. Уберите их из папки и повторите.`,

@@ -404,9 +404,10 @@ async function makeWay(place: Place, commit: string): Promise<{ way: Way; staged
   const staged: Staged = { moved: [], stayed: [] }
   const entryOf = (path: string, version: Version) => `${version || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`
   const coming = await differences(repo, 'HEAD', commit)
+  const gone = new Map([...coming].flatMap(([path, [, to]]) => (to ? [] : [[path.toLowerCase(), path] as const])))
   /** Where the disk takes upper and lower case for the same, a file that only changes it stands there already. */
   const isRenamed = async (path: string) => {
-    const [former] = [...coming].find(([each, [, to]]) => !to && each.toLowerCase() === path.toLowerCase()) ?? []
+    const former = gone.get(path.toLowerCase())
     if (former === undefined) return false
     const [one, other] = await Promise.all([path, former].map((each) => entryAt(join(repo, each))))
     return one !== undefined && one.ino === other?.ino

@@ -51,7 +51,8 @@ function lastingKeeper<T>(
       // Another window may have set a newer one meanwhile, and have kept it already.
       const entry = known.get(key)
       yelto.commonKeep(name, key, entry?.value === undefined ? null : lastingText(key, entry)).catch(() => {
-        if (hasEnded) return
+        // A newer value has its own keeper.
+        if (hasEnded || known.get(key) !== entry) return
         // The page may close before the next try.
         unkept.add(key)
         clearTimeout(retry)

@@ -9,9 +9,6 @@ export const rowKey = ({ conversationId, provider, id }: SessionListRow): string
 /** The program that last ran the conversation. */
 export const launchOf = ({ lastLaunch, provider }: SessionListRow): ProviderId => lastLaunch?.provider ?? provider
 
-/** Ages are shown in minutes. */
-export const AGE_MS = 60_000
-
 export const shortWhen = (time: number): string => relTime(time).replace(/ назад$/, '')
 
 export const fullWhen = localFormat({ dateStyle: 'short', timeStyle: 'medium' })

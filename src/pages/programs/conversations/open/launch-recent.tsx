@@ -5,7 +5,7 @@ import { useChromeStore } from '#pages/model/modes'
 import { type SessionListRow, sessionWhen } from '#shared/programs/conversations'
 import type { Workspace } from '#shared/window/state'
 import { PROVIDERS } from '../programs.ts'
-import { AGE_MS, fullWhen, launchOf, rowKey, shortWhen } from '../rows.ts'
+import { fullWhen, launchOf, rowKey, shortWhen } from '../rows.ts'
 import { loadSessions, sessionListKey } from '../store/lists.ts'
 import { useSessionStore } from '../store/store.ts'
 import { ElsewhereQuestion } from './elsewhere-question.tsx'
@@ -31,7 +31,7 @@ function useLatestSessions(root: string): SessionListRow[] {
 export function LaunchRecent({ workspace }: { workspace: Workspace }) {
   const rows = useLatestSessions(workspace.root)
   const [note, setNote] = useState('')
-  useClock(AGE_MS)
+  useClock()
   const { opening, asking, actions } = useOpening(workspace, (result) =>
     setNote(!result || result.ok ? '' : result.error || 'Не удалось открыть беседу.'),
   )

@@ -7,7 +7,7 @@ import { type SessionListRow, sessionWhen } from '#shared/programs/conversations
 import type { Workspace } from '#shared/window/state'
 import { holds, type OpenSessionResult } from '../open/open-session.ts'
 import { useOpening } from '../open/use-opening.ts'
-import { AGE_MS, launchOf, rowKey, shortWhen } from '../rows.ts'
+import { launchOf, rowKey, shortWhen } from '../rows.ts'
 import { readSessionPrefs, type SessionPrefs, writeSessionPrefs } from '../store/lists.ts'
 import { loadProviders } from '../store/operations.ts'
 import { useSessionStore } from '../store/store.ts'
@@ -54,7 +54,7 @@ export function SessionsPanel({ workspace }: { workspace: Workspace }) {
   const [query, setQuery] = useState('')
   const [menu, setMenu] = useState<{ row: SessionListRow; at: Anchor }>()
   const search = useRef<HTMLInputElement>(null)
-  useClock(AGE_MS)
+  useClock()
   const list = useSessionList(workspace, prefs)
   const { note, setNote, report } = useNote(workspace.id)
   const { opening, asking, actions } = useOpening(workspace, report)

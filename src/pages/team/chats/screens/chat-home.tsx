@@ -12,13 +12,11 @@ import { workspaceOf } from '../task-chats.ts'
 import { Welcome } from './welcome.tsx'
 
 const RECENT_SHOWN = 6
-/** Ages are shown in minutes. */
-const AGE_MS = 30_000
 
 function Recent() {
   const threads = useThreads((store) => store.threads)
   const workspaces = useStore((store) => store.workspaces)
-  useClock(AGE_MS)
+  useClock()
   const recent = useMemo(() => newestFirst(threads).slice(0, RECENT_SHOWN), [threads])
   if (recent.length === 0) return null
   return (

@@ -10,9 +10,6 @@ import { groupThreads } from './groups.ts'
 import { ThreadRow } from './thread-row.tsx'
 import './sidebar-threads.css'
 
-/** Ages are shown in minutes. */
-const AGE_MS = 30_000
-
 const walkRows = arrowKeys({ items: '.ui-action-row > button' })
 
 interface RowsProps {
@@ -57,7 +54,7 @@ function TaskChats({ threads, activeId }: RowsProps) {
 function Groups() {
   const { threads, activeId } = useThreads()
   const workspaces = useStore((store) => store.workspaces)
-  useClock(AGE_MS)
+  useClock()
 
   return (
     <nav className="thread-list" aria-label="Треды" onKeyDown={walkRows}>

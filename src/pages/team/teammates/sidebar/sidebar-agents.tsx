@@ -10,9 +10,6 @@ import { useTeamShown } from '../team-shown.ts'
 import { AgentRow } from './agent-row.tsx'
 import './sidebar-agents.css'
 
-/** Ages are shown in minutes. */
-const AGE_MS = 30_000
-
 function byAgent(metas: readonly ChatMeta[]): Map<string | undefined, ChatMeta[]> {
   const chats = new Map<string | undefined, ChatMeta[]>()
   for (const meta of metas) {
@@ -29,7 +26,7 @@ function Team() {
   const { agents, activeId, creating } = useAgents()
   const metas = useChatMetas((store) => store.metas)
   const teamShown = useTeamShown()
-  useClock(AGE_MS)
+  useClock()
 
   const chats = useMemo(() => byAgent(metas), [metas])
   const pinned = agents.filter((agent) => agent.pinned)
