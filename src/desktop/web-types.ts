@@ -192,6 +192,8 @@ export interface WebView {
   readonly surface: WebSurface
   /** Failures come as `loadFailed`. */
   load(url: string): void
+  /** Runs the script before those of the next document, and of no other. */
+  runFirst(script: string): void
   /** Loads the answer to a form that is posted there. */
   post(url: string, form: Readonly<Record<string, string>>): void
   reload(options?: { ignoreCache: boolean }): void
@@ -202,6 +204,8 @@ export interface WebView {
   close(): void
   /** Whether the page would ask before it is left, for what the user has done there. True also for one that hangs. */
   asksToStay(): Promise<boolean>
+  /** The document is the answer to a form: `reload` sends that once more. */
+  isPosted(): boolean
 
   /** Empty before the first page; for a failed load the address that failed. */
   url(): string
@@ -250,6 +254,8 @@ export interface WebViewEvents {
   /** Of any frame. */
   console: [details: { level: 'debug' | 'info' | 'warning' | 'error'; text: string; source: string; line: number }]
   fullscreen: [on: boolean]
+  /** The page, or a frame in it, wants to be printed. */
+  print: [isMain: boolean]
   audible: [audible: boolean]
   zoom: [factor: number]
   /** The page of a public site wanted to reach this machine or its network, and was refused. */

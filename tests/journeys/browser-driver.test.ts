@@ -562,6 +562,14 @@ test('no script in another tab waits for a password, and none is carried away by
   end()
 })
 
+test('a site that asks whether a program acts in its page hears the truth', async () => {
+  const { driver, view, end } = await drive('')
+  expect(await driver.evaluate('navigator.webdriver')).toEqual({ value: true })
+  driver.rest()
+  await vi.waitFor(async () => expect(await view.mainFrame('yelto-view')?.evaluate('navigator.webdriver')).toBe(false))
+  end()
+})
+
 test('the human takes the tab over', async () => {
   const { driver, end } = await drive('')
   const running = driver.waitFor({ text: 'никогда' })

@@ -133,6 +133,11 @@ test('a click in a box between two rules moves the cursor', async () => {
   })
   await page.mouse.click(cell.x, cell.y)
   await expectTyped('\x1b[C'.repeat(3))
+
+  // What asks for a password would take the arrows for a part of it.
+  await print(page, '\x1b[2J\x1b[H$ sudo apt upgrade\r\n[sudo] password for anna: ')
+  await page.mouse.click(cell.x + 60, cell.y)
+  await expectTyped('')
 })
 
 test('another place in the layout keeps the terminal, its scroll position and its focus', async () => {

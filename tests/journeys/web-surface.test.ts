@@ -1,6 +1,6 @@
 // A web view in a real window, used with the X server's own mouse and keyboard.
 
-import { cp, mkdtemp, writeFile } from 'node:fs/promises'
+import { cp, mkdir, mkdtemp, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -234,7 +234,7 @@ test('lists, dates and files are chosen with the window’s own pop-ups, also in
     site.replace('127.0.0.1', 'localhost'),
   )
   await show(
-    `<input type=date id=d><iframe src="${inner.replaceAll("'", '%27')}"></iframe><input type=file multiple id=f><script>onmessage = ({ data }) => document.title = data</script>`,
+    `<input type=date id=d><iframe src="${inner.replaceAll("'", '%27')}"></iframe><input type=file multiple id=f><input type=file webkitdirectory id=g><script>onmessage = ({ data }) => document.title = data</script>`,
   )
   // The engine hands the pointer to such a frame only a moment after it has drawn it.
   let x = 20
@@ -266,6 +266,15 @@ test('lists, dates and files are chosen with the window’s own pop-ups, also in
   const files = ['index.html', 'bridge.js'].map((name) => join(folder, name))
   await session.send('DOM.setFileInputFiles', { objectId: result.objectId, files })
   await webHas('[...f.files].map(({ name }) => name)', ['index.html', 'bridge.js'])
+
+  await mkdir(join(folder, 'album/may'), { recursive: true })
+  await writeFile(join(folder, 'album/may/a.txt'), '')
+  const folderChooser = application.waitForEvent('filechooser')
+  await click(3)
+  await folderChooser
+  const field = await session.send('Runtime.evaluate', { expression: 'frames[0].document.querySelector("input")' })
+  await session.send('DOM.setFileInputFiles', { objectId: field.result.objectId, files: [join(folder, 'album')] })
+  await webHas('[...g.files].map((file) => file.webkitRelativePath)', ['album/may/a.txt'])
 })
 
 test('a text field offers its suggestions, and the side button of the mouse goes back', async () => {

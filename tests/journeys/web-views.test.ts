@@ -5,6 +5,7 @@ import { lookup } from 'node:dns/promises'
 import { once } from 'node:events'
 import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type RequestListener } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import { connect } from 'node:net'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -18,7 +19,7 @@ import {
   type WebViewEvents,
   type WindowOpenRequest,
 } from '#desktop'
-import { closeServer, listenOn } from '#main/base/http/testing'
+import { closeServer, hasOpenSsl, listenOn, makeCertificate } from '#main/base/http/testing'
 import { pidAlive } from '#shared/platform'
 import { createPartition, type EnginePartition, type WholeView } from '../../src/desktop/web/partition.ts'
 import { removeFolder } from '../remove-folder.ts'
@@ -132,6 +133,7 @@ const WATCHED = [
   'zoom',
   'console',
   'fullscreen',
+  'print',
   'audible',
   'localRefused',
 ] as const
@@ -224,6 +226,59 @@ test('a page that asks for the screen is refused at once', async () => {
   await titled('page')
   await run('navigator.mediaDevices.getDisplayMedia().catch(({ name }) => { document.title = name })')
   await titled('NotAllowedError')
+})
+
+test('a page meets a human, and nothing that would need a window of the browser', async () => {
+  const { heard, titled, run } = open(page('<title>page</title>'))
+  await titled('page')
+  expect(await run('navigator.webdriver')).toBe(false)
+  const choosers = [
+    'showSaveFilePicker',
+    'showOpenFilePicker',
+    'PublicKeyCredential',
+    'PaymentRequest',
+    'IdentityCredential',
+    'EyeDropper',
+    'documentPictureInPicture',
+  ]
+  expect(await run(`${JSON.stringify(choosers)}.filter((name) => name in window)`)).toEqual([])
+  expect(await run(`['usb', 'serial', 'hid', 'bluetooth'].filter((name) => name in navigator)`)).toEqual([])
+  expect(await run('document.pictureInPictureEnabled === true')).toBe(false)
+  // As a script of the page's own does it.
+  await run(`document.body.appendChild(document.createElement('script')).text = 'print(); document.title = "after"'`)
+  await titled('after')
+  await eventually(() => expect(heard.print).toEqual([[true]]))
+})
+
+test('the answer to a form is known as such until the page takes another address', async () => {
+  const { view, titled, run } = open(page('<title>a</title><form method=post action=/posted></form>'))
+  await titled('a')
+  expect(view.isPosted()).toBe(false)
+  await run('document.forms[0].submit()')
+  await titled('/posted')
+  await eventually(() => expect(view.isPosted()).toBe(true))
+  await run('history.replaceState(null, "")')
+  await eventually(() => expect(view.isPosted()).toBe(false))
+})
+
+test('what a site kept for a tab is there before its first script, and is not brought back later', async () => {
+  const { view, heard, titled, run } = watch(partition.createView(REFUSING))
+  view.runFirst('sessionStorage.login = "anna"')
+  view.load(page('<script>document.title = sessionStorage.login ?? "nobody"</script>'))
+  await titled('anna')
+  await eventually(() => expect(heard.navigated).toHaveLength(1))
+  await run('sessionStorage.clear()')
+  view.reload()
+  await titled('nobody')
+})
+
+test.runIf(hasOpenSsl())('a server on this machine may have a certificate of its own', async () => {
+  const own = createSecureServer(makeCertificate(), serve)
+  try {
+    await open(`https://localhost:${await listenOn(own)}/own`).titled('/own')
+  } finally {
+    await closeServer(own)
+  }
 })
 
 test('scripts of isolated worlds run in frames of other sites, whose origin the engine tells', async () => {

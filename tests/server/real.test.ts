@@ -145,6 +145,7 @@ it('variables as long as they may be reach the application', async () => {
 it('what a program writes beside itself stays with its version', async () => {
   const count = `
 const fs = require('node:fs')
+fs.appendFileSync('/data/a', 'x')
 fs.mkdirSync('data/.cache', { recursive: true })
 fs.writeFileSync('data/.cache/a', 'x')
 fs.appendFileSync('data/starts.db', 'x')

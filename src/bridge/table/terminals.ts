@@ -61,7 +61,7 @@ export const terminals = {
   ptyEnd: request('pty:end', list({ paneId })).answers<ProgramEnd | null>(),
   /** Null when the pane has no screen, or no input box of Claude Code on it. */
   ptyInputEmpty: request('pty:inputEmpty', list({ paneId })).answers<boolean | null>(),
-  /** The program that the user runs in the pane's shell; empty while the shell waits, and where that can't be told. */
+  /** What the user runs in the pane besides its agent; empty while the shell waits, and where that can't be told. */
   ptyProgram: request('pty:program', list({ paneId })).answers<string>(),
   ptyBuffer: request('pty:buffer', list({ paneId })).answers<string>(),
   ptySnapshot: request('pty:snapshot', list({ paneId })).answers<PtySnapshot | null>(),

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { BoxView, ChooserView } from '#shared/window/dialogs'
@@ -67,10 +67,16 @@ export function createDialogs(deps: DialogDeps): Dialogs {
     async saveFile({ title, ...first }, parent) {
       for (let save = first; ; ) {
         const path = await choose(title, { folders: true }, '', parent, save)
-        if (!path || !existsSync(path)) return path
-        save = { folder: dirname(path), name: basename(path) }
-        const question = { message: `Файл «${save.name}» уже есть. Заменить его?`, buttons: ['Заменить', 'Отмена'] }
-        if ((await ask({ type: 'warning', title, ...question, defaultButton: 1 }, parent)).button === 0) return path
+        const present = path && (await stat(path).catch(() => undefined))
+        if (!present) return path
+        const name = basename(path)
+        save = { folder: dirname(path), name }
+        const isFolder = present.isDirectory()
+        const question = isFolder
+          ? { message: `«${name}» — это папка. Выберите другое имя.`, buttons: ['ОК'] }
+          : { message: `Файл «${name}» уже есть. Заменить его?`, buttons: ['Заменить', 'Отмена'], defaultButton: 1 }
+        const { button } = await ask({ type: 'warning', title, ...question }, parent)
+        if (button === 0 && !isFolder) return path
       }
     },
     openFolder: ({ title }, parent) => choose(title, { folders: true }, '', parent),

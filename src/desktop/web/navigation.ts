@@ -74,6 +74,9 @@ export function followNavigation(
     failure = undefined
   }
   let newestLoader = ''
+  /** The newest load that sends a form. */
+  let posting: string | undefined
+  let isPosted = false
   /** The last address given to `load`, until the engine has answered. */
   let wanted: { address: string } | undefined
 
@@ -137,6 +140,7 @@ export function followNavigation(
     if (frame.id !== mainFrameId) return
     url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '')
     hasDocument = !frame.unreachableUrl
+    isPosted = frame.loaderId === posting
     // What fails from here on leaves a page that was cut short, not an error page.
     loads.delete(frame.loaderId)
     arrive()
@@ -151,6 +155,8 @@ export function followNavigation(
     'Page.navigatedWithinDocument',
     ofMain((moved) => {
       url = moved.url
+      // The page has given itself an address that can be fetched.
+      if (moved.navigationType === 'historyApi') isPosted = false
       readHistory()
       tell('navigated', { sameDocument: true })
     }),
@@ -158,10 +164,13 @@ export function followNavigation(
 
   session.on(
     'Network.requestWillBeSent',
-    ofMain(
-      ({ type, requestId, request }) =>
-        type === 'Document' && loads.set(requestId, request.url + (request.urlFragment ?? '')),
-    ),
+    ofMain(({ type, requestId, request }) => {
+      if (type !== 'Document') return
+      loads.set(requestId, request.url + (request.urlFragment ?? ''))
+      // A redirect mostly leads the same load to a page that is only fetched.
+      if (request.method === 'POST') posting = requestId
+      else if (posting === requestId) posting = undefined
+    }),
   )
   session.on('Network.loadingFinished', ({ requestId }) => loads.delete(requestId))
   session.on('Network.loadingFailed', ({ requestId, errorText }) => {
@@ -177,6 +186,7 @@ export function followNavigation(
     url: () => url,
     /** Another document is being fetched; the page answers nothing until it has come. */
     isUnderWay: () => underWay,
+    isPosted: () => isPosted,
     /** So far there is only the blank page of the beginning, or the engine's own page about a failure. */
     isFirstUnderWay: () => underWay && !hasDocument,
     can: (way: Way) => neighbours[way] !== undefined,

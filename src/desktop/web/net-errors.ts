@@ -28,6 +28,7 @@ const CODES: Record<string, number> = {
   ERR_UNSAFE_PORT: -312,
   ERR_EMPTY_RESPONSE: -324,
   ERR_HTTP_RESPONSE_CODE_FAILURE: -379,
+  ERR_CACHE_MISS: -400,
 }
 
 /** `behindProxy`: what the filter proxy knows of the same address. */

@@ -53,6 +53,21 @@ const UNWANTED_FEATURES = [
 /** Keeps calls between browsers (WebRTC) from opening connections to local addresses. */
 const WANTED_FEATURES = ['LocalNetworkAccessChecksWebRTC']
 
+/** For these the browser asks the human in a window that nobody sees. Pages that miss them offer another way. */
+const UNSEEN_CHOICES = [
+  'FedCm',
+  'WebAuth',
+  'PaymentRequest',
+  'FileSystemAccessLocal',
+  'WebUSB',
+  'Serial',
+  'WebHID',
+  'WebBluetooth',
+  'EyeDropperAPI',
+  'PictureInPictureAPI',
+  'DocumentPictureInPictureAPI',
+]
+
 const FLAGS = [
   ...quietFlags({ wanted: WANTED_FEATURES, unwanted: UNWANTED_FEATURES }),
   '--headless=new',
@@ -61,6 +76,8 @@ const FLAGS = [
   '--enable-unsafe-extension-debugging',
   '--autoplay-policy=document-user-activation-required',
   '--disable-back-forward-cache',
+  // The first one tells every site that a program uses its page. While one does, `automation` tells it.
+  `--disable-blink-features=${['AutomationControlled', ...UNSEEN_CHOICES].join()}`,
   // A page that failed is loaded again only when its owner says so.
   '--disable-auto-reload',
   // The browser would ask its maker for the user's accounts there and for parts of itself. Nobody listens on this port.
@@ -71,6 +88,8 @@ const FLAGS = [
 const USUAL_FLAGS = [
   // The owner of a view decides what may open.
   '--disable-popup-blocking',
+  // A server on this machine has a certificate that its developer has made himself.
+  '--allow-insecure-localhost',
 ]
 /** Nothing listens there, and no other program may. */
 const NO_NETWORK = { port: 1, failureOf: () => 'ERR_BLOCKED_BY_CLIENT', close() {} }

@@ -1,4 +1,4 @@
-export type ViewSignal = { fullscreen: boolean } | { external: string }
+export type ViewSignal = { fullscreen: boolean } | { external: string } | { print: true }
 
 declare const yeltoPost: (text: string) => void
 
@@ -12,13 +12,14 @@ export function asksToStay(): boolean {
   return event.defaultPrevented || event.returnValue !== ''
 }
 
-export function watchFrame(webSchemes: string): void {
+export function watchFrame(webSchemes: string, printEvent: string): void {
   const post = (signal: ViewSignal) => yeltoPost(JSON.stringify(signal))
   const web = new RegExp(webSchemes, 'i')
 
   if (window === window.top) {
     addEventListener('fullscreenchange', () => post({ fullscreen: document.fullscreenElement !== null }), true)
   }
+  addEventListener(printEvent, () => post({ print: true }))
   // The engine refuses such addresses too, but would put its error page in this one's place.
   const { navigation } = window as { navigation?: EventTarget }
   navigation?.addEventListener('navigate', (event) => {

@@ -15,7 +15,13 @@ import type { TabFacts } from './tab-extension.in-page.ts'
 import { asksToStay, type ViewSignal, watchFrame } from './view.in-page.ts'
 
 const WORLD = 'yelto-view'
-const OWN_SCRIPTS = [SURFACE_SCRIPT, { world: WORLD, source: `(${watchFrame})(${JSON.stringify(WEB_ADDRESS.source)})` }]
+const PRINT_EVENT = 'yelto-print'
+const OWN_SCRIPTS: WebScript[] = [
+  SURFACE_SCRIPT,
+  { world: WORLD, source: `(${watchFrame})(${JSON.stringify(WEB_ADDRESS.source)}, '${PRINT_EVENT}')` },
+  // The engine would open its own print window, which nobody sees, and hold the page until that is closed.
+  { source: `window.print = () => void dispatchEvent(new Event('${PRINT_EVENT}'))` },
+]
 const ACCESS_DENIED = `Promise.all(${JSON.stringify(PERMISSIONS)}.map((name) => navigator.permissions.query({ name })))
   .then((answers) => answers.some(({ state }) => state === 'denied'))`
 const LENT = `${JSON.stringify(PERMISSIONS)}.some((name) => document.featurePolicy.allowsFeature(name))`
@@ -250,6 +256,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     if (frame.world !== WORLD) return events.emit('message', frame.world, text, frame)
     const signal = JSON.parse(text) as ViewSignal
     if ('external' in signal) events.emit('external', signal.external, isAsked())
+    else if ('print' in signal) events.emit('print', frame.isMain)
     else events.emit('fullscreen', signal.fullscreen)
   })
 
@@ -345,6 +352,16 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
       isCalled = true
       leave(() => navigation?.load(url))
     },
+    runFirst: (source) =>
+      withPage(async ({ session }) => {
+        const script = { source, worldName: WORLD }
+        const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', script)
+        const forget = events.on('navigated', ({ sameDocument }) => {
+          if (sameDocument) return
+          forget()
+          session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => {}) // the page has gone
+        })
+      }),
     post(url, fields) {
       form = { url: new URL(url).href, body: new URLSearchParams(fields).toString() }
       view.load(form.url)
@@ -367,6 +384,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     isBlank: () => (isCalled && !view.url()) || navigation?.isFirstUnderWay() === true,
     canGoBack: () => navigation?.can('back') ?? false,
     canGoForward: () => navigation?.can('forward') ?? false,
+    isPosted: () => navigation?.isPosted() ?? false,
     isClosed: () => closed,
     isAudible: () => facts.audible,
     setMuted: (muted) => withPage(({ process, targetId }) => process.tellTab({ targetId, muted })),

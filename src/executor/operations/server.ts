@@ -2,6 +2,7 @@ import { randomBytes, randomUUID, timingSafeEqual } from 'node:crypto'
 import { open, rename } from 'node:fs/promises'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
+import { configuration } from '#main/base/platform'
 import { isRecord, messageOf, textOnly } from '#shared/base'
 import { PRIVATE_FILE } from '#shared/platform'
 import { type ExecutionRequest, type ExecutorEndpoint, Frames, frameOf, MAX_FRAME } from '#shared/team/executor'
@@ -72,6 +73,7 @@ export class ExecutionServer {
       token: randomBytes(32).toString('hex'),
       instance: randomUUID(),
       pid: process.pid,
+      app: configuration.version,
     }
     this.endpoint = endpoint
     await this.publish(endpoint)

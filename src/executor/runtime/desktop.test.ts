@@ -53,11 +53,16 @@ function createExecutor(handler: Partial<OperationHandler>) {
       const coordinator = new ExecutionCoordinator(store, Object.fromEntries(COMMAND_KINDS.map((kind) => [kind, full])))
       server = new ExecutionServer(coordinator, async (method) => {
         if (method === 'runtime.unheard') return NOTHING_UNHEARD
+        if (method === 'runtime.shutdown') return executor.stop()
         return method === 'runtime.snapshot' ? { ...snapshot, cursor: store?.cursor() } : true
       })
       endpoint = await server.listen()
     },
     stop: () => server?.close(),
+    /** The application was updated since it has started. */
+    outdate() {
+      endpoint = { ...endpoint!, app: '0.0.1', pid: 2 ** 30 } // as if it were a process of its own, which ends
+    },
     /** The application, which notices that the executor is gone, does not start a second one meanwhile. */
     async restart() {
       isRestarting = true
@@ -108,6 +113,16 @@ test('the executor is started once, and the same command twice is done once, als
   expect(await next.command('task.start', ID, input)).toBe(1)
   expect(await next.command('task.start', ID, { id: ID, expectedSequence: 4 })).toBe(2)
   expect([executor.runs.length, executor.starts]).toEqual([2, 1])
+})
+
+test('an executor that has outlived an update makes room for one of the new version', async () => {
+  const executor = createExecutor({})
+  await executor.start()
+  executor.outdate()
+  const { bridge } = executor.connect()
+  await bridge.list()
+  await bridge.list()
+  expect(executor.starts).toBe(2)
 })
 
 test.each(['task.stop', 'chat.update', 'team.remove'] as const)('%s is done as often as it is wanted', async (kind) => {

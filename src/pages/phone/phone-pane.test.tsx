@@ -117,6 +117,16 @@ test('what an agent asks on another phone is shown too, with the name of that ph
   localStorage.clear()
 })
 
+test('the phone that the user has touched stays when an agent begins on another one', async () => {
+  const two = (more = {}) => show({ devices: [device('a', 'ready'), device('b', 'ready', more)] })
+  await two()
+  const pane = document.querySelector('.phone-pane')!
+  await act(async () => void pane.dispatchEvent(new Event('pointerdown', { bubbles: true })))
+  await two({ agent: true })
+  expect(document.querySelector<HTMLSelectElement>('.phone-bar select')?.value).toBe('a')
+  localStorage.clear()
+})
+
 test('an agent can be answered while its phone is away', async () => {
   const request = { id: 'h1', deviceId: 'c', reason: 'введи код' }
   await show({})

@@ -169,7 +169,14 @@ export function PhonePane(props: PaneBodyProps) {
   ]
 
   return (
-    <div className="phone-pane" onPointerDownCapture={() => active || onFocus()}>
+    <div
+      className="phone-pane"
+      onPointerDownCapture={() => {
+        if (!active) onFocus()
+        // An agent that begins on another phone must not take this one from under the user's hands.
+        if (ready && saved !== id) choose(id)
+      }}
+    >
       <Toolbar
         phone={phone}
         phones={devices}

@@ -10,6 +10,8 @@ const OLD_APPLICATION = 'Обновите приложение установщ�
 const LARGEST_SAMPLE = 0x7fff
 /** The level is shown twelve times a second. */
 const FRAMES_A_LEVEL = 4
+/** In frames: a minute. A microphone that was forgotten must not hear the user's next conversation. */
+const LONGEST_SILENCE = 3000
 
 export interface DictationFailure {
   message: string
@@ -42,7 +44,7 @@ const toSamples = (frame: Float32Array): Uint8Array => {
   return new Uint8Array(samples.buffer)
 }
 
-/** There is one microphone: a new dictation stops the one before. */
+/** There is one microphone: a new dictation stops the one before, also that of another window. */
 let current: Dictation | undefined
 /** Until a session has given all its text, the next one would cut it off. */
 let lastSession: Promise<unknown> = Promise.resolve()
@@ -60,6 +62,7 @@ export function startDictation(options: SttStartOptions, listener: DictationList
   let early: (Uint8Array | null)[] = []
   let speaking = false
   let frames = 0
+  let silence = 0
   let cancelled = false
   let failure: DictationFailure | undefined
 
@@ -68,6 +71,10 @@ export function startDictation(options: SttStartOptions, listener: DictationList
     else if (heard) yelto.sttAudio(sessionId, heard)
     else yelto.sttVad(sessionId, false)
   }
+
+  const windows = new BroadcastChannel('dictation')
+  windows.onmessage = () => stop()
+  windows.postMessage('begins')
 
   const counts = (event: { sessionId: string }) => event.sessionId === sessionId && !cancelled
   const subscriptions = [
@@ -111,6 +118,8 @@ export function startDictation(options: SttStartOptions, listener: DictationList
     if (frames === 0 && sessionId) listener.onLive?.(provider)
     if (frames++ % FRAMES_A_LEVEL === 0) listener.onLevel?.(loudnessOf(frame))
     gate(frame)
+    silence = speaking ? 0 : silence + 1
+    if (silence >= LONGEST_SILENCE) stop()
   }
   const onLost = () => fail({ message: 'Микрофон отключился. Подключите его и продолжите.' })
   openMicrophone({ deviceId, onFrame, onLost }, microphone.signal).catch((error) => {
@@ -126,6 +135,7 @@ export function startDictation(options: SttStartOptions, listener: DictationList
   function stop() {
     if (microphone.signal.aborted) return
     microphone.abort()
+    windows.close()
     if (current === dictation) current = undefined
     if (!cancelled) listener.onReleased()
     lastSession = opening

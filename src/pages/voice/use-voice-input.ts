@@ -16,7 +16,7 @@ export interface VoiceInputOptions {
 
 const OFF = { state: 'off' as VoiceState, processing: false, level: 0, provider: '' }
 
-/** Dictation into a field. It ends by itself after a sentence, and with the view. */
+/** Dictation into a field. It ends by itself after a sentence, and with the view. What was said by then still comes. */
 export function useVoiceInput(options: VoiceInputOptions) {
   const [voice, setVoice] = useState(OFF)
   const dictation = useRef<Dictation>(undefined)
@@ -25,7 +25,7 @@ export function useVoiceInput(options: VoiceInputOptions) {
   useEffect(() => {
     latest.current = options
   })
-  useEffect(() => () => dictation.current?.cancel(), [])
+  useEffect(() => () => dictation.current?.stop(), [])
 
   const change = (part: Partial<typeof OFF>) => setVoice((old) => ({ ...old, ...part }))
 

@@ -235,6 +235,13 @@ export function createDisplay(address: string, post: Post, parts: Parts): Displa
       control.showPicker()
     })
 
+  async function choose(how: Partial<HTMLInputElement>): Promise<File[]> {
+    const control = inner.document.createElement('input')
+    Object.assign(control, { type: 'file', hidden: true, ...how })
+    display.files = (await askWith(control)) ? [...(control.files ?? [])] : []
+    return display.files
+  }
+
   const display: Display = {
     files: [],
     place(place) {
@@ -288,15 +295,10 @@ export function createDisplay(address: string, post: Post, parts: Parts): Displa
       const control = parts.controlFor(inner.document, picker)
       return (await askWith(control)) ? control.value : undefined
     },
-    async chooseFiles(multiple, accept) {
-      const control = Object.assign(inner.document.createElement('input'), {
-        type: 'file',
-        multiple,
-        accept,
-        hidden: true,
-      })
-      display.files = (await askWith(control)) ? [...(control.files ?? [])] : []
-      return display.files.length
+    chooseFiles: async (multiple, accept) => (await choose({ multiple, accept })).length,
+    async chooseFolder() {
+      const [first] = await choose({ webkitdirectory: true })
+      return first ? first.webkitRelativePath.split('/').length - 1 : 0
     },
   }
   return display

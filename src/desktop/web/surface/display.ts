@@ -72,7 +72,7 @@ export function openDisplay(
       // A pop-up opens only after a gesture, and the user's own may be too long ago.
       evaluate(callOf(`${name}.${method}`, ...args), {
         returnByValue: true,
-        userGesture: method === 'pick' || method === 'chooseFiles',
+        userGesture: ['pick', 'chooseFiles', 'chooseFolder'].includes(method),
       }).then(({ value }) => value, gone),
 
     async pathsOf(count) {

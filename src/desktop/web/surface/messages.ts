@@ -68,6 +68,8 @@ export interface Display {
   pick(picker: Picker): Promise<string | undefined>
   /** How many files were chosen; they stand in `files`, as dropped ones do. */
   chooseFiles(multiple: boolean, accept: string): Promise<number>
+  /** How many levels the first file lies below the folder's place; 0 without one. All its files stand in `files`. */
+  chooseFolder(): Promise<number>
   files: File[]
 }
 

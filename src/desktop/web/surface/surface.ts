@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import { createEvents, withDeadline } from '#shared/base'
 import type { Session } from '../../protocol/devtools.ts'
@@ -180,6 +181,13 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
     // The engine lets a page ask for files some seconds after any key. It would take the next ones from who writes.
     if (!display || !backendNodeId || !(await mayTakeKeyboard())) return
     const { attributes = [] } = (await session.send('DOM.describeNode', { backendNodeId })).node
+    if (attributes.some((name, place) => place % 2 === 0 && name === 'webkitdirectory')) {
+      const levels = (await display.call('chooseFolder')) ?? 0
+      const [first] = await display.pathsOf(Math.min(levels, 1))
+      // Such a field takes the folder itself.
+      if (first) await give([join(first, ...Array<string>(levels).fill('..'))])
+      return
+    }
     const accept = attributes.find((_value, place) => place % 2 === 1 && attributes[place - 1] === 'accept') ?? ''
     const files = await display.pathsOf((await display.call('chooseFiles', mode === 'selectMultiple', accept)) ?? 0)
     if (files.length > 0) await give(files)

@@ -1,7 +1,7 @@
 import type { Clipboard } from '#desktop'
 import { keepPicture } from '#main/window/shell'
 import type { Box, ShotFile, ShotOrder } from '#shared/screenshots'
-import { writeShot } from './files.ts'
+import { writeCrop, writeShot } from './files.ts'
 import { cropRegion, type Shot } from './frames.ts'
 import { isLikelyProtected, readPicture, toPng } from './picture.ts'
 
@@ -44,7 +44,7 @@ export async function commit(
 export async function writeCropForOcr(sel: Box, shot: Shot) {
   const crop = cropRegion(sel, shot)
   if (!crop) return
-  return { path: await writeShot(await toPng(crop, true), 'ocr'), width: crop.width, height: crop.height }
+  return { path: await writeCrop(await toPng(crop, true)), width: crop.width, height: crop.height }
 }
 
 export async function copyFileToClipboard(

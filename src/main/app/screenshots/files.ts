@@ -1,7 +1,10 @@
-import { writeTempFile } from '#main/base/platform'
+import { writePromptPicture, writeTempFile } from '#main/base/platform'
 
 let written = 0
 
-/** The cleaner of temporary files goes by these names: "ocr" is for pictures whose secrets are not masked. */
-export const writeShot = (png: Uint8Array, prefix: 'shot' | 'ocr' = 'shot'): Promise<string> =>
-  writeTempFile('yelto-shot', `${prefix}-${Date.now()}-${written++}.png`, png)
+const newName = (prefix: string) => `${prefix}-${Date.now()}-${written++}.png`
+
+export const writeShot = (png: Uint8Array): Promise<string> => writePromptPicture('shots', newName('shot'), png)
+
+/** Its secrets are not masked: the cleaner of temporary files knows it by its name, should we not come to delete it. */
+export const writeCrop = (png: Uint8Array): Promise<string> => writeTempFile('yelto-shot', newName('ocr'), png)

@@ -79,6 +79,12 @@ test('a picture counts as protected when more than 98 % of it is black', () => {
 })
 
 test('a region is cut exactly, and its file is for the user alone', async () => {
+  const data = mkdtempSync(join(tmpdir(), 'data-'))
+  vi.stubEnv('YELTO_DATA_DIR', data)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    rmSync(data, { recursive: true, maxRetries: 5 })
+  })
   const shot = { ...(await twoDisplays()), displayId: 1 }
   const { path = '', ...rest } = await commit({ sel: { x: 110, y: 10, w: 2, h: 1 }, action: 'file' }, shot, clipboard)
   expect(rest).toEqual({ width: 4, height: 2, bytes: statSync(path).size })

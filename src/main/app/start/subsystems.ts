@@ -234,6 +234,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       terminals,
       harness,
       paneHands,
+      handoffs,
       conversations,
       sessions: sessionRegistry,
       agents,

@@ -11,6 +11,7 @@ async function startDispatcher() {
     { id: 'p2', agent: 'codex' },
     { id: 'sh', agent: 'shell' },
     { id: 'oc', agent: 'custom', customCommand: 'opencode' },
+    { id: 'p9', agent: 'codex' },
   ]
   const workspace = { id: 'w1', name: 'shop', root: '/p', archived: false, panes }
   const tools = startTools([workspace, { ...workspace, id: 'old', archived: true, panes: [] }])
@@ -87,11 +88,13 @@ test.each([
 })
 
 test('a pane without access to Claude Code leaves its task to a new one of Codex', async () => {
-  const { assign, buffers, typed, commands, say } = await startDispatcher()
+  const { assign, buffers, typed, commands, say, submit } = await startDispatcher()
   buffers.set('p1', NOTICE)
+  submit.mockResolvedValueOnce({ ok: false, reason: 'нужен вход' })
+  expect(await assign({})).toContain('Codex не принял задачу')
   expect(await assign({})).toMatchObject({ paneId: 'p9', fallbackFrom: 'p1', engine: 'codex' })
   expect(typed).toEqual(['p9: собери'])
-  expect(commands[0]).toMatchObject({ command: 'createPaneBackground', payload: { workspaceId: 'w1', agent: 'codex' } })
+  expect(commands).toMatchObject([{ command: 'createPaneBackground', payload: { workspaceId: 'w1', agent: 'codex' } }])
   expect(say).toHaveBeenCalledWith('Доступ к Claude Code отключён организацией. Передаю задачу Codex.')
 })
 

@@ -79,6 +79,8 @@ export function rankTaskSessions<Row extends { title: string; mtime: number }>(r
 export class TaskDispatcher {
   private readonly deliveries = new Map<string, Delivery>()
   private readonly delivering = new Set<string>()
+  /** By the refused pane of Claude Code: the one of Codex that was opened for its task, until it takes it. */
+  private readonly standIns = new Map<string, string>()
   /** When each pane got its last task. */
   private readonly deliveredAt = new Map<string, number>()
 
@@ -210,11 +212,16 @@ export class TaskDispatcher {
     if (!text.trim()) throw new Error('Пустая задача')
     refuseAfterEnd(caller)
     say(CODEX_FALLBACK_NOTICE)
-    const { paneId } = await inPage('createPaneBackground', { workspaceId, agent: 'codex', title: 'Codex' })
+    const { panes: present } = await this.workspace(workspaceId)
+    const opened = present.find(({ id }) => id === this.standIns.get(fallbackFrom))
+    const create = () => inPage('createPaneBackground', { workspaceId, agent: 'codex', title: 'Codex' })
+    const paneId = opened?.id ?? (await create()).paneId
     if (!paneId) throw new Error('Claude недоступен. Не удалось создать панель Codex')
+    this.standIns.set(fallbackFrom, paneId)
     const sent = await panes.submit(paneId, text, caller)
     if (!sent.ok)
       throw new Error(`Claude недоступен. Codex не принял задачу — проверьте его подключение (${sent.reason})`)
+    this.standIns.delete(fallbackFrom)
     this.deliveredAt.set(paneId, Date.now())
     const options = { engine: 'codex', model: 'default', effort: 'default' }
     return { delivered: true, paneId, workspaceId, fallbackFrom, ...options }

@@ -68,6 +68,28 @@ test('a pane that is not there was not closed', async () => {
   expect(await call('pane_close', { paneId: 'p1' })).toBe('Панель закрыта')
 })
 
+test('a pane that changes its program takes its conversation along, and is left alone in its turn', async () => {
+  const { startRun, statuses, commands, handoff } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
+  const { call } = await startRun()
+  const change = (more = {}) => call('pane_switch_agent', { paneId: 'p1', agent: 'codex', ...more })
+  statuses.set('p1', { status: 'working' })
+  expect(await change()).toContain('посреди хода')
+  statuses.clear()
+  handoff.mockResolvedValueOnce({ ok: false, error: 'Сессия занята.' })
+  expect(await change()).toContain('Сессия занята.\nСменить агента без беседы')
+  expect(commands).toEqual([])
+
+  const patch = { agent: 'codex', agentSessionId: 's2', resume: true }
+  handoff.mockResolvedValueOnce({ ok: true, patch, warnings: ['без вложений'] })
+  expect(await change()).toBe('Агент панели сменён; без вложений')
+  expect(handoff).toHaveBeenLastCalledWith(expect.objectContaining({ paneId: 'p1', cwd: '/p', to: 'codex' }))
+  expect(await change({ history: false })).toBe('Агент панели сменён')
+  expect(commands.map(({ payload }) => payload)).toEqual([
+    { paneId: 'p1', agent: 'codex', patch },
+    { paneId: 'p1', agent: 'codex' },
+  ])
+})
+
 test('a name that the user gave goes only at his own wish', async () => {
   const { startRun, commands } = startTools([shop([{ id: 'p1', agent: 'codex' }])])
   const { call } = await startRun()

@@ -4,6 +4,7 @@ import { type McpServer, startMcpServer, type ToolCall } from '#main/base/rpc'
 import type { Subsystem } from '#main/base/subsystem'
 import type { AgentSession } from '#main/programs/chats'
 import type { Conversations } from '#main/programs/conversations'
+import type { Handoffs } from '#main/programs/handoffs'
 import type { Harness } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { SessionRegistry } from '#main/programs/sessions'
@@ -36,6 +37,7 @@ export interface AppToolsDeps extends Pick<ToolDeps, 'createFolder'> {
   terminals: Terminals
   harness: Pick<Harness, 'prompts' | 'statusEventOf' | 'listModels'>
   paneHands: Pick<PaneHands, 'submit' | 'press' | 'change'>
+  handoffs: Pick<Handoffs, 'handoff'>
   conversations: { lists: Pick<Conversations['lists'], 'listAllSessions'> }
   sessions: Pick<SessionRegistry, 'adapterFor' | 'contextFor'>
   agents: Pick<Teammates, 'registry'>
@@ -105,6 +107,7 @@ export function createAppTools(given: AppToolsDeps) {
       showChat,
       inPage,
       panes,
+      handoff: given.handoffs.handoff,
       dispatcher,
       files,
       mayMoveScreen,

@@ -59,6 +59,7 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
     typed.push(`${paneId}: ${text}`)
     return { ok: true }
   })
+  const handoff = vi.fn()
   const say = vi.fn()
   const tools = createAppTools({
     settings,
@@ -93,6 +94,7 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
         return true
       },
     },
+    handoffs: { handoff },
     conversations: { lists: {} },
     sessions: {},
     agents: { registry },
@@ -120,6 +122,6 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
     }
     return { call, url, release }
   }
-  const panes = { alive, statuses, buffers, typed, commands, submit }
+  const panes = { alive, statuses, buffers, typed, commands, submit, handoff }
   return { ...tools, ...panes, settings, manager, engines, broadcast, say, startRun }
 }

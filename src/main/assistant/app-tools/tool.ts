@@ -1,6 +1,7 @@
 import type { InPage } from '#bridge'
 import type { McpTool } from '#main/base/rpc'
 import type { ChatManager } from '#main/programs/chats'
+import type { Handoffs } from '#main/programs/handoffs'
 import type { ChatService } from '#main/team/chat-service'
 import type { Routines } from '#main/team/routines'
 import type { Teammates } from '#main/team/teammates'
@@ -25,6 +26,7 @@ export interface ToolDeps {
   showChat(chat: ChatMeta): Promise<boolean>
   inPage: InPage
   panes: Panes
+  handoff: Handoffs['handoff']
   dispatcher: TaskDispatcher
   files: ProjectFiles
   /** The user lets the agent change what he sees. */

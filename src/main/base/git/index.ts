@@ -1,17 +1,20 @@
 export { committedChanges } from './committed.ts'
-export { withGitTurn } from './git-turn.ts'
+export { whenUnlocked, withGitTurn } from './git-turn.ts'
 export { agentGitEnvironment, guardFor, leavesOutHooks, type OwnStep } from './guard.ts'
 export { openJournal } from './journal.ts'
 export { gitToTrust, obstacleTo } from './obstacles.ts'
 export { requireOwnRepository } from './ownership.ts'
 export { GIT_ENV, GIT_SAFE_ARGS, type GitGuard, gitBin, isGitLocked } from './process.ts'
 export {
+  type BranchTip,
   besideWhich,
   branchOf,
+  chosenBranch,
   commonDirOf,
   discardDirOf,
   headOf,
   prefixOf,
+  tipOf,
   topLevelOf,
   topLevelOrNone,
   worktreesDirOf,

@@ -45,6 +45,24 @@ export const headOf = (repo: string): Promise<string> => gitLineOrEmpty(repo, ['
 export const branchOf = async (repo: string): Promise<string> =>
   (await gitLineOrEmpty(repo, ['symbolic-ref', '-q', 'HEAD'])).replace(/^refs\/heads\//, '')
 
+/** The last commit of a branch; empty when there is no such branch. */
+export const tipOf = (repo: string, branch: string): Promise<string> =>
+  gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', `refs/heads/${branch}`])
+
+export interface BranchTip {
+  branch: string
+  tip: string
+}
+
+/**
+ * The chosen branch with its last commit. They belong together, also when the user chooses another branch at this moment.
+ * On a detached HEAD there is only the commit.
+ */
+export async function chosenBranch(repo: string): Promise<BranchTip> {
+  const branch = await branchOf(repo)
+  return { branch, tip: await (branch ? tipOf(repo, branch) : headOf(repo)) }
+}
+
 function mayWriteIn(folder: string): boolean {
   try {
     accessSync(folder, constants.W_OK)

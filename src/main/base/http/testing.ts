@@ -1,8 +1,12 @@
 // Servers for tests, which tell by which way a request came.
 
+import { execFileSync, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer, type RequestListener, type Server } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 
 /** On loopback, but not among the addresses that go round a proxy. */
@@ -19,6 +23,19 @@ export async function closeServer(server: Server): Promise<void> {
   const closed = once(server.close(), 'close')
   server.closeAllConnections()
   await closed
+}
+
+export const hasOpenSsl = () => !spawnSync('openssl', ['version']).error
+
+/** For an https server on this machine; no authority has signed it. */
+export function makeCertificate() {
+  const folder = mkdtempSync(join(tmpdir(), 'certificate-'))
+  const [key, cert] = [join(folder, 'key'), join(folder, 'cert')]
+  const wanted = ['-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=localhost']
+  execFileSync('openssl', ['req', ...wanted, '-keyout', key, '-out', cert], { stdio: 'ignore' })
+  const made = { key: readFileSync(key), cert: readFileSync(cert) }
+  rmSync(folder, { recursive: true, maxRetries: 5 })
+  return made
 }
 
 /** A web server that notes by which way each request came. */

@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { existsSync, renameSync } from 'node:fs'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hasLeft } from '#desktop'
 import { numberOnly, textOrEmpty } from '#shared/base'
@@ -15,6 +15,7 @@ import {
   type ProfilesFile,
   pathsFor,
   profileRoot,
+  profilesDir,
   profilesFile,
   readProfilesFile,
   safeProfileId,
@@ -173,6 +174,17 @@ export function renameProfile(id: string, name: string, emoji?: string): void {
   writeRegistry(registry)
 }
 
+/** So the folder of a deleted profile is called until it is gone. No profile's id begins with a dot. */
+const REMOVED = '.removed-'
+
+/** Ends the deletions that were cut off: nothing else leads to what they have left. */
+export async function sweepRemovedProfiles(): Promise<void> {
+  const names = await readdir(profilesDir()).catch(() => []) // there is only the main profile
+  for (const name of names.filter((each) => each.startsWith(REMOVED))) {
+    await rm(join(profilesDir(), name), { recursive: true, force: true, maxRetries: 3 })
+  }
+}
+
 export async function deleteProfile(id: string): Promise<void> {
   if (id === DEFAULT_PROFILE_ID) throw new Error('Основной профиль удалить нельзя')
   if (id === activeProfileId() || id === registryToChange().active) {
@@ -192,7 +204,14 @@ export async function deleteProfile(id: string): Promise<void> {
   const profiles = registry.profiles.filter((profile) => profile.id !== id)
   if (profiles.length === registry.profiles.length) return
   writeRegistry({ ...registry, profiles })
-  const root = profileRoot(id)
+  let root = profileRoot(id)
+  try {
+    const removed = join(profilesDir(), `${REMOVED}${id}-${Date.now()}`)
+    renameSync(root, removed)
+    root = removed
+  } catch {
+    // Some program has it open, or there is none.
+  }
   try {
     await rm(root, { recursive: true, force: true, maxRetries: 3 })
   } catch (error) {

@@ -148,6 +148,14 @@ test('a profile is created, copied into, renamed and deleted', async () => {
   expect(requests.list().profiles.map(({ id }) => id)).toEqual(['default', 'video-2'])
 })
 
+test('what a deletion that was cut off has left goes later', async () => {
+  const { sweepRemovedProfiles } = await processOf()
+  put(join(data, 'profiles/.removed-old-1/yelto/secrets.bin'), 'x')
+  put(join(data, 'profiles/work/yelto/x'), 'x')
+  await sweepRemovedProfiles()
+  expect(readdirSync(join(data, 'profiles'))).toEqual(['work'])
+})
+
 test('profiles in use are neither deleted nor imported into', async () => {
   const app = await processOf('own')
   const requests = app.createProfileRequests(noWindow)

@@ -10,7 +10,8 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { tidyPromptPictures } from './prompt-pictures.ts'
 import { cleanOldFiles, defaultRules, startTempCleaner } from './temp-cleaner.ts'
 
 const MIB = 1024 * 1024
@@ -70,4 +71,15 @@ test('the sweeper starts once, sweeps at once and leaves the pictures of drafts'
   startTempCleaner(temp, begun)
   expect(timer).toHaveBeenCalledOnce()
   await vi.waitFor(() => expect(readdirSync(join(temp, 'yeltocode-paste'))).toEqual(['img-2.png']))
+})
+
+test('a picture that a prompt names outlasts a weekly limit, and that of a begun prompt any time', async () => {
+  vi.stubEnv('YELTO_DATA_DIR', temp)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  mkdirSync(join(temp, 'pasted'))
+  for (const [name, days] of Object.entries({ 'img-1.png': 9, 'img-2.png': 9, 'img-3.png': 7 })) {
+    put(`pasted/${name}`, days * 24)
+  }
+  await tidyPromptPictures(JSON.stringify({ paths: [join(temp, 'pasted/img-2.png')] }))
+  expect(readdirSync(join(temp, 'pasted')).sort()).toEqual(['img-2.png', 'img-3.png'])
 })

@@ -23,6 +23,7 @@ export function defaultRules(tempDir: string): CleanRule[] {
   const everyFolder = (name: string, rule: Omit<CleanRule, 'dir'>): CleanRule[] =>
     tempFolderNames(name).map((folder) => ({ dir: join(tempDir, folder), ...rule }))
   return [
+    // Two rules for what earlier versions have left: these pictures now lie in the profile.
     ...everyFolder('yeltocode-paste', { prefix: 'img-', maxAgeMs: 24 * HOUR, maxBytes: FOLDER_CAP }),
     ...everyFolder('yelto-shot', { prefix: 'shot-', ext: '.png', maxAgeMs: 24 * HOUR, maxBytes: FOLDER_CAP }),
     // crops whose secrets are not masked yet: deleted after use, this catches what a crash left

@@ -20,7 +20,7 @@ async function isOurs(path: string): Promise<boolean> {
 }
 
 /** A folder below the system's temporary one, which all users share: it is closed to the others. */
-export async function ownTempFolder(name: string): Promise<string> {
+async function ownTempFolder(name: string): Promise<string> {
   for (const path of tempFolderNames(name).map((each) => join(tmpdir(), each))) if (await isOurs(path)) return path
   throw new Error(`Папка ${join(tmpdir(), name)} принадлежит другому пользователю`)
 }

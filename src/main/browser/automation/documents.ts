@@ -160,6 +160,9 @@ const staleRef = (ref: string) =>
     `элемента ${ref} больше нет на странице — сделай browser_snapshot и возьми новый`,
   )
 
+const tellDriven = (session: Session, enabled: boolean) =>
+  void session.send('Emulation.setAutomationOverride', { enabled }).catch(() => {}) // the frame has gone
+
 interface ReachOptions {
   forClick?: boolean
   wake?(at: Spot): Promise<unknown>
@@ -172,6 +175,7 @@ export class Documents {
   private readonly open = new Map<string, PageDocument>()
   private main: PageDocument | undefined
   private lastFrame = 0
+  private driven = false
 
   private constructor(readonly protocol: PageProtocol) {}
 
@@ -185,6 +189,7 @@ export class Documents {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) => {
       const child = this.protocol.child(sessionId)
       this.sessions.set(targetId, { id: sessionId, session: child })
+      if (this.driven) tellDriven(child, true)
       this.follow(child).catch(() => {}) // the frame has gone at once
     })
     session.on('Target.detachedFromTarget', ({ sessionId }) => {
@@ -198,6 +203,13 @@ export class Documents {
       flatten: true,
       filter,
     })
+  }
+
+  /** Sites may ask whether a program acts in their page (`navigator.webdriver`), and hear the truth. */
+  setDriven(driven: boolean): void {
+    if (driven === this.driven) return
+    this.driven = driven
+    for (const session of this.connections()) tellDriven(session, driven)
   }
 
   /** Runs the job with the main frame's present document; once more when that is left meanwhile. */

@@ -261,8 +261,9 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     if (this.turns.busy || this.picks.mode() || !this.awake) return
     this.awake = false
     this.driven
-      ?.then(({ protocol, stopLog }) => {
+      ?.then(({ protocol, documents, stopLog }) => {
         stopLog()
+        documents.setDriven(false)
         return setPainted(protocol, false)
       })
       .catch(() => {}) // the page has gone
@@ -343,6 +344,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
       if (!grant.ok) throw new BrowserCommandError(grant.code, grant.message)
       try {
         const driven = await this.attach()
+        driven.documents.setDriven(true)
         await this.guarding
         if (!anywhere && agentForbiddenUrl(driven.view.url()))
           throw new BrowserCommandError('bad_url', 'во вкладке страница, закрытая для агентов — открой http(s)-адрес')
@@ -391,7 +393,9 @@ export class CdpDriver implements BrowserCommands, DriverControl {
       }),
       // What the page asks after the human's own press is his to answer.
       view.surface.on('gesture', () => {
-        if (!this.turns.busy) this.agreed = undefined
+        if (this.turns.busy) return
+        this.agreed = undefined
+        this.driven?.then(({ documents }) => documents.setDriven(false)).catch(() => {}) // the page has gone
       }),
     ]
     this.stopFollowing = () => {

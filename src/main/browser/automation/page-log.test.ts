@@ -12,6 +12,19 @@ test('a log keeps its newest messages and pages, and counts what it dropped', ()
   expect(log.dropped).toBe(2)
 })
 
+test('who gets the tab later does not read of its earlier pages', () => {
+  const log = new PageLog()
+  for (const page of ['bank', 'mail', 'own']) {
+    log.newPage(`https://${page}.example/`)
+    log.console('error', page)
+  }
+  log.forgetEarlierPages()
+  expect([log.pages.map(({ url }) => url), log.messages.map(({ text }) => text)]).toEqual([
+    ['https://own.example/'],
+    ['own'],
+  ])
+})
+
 test('a page that writes down a saved password tells it to no agent', () => {
   const log = new PageLog()
   log.secrets.add('п@роль 1')

@@ -34,6 +34,13 @@ export class PageLog implements PageLogWriter {
     this.pages.splice(0, this.pages.length - PAGES)
   }
 
+  /** Whoever reads it from now on has seen only the present page. */
+  forgetEarlierPages(): void {
+    this.pages.splice(0, this.pages.length - 1)
+    this.messages.splice(0, this.messages.findLastIndex(({ page }) => page < this.page) + 1)
+    this.dropped = 0
+  }
+
   console(level: string, text: string, source = '', line = 0): void {
     // Scripts of the browser itself.
     if (/^(?:chrome|devtools|chrome-extension):/.test(source)) return

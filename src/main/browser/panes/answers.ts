@@ -2,6 +2,7 @@
 
 import type { Agents } from './agents/agents.ts'
 import { noteForAgent } from './agents/notes.ts'
+import type { DownloadListener } from './downloads.ts'
 import { createExternalRequests, type ExternalDeps } from './external.ts'
 import { createWindowRule, type WindowRuleDeps } from './popups.ts'
 import { askForLogin, askInTab, createPageDialogs, type LoginQuestionDeps } from './questions.ts'
@@ -16,16 +17,16 @@ export function createAnswers(deps: AnswersDeps) {
   return function answersFor(place: TabPlace): PageAnswers {
     const { pane, tab } = place
     const onExternal = createExternalRequests(deps, place)
-    const windows = createWindowRule(deps, place, onExternal)
+    const listener: DownloadListener = {
+      notify: (text) => deps.showNotice(pane, text),
+      note: (text) => noteForAgent(tab, text),
+    }
+    const windows = createWindowRule(deps, place, onExternal, listener)
     const dialogs = createPageDialogs(deps.dialogs)
     return {
       handlers: {
         windowOpen: windows.windowOpen,
-        download: (download) =>
-          deps.onDownload(download, humanFacing(place) ? pane.owner : undefined, {
-            notify: (text) => deps.showNotice(pane, text),
-            note: (text) => noteForAgent(tab, text),
-          }),
+        download: (download) => deps.onDownload(download, humanFacing(place) ? pane.owner : undefined, listener),
         login: askForLogin(deps, place),
         dialog: async (question, signal) =>
           deps.answerForAgent(place, question, signal) ?? askInTab(place, dialogs, question, signal),

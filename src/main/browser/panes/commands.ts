@@ -1,17 +1,20 @@
 // What toolbar, keys and menu ask of a pane's active tab.
 
 import { homedir } from 'node:os'
-import type { DesktopWindow, SystemOpener, WebHost } from '#desktop'
+import type { DesktopWindow, SystemOpener, WebHost, WebView } from '#desktop'
 import { writeTempFile } from '#main/base/platform'
 import type { Opener } from '#main/window/shell'
 import { messageOf } from '#shared/base'
 import { isWebUrl, resolveNavigation, typedSearchFallback, type ZoomAction } from '#shared/browser'
-import { type WindowHandlersDeps, windowHandlers } from './popups.ts'
-import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, type TabPlace } from './records.ts'
+import { NOT_PRINTED, type WindowHandlersDeps, windowHandlers } from './popups.ts'
+import { askToSendAgain } from './questions.ts'
+import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, humanFacing, type TabPlace } from './records.ts'
 import type { Reports } from './reports.ts'
 import type { Views } from './views.ts'
 
 const ZOOM_STEPS = [25, 33, 50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200, 250, 300, 400, 500]
+/** A page that prints itself in a loop opens no viewer each time. */
+const PRINT_GAP_MS = 5000
 const DEV_TOOLS = { title: 'Инструменты разработчика', width: 1000, height: 700 }
 
 export function nextZoom(current: number, action: ZoomAction): number {
@@ -63,6 +66,16 @@ export function createCommands({ reports, views, web, system, searchTemplate, di
     view?.setZoom(nextZoom(Math.round(view.zoom() * 100), action) / 100)
   }
 
+  /** Pages about whose form the human is being asked. */
+  const asking = new WeakSet<WebView>()
+  async function sendAgain(pane: BrowserPaneRecord, view: WebView, ignoreCache: boolean) {
+    if (asking.has(view)) return
+    asking.add(view)
+    const agreed = await askToSendAgain(dialogs, pane.owner).finally(() => asking.delete(view))
+    // The page may have gone on during the question.
+    if (agreed && view.isPosted()) view.reload({ ignoreCache })
+  }
+
   async function print({ view }: BrowserTabRecord) {
     if (!view) return
     const pdf = await view.printToPdf()
@@ -72,7 +85,24 @@ export function createCommands({ reports, views, web, system, searchTemplate, di
     if (problem) throw new Error(problem)
   }
 
-  views.on('created', ({ pane }, { surface }) => surface.on('zoomRequest', (direction) => zoom(pane, direction)))
+  /** The system's viewer has the print dialog. */
+  const printPage = ({ pane, tab }: TabPlace): void =>
+    void print(tab).catch((error) => {
+      console.error('[browser] печать:', error)
+      reports.showNotice(pane, `Страница не напечатана: ${messageOf(error)}`)
+    })
+
+  views.on('created', (place, view) => {
+    const { pane } = place
+    view.surface.on('zoomRequest', (direction) => zoom(pane, direction))
+    let quietUntil = 0
+    view.on('print', (isMain) => {
+      if (Date.now() < quietUntil || !humanFacing(place)) return
+      quietUntil = Date.now() + PRINT_GAP_MS
+      if (isMain) printPage(place)
+      else reports.showNotice(pane, NOT_PRINTED)
+    })
+  })
 
   return {
     stopFind,
@@ -92,6 +122,8 @@ export function createCommands({ reports, views, web, system, searchTemplate, di
 
     reload(pane: BrowserPaneRecord, ignoreCache: boolean): void {
       const { view, url } = activeTab(pane)
+      if (view?.isPosted())
+        return void sendAgain(pane, view, ignoreCache).catch((error) => console.error('[browser]', error))
       // A page that was stopped before it came has nothing to load again.
       if (view?.url()) view.reload({ ignoreCache })
       else view?.load(url)
@@ -131,12 +163,7 @@ export function createCommands({ reports, views, web, system, searchTemplate, di
       return picture
     },
 
-    /** The system's viewer has the print dialog. */
-    print: ({ pane, tab }: TabPlace): void =>
-      void print(tab).catch((error) => {
-        console.error('[browser] печать:', error)
-        reports.showNotice(pane, `Страница не напечатана: ${messageOf(error)}`)
-      }),
+    print: printPage,
 
     openExternal(url: string): void {
       if (isWebUrl(url)) system.openAddress(url)

@@ -15,6 +15,7 @@ interface MenuActions {
   openTab(url: string, activate: boolean): void
   search(text: string): void
   copy(text: string): void
+  reload(): void
   openExternal(url: string): void
   inspect(): void
 }
@@ -66,7 +67,7 @@ function contextMenuItems(hit: WebHit, view: WebView, actions: MenuActions): (Me
     [
       item('Назад', view.goBack, view.canGoBack()),
       item('Вперёд', view.goForward, view.canGoForward()),
-      item('Обновить', () => view.reload()),
+      item('Обновить', actions.reload),
     ],
     isWebUrl(pageURL) && [
       item('Копировать адрес страницы', () => actions.copy(pageURL)),
@@ -86,7 +87,7 @@ async function showContextMenu(hit: WebHit, view: WebView, actions: MenuActions)
 
 export interface ContextMenuDeps {
   tabs: Pick<Tabs, 'openTab'>
-  commands: Pick<Commands, 'openExternal' | 'inspect'>
+  commands: Pick<Commands, 'reload' | 'openExternal' | 'inspect'>
   picks: Pick<Picks, 'pickAtPoint'>
   clipboard: Pick<Clipboard, 'writeText'>
   searchTemplate(): string
@@ -100,6 +101,7 @@ export function createContextMenu({ tabs, commands, picks, clipboard, searchTemp
       openTab: (url, activate) => tabs.openTab(pane, url, { activate }),
       search: (text) => tabs.openTab(pane, searchUrl(text, searchTemplate())),
       copy: (text) => clipboard.writeText(text).catch((error) => console.error('[browser] не скопировано:', error)),
+      reload: () => commands.reload(pane, false),
       openExternal: commands.openExternal,
       inspect: () => commands.inspect(place),
     }

@@ -58,7 +58,11 @@ export function createKeys({ tabs, commands, picks, hotkeysOf }: KeysDeps) {
     'focus-url': ({ pane }) => focusField(pane, 'browser:focusUrl'),
     find: ({ pane }) => focusField(pane, 'browser:focusFind'),
     'new-tab': ({ pane }) => tabs.openTab(pane) && focusField(pane, 'browser:focusUrl'),
-    'reopen-tab': switching(({ pane }) => pane.closed.length > 0 && tabs.openTab(pane, pane.closed.pop()?.url)),
+    'reopen-tab': switching(({ pane }) => {
+      const last = pane.closed.at(-1)
+      // Without room for it, it waits for the next try.
+      if (last && tabs.openTab(pane, last.url)) pane.closed.pop()
+    }),
     'close-tab': ({ pane, tab }) => pane.tabs.length > 1 && tabs.leaveTab(pane, tab.id).then(() => focusPage(pane)),
     'next-tab': switching(({ pane }) => tabs.cycleTab(pane, 1)),
     'prev-tab': switching(({ pane }) => tabs.cycleTab(pane, -1)),

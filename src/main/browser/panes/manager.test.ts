@@ -89,6 +89,14 @@ test('an address whose page never finishes loading is saved, at the end at once'
   expect(keep).not.toHaveBeenCalled()
 })
 
+test('a pane that is closed in the next moment is saved as it was', () => {
+  const { pane, sent } = browser.show('p', ...sites(1))
+  vi.advanceTimersByTime(1000)
+  browser.manager.tabs.openTab(pane, 'https://next.example/')
+  browser.manager.closePane(pane)
+  expect(sent('browser:persist').at(-1)).toMatchObject({ tabs: [{}, { url: 'https://next.example/' }], activeIndex: 1 })
+})
+
 test('tabs whose window has closed before it could save them are kept by the application itself', () => {
   const { pane, window } = browser.show('p', ...sites(1))
   browser.manager.tabs.openTab(pane, 'https://next.example/')
@@ -163,6 +171,44 @@ test('what the human has written or drawn in a page is not lost while he looks a
   form.emit('navigated', { sameDocument: false })
   await vi.advanceTimersByTimeAsync(10 * MINUTE)
   expect(liveUrls()).toEqual(['https://seen.example/'])
+})
+
+test('nor is what he has chosen there, and a page that comes back gets what its site kept for the tab', async () => {
+  const { pane } = browser.show('p', 'https://survey.example/')
+  const survey = lastView()
+  survey.human('gesture', false)
+  let isChosen = true
+  survey.mainFrame.mockReturnValue({
+    isMain: true,
+    origin: 'https://survey.example',
+    evaluate: async (script: string) => (script.includes('sessionStorage') ? '{"login":"anna"}' : isChosen),
+  })
+  browser.manager.tabs.openTab(pane, 'https://seen.example/')
+  await vi.advanceTimersByTimeAsync(30 * MINUTE)
+  expect(survey.isClosed()).toBe(false)
+  isChosen = false
+  await vi.advanceTimersByTimeAsync(12 * MINUTE)
+  expect(survey.isClosed()).toBe(true)
+  browser.manager.tabs.cycleTab(pane, 1)
+  expect(lastView().state.url).toBe('https://survey.example/')
+  expect(lastView().runFirst).toHaveBeenCalledWith(expect.stringContaining('anna'))
+})
+
+test('the answer to a form is loaded again only after a yes, and the human is asked once', async () => {
+  const { pane } = browser.show('p', 'https://shop.example/order')
+  const view = lastView()
+  view.isPosted.mockReturnValue(true)
+  const { dialogs } = browser.desktop
+  for (const [answer, times] of [
+    ['Отмена', 0],
+    ['Отправить', 1],
+  ] as const) {
+    dialogs.answer.button = ({ buttons }) => buttons.indexOf(answer)
+    for (const ignoreCache of [false, true]) browser.manager.commands.reload(pane, ignoreCache)
+    await vi.advanceTimersByTimeAsync(0)
+    expect(view.reload).toHaveBeenCalledTimes(times)
+  }
+  expect(dialogs.boxes).toHaveLength(2)
 })
 
 test('a page that the human has used may ask him before he closes it, and is shown for that', async () => {
@@ -318,6 +364,12 @@ test('a key belongs to the application, the pane or the page', async () => {
   isWithheld('KeyW')
   await vi.advanceTimersByTimeAsync(0)
   expect([liveUrls(), browser.views[0]?.surface.focus.mock.calls.length]).toEqual([['https://a.example/'], 1])
+
+  const reopen = () => [isWithheld('KeyT', { shift: true }), pane.tabs.length, pane.closed.length]
+  for (const url of sites(15)) browser.manager.tabs.openTab(pane, url, { activate: false })
+  expect(reopen()).toEqual([true, 16, 1])
+  pane.tabs.pop()
+  expect(reopen()).toEqual([true, 16, 0])
 })
 
 test('a page that no program can print is told in its pane', async () => {
@@ -329,6 +381,31 @@ test('a page that no program can print is told in its pane', async () => {
   lastView().human('key', { ...ctrlP, repeat: false }, () => {})
   vi.useRealTimers()
   await vi.waitFor(() => expect(pane.notice).toBe('Страница не напечатана: Не нашлось программы, которая это откроет'))
+})
+
+test('a page before the human prints itself, but not in a loop, and hears why a frame can’t', () => {
+  const { pane, window } = browser.show('p', 'https://a.example/')
+  const view = lastView()
+  view.printToPdf.mockReturnValue(new Promise(() => {}))
+  for (let time = 0; time < 3; time++) view.emit('print', true)
+  expect(view.printToPdf).toHaveBeenCalledTimes(1)
+  vi.advanceTimersByTime(MINUTE)
+  browser.manager.setVisible(window.page, pane, false)
+  view.emit('print', true)
+  browser.manager.setVisible(window.page, pane, true)
+  view.emit('print', false)
+  expect([view.printToPdf.mock.calls.length, pane.notice]).toEqual([1, expect.stringContaining('не напечатать')])
+})
+
+test('what comes of a download in a pop-up is told in the pane', async () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  const view = lastView()
+  view.human('gesture', false)
+  expect(opens(view, 'https://bank.example/', 'new-window')).toBe(true)
+  downloadsAllowed = false
+  const done = Promise.resolve('cancelled' as const)
+  await lastView().handlers.download({ url: 'https://bank.example/s', name: 's.pdf', asked: true, done })
+  expect(pane.notice).toContain('«s.pdf» заблокировано')
 })
 
 test('downloads are refused by the setting, and two of one name get two files', async () => {
@@ -491,6 +568,17 @@ test('a deleted profile is erased, and its panes go on in the default one', asyn
   await manager.profiles.setDefaultProfile(other!.id)
   manager.attach(window.page, 'p', { profileId: id, tabs: [], activeIndex: 0 })
   expect([pane.profileId, browser.views.length]).toEqual(['main', 3])
+})
+
+test('a profile whose logins cannot be erased stays listed, so that the user can try again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { manager, web } = browser
+  const { window } = browser.show('p', 'https://a.example/')
+  const { id = '' } = (await manager.profiles.createProfile('Работа')).profiles[1] ?? {}
+  vi.spyOn(web, 'partition').mockReturnValueOnce({ erase: () => Promise.reject(new Error('занято')) } as never)
+  await expect(manager.upkeep.deleteProfile(id, window)).rejects.toThrow('Профиль не удалён')
+  expect(manager.profiles.list().profiles).toHaveLength(2)
+  expect((await manager.upkeep.deleteProfile(id, window)).profiles).toHaveLength(1)
 })
 
 test('a damaged list of profiles is kept beside the new one', async () => {

@@ -8,7 +8,7 @@ import { applyBounds, applyVisible, detachViewFromWindow } from './placing.ts'
 import type { Profiles } from './profiles.ts'
 import { activeTab, type BrowserPaneRecord, makePane } from './records.ts'
 import type { Reports } from './reports.ts'
-import { asksToStay, idleTabs, placesOf, SUSPEND_TICK_MS } from './suspension.ts'
+import { asksToStay, hasChoices, idleTabs, placesOf, SUSPEND_TICK_MS, siteMemoryOf } from './suspension.ts'
 import type { Tabs } from './tabs.ts'
 import type { Views } from './views.ts'
 
@@ -23,7 +23,7 @@ interface SavedPane {
 
 export interface PaneLifeDeps {
   panes: Map<string, BrowserPaneRecord>
-  reports: Pick<Reports, 'broadcast' | 'persistAnew'>
+  reports: Pick<Reports, 'broadcast' | 'persist' | 'persistAnew'>
   views: Pick<Views, 'ensureView' | 'destroyTab' | 'mountActive' | 'suspendTab'>
   tabs: Pick<Tabs, 'restoreTabs' | 'mergeSavedTabs' | 'setPaneProfile'>
   profiles: Pick<Profiles, 'resolveProfile'>
@@ -41,8 +41,14 @@ export function createPaneLife({ panes, reports, views, tabs, profiles, homepage
   async function suspendIdle() {
     const idle = () => idleTabs(panes.values(), Date.now())
     for (const place of idle()) {
-      if (await asksToStay(place)) place.tab.lastActiveAt = Date.now()
-      else if (idle().some(({ tab }) => tab === place.tab)) views.suspendTab(place)
+      if ((await asksToStay(place)) || (await hasChoices(place))) {
+        place.tab.lastActiveAt = Date.now()
+        continue
+      }
+      const siteMemory = await siteMemoryOf(place)
+      if (!idle().some(({ tab }) => tab === place.tab)) continue
+      place.tab.siteMemory = siteMemory
+      views.suspendTab(place)
     }
   }
 
@@ -123,6 +129,8 @@ export function createPaneLife({ panes, reports, views, tabs, profiles, homepage
     },
 
     closePane(pane: BrowserPaneRecord): void {
+      // An archived workspace gets its tabs back as they are now.
+      reports.persist(pane)
       pane.helpRequest?.settle('closed')
       for (const tab of pane.tabs) views.destroyTab({ pane, tab })
       panes.delete(pane.paneId)

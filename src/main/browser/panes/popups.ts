@@ -6,7 +6,7 @@ import { isWebUrl } from '#shared/browser'
 import type { Drivers } from './agents/drivers.ts'
 import type { SignInWindows } from './agents/sign-in-windows.ts'
 import { isAuthPopupUrl } from './auth-pages.ts'
-import type { OnDownload } from './downloads.ts'
+import type { DownloadListener, OnDownload } from './downloads.ts'
 import { externalAppFor } from './external.ts'
 import { focusPage } from './placing.ts'
 import { createPageDialogs } from './questions.ts'
@@ -18,6 +18,8 @@ const RATE = { most: 6, withinMs: 10_000 }
 const MAX_POPUPS = 3
 const POPUP_SIZE = { width: 800, height: 600 }
 const LARGEST = { width: 1600, height: 1200 }
+/** Frames and windows of a page. */
+export const NOT_PRINTED = 'Эту часть сайта здесь не напечатать — откройте сайт в системном браузере.'
 
 function windowOpenKind({ url, disposition }: WindowOpenRequest): 'window' | 'tab' | 'deny' {
   if (url === '' || url === 'about:blank') return 'window'
@@ -36,11 +38,13 @@ export function windowHandlers(
   window: () => DesktopWindow | undefined,
   /** For a window that an agent works in: it need not wait for a human. */
   driver: () => CdpDriver | undefined = () => undefined,
+  /** The window itself has no place for a notice. */
+  listener: DownloadListener = { notify() {}, note() {} },
 ): ViewHandlers {
   const dialogs = createPageDialogs(deps.dialogs)
   return {
     windowOpen() {},
-    download: (download) => deps.onDownload(download, window(), { notify() {}, note() {} }),
+    download: (download) => deps.onDownload(download, window(), listener),
     login: async () => undefined,
     async dialog(question, signal) {
       const own = window()
@@ -63,6 +67,7 @@ export function createWindowRule(
   deps: WindowRuleDeps,
   place: TabPlace,
   onExternal: (url: string, asked: boolean) => void,
+  listener: DownloadListener,
 ) {
   const { web, tabs, signInWindows, drivers } = deps
   const { pane, tab } = place
@@ -78,8 +83,10 @@ export function createWindowRule(
         deps,
         () => window,
         () => adopted && drivers.driverOfWindow(pane, adopted),
+        listener,
       ),
     )
+    popup.on('print', () => listener.notify(NOT_PRINTED))
     const [width, height] = [Math.min(size.width, LARGEST.width), Math.min(size.height, LARGEST.height)]
     const window: DesktopWindow = web.openWindow(popup, {
       title: tab.title,

@@ -27,6 +27,19 @@ export async function askToLeave(
   return (await dialogs.message(box, window)) === 0
 }
 
+/** True: the page is loaded again, and with it sent what the human has sent there. */
+export async function askToSendAgain(
+  dialogs: Pick<Dialogs, 'message'>,
+  window: DesktopWindow | undefined,
+): Promise<boolean> {
+  const message = 'Отправить форму ещё раз?'
+  const detail =
+    'Эта страница пришла в ответ на отправленную форму. Если загрузить её снова, заказ или платёж может повториться.'
+  const buttons = ['Отправить', 'Отмена']
+  const box = { type: 'question' as const, title: 'YeltoCode', message, detail, buttons, defaultButton: 1 }
+  return (await dialogs.message(box, window)) === 0
+}
+
 /** The dialogs of one view. `reset` when it has loaded another document. */
 export function createPageDialogs(dialogs: Dialogs) {
   let silenced = false

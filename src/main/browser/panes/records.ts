@@ -42,6 +42,8 @@ export interface BrowserTabRecord {
   onSeen?(): void
   /** The human is asked whether he leaves the page for good. */
   leaving?: Promise<boolean>
+  /** While it is suspended: gives the site back what it keeps for this tab alone. */
+  siteMemory?: string
   /** When its page was lost with the browser's process, lately. */
   lostAt: number[]
 

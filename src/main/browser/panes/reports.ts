@@ -115,6 +115,8 @@ export function createReports(panes: Panes) {
   return {
     broadcast,
 
+    persist,
+
     schedulePersist,
 
     /** For a page that has just begun to show the pane: it may have missed what was told before. */

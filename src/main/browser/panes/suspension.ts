@@ -1,11 +1,16 @@
 // Every live tab holds a process. Tabs that nobody looks at lose their page, and get a new one when they are shown.
 
+import { withDeadline } from '#shared/base'
+import { holdsChoices } from './choices.in-page.ts'
+import { AUTOFILL_WORLD } from './logins/autofill.ts'
 import { activeTab, type BrowserPaneRecord, type TabPlace } from './records.ts'
 
 export const SUSPEND_TICK_MS = 60_000
 const SUSPEND_AFTER_MS = 600_000
 /** An agent that thinks for long goes on with the page as it left it. */
 const AGENT_TAB_KEEP_MS = 900_000
+/** A page that takes longer is in an endless loop. */
+const LOOK_MS = 1500
 
 export const placesOf = (panes: Iterable<BrowserPaneRecord>): TabPlace[] =>
   [...panes].flatMap((pane) => pane.tabs.map((tab) => ({ pane, tab })))
@@ -30,6 +35,27 @@ export function idleTabs(panes: Iterable<BrowserPaneRecord>, now: number): TabPl
 /** The page may hold what the human has done there: it would ask him before he leaves it. */
 export const asksToStay = async ({ tab }: TabPlace): Promise<boolean> =>
   tab.isTouched === true && (await tab.view?.asksToStay()) === true
+
+async function look({ tab }: TabPlace, expression: string): Promise<unknown> {
+  try {
+    return await withDeadline(tab.view?.mainFrame(AUTOFILL_WORLD)?.evaluate(expression), LOOK_MS, () => undefined)
+  } catch {
+    return undefined // the document has gone, or may keep nothing
+  }
+}
+
+/** The page would not ask, but the human has chosen something there. */
+export const hasChoices = async (place: TabPlace): Promise<boolean> =>
+  place.tab.isTouched === true && (await look(place, `(${holdsChoices})()`)) === true
+
+/** A script that gives the site back what it keeps for this tab alone: with many that is the login. */
+export async function siteMemoryOf(place: TabPlace): Promise<string | undefined> {
+  const origin = place.tab.view?.mainFrame(AUTOFILL_WORLD)?.origin
+  const kept = await look(place, 'JSON.stringify(sessionStorage)')
+  if (typeof kept !== 'string' || kept === '{}') return undefined
+  return `if (window === top && location.origin === ${JSON.stringify(origin)})
+    for (const entry of Object.entries(JSON.parse(${JSON.stringify(kept)}))) sessionStorage.setItem(...entry)`
+}
 
 /** One in which the human has done something comes last: there is no time to ask its page. */
 export const oldestTab = (panes: Iterable<BrowserPaneRecord>): TabPlace | undefined =>

@@ -51,15 +51,21 @@ export function createUpkeep({ panes, tabs, web, sessionFor, profiles, credentia
       const mayGo = profiles.mayDelete(profileId) && (await tabs.mayLeavePages(window, ofProfile))
       // Another window may have deleted it during the question.
       if (!mayGo || !profiles.mayDelete(profileId)) return profiles.list()
-      const saved = profiles.forget(profileId)
-      for (const pane of panes.values()) tabs.setPaneProfile(pane, pane.profileId)
-      void credentials.forgetProfileCredentials(profileId)
+      const { profiles: known, defaultId } = profiles.list()
+      const others = known.filter(({ id }) => id !== profileId)
+      const heir = others.find(({ id }) => id === defaultId) ?? others[0]!
+      for (const pane of panes.values()) if (pane.profileId === profileId) tabs.setPaneProfile(pane, heir.id)
+      await credentials.forgetProfileCredentials(profileId)
+      // As long as it is listed, the user can try again.
       await sessionFor(profileId)
         .erase({ keepFolder: true })
         .catch((error) => {
           console.error('[browser] не удалось стереть данные партиции:', error)
-          throw new Error(`Профиль удалён, но его логины и куки остались на диске: ${messageOf(error)}`)
+          throw new Error(`Профиль не удалён: его логины и куки не стёрлись (${messageOf(error)}). Повторите удаление.`)
         })
+      // Another window may have deleted the last other one.
+      const saved = profiles.mayDelete(profileId) ? profiles.forget(profileId) : profiles.list()
+      for (const pane of panes.values()) tabs.setPaneProfile(pane, pane.profileId)
       return saved
     },
 

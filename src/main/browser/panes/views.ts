@@ -137,7 +137,10 @@ export function createViews({ reports, sessionFor, answersFor, searchTemplate }:
       else destroyTab(place)
     })
     events.emit('created', place, view)
-    if (!makeView) view.load(tab.url)
+    if (makeView) return view
+    if (tab.siteMemory) view.runFirst(tab.siteMemory)
+    tab.siteMemory = undefined
+    view.load(tab.url)
     return view
   }
 

@@ -1,5 +1,5 @@
 import { downloadsFolder } from '#desktop'
-import { configuration, ownTempFolder, type Settings } from '#main/base/platform'
+import { configuration, promptPictures, type Settings } from '#main/base/platform'
 import type { ToolFamily } from '#main/base/rpc'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Browser } from '#main/browser/panes'
@@ -35,8 +35,7 @@ export function createBrowserTools({ settings, shell, terminals, links, browser,
   async function uploadRoots(paneId: string, workspaceId: string): Promise<string[]> {
     const { workspace, pane } = await listedPane(shell.inPage, paneId, workspaceId)
     const cwd = links.paneSession(paneId)?.cwd || (pane?.cwd ?? '')
-    const pasted = await ownTempFolder('yeltocode-paste').catch(() => '')
-    return [cwd, workspace?.root ?? '', await downloadsFolder(), pasted]
+    return [cwd, workspace?.root ?? '', await downloadsFolder(), promptPictures('pasted')]
   }
 
   function confirmUpload(files: string[], signal: AbortSignal): Promise<boolean> {

@@ -275,7 +275,7 @@ test('a service that does not answer gets one frame, and none once the screen is
     client: { request, status: { state: 'online' } },
     cleaner: { cleanScreen: (rows) => rows.join('\n') },
     rows: () => [`${second++}`],
-    onRefused() {},
+    onStopped() {},
   })
   const screen = { room: LOBBY, item: 'i1', paneId: 'p1' }
   live.set({ ...screen, on: true })
@@ -288,6 +288,24 @@ test('a service that does not answer gets one frame, and none once the screen is
   answers[1]!(new Error('Сервер не ответил'))
   await vi.advanceTimersByTimeAsync(5000)
   expect(request).toHaveBeenCalledTimes(2)
+})
+
+test('the screen of a pane that is closed or put away goes to nobody any more', async () => {
+  vi.useFakeTimers()
+  const request = vi.fn(async (_: RtFrame) => {})
+  const onStopped = vi.fn()
+  const live = createLiveScreens({
+    client: { request, status: { state: 'online' } },
+    cleaner: { cleanScreen: (rows) => rows.join('\n') },
+    rows: () => ['экран'],
+    onStopped,
+  })
+  live.set({ room: LOBBY, item: 'i1', paneId: 'p1', on: true })
+  live.set({ room: LOBBY, item: 'i2', paneId: 'p2', on: true })
+  live.keepOnly(['p2'])
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(request.mock.calls).toEqual([[expect.objectContaining({ frame: expect.objectContaining({ item: 'i2' }) })]])
+  expect(onStopped.mock.calls).toEqual([['i1']])
 })
 
 test.each([

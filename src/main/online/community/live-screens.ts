@@ -8,6 +8,7 @@ const LONGEST_FRAME = 60_000
 
 interface LiveScreen {
   room: string
+  paneId: string
   timer: NodeJS.Timeout
 }
 
@@ -16,12 +17,12 @@ export interface LiveScreenDeps {
   cleaner: Pick<Cleaner, 'cleanScreen'>
   /** The visible rows of a pane; none without a screen. */
   rows(paneId: string): readonly string[] | undefined
-  /** The service has refused an item's screen. */
-  onRefused(item: string): void
+  /** An item's screen has ended, and not because the user has hidden it. */
+  onStopped(item: string): void
 }
 
 /** The screens of panes that the user lets a room see, as text. */
-export function createLiveScreens({ client, cleaner, rows, onRefused }: LiveScreenDeps) {
+export function createLiveScreens({ client, cleaner, rows, onStopped }: LiveScreenDeps) {
   const screens = new Map<string, LiveScreen>()
 
   function stop(item: string) {
@@ -59,12 +60,12 @@ export function createLiveScreens({ client, cleaner, rows, onRefused }: LiveScre
         seen = last = ''
         if ((error as { code?: unknown }).code !== 'forbidden' || screens.get(item) !== live) return
         stop(item)
-        onRefused(item)
+        onStopped(item)
       } finally {
         isSending = false
       }
     }
-    const live: LiveScreen = { room, timer: setInterval(() => void send(), LIVE_MS) }
+    const live: LiveScreen = { room, paneId, timer: setInterval(() => void send(), LIVE_MS) }
     screens.set(item, live)
   }
 
@@ -76,6 +77,14 @@ export function createLiveScreens({ client, cleaner, rows, onRefused }: LiveScre
       return on
     },
     stop,
+    /** Stops the screens of all other panes: one that is put away comes back under its id, with other work. */
+    keepOnly(open: readonly string[]) {
+      for (const [item, { paneId }] of [...screens]) {
+        if (open.includes(paneId)) continue
+        stop(item)
+        onStopped(item)
+      }
+    },
     /** Stops the screens of one room, or all. */
     stopAll(room?: string) {
       for (const [item, live] of [...screens]) if (room === undefined || live.room === room) stop(item)

@@ -53,7 +53,7 @@ export interface CommunityServiceDeps {
 export function createCommunityService(deps: CommunityServiceDeps) {
   const client = new RtClient(deps.pass)
   const cleaner: Cleaner = createCleaner(deps.localWords)
-  const live = createLiveScreens({ client, cleaner, rows: deps.rows, onRefused: deps.onLiveStopped })
+  const live = createLiveScreens({ client, cleaner, rows: deps.rows, onStopped: deps.onLiveStopped })
   const searches = createSearches({ request: (frame) => client.request(frame) })
   let messages = createMessageWatch()
   /** The user has had an online match in this run. */

@@ -42,11 +42,13 @@ export function createCommunity({ settings, shell, stored, account, terminals }:
   let loading: Promise<CommunityService> | undefined
   let service: CommunityService | undefined
 
-  const noteRoots = ({ workspaces }: LoadedState) => {
+  const noteWorkspaces = ({ workspaces }: LoadedState) => {
     roots = workspaces.map(({ root }) => root).filter(Boolean)
+    const open = workspaces.filter(({ archived }) => !archived)
+    service?.live.keepOnly(open.flatMap(({ panes }) => panes.map(({ id }) => id)))
   }
-  stored.on('workspacesLoaded', noteRoots)
-  stored.on('workspacesSaved', noteRoots)
+  stored.on('workspacesLoaded', noteWorkspaces)
+  stored.on('workspacesSaved', noteWorkspaces)
 
   const isOn = () => settings.current().community
 

@@ -53,7 +53,7 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
   let key: Promise<AppKey> | undefined
   /** Servers that have this application's version of the script, as far as this run knows. */
   const ready = new Set<string>()
-  /** Servers whose script gave no answer: whatever version they claim, they get it again. */
+  /** Servers whose script gave no answer or is another one: whatever version they claim, they get it again. */
   const broken = new Set<string>()
 
   const ensureKey = (): Promise<AppKey> => {
@@ -121,7 +121,10 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
   }
 
   /** Another computer may have put its own version of the script there since. */
-  const doubtScript = ({ id }: HostingServer) => ready.delete(id)
+  const doubtScript = ({ id }: HostingServer) => {
+    ready.delete(id)
+    broken.add(id)
+  }
 
   /** Whether the server has ever answered, in whichever run: ssh keeps its key. */
   async function hasMet({ id }: HostingServer): Promise<boolean> {

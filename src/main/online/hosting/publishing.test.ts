@@ -133,15 +133,15 @@ onServer('another project of the same name replaces nothing unasked, and live ke
   expect(await shown()).toBe('first')
   expect(await service.deploy({ serverId: id, root: first })).toMatchObject({ envKeys: ['MODE'], envKept: ['STRIPE'] })
   expect((await server.run(['cat', '/srv/yelto/apps/web/env'])).stdout).toBe('MODE=a\nSTRIPE=live\n')
-  // Another computer with an earlier version has put its own script there.
-  const earlier = `sed -i 's/^VERSION = .*/VERSION = 6/; s/"--source"/"--later"/' yelto-host.py; printf 6 >VERSION`
+  // Another computer with an earlier version has put its own script there, in the same moment as this one.
+  const earlier = `sed -i 's/^VERSION = .*/VERSION = 6/; s/"--source"/"--later"/' yelto-host.py`
   await server.run(['sh', '-c', `cd /usr/local/lib/yelto-host; ${earlier}`])
   await service.deploy({ serverId: id, root: other, replace: true })
   expect(await shown()).toBe('other')
   // In the next run of this application nobody has looked at the server yet.
   const program = project('program', { 'package.json': '{"main":"x"}', 'yelto.json': '{"start":"serve"}' })
   expect(await service.deploy({ serverId: id, root: program })).toMatchObject({ app: { kind: 'web' } })
-  await server.run(['sh', '-c', `cd /usr/local/lib/yelto-host; ${earlier}`])
+  await server.run(['sh', '-c', `cd /usr/local/lib/yelto-host; ${earlier}; printf 6 >VERSION`])
   expect(await startService().changeEnv(id, 'program', { set: { A: '1' } })).toMatchObject({ restarted: true })
   expect((await server.run(['yelto-host', 'version'])).stdout).not.toContain('{"version": 6}')
 })

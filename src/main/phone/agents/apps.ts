@@ -25,7 +25,7 @@ async function resolveApp({ driver }: PhoneCall, name: string): Promise<string> 
   return found?.id ?? name
 }
 
-const inFront = ({ driver }: PhoneCall): Promise<string> => driver.currentApp().catch(() => '')
+const inFront = async ({ driver }: PhoneCall): Promise<string> => driver.currentApp().catch(() => '')
 
 function named(args: Args): string {
   const name = asStr(args.name).trim()

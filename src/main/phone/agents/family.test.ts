@@ -26,6 +26,8 @@ let canRead: boolean
 /** The field takes no deletions. */
 let stuck: boolean
 let released: boolean
+/** The phones that were asked for. */
+let asked: unknown[]
 let state: PhoneState
 let abort: AbortController
 let family: ReturnType<typeof createPhoneFamily>
@@ -105,6 +107,7 @@ beforeEach(() => {
   behind = 0
   stuck = false
   released = false
+  asked = []
   os = 'android'
   extra = []
   log = []
@@ -118,8 +121,9 @@ beforeEach(() => {
       list: () => state,
       nameOf: () => 'Рабочий',
       async ensureReady(device) {
+        asked.push(device)
         if (device === 'нет') throw new PhoneError('no_device', 'нет телефона «нет»')
-        return { id: 'p1', driver }
+        return { id: device === 'p2' ? 'p2' : 'p1', driver }
       },
       isReleased: () => released,
       agentWatch: () => {},
@@ -320,6 +324,29 @@ test('steps end when the user lets go of the phone', async () => {
     'released: человек отключил управление телефоном — спроси его, прежде чем продолжать. Подключить снова может только он, в панели «Телефон»\nсделано: нажал e3 «Отправить»; пауза 2000 мс',
   )
   expect(acts()).toHaveLength(1)
+})
+
+test.each([
+  [
+    'the user has let go of the phone',
+    () => {
+      released = true
+    },
+    /^released: /,
+  ],
+  ['the agent was stopped', () => abort.abort(), /^cancelled: /],
+])('nothing more is typed once %s', async (_, end, answer) => {
+  vi.spyOn(driver, 'tap').mockImplementationOnce(async () => end())
+  expect(await use('type', { into: 'Сообщение', text: 'привет', submit: true })).toMatch(answer)
+  expect(acts()).toEqual([])
+})
+
+test('without a name an agent means the phone that it works on', async () => {
+  for (const device of [undefined, undefined, 'p2', undefined]) await use('press', { key: 'home', device, ...QUIET })
+  expect(asked).toEqual([undefined, 'p1', 'p2', 'p2'])
+  family.forget?.(CALLER.paneId)
+  await use('press', { key: 'home', ...QUIET })
+  expect(asked.at(-1)).toBeUndefined()
 })
 
 test('waits for a text, also while the phone cannot be read', async () => {

@@ -6,7 +6,6 @@ import type { ToJpeg } from './looks.ts'
 import { PhoneCall, type PhonesForAgents, type PhoneView } from './phone-call.ts'
 import { statusText } from './status.ts'
 import { PHONE_INSTRUCTIONS, STATUS_TOOL, TOOLS } from './tools.ts'
-import { refuseCancelled } from './wait.ts'
 
 export interface PhoneFamilyDeps {
   /** Loads the phone manager when it is first called. */
@@ -25,6 +24,8 @@ export interface PhoneFamilyDeps {
 export function createPhoneFamily(deps: PhoneFamilyDeps): ToolFamily {
   /** By agent pane, then by phone. */
   const views = new Map<string, Map<string, PhoneView>>()
+  /** By agent pane, the phone that it works on: without a name it means that one, whichever others are connected. */
+  const current = new Map<string, string>()
 
   function viewOf({ paneId }: ToolCaller, phone: string): PhoneView {
     const own = views.get(paneId) ?? new Map<string, PhoneView>()
@@ -44,18 +45,20 @@ export function createPhoneFamily(deps: PhoneFamilyDeps): ToolFamily {
       if (name === STATUS_TOOL.name) return statusText(phones, args)
       const tool = TOOLS.find((each) => each.name === name)
       if (!tool) throw new ToolError('bad_request', `неизвестный инструмент: ${name}`)
-      const { id, driver } = await phones.ensureReady(asStr(args.device) || undefined)
+      const { id, driver } = await phones.ensureReady(asStr(args.device) || current.get(caller.paneId))
+      current.set(caller.paneId, id)
       phones.agentWatch(id)
       // The agent need not wait for the pane, and can do without.
       void deps.ensurePane(caller.paneId, caller.workspaceId).catch(() => {})
       const callHuman = (reason: string) => deps.callHuman(caller, phones.nameOf(id), reason)
       const call = new PhoneCall(id, driver, phones, signal, viewOf(caller, id), deps.ocr, callHuman)
       // Connecting may have taken longer than the agent's patience.
-      refuseCancelled(call)
+      call.refuseCancelled()
       return tool.run(call, args, deps.toJpeg)
     },
     forget(paneId) {
       views.delete(paneId)
+      current.delete(paneId)
     },
   }
 }

@@ -1,6 +1,6 @@
 import { pause, systemClock } from '#main/base/timing'
 import type { PhoneAgentTouch, PhonePoint, PhoneState } from '#shared/phone'
-import { type PhoneDriver, PhoneError, type PhoneNode, type PhoneScreen } from '../driver.ts'
+import { type PhoneDriver, PhoneError, type PhoneNode, type PhoneScreen, RELEASED } from '../driver.ts'
 import type { Size } from '../screen/nodes.ts'
 import { type ReadOptions, type Recognise, read } from '../screen/read.ts'
 import type { RefTable } from '../screen/refs.ts'
@@ -62,7 +62,7 @@ export const changesOf = ({ before, screen, nodes }: Snapshot, coords = false): 
 export class PhoneCall {
   constructor(
     readonly id: string,
-    readonly driver: PhoneDriver,
+    private readonly phone: PhoneDriver,
     readonly phones: PhonesForAgents,
     readonly signal: AbortSignal,
     readonly view: PhoneView,
@@ -70,6 +70,18 @@ export class PhoneCall {
     /** Answers what ends the call. */
     readonly callHuman: (reason: string) => () => void,
   ) {}
+
+  /** To be asked for anew for each act: a command takes seconds, in which the user may let go of the phone. */
+  get driver(): PhoneDriver {
+    this.refuseCancelled()
+    // An Android phone takes commands also without a connection.
+    if (this.phones.isReleased(this.id)) throw new PhoneError('released', RELEASED)
+    return this.phone
+  }
+
+  refuseCancelled(): void {
+    if (this.signal.aborted) throw new PhoneError('cancelled', 'отменено')
+  }
 
   async snapshot(options?: ReadOptions): Promise<Snapshot> {
     const screen = await read(this.driver, this.recognise, this.signal, options)

@@ -4,7 +4,7 @@ import { openApp, openLink } from './apps.ts'
 import { type Args, asNum } from './arguments.ts'
 import type { PhoneCall } from './phone-call.ts'
 import { press, swipe, tap, typeText } from './touch.ts'
-import { refuseCancelled, waitFor } from './wait.ts'
+import { waitFor } from './wait.ts'
 
 const BETWEEN_MS = 180
 const SLEEP_MS = { usual: 300, most: 10_000 }
@@ -60,8 +60,7 @@ export async function runSteps(call: PhoneCall, { steps }: Args): Promise<string
   const done: string[] = []
   for (const step of steps) {
     if (done.length > 0) await call.pause(BETWEEN_MS)
-    refuseCancelled(call)
-    // An Android phone takes commands also without a connection.
+    call.refuseCancelled()
     if (call.phones.isReleased(call.id)) throw new PhoneError('released', `${RELEASED}\n${told(done)}`)
     try {
       done.push(await runStep(call, step))

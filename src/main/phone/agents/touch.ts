@@ -66,9 +66,9 @@ async function focusField(call: PhoneCall, args: Args) {
   return target.node
 }
 
-async function erase({ driver }: PhoneCall, count: number): Promise<void> {
-  if (driver.os === 'ios') return driver.text(BACKSPACE.repeat(count))
-  for (let done = 0; done < count; done += 1) await driver.key('delete')
+async function erase(call: PhoneCall, count: number): Promise<void> {
+  if (call.driver.os === 'ios') return call.driver.text(BACKSPACE.repeat(count))
+  for (let done = 0; done < count; done += 1) await call.driver.key('delete')
 }
 
 /** Longer texts were typed by somebody. */

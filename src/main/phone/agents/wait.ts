@@ -8,10 +8,6 @@ const LIMIT_MS = { least: 200, usual: 10_000, most: 30_000 }
 const QUIET_MS = 500
 const POLL_MS = 400
 
-export function refuseCancelled({ signal }: PhoneCall): void {
-  if (signal.aborted) throw new PhoneError('cancelled', 'отменено')
-}
-
 /** Nothing while the screen cannot be read: Android refuses as long as something moves, such as a sign of loading. */
 async function isThere({ driver }: PhoneCall, text: string): Promise<boolean | undefined> {
   try {
@@ -34,7 +30,6 @@ export async function waitFor(call: PhoneCall, args: Args): Promise<string> {
   const started = performance.now()
   const passed = () => performance.now() - started
   while (passed() < limit) {
-    refuseCancelled(call)
     if ((await isThere(call, text)) === !gone) {
       return `${gone ? 'пропало' : 'появилось'} «${text}» за ${(passed() / 1000).toFixed(1)} с`
     }

@@ -393,6 +393,13 @@ test('a phone that the user has disconnected is no agent’s until he connects i
   await expect(manager.ensureReady()).resolves.toMatchObject({ id: 'R58' })
 })
 
+test('an agent that names no phone gets one that the user has not let go of', async () => {
+  rows = [row('emulator-5554'), row('emulator-5556')]
+  await manager.scan()
+  await manager.disconnect('emulator-5554')
+  await expect(manager.ensureReady()).resolves.toMatchObject({ id: 'emulator-5556' })
+})
+
 test('a phone that was away while it was connected is tried again as soon as a scan sees it', async () => {
   rows = [row('usb1')]
   manager.watch(true)

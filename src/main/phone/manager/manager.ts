@@ -220,8 +220,12 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
       if (found) return found
       throw new PhoneError('no_device', `нет телефона «${id}» (phone_status покажет подключённые)`)
     }
+    const free = all.filter((phone) => !isReleased(phone.id))
     const first =
-      all.find(({ driver }) => driver.ready()) ?? all.find(({ connection }) => !connection.awaitsPermission) ?? all[0]
+      free.find(({ driver }) => driver.ready()) ??
+      free.find(({ connection }) => !connection.awaitsPermission) ??
+      free[0] ??
+      all[0]
     if (first) return first
     throw new PhoneError(
       'no_device',

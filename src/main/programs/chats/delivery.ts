@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { gitToTrust } from '#main/base/git'
+import { locate } from '#main/base/platform'
 import { isTrusted, untrustedSettings } from '#main/base/trust'
-import { fileFailure } from '#shared/platform'
+import { fileFailure, platform } from '#shared/platform'
 import { type CanonSession, renderDigest } from '#shared/programs/canon'
-import type { ChatMeta, ChatSendResult, ChatTurn, TurnSource } from '#shared/programs/chats'
+import type { ChatEngineId, ChatMeta, ChatSendResult, ChatTurn, TurnSource } from '#shared/programs/chats'
 import { harnessLabel } from '#shared/programs/harness'
 import { stageAttachments } from './attachments.ts'
 import { patchedMeta } from './chat-rules.ts'
@@ -35,6 +36,15 @@ const RECALLED_EVENTS = 400
 const HISTORY_EVENTS = 20_000
 /** Of a conversation that can only be retold. */
 const DIGEST_CHARS = 60_000
+
+/**
+ * Comes before the environment of the chat's program is made: that may have been installed since the start, into a folder
+ * that only newer shells know.
+ */
+async function realEngines(engine: ChatEngineId) {
+  if (!(await locate(engine))) await platform.prepareEnvironment()
+  return (await import('./engines/index.ts')).createChatEngine
+}
 
 export interface Turn {
   chatId: string
@@ -155,7 +165,7 @@ export class Delivery {
     await this.live.exited(chatId).catch((error) => console.error('[chat] прежний процесс не завершился:', error))
     // A turn that a crash cut off would otherwise be shown as working for ever.
     await events.readTail(chatId, LAST_EVENTS)
-    const createEngine = deps.createEngine ?? (await import('./engines/index.ts')).createChatEngine
+    const createEngine = deps.createEngine ?? (await realEngines(current().engine))
 
     const { cwd, engine, chosenFor } = current()
     const project = await projectFolder(current())

@@ -1,8 +1,9 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { dirname, join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
+import { platform } from '#shared/platform'
 import { execArgs } from './engines/codex/exec-arguments.ts'
 import { createDataFolder, createTestManager } from './testing.ts'
 
@@ -42,4 +43,25 @@ test('whoever signs Claude Code in by its settings is signed in where these are 
     ...signIn,
     env: { ANTHROPIC_BASE_URL: 'http://b', ANTHROPIC_MODEL: 'm' },
   })
+})
+
+test('a program that was installed since the start is found where only newer shells look', async () => {
+  const folder = createDataFolder()
+  const program = join(folder, 'bin/claude')
+  mkdirSync(join(folder, 'bin'))
+  writeFileSync(program, `#!/bin/sh\necho "$PATH" >'${folder}/started'\nexec cat >/dev/null\n`, { mode: 0o755 })
+  vi.stubEnv('CLAUDE_CONFIG_DIR', join(folder, 'claude'))
+  vi.stubEnv('PATH', '/usr/bin:/bin')
+  const bin = dirname(program)
+  const prepare = vi.spyOn(platform, 'prepareEnvironment')
+  prepare.mockImplementation(async () => void vi.stubEnv('PATH', `${bin}:/usr/bin:/bin`))
+  const locate = vi.spyOn(platform, 'locate')
+  locate.mockImplementation(async (_name, { env = process.env } = {}) => (env.PATH?.includes(bin) ? program : null))
+  onTestFinished(() => {
+    prepare.mockRestore()
+    locate.mockRestore()
+  })
+  const { manager, thread } = createTestManager({ createEngine: undefined })
+  await manager.send({ chatId: await thread({ cwd: folder }), text: 'привет' })
+  await vi.waitFor(() => expect(readFileSync(join(folder, 'started'), 'utf8')).toContain(bin), { timeout: 30_000 })
 })

@@ -8,7 +8,7 @@ import { providerCommands } from '#shared/programs/sessions'
 import { createSessionLists } from './list/session-lists.ts'
 import { createPaneLinks, type PaneLinkDeps } from './panes/pane-links.ts'
 import { enrichHandoffRequest, sanitizeHandoffRequest } from './panes/request.ts'
-import { inItsHome } from './providers.ts'
+import { derivedConversationId, inItsHome } from './providers.ts'
 import { createLabels } from './store/labels.ts'
 import { createLinks } from './store/links.ts'
 import { createSidecars } from './store/sidecar.ts'
@@ -131,6 +131,10 @@ export function createConversations(deps: ConversationsDeps) {
     syncConversation,
     repairConversation: (conversationId: string) => announced(bridge.repairConversation(conversationId)),
     async forgetConversation(conversationId: string) {
+      const link = await links.getLink(conversationId)
+      const label = (await labels.loadLabels()).get(conversationId)
+      // Without its link it is listed under the id of its session.
+      if (link && label) await labels.setLabel(derivedConversationId(link.head), label)
       await bridge.forgetConversation(conversationId)
       events.emit('changed', null)
     },

@@ -100,7 +100,14 @@ export function createHandoffs({ conversations, shell, stored, terminals, paneHa
     start: [{ name: 'session', after: ['window'], run: livePanesLinked }],
   } satisfies Subsystem
 
-  return { ...subsystem, seeds, accountStoreEnv, livePanesLinked }
+  return {
+    ...subsystem,
+    seeds,
+    accountStoreEnv,
+    livePanesLinked,
+    /** Takes a pane's conversation into another program. The caller has the pane changed by the answer's patch. */
+    handoff: subsystem.requests['session:handoff'],
+  }
 }
 
 export type Handoffs = ReturnType<typeof createHandoffs>

@@ -30,6 +30,7 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
     undimmed: (paneId) => mirror.undimmed(paneId),
     statusOf: (paneId) => statuses.agentStatusEventOf(paneId),
     readBuffer: terminals.getBuffer,
+    fullScreen: (paneId) => terminals.has(paneId) && terminals.output.termModeTracker(paneId).state.alt,
     afterParsed: (paneId, action) => mirror.afterParsed(paneId, action),
   })
   const prompts = new PromptDelivery(probe, clock, terminals)

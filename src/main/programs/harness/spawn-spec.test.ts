@@ -38,7 +38,7 @@ it('opens a plain shell in the home folder when the folder of the pane is gone',
   expect(spec).toMatchObject({ file: '/bin/bash', args: ['-l'], cwd: home, launchCmd: null, agentCommand: null })
   expect(spec.missingDirNote).toBe(
     '\x1b[33m⚠ Папка «/no/such» не найдена на этом компьютере.\r\n' +
-      `  Терминал открыт в ${home}. Поправьте путь воркспейса или перенесите проект.\x1b[0m\r\n`,
+      `  Терминал открыт в ${home}. Если проект переехал, закройте эту панель и откройте его новым воркспейсом.\x1b[0m\r\n`,
   )
   expect(spec.env).not.toHaveProperty('NoDefaultCurrentDirectoryInExePath')
 })

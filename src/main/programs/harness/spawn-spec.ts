@@ -38,7 +38,7 @@ const REPAIR_CONFLICT = /locked|busy|changed during/i
 
 const missingFolderNote = (wanted: string, used: string): string =>
   `\x1b[33m⚠ Папка «${wanted}» не найдена на этом компьютере.\r\n` +
-  `  Терминал открыт в ${used}. Поправьте путь воркспейса или перенесите проект.\x1b[0m\r\n`
+  `  Терминал открыт в ${used}. Если проект переехал, закройте эту панель и откройте его новым воркспейсом.\x1b[0m\r\n`
 
 const codexStore = ({ env }: SpawnExtras): string => env.CODEX_HOME || codexHome()
 

@@ -121,6 +121,9 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
 
   const listModels = createModelsList(network.envForProvider)
 
+  /** The program that the user runs in the pane, also in the shell that its agent has left. */
+  const userProgram = (paneId: string) => programInShell(paneId, paneHarness(paneId))
+
   const subsystem = {
     requests: {
       'agent:statuses': () => statuses.getAgentStatuses(),
@@ -139,7 +142,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
       'pane:draft': (paneId) =>
         terminals.isEnding(paneId) ? { text: '', onScreen: false } : prompts.draftForView(paneId),
       'pane:command': (paneId, text) => prompts.submitCommand(paneId, text),
-      'pty:program': (paneId) => (paneId ? programInShell(paneId) : ''),
+      'pty:program': (paneId) => (paneId ? userProgram(paneId) : ''),
       'pty:inputEmpty'(paneId) {
         const rows = terminals.mirror.rows(paneId)
         return rows ? claudeInputEmpty(rows, terminals.mirror.undimmed(paneId)) : null
@@ -156,6 +159,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     ...subsystem,
     on: events.on,
     prompts,
+    userProgram,
     hooks,
     attention,
     askedBeforeStart,

@@ -359,6 +359,11 @@ test('a policy that cannot be read closes the network until the user sets it ane
   expect(allFiles()).toContain('{"policy": {"mode": "str')
 })
 
+test('a mode that only a newer version knows is no leave to go directly', async () => {
+  writeFileSync(join(folder, 'network.json'), '{"policy": {"mode": "relay"}}')
+  expect((await plan()).block).toContain('прямые запросы запрещены')
+})
+
 test('a new Codex account has the settings of the first one, but keeps its own login', async () => {
   const own = join(folder, 'own')
   vi.stubEnv('CODEX_HOME', own)
@@ -439,6 +444,16 @@ test('an account of Codex has all that the user sets up, and leaves its conversa
   expect(aside()).toBe(2)
   await guard.tidyRemoved(Date.now() + 31 * 86_400_000)
   expect([aside(), existsSync(join(own, 'sessions/2026/05/rollout-one.jsonl'))]).toEqual([1, true])
+})
+
+test('an account leaves the list last, so that a removal that was cut off can be repeated', async () => {
+  vi.stubEnv('CODEX_HOME', join(folder, 'own'))
+  const id = await guard.addAccount('codex', '')
+  expect(existsSync(guard.codexHomeFor(id))).toBe(true)
+  const removed = guard.removeAccount(id)
+  while (guard.getAccount(id)) await new Promise(setImmediate)
+  expect(existsSync(guard.codexHomeFor(id))).toBe(false)
+  expect(await removed).toBe(true)
 })
 
 test('an account of Codex keeps its settings when the application itself was started in its home', async () => {

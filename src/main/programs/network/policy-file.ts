@@ -52,7 +52,8 @@ const BUILT_IN: readonly Pick<NetAccount, 'id' | 'provider' | 'name'>[] = [
 const safeId = (value: unknown): string => (/^\w[\w:.-]*$/.test(textOrEmpty(value)) ? textOrEmpty(value) : '')
 
 const policyOf = fields<NetPolicy>({
-  mode: oneOf(NET_MODES, 'system'),
+  // What only a newer version knows may forbid the direct way.
+  mode: (mode) => (mode === undefined ? 'system' : oneOf(NET_MODES, 'strict')(mode)),
   defaultProxyId: textOrEmpty,
   requireVpn: flag,
   claudeAccountId: textOrEmpty,

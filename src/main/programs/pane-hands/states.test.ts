@@ -255,6 +255,16 @@ test.concurrent.each<State>([
     refused: QUESTION,
   },
   {
+    name: 'a shell with an open editor',
+    pane: SHELL,
+    async before(pane) {
+      await atShell(pane)
+      pane.press("printf '\\033[?1049h\\033[Hopen'; cat\r")
+      await pane.shows(/^open/m)
+    },
+    refused: 'во весь экран',
+  },
+  {
     name: 'a shell whose begun command was taken back',
     pane: SHELL,
     before: async (pane) => atShell(pane).then(() => pane.press('ls\x1b[D\x15\x0b')),

@@ -12,7 +12,13 @@ import { createRenewal, type RenewalDeps } from './subsystem.ts'
 
 test('agents that a closed network cuts off end at once and go on by the new way; terminals are only told', async () => {
   const network = createEvents<{ choicesChanged: [] }>('network')
-  const statuses: Record<string, AgentStatus> = { busy: 'working', asks: 'waiting', free: 'idle', refused: 'working' }
+  const statuses: Record<string, AgentStatus> = {
+    busy: 'working',
+    asks: 'waiting',
+    free: 'idle',
+    refused: 'working',
+    ssh: 'working',
+  }
   let asking: string | undefined = 'asks'
   const agents = Object.keys(statuses).map((paneId) => ({ paneId, agent: 'claude' }))
   const steps: string[] = []
@@ -34,6 +40,7 @@ test('agents that a closed network cuts off end at once and go on by the new way
     },
     harness: {
       statusOf: (paneId: string) => statuses[paneId],
+      statusEventOf: (paneId: string) => ({ event: paneId === 'ssh' ? 'Heuristic' : 'UserPromptSubmit' }),
       awaitsAnswer: (paneId: string) => paneId === asking,
       prompts: { draftOf: () => undefined },
     },
@@ -47,9 +54,9 @@ test('agents that a closed network cuts off end at once and go on by the new way
   } as unknown as RenewalDeps
   createRenewal(deps)
   network.emit('choicesChanged')
-  expect(steps).toEqual(['kill busy', 'kill asks', 'kill free', 'kill refused'])
-  await vi.waitFor(() => expect(steps).toHaveLength(6))
-  expect(steps.slice(4)).toEqual([expect.stringMatching(/^busy: Продолж/), expect.stringMatching(/^asks: Продолж/)])
+  expect(steps).toEqual(['kill busy', 'kill asks', 'kill free', 'kill refused', 'kill ssh'])
+  await vi.waitFor(() => expect(steps).toHaveLength(7))
+  expect(steps.slice(5)).toEqual([expect.stringMatching(/^busy: Продолж/), expect.stringMatching(/^asks: Продолж/)])
   expect(deps.terminals.notePane).toHaveBeenCalledWith('sh', expect.stringContaining('ходит в сеть напрямую'))
 })
 
@@ -72,7 +79,8 @@ test('an agent that was cut off is followed by a new one, which gets what the us
     return { ok: true, spawned: true } as const
   }
   const prompts = { draftOf: () => 'чер' }
-  const harness = { statusOf: () => 'idle', awaitsAnswer: () => false, prompts } as unknown as RenewalDeps['harness']
+  const status = { statusOf: () => 'idle', statusEventOf: () => undefined, awaitsAnswer: () => false }
+  const harness = { ...status, prompts } as unknown as RenewalDeps['harness']
   const paneHands = createPaneHands({
     shell: { inPage: fakePage({ ensurePane }) },
     terminals,

@@ -15,15 +15,19 @@ const RESUME_WAIT_MS = 10 * 60_000
 export interface RenewalDeps {
   network: Pick<Network, 'on' | 'panesBehind' | 'panesCutOff'>
   terminals: Pick<Terminals, 'kill' | 'notePane' | 'on'>
-  harness: Pick<Harness, 'statusOf' | 'awaitsAnswer'> & { prompts: Pick<Harness['prompts'], 'draftOf'> }
+  harness: Pick<Harness, 'statusOf' | 'statusEventOf' | 'awaitsAnswer'> & {
+    prompts: Pick<Harness['prompts'], 'draftOf'>
+  }
   paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'change'>
 }
 
 /** Starts the agents of panes anew whose route or login the user has changed. Those at rest are put to sleep by `sleep`. */
 export function createRenewal({ network, terminals, harness, paneHands }: RenewalDeps) {
   async function restart(paneId: string): Promise<void> {
+    // The state of a program that reports nothing is only guessed, and a new one has nothing to go on with: it may be `ssh`.
+    const isGuessed = harness.statusEventOf(paneId)?.event === 'Heuristic'
     // With its program an open question is gone: only by going on the agent asks it again.
-    const inTurn = harness.statusOf(paneId) === 'working' || harness.awaitsAnswer(paneId)
+    const inTurn = !isGuessed && (harness.statusOf(paneId) === 'working' || harness.awaitsAnswer(paneId))
     let line: TypedState = { draft: harness.prompts.draftOf(paneId) ?? '', submitted: [] }
     // What he types before the program has ended would go with it.
     const forget = terminals.on('input', (typedInto, data) => {

@@ -15,7 +15,7 @@ export {
   locateCodexRollout,
 } from './codex/rollouts.ts'
 export { type CodexTurnEvent, CodexTurnLog, codexThreadOf, recentCodexRollout } from './codex/turns.ts'
-export { known } from './fields.ts'
+export { known, NO_TITLE } from './fields.ts'
 export { opencodeHome } from './opencode/command.ts'
 export { prepareOpencodeStore } from './opencode/first-start.ts'
 export { routeOpencodeRuns } from './opencode/program.ts'

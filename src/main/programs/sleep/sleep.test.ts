@@ -27,6 +27,8 @@ let terminals: TestTerminals
 let paneHands: PaneHands
 let sleeping: Sleep
 let draft: string | undefined
+/** what the user runs in the pane besides its agent */
+let program: string
 let given: (string | undefined)[]
 const attentionPush = vi.fn()
 let behind: string[]
@@ -50,6 +52,7 @@ const createSleeper = (over = terminals) =>
       awaitsAnswer: () => false,
       sessionOf: () => undefined,
       willContinue: () => false,
+      userProgram: async () => program,
       attention: { attentionPush },
       prompts: {
         hasDraft: () => draft !== undefined,
@@ -89,6 +92,7 @@ beforeAll(() => {
 beforeEach(() => {
   page = new TestPage()
   draft = undefined
+  program = ''
   given = []
   behind = []
   status = 'idle'
@@ -176,6 +180,7 @@ test('an agent with a job in the background stays awake', async () => {
 
 test.each([
   ['a prompt that was not sent', () => (draft = 'half')],
+  ['an editor that the user has opened in its shell', () => (program = 'vim')],
   [
     'a conversation that Claude Code does not save',
     () => hook({ paneId: PANE, event: 'Stop', transcriptPath: join(folder, 'none.jsonl') }),

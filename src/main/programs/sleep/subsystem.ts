@@ -29,7 +29,7 @@ export interface SleepDeps {
   shell: Pick<Shell, 'broadcast'>
   terminals: Terminals
   network: Pick<Network, 'on' | 'panesBehind'>
-  harness: Pick<Harness, 'on' | 'statusOf' | 'awaitsAnswer' | 'sessionOf' | 'willContinue'> & {
+  harness: Pick<Harness, 'on' | 'statusOf' | 'awaitsAnswer' | 'sessionOf' | 'willContinue' | 'userProgram'> & {
     attention: Pick<Harness['attention'], 'attentionPush'>
     prompts: Pick<Harness['prompts'], 'hasDraft' | 'draftOf' | 'asksHuman' | 'promptReady'>
   }
@@ -89,6 +89,8 @@ export function createSleep(deps: SleepDeps) {
     const stillRests = () => {
       if (!undisturbed()) throw new Error('в панель снова пишут')
     }
+    // The agent may have ended, and its shell serves the user since.
+    if (await harness.userProgram(paneId)) throw new Error('в панели работает другая программа')
     await files.savePanes([paneId])
     stillRests()
     // Whoever has begun a line sees it in the next program, and sends it by the new way. Meanwhile the window that shows the

@@ -16,6 +16,9 @@ import {
 const SPAWN_CONNECT_DEADLINE_MS = 5000
 const SPAWN_POLL_MS = 150
 
+/** 0 and 1 belong to the hello and the question for foreign sessions. */
+const RETIRE_ID = 2
+
 /** A lost daemon is looked for during about a minute. */
 const RECONNECT_INTERVAL_MS = 2000
 const RECONNECT_MAX_TRIES = 30
@@ -57,8 +60,7 @@ export class DaemonConnection {
   /** runs from a message to the daemon until anything comes from it */
   private silence: NodeJS.Timeout | undefined
 
-  /** 0 and 1 belong to the hello and the question for foreign sessions */
-  private lastRequestId = 1
+  private lastRequestId = RETIRE_ID
   private readonly replies = new Map<number, (reply: DaemonMessage | null) => void>()
 
   private tries = 0
@@ -161,23 +163,27 @@ export class DaemonConnection {
     return null
   }
 
-  /** Ends a daemon of another version, unless another profile may still need it. */
+  /**
+   * Ends a daemon of another version; answers whether it has gone. While another profile may need it, only this profile's
+   * programs end there: agents of the last run would work on beside those that now go on with their conversations.
+   */
   private async retire(link: DaemonLink): Promise<boolean> {
     const { socket } = link
-    if ((await hasForeignSessions(link, this.deps.profile)) !== false) {
-      socket.destroy()
-      return false
-    }
+    const { profile } = this.deps
+    const isNeeded = (await hasForeignSessions(link, profile)) !== false
+    if (socket.destroyed) return false
     return new Promise((resolve) => {
-      const timer = setTimeout(() => {
-        resolve(false)
-        socket.destroy()
-      }, SPAWN_CONNECT_DEADLINE_MS)
-      socket.once('close', () => {
+      const end = (hasGone: boolean) => {
         clearTimeout(timer)
-        resolve(true)
+        resolve(hasGone)
+        socket.destroy()
+      }
+      const timer = setTimeout(() => end(false), SPAWN_CONNECT_DEADLINE_MS)
+      socket.once('close', () => end(!isNeeded))
+      link.listen(({ id }) => {
+        if (id === RETIRE_ID) end(false)
       })
-      socket.write(encodeFrame({ op: 'shutdown' }))
+      socket.write(encodeFrame(isNeeded ? { op: 'shutdown', id: RETIRE_ID, profile } : { op: 'shutdown' }))
     })
   }
 

@@ -491,7 +491,14 @@ describe('the daemon', () => {
     const old = await connected()
     old.spawn(shellPane('t1', 'sleep 60'), noExtras)
     await until(() => daemonLog().includes('spawn pane=t1'))
+    const buildSpawnSpec = (options: SpawnOptions) => ({ ...directSpec(options), profile: 'work' })
+    const left = await connected(new Panes(), { profile: 'work', buildSpawnSpec })
+    left.spawn(shellPane('t2', 'sleep 60'), noExtras)
+    await until(() => daemonLog().includes('spawn pane=t2'))
+    left.detach()
     expect(await client(new Panes(), { appVersion: '2.0.0', profile: 'work' }).connect()).toBe(false)
+    // It would work on beside the program that the other profile now starts anew.
+    await until(() => daemonLog().includes('exit pane=t2'))
     expect(await old.activeCount()).toBe(1)
     old.detach()
 

@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import {
   addWorktree,
   branchOf,
+  chosenBranch,
   commonDirOf,
   gitFailure,
   gitLineOrEmpty,
@@ -12,6 +13,7 @@ import {
   obstacleTo,
   prefixOf,
   sayLeftOut,
+  tipOf,
   topLevelOrNone,
   withGitTurn,
   worktreesDirOf,
@@ -75,8 +77,14 @@ export async function whyShared(root: string): Promise<string> {
     : 'папка не под git'
 }
 
-export const hasBranch = async (repo: string, branch: string): Promise<boolean> =>
-  !!(await gitLineOrEmpty(repo, ['rev-parse', '--verify', '--quiet', `refs/heads/${branch}`]))
+export const hasBranch = async (repo: string, branch: string): Promise<boolean> => !!(await tipOf(repo, branch))
+
+/** The commit at which git made the branch, as its journal tells. */
+const madeAt = (repo: string, branch: string) =>
+  gitLineOrEmpty(repo, [
+    ...['log', '--walk-reflogs', '--no-show-signature', '-n', '1', '--format=%H'],
+    ...['--grep-reflog=^branch: Created from ', `refs/heads/${branch}`, '--'],
+  ])
 
 /** Half a checkout must never pass for a copy: a release would commit its missing files as deleted. */
 async function isWholeWorktree(repo: string, copy: string): Promise<boolean> {
@@ -97,11 +105,12 @@ export async function forgetWorktree(repo: string, copy: string): Promise<void> 
   if (!(await entryAt(copy))) await gitLineOrEmpty(repo, ['worktree', 'remove', '--force', '--force', '--', copy])
 }
 
-async function checkOut(repo: string, copy: string, branch: string) {
+/** True when the branch is new: it begins at `start` then. */
+async function checkOut(repo: string, copy: string, branch: string, start: string): Promise<boolean> {
   // What stands in the way may hold the user's files.
   if (await entryAt(copy)) await rmdir(copy).catch(() => rename(copy, `${copy}.broken-${Date.now()}`))
   const [known] = await Promise.all([hasBranch(repo, branch), forgetWorktree(repo, copy)])
-  await addWorktree(repo, copy, known ? [copy, branch] : ['-b', branch, copy, 'HEAD']).catch((error: unknown) => {
+  await addWorktree(repo, copy, known ? [copy, branch] : ['-b', branch, copy, start]).catch((error: unknown) => {
     const said = gitFailure(error)
     throw new Error(
       PATH_TOO_LONG.test(said)
@@ -109,13 +118,18 @@ async function checkOut(repo: string, copy: string, branch: string) {
         : `Не удалось сделать копию проекта: ${said.slice(0, 300)}`,
     )
   })
+  return !known
 }
 
 /** Where the copy is to be. One of a project that was moved comes along, if the user has left it behind. */
 async function placeOf(repo: string, paneId: string, former: PaneCopy | undefined) {
   if (!former) return { ...copyLocation(repo, paneId), links: [] }
   const copy = join(worktreesDirOf(repo), basename(former.copy))
-  if (!(await entryAt(copy)) && (await entryAt(former.copy))) await moveEntry(former.copy, copy)
+  if (!(await entryAt(copy)) && (await entryAt(former.copy))) {
+    await moveEntry(former.copy, copy).catch((error: unknown) => {
+      throw new Error(`работа окна осталась в ${former.copy}: ${gitFailure(error)}`)
+    })
+  }
   return { copy, branch: former.branch, links: former.links.map((link) => join(copy, relative(former.copy, link))) }
 }
 
@@ -133,8 +147,10 @@ export function createPaneCopy(
     const stands = await isWholeWorktree(repo, copy)
     await mkdir(dirname(copy), { recursive: true })
     await excludeServiceFiles(repo)
+    // Before the checkout, which takes a while: the user may choose another branch meanwhile.
+    const { branch: target, tip } = await chosenBranch(repo)
     const edits = stands || obstacle ? undefined : await looseEdits(repo)
-    if (!stands) await checkOut(repo, copy, branch)
+    const isNew = !stands && (await checkOut(repo, copy, branch, tip))
     // Without them a copy is still better than none.
     const failure = edits && (await bringEdits({ repo, copy, branch }, edits).catch(gitFailure))
     const left = [
@@ -144,12 +160,15 @@ export function createPaneCopy(
     // These are brought like all that git ignores.
     const hidden = left.filter(({ isPrivate }) => isPrivate).map(({ path }) => path)
     const begunWithout = sayLeftOut(left.filter(({ isPrivate }) => !isPrivate))
-    const [target, base] = await Promise.all([branchOf(repo), headOf(repo)])
-    const begun = { createdAt: Date.now(), ...(target && { target, base }), ...(begunWithout && { begunWithout }) }
+    // One that was made before the application ended has no record, and may have come from another branch.
+    const origin = target && { target, base: (await madeAt(repo, branch)) || tip }
     return {
-      ...begun,
+      createdAt: Date.now(),
+      ...(begunWithout && { begunWithout }),
       ...(hidden.length > 0 && { hidden }),
+      ...origin,
       ...former,
+      ...(isNew && origin),
       paneId,
       workspaceId,
       repo,

@@ -2,7 +2,8 @@ import { existsSync, linkSync, utimesSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { commitUnasked, runGit } from '#main/base/git'
 import { folderAt, ODD_NAMES, testRepo } from '#main/base/git/testing'
-import { bringEdits, liftEdits, moveBeside } from './edits.ts'
+import { trustFolder } from '#main/base/trust'
+import { bringEdits, liftEdits, MovedOnError, moveBeside, takeUp } from './edits.ts'
 import { copyLocation } from './pane-copy.ts'
 import { openProject } from './testing.ts'
 
@@ -26,7 +27,8 @@ async function project(loose: Record<string, string>) {
     await commitUnasked(copy, 'работа')
     await liftEdits(place)
     const commit = own.head()
-    return moveBeside(place, commit, () => runGit(main.root, ['merge', '-q', '--ff-only', commit]))
+    const start = { branch: 'main', tip: main.head() }
+    return moveBeside(place, start, commit, () => runGit(main.root, ['merge', '-q', '--ff-only', commit]))
   }
   return { main, own, place, before, release }
 }
@@ -102,9 +104,37 @@ test('a release that git refuses leaves the user’s next commit as he has chose
   main.write({ notes: 'мои' })
   utimesSync(main.path('price.ts'), 0, 0)
   own.write({ 'price.ts': 'A\nb\nc\nвыбрано\n', 'notes/a.md': '' })
-  const before = [main.head(), main.git('diff', '--cached')]
+  const state = () => [main.head(), main.git('diff', '--cached'), main.read('price.ts')]
+  const before = state()
   await expect(release()).rejects.toThrow()
-  expect([main.head(), main.git('diff', '--cached')]).toEqual(before)
+  expect(state()).toEqual(before)
+})
+
+test('a line that the user saves while the work arrives stays, and nothing else has changed', async () => {
+  const { main, own, place } = await project({ 'other.ts': '1\nmine\n', 'price.ts': 'a\nb\nc\nmine\n' })
+  own.commit({ 'other.ts': '1\nmine\nagent\n', 'price.ts': 'A\nb\nc\nmine\n' })
+  await liftEdits(place)
+  const before = [main.git('diff', '--cached'), main.read('price.ts')]
+  await trustFolder(main.root)
+  // The first file is saved while the second one is looked at.
+  const save = `echo later >> '${main.path('other.ts')}'`
+  main.write({ '.git/info/attributes': 'price.ts filter=late\n' })
+  main.git('config', 'filter.late.clean', `case "$GIT_INDEX_FILE" in *yelto-index*) ${save};; esac; cat`)
+  const commit = own.head()
+  const move = () => runGit(main.root, ['merge', '-q', '--ff-only', commit])
+  const moved = moveBeside(place, { branch: 'main', tip: main.head() }, commit, move)
+  await expect(moved).rejects.toThrow(MovedOnError)
+  expect(main.read('other.ts')).toMatch(/^1\nmine\n(?:later\n)+$/)
+  expect([main.git('diff', '--cached'), main.read('price.ts')]).toEqual(before)
+})
+
+test('what an agent commits while its copy is taken to the project’s last commit stays on its branch', async () => {
+  const { main, own, place } = await project({ 'price.ts': 'a\nb\nc\nmine\n' })
+  const stood = own.head()
+  main.commit({ 'other.ts': '2\n' })
+  own.commit({ 'new.ts': '' }, 'уже работает')
+  await takeUp(place, main.head(), stood)
+  expect([own.git('log', '-1', '--format=%s'), own.has('new.ts')]).toEqual(['уже работает', true])
 })
 
 test('an edit that the copy was never given stays loose too, once nobody writes in the file', async () => {

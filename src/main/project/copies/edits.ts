@@ -4,11 +4,14 @@
 
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { rm, writeFile } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import {
   authorIn,
+  type BranchTip,
   type Committable,
+  chosenBranch,
   committable,
   commonDirOf,
   gitLine,
@@ -21,14 +24,16 @@ import {
   MOST_NEW_FILES,
   runGit,
   runGitBytes,
+  runGitOnPaths,
   SAFE_WRITE,
+  whenUnlocked,
 } from '#main/base/git'
 import { plural } from '#shared/base'
 import { copyFileAtomic } from '#shared/platform'
 import { excludeLocalFiles, showSources } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { idOf, joined, type Version } from './text-merge.ts'
-import { entryAt } from './working-tree.ts'
+import { type Content, contentAt, entryAt, replaceContent } from './working-tree.ts'
 
 type Place = Pick<PaneCopy, 'repo' | 'copy' | 'branch'>
 
@@ -139,19 +144,19 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   })
 }
 
-/** Makes a copy without work of its own like the main folder as it is now. */
-export async function takeUp(place: Place): Promise<void> {
+/** Makes a copy without work of its own, which stands at `stood`, like the main folder, whose last commit is `tip`. */
+export async function takeUp(place: Place, tip: string, stood: string): Promise<void> {
   const { repo, copy } = place
   const edits = await looseEdits(repo)
-  const tip = await headOf(repo)
   const { paths } = edits
   const wanted = paths.length > 0 ? await changedTree(repo, tip, paths.join('\0'), '--stdin') : await treeOf(repo, tip)
   const isThere =
     wanted === (await treeOf(copy, 'HEAD')) && [await headOf(copy), (await parentsOf(copy, 'HEAD'))[0]].includes(tip)
   if (isThere) return
   await clearGiven(place, 'HEAD', tip)
-  await liftEdits(place)
-  await moveTo(copy, tip)
+  const lifted = await liftEdits(place)
+  // On a busy machine the agent may have committed something by now, which would go from its branch.
+  if ((await headOf(copy)) === (lifted.get(stood) ?? stood)) await moveTo(copy, tip)
   await bringEdits(place, edits)
 }
 
@@ -232,12 +237,14 @@ async function remade(copy: string, commit: string, tree: string, parents: reado
 
 /**
  * Takes the main folder's edits out of the copy's history and files, so that only the agent's work is left. Where he has
- * worked on such an edit itself, the whole file stays as he left it. Nothing may be loose in the copy.
+ * worked on such an edit itself, the whole file stays as he left it. Nothing may be loose in the copy. Answers what has
+ * become of the copy's commits.
  */
-export async function liftEdits(place: Place): Promise<void> {
+export async function liftEdits(place: Place): Promise<ReadonlyMap<string, string>> {
   const { repo, copy } = place
   const edits = await editsOf(place)
-  if (!edits) return
+  const moved = new Map<string, string>()
+  if (!edits) return moved
   const [start = '', ...earlier] = await parentsOf(copy, edits)
   const given: { edits: string; brought: Differences }[] = []
   for (const each of [edits, ...earlier]) given.push({ edits: each, brought: await differences(copy, start, each) })
@@ -248,7 +255,6 @@ export async function liftEdits(place: Place): Promise<void> {
     return beside === undefined ? undefined : joined(copy, before, beside, changed)
   }
   const range = ['rev-list', '--topo-order', '--reverse', '--parents', 'HEAD', '--not', start, await headOf(repo), '--']
-  const moved = new Map<string, string>()
   /** The last commit of others on which each of these was built: it has the versions that belong in place of the edits. */
   const ground = new Map<string, string | undefined>()
   for (const line of (await gitLine(copy, range)).split('\n').filter(Boolean)) {
@@ -282,6 +288,7 @@ export async function liftEdits(place: Place): Promise<void> {
   const head = await headOf(copy)
   const lifted = moved.get(head) ?? head
   if (lifted !== head) await moveTo(copy, lifted)
+  return moved
 }
 
 interface Given {
@@ -334,10 +341,20 @@ export interface Way {
 
 /** Entries of the user's index, as `git update-index` takes them. */
 interface Staged {
+  /** those of the new commits */
+  coming: string[]
   /** what he had chosen for his next commit, on top of the new commits */
   moved: string[]
   /** what stood there before */
   stayed: string[]
+}
+
+/** A loose file that gets the new commits' changes too. */
+interface Rewrite {
+  path: string
+  /** as the user has left it */
+  own: Content | undefined
+  wanted: Content | undefined
 }
 
 /** What the main folder has in place of a file, as git would store it. */
@@ -356,34 +373,73 @@ async function rests(repo: string, path: string): Promise<boolean> {
   return entry !== undefined && Date.now() - entry.mtimeMs > RESTS_MS
 }
 
-/** Writes a version into the working file alone. */
-async function writeVersion(repo: string, path: string, version: Version): Promise<void> {
-  const content = await runGitBytes(repo, ['cat-file', '--filters', `--path=${path}`, idOf(version)])
-  const temp = join(await commonDirOf(repo), `yelto-edit-${randomUUID()}`)
-  await writeFile(temp, content, { mode: version.startsWith('100755') ? 0o755 : 0o644 })
-  await copyFileAtomic(temp, join(repo, path)).finally(() => rm(temp, { force: true }))
+/** A version as git would write it into the working file. */
+async function contentOf(repo: string, path: string, version: Version): Promise<Content | undefined> {
+  if (!version) return undefined
+  const bytes = await runGitBytes(repo, ['cat-file', '--filters', `--path=${path}`, idOf(version)])
+  return { bytes, mode: version.startsWith('100755') ? 0o755 : 0o644 }
 }
+
+/** The user has committed, saved or chosen another branch since the main folder was looked at. Nothing has changed there. */
+export class MovedOnError extends Error {}
 
 /**
  * Git moves a branch forward beside loose files, unless the new commits change them too. Here such a file is no obstacle
  * when it is just as the copy was given it, or when nobody writes in it and both changes fit together: it gets the agent's,
  * and keeps its own as loose as they were. Changes nothing when another one is in the way. Call it under the write lock;
- * `move` takes main to `commit`.
+ * `move` takes main from `start` to `commit`.
  */
-export async function moveBeside(place: Place, commit: string, move: () => Promise<unknown>): Promise<Way> {
+export async function moveBeside(
+  place: Place,
+  start: BranchTip,
+  commit: string,
+  move: () => Promise<unknown>,
+): Promise<Way> {
   const { repo } = place
-  const { way, staged } = await makeWay(place, commit)
+  const { way, staged, rewrites } = await findWay(place, start.tip, commit)
+  const isStill = async () => isDeepStrictEqual(await chosenBranch(repo), start)
+  // To look at the files takes a while in a large project.
+  if (!(await isStill())) throw new MovedOnError()
   if (way.inTheWay.length > 0) return way
-  const start = await headOf(repo)
+  // First, since another git may have the index: then nothing has changed. Git leaves a file alone whose entry is the
+  // coming one.
+  await stage(repo, staged.coming)
+  const written: Rewrite[] = []
   try {
+    for (const rewrite of rewrites) {
+      if (!(await replaceContent(repo, rewrite.path, rewrite.own, rewrite.wanted))) throw new MovedOnError()
+      written.push(rewrite)
+    }
     await move()
   } catch (error) {
-    // Else the user's next commit would have a part of the work.
-    if ((await headOf(repo)) === start) await stage(repo, staged.stayed)
-    throw error
+    // Git may have been stopped in one of the project's hooks when the branch had moved already.
+    if ((await gitLineOrEmpty(repo, ['merge-base', commit, 'HEAD'])) !== commit) {
+      await takeBack(repo, start, written, staged)
+      throw (await isStill()) ? error : new MovedOnError()
+    }
   }
-  await stage(repo, staged.moved)
+  await whenUnlocked(() => stage(repo, staged.moved)).catch((error: unknown) =>
+    console.warn(`[parallel] выбранное для коммита в ${repo} осталось только в файлах:`, error),
+  )
   return way
+}
+
+/** Leaves the user's files and his next commit as they were, but for what he has saved or committed since. */
+async function takeBack(repo: string, { tip }: BranchTip, written: readonly Rewrite[], { stayed }: Staged) {
+  const loose = written.length > 0 ? await changedSince(repo, 'HEAD') : new Set<string>()
+  for (const { path, own, wanted } of written) {
+    // He has committed it as it is now.
+    if (!loose.has(path)) continue
+    await replaceContent(repo, path, wanted, own).catch((error: unknown) =>
+      console.warn(`[parallel] в ${path} остались правки выпуска, который не состоялся:`, error),
+    )
+  }
+  const paths = stayed.map((entry) => entry.slice(entry.indexOf('\t') + 1, -1))
+  await whenUnlocked(async () => {
+    if ((await headOf(repo)) === tip) await stage(repo, stayed)
+    // What stood there before would take back his new commit.
+    else if (paths.length > 0) await runGitOnPaths(repo, ['reset', '-q'], paths)
+  })
 }
 
 async function stage(repo: string, entries: readonly string[]): Promise<void> {
@@ -392,18 +448,26 @@ async function stage(repo: string, entries: readonly string[]): Promise<void> {
   await runGit(repo, [...UPDATE_INDEX, '--index-info'], { input: entries.toSorted().join('') })
 }
 
-async function makeWay(place: Place, commit: string): Promise<{ way: Way; staged: Staged }> {
+/** The files that git knows and that differ from this commit. */
+const changedSince = async (repo: string, commit: string) =>
+  new Set(await gitList(repo, ['diff', '--name-only', '--no-renames', '-z', commit, '--']))
+
+/** Changes nothing. */
+async function findWay(
+  place: Place,
+  tip: string,
+  commit: string,
+): Promise<{ way: Way; staged: Staged; rewrites: Rewrite[] }> {
   const { repo } = place
   const edits = await editsOf(place)
   const brought = edits ? await differences(repo, `${edits}^`, edits) : new Map<string, [Version, Version]>()
-  const inIndex = await differing(repo, 'diff-index', '--cached', 'HEAD', '--')
-  const changed = new Set(await gitList(repo, ['diff', '--name-only', '--no-renames', '-z', 'HEAD', '--']))
+  const inIndex = await differing(repo, 'diff-index', '--cached', tip, '--')
+  const changed = await changedSince(repo, tip)
   const way: Way = { inTheWay: [], taken: [] }
-  const toWrite = new Map<string, Version>()
-  const records: string[] = []
-  const staged: Staged = { moved: [], stayed: [] }
+  const toWrite: { path: string; own: Content | undefined; version: Version }[] = []
+  const staged: Staged = { coming: [], moved: [], stayed: [] }
   const entryOf = (path: string, version: Version) => `${version || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`
-  const coming = await differences(repo, 'HEAD', commit)
+  const coming = await differences(repo, tip, commit)
   const gone = new Map([...coming].flatMap(([path, [, to]]) => (to ? [] : [[path.toLowerCase(), path] as const])))
   /** Where the disk takes upper and lower case for the same, a file that only changes it stands there already. */
   const isRenamed = async (path: string) => {
@@ -422,27 +486,27 @@ async function makeWay(place: Place, commit: string): Promise<{ way: Way; staged
       if (after && (await isBuiltOn(path, before, after))) way.taken.push(path)
       continue
     }
-    records.push(entryOf(path, after))
+    staged.coming.push(entryOf(path, after))
     const inIndexNow = inIndex.get(path)?.[1]
     staged.stayed.push(entryOf(path, inIndexNow ?? before))
     const chosen = inIndexNow !== undefined && (await joined(repo, inIndexNow, before, after))
     if (chosen && idOf(chosen) !== idOf(after)) staged.moved.push(entryOf(path, chosen))
+    // First: by this it is found out when he saves the file again.
+    const own = await contentAt(join(repo, path))
     const standing = await standingAt(repo, path)
     if (idOf(standing) === idOf(after)) continue
     const both = await joined(repo, standing, before, after)
     // A release that was cut off has written it already.
     if (both && idOf(both) === idOf(standing)) continue
     const isAsGiven = brought.has(path) && idOf(standing) === idOf(brought.get(path)?.[1])
-    if (isAsGiven || (both && (await rests(repo, path)))) toWrite.set(path, both ?? after)
+    if (isAsGiven || (both && (await rests(repo, path)))) toWrite.push({ path, own, version: both ?? after })
     else way.inTheWay.push(path)
     if (!both || idOf(both) === idOf(after)) way.taken.push(path)
   }
-  if (way.inTheWay.length > 0) return { way: { ...way, taken: [] }, staged }
-  for (const [path, version] of toWrite) {
-    if (version) await writeVersion(repo, path, version)
-    else await rm(join(repo, path), { force: true })
+  if (way.inTheWay.length > 0) return { way: { ...way, taken: [] }, staged, rewrites: [] }
+  const rewrites: Rewrite[] = []
+  for (const { path, own, version } of toWrite) {
+    rewrites.push({ path, own, wanted: await contentOf(repo, path, version) })
   }
-  // A file whose entry is the coming one already is left alone by git.
-  await stage(repo, records)
-  return { way, staged }
+  return { way, staged, rewrites }
 }

@@ -73,6 +73,16 @@ test('a session of a closed pane, whose copy is gone, goes on in the project', a
   expect((await app.launch('pane-b', { ...session, agent: 'codex' })).root).toBe(main.root)
 })
 
+test('work that was begun in a folder goes on in the project when its worktree is gone', async () => {
+  const { main, app } = await openProject({ 'web/a.txt': '' })
+  main.git('worktree', 'add', `${main.root}-worktrees/there`)
+  const placeOf = (end: string) => app.requests['parallel:placeToGoOn'](main.root + end)
+  const itself = ['', '/web', '-worktrees/there', '-worktrees/p-0123456789ab']
+  expect(await Promise.all(itself.map(placeOf))).toEqual(itself.map((end) => main.root + end))
+  const gone = ['-worktrees/gone', '-worktrees/gone/web', '-worktrees/gone/new', '-moved']
+  expect(await Promise.all(gone.map(placeOf))).toEqual([main.root, main.path('web'), '', ''])
+})
+
 test('the copy of a closed pane goes by itself twenty seconds after the state was saved', async () => {
   const { app } = await openProject()
   const [closed, open] = [await app.launch('pane-a'), await app.launch('pane-b')]

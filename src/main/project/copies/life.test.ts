@@ -1,9 +1,12 @@
-import { mkdirSync, renameSync, rmSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
-import { folderAt } from '#main/base/git/testing'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { folderAt, testRepo } from '#main/base/git/testing'
 import { originOf } from './pane-copy.ts'
 import { openProject, startCopies } from './testing.ts'
+import { moveEntry } from './working-tree.ts'
 
 vi.setConfig({ testTimeout: 240_000 })
 
@@ -78,6 +81,23 @@ test('a project that was moved takes the copies of its panes along, with all tha
   expect([moved.read('b.txt'), moved.read('c.txt')]).toEqual(['сохранено', 'не сохранено'])
 })
 
+/** A disk of its own on nearly every Linux. */
+const OTHER_DISK = '/dev/shm'
+const diskOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.dev
+
+test.runIf(![undefined, diskOf(tmpdir())].includes(diskOf(OTHER_DISK)))(
+  'of a copy that can’t be brought from another disk nothing is there, since its missing files would count as deleted',
+  async () => {
+    const { home } = testRepo()
+    const copy = folderAt(mkdtempSync(join(OTHER_DISK, 'copy-')))
+    onTestFinished(() => rmSync(copy.root, { recursive: true, force: true }))
+    copy.write({ 'a.txt': '' })
+    execFileSync('mkfifo', [copy.path('pipe')]) // no copy is made of it
+    await expect(moveEntry(copy.root, join(home, 'copy'))).rejects.toThrow()
+    expect(readdirSync(home)).toEqual(['app'])
+  },
+)
+
 test('after the project was cloned anew a pane goes on with its files, and releases its own work alone', async () => {
   const { main, app } = await openProject({ 'old.txt': '' })
   main.git('clone', '-q', '--bare', main.root, '../origin')
@@ -92,7 +112,16 @@ test('after the project was cloned anew a pane goes on with its files, and relea
   rmSync(main.root, { recursive: true, maxRetries: 5 })
   folderAt(main.home).git('clone', '-q', 'origin', 'app')
 
-  expect((await app.ask('pane-a', 'status')).text).toContain('Не выпущено: 3 несохранённых файлов, 0 сохранений.')
+  const expectOwnWork = async () => {
+    const { text } = await app.ask('pane-a', 'status')
+    expect(text).toContain('Не выпущено: 3 несохранённых файлов, 0 сохранений.')
+  }
+  await expectOwnWork()
+  // The same where that was cut off before git had an index for the copy.
+  mkdirSync(`${copy.root}.new`)
+  rmSync(main.path('.git/worktrees/p-9f285aecdca3/index'))
+  main.git('update-ref', 'refs/heads/yelto/pane-9f285aecdca3', 'main')
+  await expectOwnWork()
   app.exit('pane-a')
   const again = await app.launch('pane-a', { cwd: copy.root })
   expect([again.root, again.git('status', '--porcelain')]).toEqual([copy.root, ' M a.txt\n?? b.txt\n?? c.txt'])

@@ -8,6 +8,7 @@ import { objectOrEmpty, onlyTexts, serialQueues } from '#shared/base'
 import { atomicJsonFile, copyFileAtomic, fileDigest, pathKey, writeIfMissing } from '#shared/platform'
 import type { PaneCopy } from './pane-copy.ts'
 import { ownFolderOf } from './reattachment.ts'
+import { entryAt } from './working-tree.ts'
 
 /** By the files' names: what each had in both places when they were last the same. */
 type Digests = Record<string, string>
@@ -30,6 +31,8 @@ async function digestsIn(folder: string): Promise<Digests> {
   )
   return Object.fromEntries(digests)
 }
+
+const digestAt = async (path: string) => ((await entryAt(path))?.isFile() ? fileDigest(path) : undefined)
 
 async function bring(from: string, to: string, name: string) {
   await mkdir(to, { recursive: true })
@@ -86,6 +89,8 @@ async function joinOne(paneCopy: PaneCopy): Promise<void> {
     }
     for (const name of changed) {
       const [there, here, last] = [inMain[name], inCopy[name], before[name]]
+      // Saved since: it is joined the next time.
+      if ((await digestAt(join(main, name))) !== there || (await digestAt(join(own, name))) !== here) continue
       if (hasOthers && NOTE.test(name) && !here && there === last) await rm(join(main, name))
       else if (here === last || !here) await (there ? bring(main, own, name) : rm(join(own, name), { force: true }))
       else if (there === last || !there) await bring(own, main, name)

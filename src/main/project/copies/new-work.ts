@@ -1,6 +1,6 @@
 // What of a copy's work is new: not yet carried over into the project. Users reset, rebase and squash, so what was
 // carried over may stand in the project under another name, or have been taken out of it again.
-import { authorIn, branchOf, gitLine, gitLineOrEmpty, gitList, headOf, runGit } from '#main/base/git'
+import { authorIn, branchOf, gitLine, gitLineOrEmpty, gitList, headOf, runGit, tipOf } from '#main/base/git'
 import { editsWithin } from './edits.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
@@ -20,10 +20,9 @@ const lines = (text: string) => text.split('\n').filter(Boolean)
 
 /** Every commit at which the branch stands or once stood, as far as git remembers. */
 async function placesOf(repo: string, branch: string): Promise<string[]> {
-  const ref = `refs/heads/${branch}`
   const [now, earlier] = await Promise.all([
-    gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', ref]),
-    gitLineOrEmpty(repo, ['rev-list', '--walk-reflogs', '-n', String(MOST_PLACES), ref, '--']),
+    tipOf(repo, branch),
+    gitLineOrEmpty(repo, ['rev-list', '--walk-reflogs', '-n', String(MOST_PLACES), `refs/heads/${branch}`, '--']),
   ])
   return lines(`${now}\n${earlier}`)
 }
@@ -65,10 +64,10 @@ async function presentIn(copy: string, branch: string, { commits, since }: NewWo
 
 /** Of the project, with the places of the branch that the copy's work was begun for. */
 async function knownCommits(paneCopy: PaneCopy) {
-  const { repo, base, lastRelease } = paneCopy
+  const { repo, base, cameFrom, lastRelease } = paneCopy
   const current = await headOf(repo)
   const places = await placesOf(repo, await begunFor(paneCopy))
-  const known = [current, ...places, base, lastRelease?.commit].filter((commit) => !!commit) as string[]
+  const known = [current, ...places, base, cameFrom, lastRelease?.commit].filter((commit) => !!commit) as string[]
   return { current, places, known }
 }
 

@@ -175,6 +175,18 @@ test('a copy does not take back an update of a submodule whose checkout the main
   expect([copy.git('rev-parse', 'HEAD:lib'), copy.read('new.txt')]).toEqual([lib.head(), 'правка'])
 })
 
+test('a submodule stays as the user has it when he has taken back the commit with its update', async () => {
+  const { main, app } = await openProject()
+  const lib = initRepo(main.path('../lib'), { 'lib.txt': '' })
+  main.git('-c', 'protocol.file.allow=always', 'submodule', 'add', lib.root)
+  main.commit({})
+  folderAt(main.path('lib')).commit({ 'lib.txt': 'новее' })
+  main.commit({}, 'новая lib')
+  main.git('reset', '-q', '--soft', 'HEAD~1')
+  await app.launch('pane-a')
+  expect([(await app.ask('pane-a', 'start')).code, main.read('lib/lib.txt')]).toEqual([0, 'новее'])
+})
+
 test('work that begins before others update a submodule doesn’t take that back', async () => {
   const { main, app } = await openWithSubmodule()
   const copy = await app.launch('pane-a')

@@ -1,6 +1,6 @@
 // Agents check out branches in their copies: a new one for a pull request, or one of the user's. What the application does in
 // a copy it does on the copy's own branch.
-import { branchOf, fillSubmodules, gitLineOrEmpty, headOf, runGit } from '#main/base/git'
+import { branchOf, chosenBranch, fillSubmodules, gitLineOrEmpty, headOf, runGit } from '#main/base/git'
 import { hasBranch } from './creation.ts'
 import { takeUp } from './edits.ts'
 import { hasMore } from './new-work.ts'
@@ -49,19 +49,21 @@ export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
 
 /**
  * What the user has committed, pulled, checked out or written since is what he talks about now: a copy without work of its
- * own follows the main folder. True when its record has changed.
+ * own follows the main folder. `save` writes down what its record says.
  */
-export async function followProject(paneCopy: PaneCopy): Promise<boolean> {
+export async function followProject(paneCopy: PaneCopy, save: () => Promise<void>): Promise<void> {
   const { repo, copy, branch, target, base } = paneCopy
-  const [current, tip, own, stood] = await Promise.all([branchOf(repo), headOf(repo), branchOf(copy), headOf(copy)])
+  const [{ branch: current, tip }, own, stood] = await Promise.all([chosenBranch(repo), branchOf(copy), headOf(copy)])
   // Another one with nothing new is only begun; with commits of its own it was a pull request, and is merged by now.
-  if (!current || !own || (own !== branch && stood === (await enteredAt(copy)))) return false
+  if (!current || !own || (own !== branch && stood === (await enteredAt(copy)))) return
   const { files, commits } = await unreleasedWork(paneCopy)
-  if (files + commits > 0) return false
+  if (files + commits > 0) return
   await returnToOwnBranch(paneCopy)
-  await takeUp(paneCopy)
+  if (target !== current || base !== tip) {
+    // First: wherever this is cut off, nothing that the copy has or gets from the project must count as the agent's work.
+    Object.assign(paneCopy, { target: current, base: tip, cameFrom: stood })
+    await save()
+  }
+  await takeUp(paneCopy, tip, stood)
   await fillSubmodules({ from: repo, to: copy, before: stood })
-  if (target === current && base === tip) return false
-  Object.assign(paneCopy, { target: current, base: tip })
-  return true
 }

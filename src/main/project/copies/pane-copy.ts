@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { access } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { besideWhich, worktreesDirOf } from '#main/base/git'
 import { activeProfileId, isDefaultProfile } from '#main/base/platform'
@@ -25,6 +26,8 @@ export interface PaneCopy {
   target?: string
   /** up to here all work was carried over, or came from the project */
   base?: string
+  /** The last commit that wasn't the agent's when the copy was to be taken to another place of the project. */
+  cameFrom?: string
   /** A release puts the copy's commits on another one. */
   isReplaying?: boolean
   /** what of the main folder's loose edits the copy began without, and why */
@@ -63,4 +66,22 @@ export const inOwnCopy = (folder: string, paneId: string): boolean =>
 export function originOf(folder: string): string {
   const origin = folder.replace(/-worktrees[\\/]p-[0-9a-f]{12}(?=[\\/]|$)/i, '')
   return origin === folder ? folder : besideWhich(origin)
+}
+
+const isThere = (folder: string) =>
+  access(folder).then(
+    () => true,
+    () => false,
+  )
+
+/**
+ * Where work that was begun in a folder can go on: a worktree that was removed stood for its project. Empty when there is
+ * no such place, as for a project that was moved.
+ */
+export async function placeToGoOn(folder: string): Promise<string> {
+  if (await isThere(folder)) return folder
+  const project = besideWhich(folder.replace(/-worktrees[\\/][^\\/]+/, ''))
+  if (project === folder || !(await isThere(project))) return ''
+  // What is left of a pane's copy is found at the launch.
+  return originOf(folder) === folder ? project : folder
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
-import { readFile, rename, rm, unlink } from 'node:fs/promises'
-import { basename, dirname, join, relative, resolve, sep } from 'node:path'
-import { gitLine, gitLineOrEmpty, gitList, runGit, runGitOnPaths, withGitTurn } from '#main/base/git'
+import { mkdir, readFile, rename, rm, unlink } from 'node:fs/promises'
+import { basename, join, relative, resolve, sep } from 'node:path'
+import { gitLine, gitLineOrEmpty, gitList, runGit, runGitOnPaths, tipOf, withGitTurn } from '#main/base/git'
 import { excludeLinks } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { entryAt } from './working-tree.ts'
@@ -22,11 +22,20 @@ export async function ownFolderOf(copy: string): Promise<string> {
   return folder
 }
 
-/** False once the project was moved or cloned anew: git finds no repository in the copy then. */
-export async function isAttached(copy: string): Promise<boolean> {
+async function hasRepository(copy: string): Promise<boolean> {
   const folder = await gitFolderOf(copy)
   return folder !== '' && existsSync(join(folder, 'HEAD'))
 }
+
+/**
+ * Stands beside a copy while that is joined to another repository. Until git has an index that fits the files, they would
+ * count as deleted, or as the agent's work.
+ */
+const unfinishedOf = (copy: string) => `${copy}.new`
+
+/** False once the project was moved or cloned anew: git finds no repository in the copy then. */
+export const isAttached = async (copy: string): Promise<boolean> =>
+  (await hasRepository(copy)) && !existsSync(unfinishedOf(copy))
 
 /** How many files differ between the first tree and each of the others. */
 async function distances(repo: string, tree: string, others: readonly string[]): Promise<number[]> {
@@ -52,23 +61,31 @@ async function likeliestBase(copy: string): Promise<string> {
 
 /**
  * Makes the files of a copy whose repository is gone a copy of the one that is there now. Call it under the write lock.
- * Its own commits went with the old repository: what they changed is loose now, and no file is touched.
+ * Its own commits went with the old repository: what they changed is loose now, and no file is touched. Where it is cut off,
+ * the next call goes on.
  */
 async function adoptFiles(repo: string, copy: string, branch: string): Promise<void> {
-  const known = !!(await gitLineOrEmpty(repo, ['rev-parse', '--verify', '--quiet', `refs/heads/${branch}`]))
-  // Git names its folder for the copy by the last part of the path.
-  const aside = join(dirname(copy), `${basename(copy)}.new`, basename(copy))
-  const place = known ? [aside, branch] : ['-b', branch, aside, 'HEAD']
-  await rm(dirname(aside), { recursive: true, force: true })
-  await gitLineOrEmpty(repo, ['worktree', 'remove', '--force', '--force', '--', aside])
-  await runGit(repo, ['worktree', 'add', '-q', '--no-checkout', ...place], { long: true })
-  await rename(join(aside, '.git'), join(copy, '.git'))
-  await rm(dirname(aside), { recursive: true })
+  const unfinished = unfinishedOf(copy)
+  const hasBranch = (await tipOf(repo, branch)) !== ''
+  // The call that was cut off may have made the branch.
+  const wasKnown = hasBranch && !existsSync(unfinished)
+  await mkdir(unfinished, { recursive: true })
+  if (!(await hasRepository(copy))) {
+    // Git names its folder for the copy by the last part of the path.
+    const aside = join(unfinished, basename(copy))
+    await rm(aside, { recursive: true, force: true })
+    await gitLineOrEmpty(repo, ['worktree', 'remove', '--force', '--force', '--', aside])
+    const place = hasBranch ? [aside, branch] : ['-b', branch, aside, 'HEAD']
+    await runGit(repo, ['worktree', 'add', '-q', '--no-checkout', ...place], { long: true })
+    await rename(join(aside, '.git'), join(copy, '.git'))
+  }
   await runGit(repo, ['worktree', 'repair', copy])
   await runGit(copy, ['read-tree', 'HEAD'])
-  if (known) return
-  const base = await likeliestBase(copy).catch(() => 'HEAD')
-  await runGit(copy, ['reset', '-q', base], { long: true })
+  if (!wasKnown) {
+    const base = await likeliestBase(copy).catch(() => 'HEAD')
+    await runGit(copy, ['reset', '-q', base], { long: true })
+  }
+  await rm(unfinished, { recursive: true })
 }
 
 type Attached = Pick<PaneCopy, 'copy' | 'branch' | 'links'>

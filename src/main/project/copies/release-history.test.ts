@@ -1,6 +1,7 @@
 // Users switch branches, reset, rebase and squash while a copy lives.
 import { expect, test, vi } from 'vitest'
 import { folderAt, type TestFolder } from '#main/base/git/testing'
+import { followProject } from './own-branch.ts'
 import { openProject, startCopies } from './testing.ts'
 
 vi.setConfig({ testTimeout: 240_000 })
@@ -29,12 +30,66 @@ test('work goes to the branch that it was begun for, and to another one only on 
   // What is begun after the release is for the branch that the user has now.
   main.git('switch', '-q', 'main')
   app.beginTurn('pane-a')
-  const copies = folderAt(main.home)
-  await vi.waitUntil(() => copies.read('data/pane-copies.json').includes('"target": "main"'), { timeout: 60_000 })
+  await app.ask('pane-a', 'abort')
   expect(copy.read('feature.txt')).toBe('не готово')
   copy.write({ 'more.txt': '' })
   expect((await app.ask('pane-a', 'start', { note: 'ещё' })).text).toContain('(ветка main, ')
   expect(subjects(main)).toEqual(['ещё', 'недоделанное', 'начало'])
+})
+
+test('a copy that is made while the user chooses another branch is for the one from which it began', async () => {
+  const { main, app } = await openProject()
+  main.git('branch', 'release-1.0')
+  main.commit({ 'feature.txt': 'не готово' }, 'недоделанное')
+  const inMain = `unset $(git rev-parse --local-env-vars); cd '${main.root}'; rm .git/hooks/post-checkout`
+  main.hook('post-checkout', `${inMain}; git switch -q release-1.0`)
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'fix.txt': '' }, 'исправление')
+  const { code, text } = await app.ask('pane-a', 'start')
+  expect([code, text]).toEqual([5, expect.stringContaining('начата для ветки main')])
+  expect((await app.ask('pane-a', 'start', { branch: 'release-1.0' })).code).toBe(0)
+  expect([main.has('fix.txt'), main.has('feature.txt')]).toEqual([true, false])
+})
+
+test('nothing of a branch counts as the agent’s work where the application ends while the copy is taken there', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  main.git('switch', '-q', '-c', 'feature')
+  main.commit({ 'feature.txt': '' }, 'недоделанное')
+  const data = folderAt(main.home)
+  const [record] = JSON.parse(data.read('data/pane-copies.json')).copies
+  let onDisk = data.read('data/pane-copies.json')
+  await followProject(record, async () => {
+    onDisk = JSON.stringify({ version: 1, copies: [record] })
+  })
+  data.write({ 'data/pane-copies.json': onDisk })
+  expect(copy.has('feature.txt')).toBe(true)
+  copy.write({ 'fix.txt': '' })
+  main.git('switch', '-q', 'main')
+  const next = await startCopies(main.root)
+  next.running.add('pane-a')
+  const { code, text } = await next.ask('pane-a', 'start')
+  expect([code, text]).toEqual([5, expect.stringContaining('начата для ветки feature')])
+  const released = await next.ask('pane-a', 'start', { branch: 'main' })
+  expect([released.code, main.has('fix.txt'), main.has('feature.txt')]).toEqual([0, true, false])
+})
+
+test('a release to another branch that came to nothing leaves none of its commits in the next one', async () => {
+  const { main, app } = await openProject()
+  main.git('switch', '-q', '-c', 'release-1.0')
+  main.commit({ 'old.txt': '' }, 'только в релизе')
+  main.git('switch', '-q', 'main')
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'fix.txt': '' }, 'исправление')
+  main.git('switch', '-q', 'release-1.0')
+  main.write({ 'fix.txt': 'моё' })
+  const start = async (branch?: string) => (await app.ask('pane-a', 'start', { branch })).code
+  expect([await start('release-1.0'), main.read('fix.txt')]).toEqual([5, 'моё'])
+
+  main.git('clean', '-fq')
+  main.git('switch', '-q', 'main')
+  expect([await start(), main.has('old.txt')]).toEqual([5, false])
+  expect([await start('main'), main.has('fix.txt'), main.has('old.txt')]).toEqual([0, true, false])
 })
 
 test('what the user took out of the history is not released again, and the agent hears of it', async () => {

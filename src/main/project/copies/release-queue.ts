@@ -33,7 +33,7 @@ const LONGEST_WAIT_MS = 120_000
 /** Phases that mean nothing once the agent is gone; the others tell how its release ended. */
 const PASSING_PHASES: readonly (ReleasePhase | undefined)[] = ['queued', 'sync', 'conflict', 'deploy']
 
-type Order = Omit<ReleaseOrder, 'save'>
+type Order = Omit<ReleaseOrder, 'save' | 'isWanted'>
 
 /** False once that run of the script has ended. */
 type Caller = () => boolean
@@ -146,8 +146,12 @@ export class ReleaseQueue {
       return answer
     }
     this.setPhase(paneId, 'sync', note)
+    const { registry, alive } = this.deps
+    // A program that has outlived the application may not be known yet.
+    const ran = alive(paneId)
+    const isWanted = () => !ran || alive(paneId)
     const outcome = await requireAttached(copy)
-      .then(() => releaseCopy(copy, { ...order, save: this.deps.registry.save }))
+      .then(() => releaseCopy(copy, { ...order, save: registry.save, isWanted }))
       .catch(gitFailure)
     if (typeof outcome === 'string') return giveUp('failed', outcome.slice(0, 200), failedReply(outcome))
     if (outcome.kind === 'blocked') {
@@ -171,7 +175,7 @@ export class ReleaseQueue {
     copy.lastRelease = { at: Date.now(), commit: outcome.commit, ...(note && { note }) }
     this.setPhase(paneId, 'deploy', note)
     // Both are on disk before the agent hears of it: the application may end while it deploys.
-    await this.deps.registry.save()
+    await registry.save()
     // The work itself is released by now.
     const contents = await this.deps.contents.release(copy).catch(gitFailure)
     await this.deps.contents.bring(copy)

@@ -107,6 +107,62 @@ test('a start that is repeated during a slow hook gets the first one’s answer,
   expect([(await first).code, home.read('runs'), main.has('b.txt')]).toEqual([0, '\n', true])
 })
 
+test('after a release that failed halfway an agent’s next commit stands on none that no hook has seen', async () => {
+  const { main, app } = await openProject()
+  main.write({ 'a.txt': 'one\ntwo\nthree\nнача' })
+  const copy = await app.launch('pane-a')
+  // A key stays out of the commit, and is in the way when the user's edit is taken out of the same file.
+  copy.write({ 'a.txt': `AKIA${'Q'.repeat(16)}`, 'b.txt': '' })
+  const before = copy.head()
+  expect([(await app.ask('pane-a', 'start')).code, copy.head()]).toEqual([1, before])
+})
+
+test('the work of a pane that is closed while a hook runs stays in its copy', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  const home = folderAt(main.home)
+  main.hook('pre-commit', 'touch ~/runs; while [ -d ~ ] && [ ! -e ~/go ]; do sleep 0.05; done')
+  copy.write({ 'b.txt': '' })
+  const answer = app.ask('pane-a', 'start')
+  await vi.waitUntil(() => home.has('runs'), WAIT)
+  app.exit('pane-a')
+  home.write({ go: '' })
+  expect(await answer).toEqual({ code: 1, text: expect.stringContaining('Окно закрыто') })
+  expect([main.has('b.txt'), copy.has('b.txt')]).toEqual([false, true])
+})
+
+test('what the user commits while an agent releases stays in his files, and the release comes on top of it', async () => {
+  const { main, app } = await openProject({ 'f.txt': 'a\nb\nc\n' })
+  const text = 'mine\na\nb\nc\nloose\n'
+  main.write({ 'f.txt': text })
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'b.txt': '' }, 'работа')
+  main.git('commit', '-q', '--allow-empty', '-m', 'пусто')
+  main.write({ 'f.txt': 'mine\na\nb\nc\n' })
+  main.git('add', 'f.txt')
+  main.write({ 'f.txt': text })
+  // He commits while the copy takes up the empty commit.
+  const inMain = `unset $(git rev-parse --local-env-vars); cd '${main.root}'; rm .git/hooks/pre-merge-commit`
+  main.hook('pre-merge-commit', `${inMain}; git -c user.name=a -c user.email=a@b commit -q -m часть`)
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.read('f.txt'), main.git('show', 'HEAD:f.txt'), main.has('b.txt')]).toEqual([text, 'mine\na\nb\nc', true])
+  expect([main.git('status', '--porcelain'), main.has('.git/hooks/pre-merge-commit')]).toEqual([' M f.txt', false])
+})
+
+test('a release waits while the user’s own git has the project', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': '' })
+  main.write({ '.git/index.lock': '' })
+  const answer = app.ask('pane-a', 'start')
+  // After the first try.
+  for (const isThere of [true, false]) {
+    await vi.waitUntil(() => main.has('.git/yelto-write.lock') === isThere, { ...WAIT, interval: 1 })
+  }
+  rmSync(main.path('.git/index.lock'))
+  expect([(await answer).code, main.has('b.txt')]).toEqual([0, true])
+})
+
 test('a release that cannot go on says why, frees the queue and leaves the main folder alone', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')

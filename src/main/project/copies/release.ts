@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs'
 import { join, relative, sep } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import {
-  branchOf,
+  type BranchTip,
+  chosenBranch,
   commitUnasked,
   conflictedFiles,
   fillSubmodules,
@@ -16,12 +17,23 @@ import {
   runAsAuthor,
   runGit,
   runGitWithHooks,
+  whenUnlocked,
   withGitTurn,
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
 import { carryOnto, isRebasing, MERGE, recover } from './carry.ts'
 import { hasBranch } from './creation.ts'
-import { bringEdits, clearGiven, editsOf, hidePrivate, liftEdits, moveBeside, unfinishedIn, type Way } from './edits.ts'
+import {
+  bringEdits,
+  clearGiven,
+  editsOf,
+  hidePrivate,
+  liftEdits,
+  MovedOnError,
+  moveBeside,
+  unfinishedIn,
+  type Way,
+} from './edits.ts'
 import { begunFor, newWork, takenOut } from './new-work.ts'
 import { returnToOwnBranch } from './own-branch.ts'
 import type { PaneCopy } from './pane-copy.ts'
@@ -37,6 +49,8 @@ export interface ReleaseOrder {
   branch?: string
   /** Writes down what the copy's record says. */
   save(): Promise<void>
+  /** False once the pane is closed: its user was told that the work stays in the copy. */
+  isWanted(): boolean
 }
 
 export interface Released {
@@ -117,12 +131,11 @@ function refusalOf(said: string): Blocked {
   return blocked(reason, files.slice(0, MOST_NAMED))
 }
 
-async function fastForward(paneCopy: PaneCopy, target: string, commit: string): Promise<Way> {
+function fastForward(paneCopy: PaneCopy, start: BranchTip, commit: string): Promise<Way> {
   const { repo } = paneCopy
-  if ((await branchOf(repo)) !== target) throw new Error(`в ней больше не выбрана ветка ${target}.`)
   // Left to itself git writes over ignored files without a word.
   const merge = [...MERGE, '--ff-only', '--no-overwrite-ignore', commit]
-  return moveBeside(paneCopy, commit, () => runGitWithHooks(repo, merge))
+  return moveBeside(paneCopy, start, commit, () => runGitWithHooks(repo, merge))
 }
 
 /** Moves the submodules of the main folder too, which git leaves where they were. */
@@ -133,8 +146,12 @@ async function moveSubmodules({ repo, copy }: PaneCopy): Promise<Submodules> {
     return paths.filter((_, at) => entries[at]?.isDirectory())
   }
   if (!existsSync(join(repo, '.gitmodules'))) return { behind: [], loose: [] }
-  // Where the branch stood before it moved, also when the application was killed since.
-  const move = () => fillSubmodules({ from: copy, to: repo, before: 'ORIG_HEAD' })
+  const move = async () => {
+    // Where the branch stood before it moved, also when the application was killed since. After a reset of the user's own
+    // that is no earlier place of it.
+    const before = (await gitLineOrEmpty(repo, ['merge-base', 'ORIG_HEAD', 'HEAD'])) || 'HEAD'
+    await fillSubmodules({ from: copy, to: repo, before })
+  }
   await withGitTurn(repo, move).catch((error) => console.warn(`[parallel] подмодули ${repo} не обновлены:`, error))
   return { behind: await differing(repo, '--ignore-submodules=dirty'), loose: await differing(copy) }
 }
@@ -205,16 +222,26 @@ async function commitWork(paneCopy: PaneCopy, message: string): Promise<LeftOut[
   const { left } = inSteps
     ? await commitUnasked(copy, UNCHECKED, repo, ['--no-verify', '--no-gpg-sign'])
     : await commitUnasked(copy, message, repo)
-  await liftEdits(paneCopy)
-  if (await takeBackUnchecked(copy)) await runAsAuthor(copy, ['commit', '--quiet', '-m', message])
+  let isUnchecked = false
+  try {
+    await liftEdits(paneCopy)
+  } finally {
+    // Also after a failure: the agent's next commit would stand on one that no hook has seen.
+    isUnchecked = await takeBackUnchecked(copy)
+  }
+  if (isUnchecked) await runAsAuthor(copy, ['commit', '--quiet', '-m', message])
   return left
 }
 
 type Carried = Omit<Released, 'otherBranch' | 'edits' | 'hadEdits' | 'submodules'>
 
+/** What a try has found before the main folder moved on. `checked`: the copy's tree as the agent left it. */
+type Earlier = Pick<Carried, 'incoming' | 'takenOut'> & { checked: string }
+
 async function carryOver(
   paneCopy: PaneCopy,
   order: ReleaseOrder,
+  earlier?: Earlier,
 ): Promise<Exclude<ReleaseOutcome, Released> | Carried> {
   const { repo, copy } = paneCopy
   await excludeServiceFiles(repo)
@@ -226,7 +253,8 @@ async function carryOver(
 
   const unfinished = await unfinishedIn(repo)
   if (unfinished) return blocked(unfinished)
-  const target = await branchOf(repo)
+  const start = await chosenBranch(repo)
+  const { branch: target, tip } = start
   if (!target) return blocked('В основной папке не выбрана ветка (detached HEAD).')
   const work = await newWork(paneCopy)
   const begun = await begunFor(paneCopy)
@@ -239,12 +267,17 @@ async function carryOver(
     if (!hasBecome) return { kind: 'other-branch', wanted, current: target, isNamed, isThere }
   }
 
-  const tip = await headOf(repo)
-  const checked = await treeOf(copy)
+  const checked = earlier?.checked ?? (await treeOf(copy))
   const hasMoved = work.since !== tip
-  const incoming = hasMoved ? await incomingFrom(copy, tip) : []
-  const gone = hasMoved && begun === target ? await takenOut(paneCopy, tip, work) : []
+  const incoming = [...(earlier?.incoming ?? []), ...(hasMoved ? await incomingFrom(copy, tip) : [])]
+  const isSameBranch = begun === target
+  const gone = [...(earlier?.takenOut ?? []), ...(hasMoved && isSameBranch ? await takenOut(paneCopy, tip, work) : [])]
   const stood = await headOf(copy)
+  if (!isSameBranch) {
+    // First: should this release come to nothing, the next one must not take this branch's own commits to another.
+    Object.assign(paneCopy, { target, cameFrom: work.since })
+    await order.save()
+  }
   if (hasMoved) await clearGiven(paneCopy, work.since || 'HEAD', tip)
   const files = await carryOnto(paneCopy, tip, work, order)
   // Else the agent's next commit would take back what others have done to them.
@@ -265,11 +298,14 @@ async function carryOver(
           'Убери ссылку из git (git rm --cached) и закоммить.',
       )
     }
+    if (!order.isWanted()) throw new Error('Окно закрыто: работа осталась в его копии.')
     try {
-      const way = await withGitTurn(repo, () => fastForward(paneCopy, target, commit))
+      const way = await whenUnlocked(() => withGitTurn(repo, () => fastForward(paneCopy, start, commit)))
       if (way.inTheWay.length > 0) return blocked(BEING_EDITED, way.inTheWay.slice(0, MOST_NAMED))
       taken = way.taken
     } catch (error) {
+      // What is new there would look taken back.
+      if (error instanceof MovedOnError) return carryOver(paneCopy, order, { checked, incoming, takenOut: gone })
       return refusalOf(gitFailure(error))
     }
   }

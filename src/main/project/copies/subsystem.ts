@@ -19,7 +19,7 @@ import { createLaunchTrust } from './launch-trust.ts'
 import { joinMemory } from './memory.ts'
 import { followProject } from './own-branch.ts'
 import { PaneCopies } from './pane-copies.ts'
-import { beginningOf, type PaneCopy } from './pane-copy.ts'
+import { beginningOf, type PaneCopy, placeToGoOn } from './pane-copy.ts'
 import { changeInCopies } from './project-changes.ts'
 import { requireAttached } from './reattachment.ts'
 import { createRegistry } from './registry.ts'
@@ -110,11 +110,8 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   /** What the user has changed in the project since is what he talks about. */
   async function turnBegan(copy: PaneCopy) {
     // A release that the agent asks for meanwhile comes after it.
-    const begun = queue.commands.run(copy.paneId, () => followProject(copy))
-    const isNew = await begun.catch((error: unknown) =>
-      console.warn(`[parallel] копия ${copy.copy} не обновлена:`, error),
-    )
-    if (isNew) await registry.save()
+    const begun = queue.commands.run(copy.paneId, () => followProject(copy, registry.save))
+    await begun.catch((error: unknown) => console.warn(`[parallel] копия ${copy.copy} не обновлена:`, error))
   }
 
   /** A release is no news any more once the agent has done something new. */
@@ -178,6 +175,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
       'parallel:obstacle': whyShared,
       'parallel:unreleased': unreleasedIn,
       'parallel:instructions': (paneId) => copies.untoldInstructions(paneId),
+      'parallel:placeToGoOn': placeToGoOn,
     },
     stages,
     start: [{ name: 'parallel', after: ['window'], run: installReleaseScript }],

@@ -1,14 +1,71 @@
-import { cp, lstat, mkdir, rename } from 'node:fs/promises'
-import { dirname } from 'node:path'
-import { looseEntries } from '#main/base/git'
-import { PRIVATE_FOLDER } from '#shared/platform'
+import { randomUUID } from 'node:crypto'
+import { cp, lstat, mkdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { commonDirOf, looseEntries } from '#main/base/git'
+import { copyFileAtomic, PRIVATE_FOLDER } from '#shared/platform'
 
 export const entryAt = (path: string) => lstat(path).catch(() => undefined)
 
 /** Between two disks the original stays. */
 export async function moveEntry(from: string, to: string): Promise<void> {
   await mkdir(dirname(to), { recursive: true, mode: PRIVATE_FOLDER })
-  await rename(from, to).catch(() => cp(from, to, { recursive: true, verbatimSymlinks: true }))
+  const copyTo = (place: string) => cp(from, place, { recursive: true, verbatimSymlinks: true })
+  await rename(from, to).catch(async () => {
+    if (await entryAt(to)) return copyTo(to)
+    // Whole or not at all: in half a copy of a project the other files would count as deleted.
+    const part = `${to}.moving`
+    try {
+      await rm(part, { recursive: true, force: true })
+      await copyTo(part)
+      await rename(part, to)
+    } catch (error) {
+      await rm(part, { recursive: true, force: true }).catch(() => {}) // the first failure is told
+      throw error
+    }
+  })
+}
+
+/** What a working file holds. */
+export interface Content {
+  bytes: Buffer
+  mode: number
+  /** for one that is put back */
+  savedAt?: Date
+}
+
+/** Nothing where no file is. */
+export async function contentAt(path: string): Promise<Content | undefined> {
+  const entry = await entryAt(path)
+  return entry?.isFile() ? { bytes: await readFile(path), mode: entry.mode & 0o777, savedAt: entry.mtime } : undefined
+}
+
+/**
+ * Puts one content of a working file in the place of another; without a content there is no file. False when somebody has
+ * saved the file since: then it stays as it is.
+ */
+export async function replaceContent(
+  repo: string,
+  path: string,
+  former: Content | undefined,
+  content: Content | undefined,
+): Promise<boolean> {
+  const file = join(repo, path)
+  const temp = join(await commonDirOf(repo), `yelto-edit-${randomUUID()}`)
+  try {
+    if (content) await writeFile(temp, content.bytes, { mode: content.mode })
+    const now = await contentAt(file)
+    if (former ? !now?.bytes.equals(former.bytes) : now) return false
+    if (!content) {
+      await rm(file, { force: true })
+      return true
+    }
+    await mkdir(dirname(file), { recursive: true })
+    await copyFileAtomic(temp, file)
+    if (content.savedAt) await utimes(file, content.savedAt, content.savedAt)
+    return true
+  } finally {
+    await rm(temp, { force: true })
+  }
 }
 
 /** A folder is named only when a rule ignores it as a whole, not when it happens to hold nothing but ignored files. */

@@ -1,6 +1,7 @@
 import { rm, statfs, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { configuration, pidAlive } from '#main/base/platform'
 import type { ChatAttention } from '#main/programs/chats'
 import { serialQueue, serialQueues, settledWithin } from '#shared/base'
 import { PRIVATE_FILE } from '#shared/platform'
@@ -25,6 +26,8 @@ import { type DesktopIntent, DesktopIntents, intentDigest } from './intents.ts'
 
 const START_TRIES = 60
 const START_PAUSE_MS = 150
+/** An executor that is told to end is gone after half of that. */
+const ENDING_MS = 3000
 const POLL_MS = 1000
 /** Nothing runs there. */
 const IDLE_POLL_MS = 5000
@@ -33,6 +36,8 @@ const MOST_PAGES = 10
 const LONGEST_PAUSE_MS = 30_000
 const COMMAND_MS = 25_000
 const COMMAND_PAUSE_MS = 100
+
+const CANCELLED = 'Подключение отменено'
 
 /** With less no journal can be begun. */
 const LEAST_FREE = 1_000_000
@@ -226,18 +231,20 @@ export class DesktopExecutionBridge {
   }
 
   private async reach() {
-    const attempt = async () => this.client.connect(await this.deps.endpoint())
-    const succeeds = () =>
-      attempt().then(
-        () => true,
-        () => false,
-      )
-    if (await succeeds()) return
+    const attempt = async () => {
+      const endpoint = await this.deps.endpoint()
+      await this.client.connect(endpoint)
+      return endpoint
+    }
+    const found = await attempt().catch(() => undefined)
+    if (found?.app === configuration.version) return
+    if (found) await this.retire(found)
+    if (this.isDisposed) throw new Error(CANCELLED)
     this.deps.start()
     for (let tries = 0; tries < START_TRIES; tries++) {
-      if (this.isDisposed) throw new Error('Подключение отменено')
+      if (this.isDisposed) throw new Error(CANCELLED)
       await sleep(START_PAUSE_MS)
-      if (await succeeds()) return
+      if (await attempt().catch(() => undefined)) return
     }
     throw new Error(
       (await isDiskFull(this.deps.directory))
@@ -246,9 +253,21 @@ export class DesktopExecutionBridge {
     )
   }
 
+  /**
+   * Ends an executor that has outlived an update. The next one finds the tasks as after any other end, but can start only
+   * when this one is gone.
+   */
+  private async retire({ pid }: ExecutorEndpoint) {
+    // The connection may end before the answer.
+    await this.client.call('runtime.shutdown', {}, ENDING_MS).catch(() => {})
+    this.client.disconnect()
+    const until = performance.now() + ENDING_MS
+    while (pidAlive(pid) && performance.now() < until) await sleep(START_PAUSE_MS)
+  }
+
   private async configure(grants?: TaskGrant[]) {
-    const configuration: ExecutorConfiguration = { ...(await this.deps.configuration()), ...(grants && { grants }) }
-    return this.client.call('runtime.configure', configuration)
+    const present: ExecutorConfiguration = { ...(await this.deps.configuration()), ...(grants && { grants }) }
+    return this.client.call('runtime.configure', present)
   }
 
   /** The next attempt to connect, if one is planned, stays so. */

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import {
   addWorktree,
   authorIn,
@@ -18,6 +17,7 @@ import {
   runGit,
   runGitWithHooks,
   SAFE_WRITE,
+  whenUnlocked,
   withGitTurn,
 } from '#main/base/git'
 import { pathKey, shellWord } from '#shared/platform'
@@ -48,10 +48,6 @@ const SIGNING = { timeoutMs: 30_000 }
 
 /** The user is in the midst of a merge of his own, in whatever files. */
 const UNFINISHED = /You have not concluded your|you have unmerged files/i
-
-/** How long a merge waits for the user's own git, or his editor's, to let go of the project. */
-const PATIENCE_MS = 20_000
-const TRY_EVERY_MS = 500
 
 class Conflict extends Error {
   constructor(readonly files: string[]) {
@@ -327,19 +323,22 @@ async function fastForward(project: string, commit: string): Promise<void> {
   await rm(aside, { recursive: true, force: true }).catch((error) => console.warn('[tasks] left behind:', error))
 }
 
-/** Moves the project's branch to exactly the commit that was checked, and only when nothing has moved since. */
-export async function acceptMergeCandidate(workspace: TaskWorkspace, candidate: MergeCandidate): Promise<string> {
-  const deadline = Date.now() + PATIENCE_MS
-  for (;;) {
-    try {
-      return await accept(workspace, candidate)
-    } catch (error) {
-      // Whatever holds the project may change it, so everything is looked at again.
-      if (!isGitLocked(error) || Date.now() > deadline) throw error
-      await pause(TRY_EVERY_MS)
-    }
+function requireTarget(
+  { ref, head }: Awaited<ReturnType<typeof standOf>>,
+  { targetBranch, baseCommit }: MergeCandidate,
+): void {
+  if (ref !== `refs/heads/${targetBranch}`) {
+    const branch = `Задача начата для ветки ${targetBranch}.`
+    throw new Error(`Выбрана другая целевая ветка. Вернитесь в исходную ветку перед приёмкой. ${branch}`)
+  }
+  if (head !== baseCommit) {
+    throw new MergeCandidateOutdatedError('Целевая ветка изменилась. Требуется новый кандидат и повторная проверка.')
   }
 }
+
+/** Moves the project's branch to exactly the commit that was checked, and only when nothing has moved since. */
+export const acceptMergeCandidate = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<string> =>
+  whenUnlocked(() => accept(workspace, candidate))
 
 const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<string> =>
   withGitTurn(workspace.root, async (project) => {
@@ -347,13 +346,7 @@ const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<st
       verifyWorkspace(workspace),
       standOf(candidate.worktree),
     ])
-    if (target.ref !== `refs/heads/${candidate.targetBranch}`) {
-      const branch = `Задача начата для ветки ${candidate.targetBranch}.`
-      throw new Error(`Выбрана другая целевая ветка. Вернитесь в исходную ветку перед приёмкой. ${branch}`)
-    }
-    if (target.head !== candidate.baseCommit) {
-      throw new MergeCandidateOutdatedError('Целевая ветка изменилась. Требуется новый кандидат и повторная проверка.')
-    }
+    requireTarget(target, candidate)
     if (task.head !== candidate.sourceCommit) {
       throw new MergeCandidateOutdatedError('Результат задачи изменился. Требуется повторная проверка.')
     }
@@ -364,6 +357,8 @@ const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<st
       throw new Error(`Проверка изменила файлы кандидата. Автослияние остановлено. Файлы: ${named(byCheck)}.`)
     }
 
+    // Git moves whatever branch is chosen, and to look at both copies takes a while in a large project.
+    requireTarget(await standOf(project), candidate)
     await fastForward(project, candidate.commit)
     // The merge stands whether or not the submodules follow it; git shows which don't.
     await fillSubmodules({ from: workspace.worktree, to: project, before: target.head }).catch((error) =>

@@ -1,4 +1,4 @@
-import { gitFailure } from '#main/base/git'
+import { branchOf, gitFailure } from '#main/base/git'
 import { type TaskCreateInput, type TaskRecord, taskIsReadOnly, type WorkspaceProfile } from '#shared/team/tasks'
 import type { CopyPreparation } from './preparation.ts'
 import type { TaskRecords } from './records.ts'
@@ -28,6 +28,7 @@ export class TaskCreation {
       const now = Date.now()
       const first: TaskRecord = {
         ...request,
+        begunFor: await branchOf(request.root),
         version: 1,
         target: { kind: 'local' },
         status: 'preparing',
@@ -76,10 +77,10 @@ export class TaskCreation {
   finish(id: string): Promise<TaskRecord> {
     return this.records.serial(async () => {
       const record = this.records.get(id)
-      const { status, chatId, workspace, workspaceProfile: profile } = record
+      const { status, chatId, workspace, workspaceProfile: profile, root, folder, begunFor } = record
       const mayHaveRun = workspace !== undefined && profile?.config.setup.length !== 0
       if (status !== 'paused' || chatId || !profile || mayHaveRun || this.records.lifecycle.has(id)) return record
-      const made = workspace ?? (await findTaskWorkspace(record.root, id, profile.checkpoint, record.folder))
+      const made = workspace ?? (await findTaskWorkspace(root, id, profile.checkpoint, folder, begunFor))
       const message = 'Создание рабочей копии продолжено после перезапуска'
       const now = made ? profile : await this.presentProfile(record, profile)
       const patch = { error: undefined, workspaceProfile: now, ...(made && { workspace: made, root: made.root }) }

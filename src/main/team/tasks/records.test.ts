@@ -78,7 +78,10 @@ test('the candidate of a merged task goes, also when the application died before
 })
 
 test('a copy that was made right before the application died belongs to its task', async () => {
-  const { restart, read } = await leftBehind(() => ({ status: 'preparing', workspace: undefined, chatId: undefined }))
+  const cutOff = { status: 'preparing', workspace: undefined, chatId: undefined }
+  const { restart, read, project } = await leftBehind(() => cutOff)
+  // It is for the branch for which it was given, whatever the user has chosen since.
+  project.git('switch', '-q', '-c', 'other')
   const service = await restart()
   const workspace = { branch: `yelto/task-${read().id}`, targetBranch: 'main' }
   expect(read()).toMatchObject({ status: 'paused', workspace })

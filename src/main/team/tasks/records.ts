@@ -295,7 +295,7 @@ export class TaskRecords {
       const message = 'Предпросмотр был прерван. Проверьте порт перед новым запуском.'
       record = await this.save(record, record.status, message, { preview: { state: 'stopped' } })
     }
-    const { id, status, candidate, root, workspace, workspaceProfile: profile } = record
+    const { id, status, candidate, root, folder, begunFor, workspace, workspaceProfile: profile } = record
     if (status === 'done') this.discardOldCandidate(record, record, false)
     if (!goesOnByItself(record)) return
     if (status === 'merging' && candidate && (await headOf(root)) === candidate.commit) {
@@ -309,7 +309,7 @@ export class TaskRecords {
     const unnamedCopy =
       !workspace &&
       profile &&
-      (await findTaskWorkspace(root, id, profile.checkpoint, record.folder).catch(() => undefined)) // unfinished
+      (await findTaskWorkspace(root, id, profile.checkpoint, folder, begunFor).catch(() => undefined)) // unfinished
     const copy = unnamedCopy && { workspace: unnamedCopy, root: unnamedCopy.root }
     const stands = status === 'archiving' ? statusOutsideArchive(record) : 'paused'
     await this.save(record, stands, message, { runId: undefined, error: message, cutOff: true, ...copy })

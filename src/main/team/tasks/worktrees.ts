@@ -137,13 +137,15 @@ export async function createTaskWorkspace(
 
 /**
  * The first copy of a task whose journal doesn't name it yet, if it was made. Throws while it lacks files: to git they
- * are deleted, and the agent's next commit would delete them in the project too.
+ * are deleted, and the agent's next commit would delete them in the project too. `begunFor`: the branch for which the task was
+ * given, unless by an older version.
  */
 export async function findTaskWorkspace(
   root: string,
   taskId: string,
   checkpoint: string,
   folder = root,
+  begunFor = '',
 ): Promise<TaskWorkspace | undefined> {
   const { items, toplevel } = await listWorktrees(root)
   const branch = `yelto/task-${taskId}`
@@ -154,7 +156,7 @@ export async function findTaskWorkspace(
       `Git ещё создаёт рабочую копию ${made.path} или был прерван. Повторите позже; если не поможет, создайте новую задачу.`,
     )
   }
-  const targetBranch = await branchOf(toplevel)
+  const targetBranch = begunFor || (await branchOf(toplevel))
   return { root: toplevel, worktree: made.path, branch, targetBranch, checkpoint, ...(await placeOf(folder)) }
 }
 

@@ -132,6 +132,11 @@ export class AgentsRegistry {
     })
   }
 
+  /** Resolves when the changes asked for so far have ended. */
+  settled(): Promise<void> {
+    return this.changes.settled()
+  }
+
   private normalize(raw: unknown) {
     return normalizeAgent(raw, this.deps.defaults(), defaultHome)
   }

@@ -75,7 +75,11 @@ export function createTeammates({ userData, settings, shell, network, removeDepe
       'agent:skill-write': (agentId, slug, text) => changeHome(agentId, (home) => writeSkill(home, slug, text)),
       'agent:skill-delete': (agentId, slug) => changeHome(agentId, (home) => deleteSkill(home, slug)),
     },
-    quit: { kills: [{ name: 'engineRuns', run: () => abortEngine() }] },
+    quit: {
+      kills: [{ name: 'engineRuns', run: () => abortEngine() }],
+      // An agent whose removal was cut off would be back.
+      saves: [{ name: 'teammates', run: () => registry.settled() }],
+    },
     on: events.on,
     registry,
   } satisfies Subsystem & Record<string, unknown>

@@ -4,6 +4,8 @@ import {
   createSettingsFile,
   createStateStore,
   type SettingsInForce,
+  sweepRemovedProfiles,
+  tidyPromptPictures,
   yeltoDir,
 } from '#main/base/platform'
 import type { Life, Subsystem } from '#main/base/subsystem'
@@ -11,7 +13,7 @@ import type { Shell } from '#main/window/shell'
 import { createEvents, withDeadline } from '#shared/base'
 import { type LastingName, type LoadedState, lastingText, type Pane, type PaneBrowser } from '#shared/window/state'
 import { warnOfDamagedFiles } from './damage-notice.ts'
-import { createLastingValues, lastingFolder } from './lasting-values.ts'
+import { begunTexts, createLastingValues, lastingFolder } from './lasting-values.ts'
 import { createLateKeychain } from './late-keychain.ts'
 import { ownMediaRequests } from './own-media.ts'
 import { storedRequests } from './requests.ts'
@@ -79,6 +81,10 @@ export function createProfileData({ userData, settings, shell, life }: ProfileDa
           warnOfDamagedFiles(shell.ui().desktop.dialogs, systemOpener)
         },
       },
+    ],
+    upkeep: [
+      { name: 'removed-profiles', run: sweepRemovedProfiles },
+      { name: 'pictures', run: async () => tidyPromptPictures(await begunTexts()) },
     ],
     quit: { saves: [{ name: 'state', run: () => state.flush() }] },
   } satisfies Subsystem

@@ -1,5 +1,7 @@
-import { readFileSync, statSync, unlinkSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { saveImageFromUrl } from './pictures.ts'
 import { isPrivateHost } from './private-hosts.ts'
 
@@ -19,12 +21,18 @@ test.each([
   expect(isPrivateHost(host)).toBe(expected)
 })
 
-test('a picture inside an address becomes a file only its user reads', async () => {
+test('a picture inside an address becomes a file of the profile, which only its user reads', async () => {
+  const data = mkdtempSync(join(tmpdir(), 'pictures-'))
+  vi.stubEnv('YELTO_DATA_DIR', data)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    rmSync(data, { recursive: true, maxRetries: 5 })
+  })
   const path = await saveImageFromUrl(`data:image/gif;base64,${Buffer.from('GIF89a').toString('base64')}`)
-  expect(path).toMatch(/yeltocode-paste.*\.gif$/)
+  expect(path).toMatch(/\.gif$/)
+  expect(path).toContain(join(data, 'pasted'))
   expect(readFileSync(path!, 'utf8')).toBe('GIF89a')
   expect(statSync(path!).mode & 0o777).toBe(0o600)
-  unlinkSync(path!)
 })
 
 test('a public name that leads into the local network is not asked', async () => {

@@ -2,7 +2,7 @@ import { request as httpRequest, type IncomingMessage } from 'node:http'
 import { request as httpsRequest } from 'node:https'
 import { join } from 'node:path'
 import { picturesFolder } from '#desktop'
-import { writeTempFile } from '#main/base/platform'
+import { writePromptPicture } from '#main/base/platform'
 import { bytesUpTo, writeNewFile } from '#shared/platform'
 import { publicAddresses, type ResolveHost } from './private-hosts.ts'
 
@@ -18,9 +18,8 @@ export function extFromMime(type: string): string {
 
 let saved = 0
 
-/** Writes a picture to a new file of the paste folder, where the sweeper finds it later. */
-export const saveTemp = (bytes: Uint8Array, extension: string): Promise<string> =>
-  writeTempFile('yeltocode-paste', `img-${Date.now()}-${saved++}.${extension}`, bytes)
+export const savePasted = (bytes: Uint8Array, extension: string): Promise<string> =>
+  writePromptPicture('pasted', `img-${Date.now()}-${saved++}.${extension}`, bytes)
 
 /** As "2026-10-20T14-05-09", by the user's clock. */
 const timeInName = (time: Date) => time.toLocaleString('sv').replace(' ', 'T').replaceAll(':', '-')
@@ -66,12 +65,12 @@ async function fetchOnce(url: URL, signal: AbortSignal, resolve?: ResolveHost): 
   })
 }
 
-/** Fetches a picture into a temporary file without reaching into the local network; null for every refusal. */
+/** Fetches a picture into a file without reaching into the local network; null for every refusal. */
 export async function saveImageFromUrl(address: string, resolve?: ResolveHost): Promise<string | null> {
   try {
     if (/^data:image\//i.test(address)) {
       const picture = decodeDataAddress(address)
-      return picture && picture.bytes.length > 0 ? await saveTemp(picture.bytes, extFromMime(picture.type)) : null
+      return picture && picture.bytes.length > 0 ? await savePasted(picture.bytes, extFromMime(picture.type)) : null
     }
     const signal = AbortSignal.timeout(FETCH_MS)
     let url = new URL(address)
@@ -92,7 +91,7 @@ export async function saveImageFromUrl(address: string, resolve?: ResolveHost): 
         return null
       }
       const bytes = await readBodyLimited(response, IMAGE_URL_MAX_BYTES)
-      return bytes && bytes.length > 0 ? await saveTemp(bytes, extFromMime(type)) : null
+      return bytes && bytes.length > 0 ? await savePasted(bytes, extFromMime(type)) : null
     }
   } catch {
     // Whatever went wrong on the way, the page only learns that there is no picture.

@@ -14,6 +14,7 @@ const bridge = {
   markPaneFresh: vi.fn(),
   ptyKill: vi.fn(),
   ptyHas: vi.fn(async () => false),
+  ptyProgram: vi.fn(async () => ''),
   ptySpawnBackground: vi.fn(),
   controlRespond: vi.fn(),
   onControlInvoke: vi.fn(),
@@ -88,6 +89,14 @@ test('work in the background leaves the user where they are', async () => {
   const opened = await run('resumeTaskSession', { workspaceId: other.id, session })
   expect(await run('resumeTaskSession', { workspaceId: other.id, session })).toEqual(opened)
   expect(store()).toMatchObject({ activeWorkspaceId: workspaceId, screen: 'canvas' })
+})
+
+test('an agent puts no workspace away in which something still runs', async () => {
+  const { workspaceId } = await withShell()
+  bridge.ptyProgram.mockResolvedValueOnce('node')
+  await expect(run('archiveWorkspace', { workspaceId })).rejects.toThrow('ещё идёт работа: node')
+  expect(bridge.ptyKill).not.toHaveBeenCalled()
+  expect(await run('archiveWorkspace', { workspaceId })).toMatchObject({ ok: true, archived: true })
 })
 
 test('whoever types keeps his view and the keyboard, whatever agents open meanwhile', async () => {

@@ -1,5 +1,6 @@
 import type { CommandHandlers, ListedPane, ListedWorkspace } from '#bridge'
 import { isTyping } from '#pages/kit/keyboard'
+import { cutOffByArchive } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { putAway } from '#pages/window/workspaces'
 import { isTerminalKind, type Pane, type Workspace } from '#shared/window/state'
@@ -104,8 +105,11 @@ export const workspaceCommands = {
   },
 
   async archiveWorkspace({ workspaceId, archived }) {
-    workspaceOf(workspaceId)
+    const workspace = workspaceOf(workspaceId)
     const on = archived !== false
+    const loss = on && (await cutOffByArchive(workspace))
+    // That is the user's to decide, and nobody asks him here.
+    if (loss) throw new Error(`${loss} В архив не убран: дождись конца работы или попроси человека.`)
     const takeOut = () => store().setWorkspaceArchived(workspaceId, false)
     if (on) await takeAway(workspaceId, 'archive')
     else if (isTyping()) behindScreen(takeOut)

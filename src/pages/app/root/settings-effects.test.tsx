@@ -156,7 +156,8 @@ async function listensOn() {
 function Chat({ onSend }: { onSend(text: string): void }) {
   const [value, onChange] = useState('')
   const attachments = useAttachments('c')
-  return <Composer {...{ root: '/w', busy: false, onStop() {}, value, onChange, onSend, attachments }} />
+  const text = { value, textNow: () => value, onChange }
+  return <Composer {...{ root: '/w', busy: false, onStop() {}, ...text, onSend, attachments }} />
 }
 /** What a chat makes of a dictated text, and of a name that the user corrects in it. */
 async function dictated() {

@@ -7,7 +7,7 @@ import { numberOr, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base'
 
 const VERSION = 1
 const MESSAGES_MAX = 400
-export const CHATS_MAX = 40
+const CHATS_MAX = 40
 const HISTORY_MAX = 20
 const TITLE_MAX = 60
 const SAVE_MS = 250
@@ -61,6 +61,12 @@ export function freshChat(): YeltChat {
 
 export const chatTitle = ({ title }: YeltChat): string => title || 'Новый чат'
 
+/** When there are too many, those in which something was said last, in the order that they have. */
+export function lastUsed(chats: readonly YeltChat[], most = CHATS_MAX): YeltChat[] {
+  const used = new Set(chats.toSorted((one, other) => other.updatedAt - one.updatedAt).slice(0, most))
+  return chats.filter((chat) => used.has(chat))
+}
+
 export function withMessage(chat: YeltChat, content: MessageContent): YeltChat {
   const at = Date.now()
   return {
@@ -107,7 +113,7 @@ let deleted: readonly string[] = []
 function readChats(): Stored {
   const { v, chats, activeChatId, deleted } = objectOrEmpty(ofApplication.readJson('yelto.yeltChats'))
   if (v !== VERSION || !Array.isArray(chats)) return { chats: [], activeChatId: undefined, deleted: [] }
-  return { chats: chats.flatMap(storedChat).slice(0, CHATS_MAX), activeChatId, deleted: onlyTexts(deleted) }
+  return { chats: lastUsed(chats.flatMap(storedChat)), activeChatId, deleted: onlyTexts(deleted) }
 }
 
 export function loadChats(): KeptChats {
@@ -144,7 +150,7 @@ function joinChats(own: readonly YeltChat[], theirs: readonly YeltChat[]): YeltC
   })
   const news = [...others.values()].filter(({ messages }) => messages.length > 0)
   const all = news.length > 0 ? [...known, ...news].sort((one, other) => other.createdAt - one.createdAt) : known
-  return all.slice(0, Math.max(CHATS_MAX, own.length)).filter(({ id }) => !gone.has(id))
+  return lastUsed(all, Math.max(CHATS_MAX, own.length)).filter(({ id }) => !gone.has(id))
 }
 
 export function noteDeleted(id: string): void {

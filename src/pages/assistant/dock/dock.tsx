@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { replaceText, tip, useHomeField, useSeen } from '#pages/kit/ui'
-import { useTypedText } from '#pages/model/chats'
+import { typedIn, useTypedText } from '#pages/model/chats'
 import { useSettingsStore } from '#pages/model/settings'
 import { Composer } from '#pages/team/chats'
 import { HARNESS_CAPS } from '#shared/programs/harness'
@@ -150,6 +150,7 @@ function DockInput({ input, awaiting, onSend }: DockInputProps) {
         allowWhileBusy
         busy={busy}
         value={draft}
+        textNow={() => typedIn(DOCK_INPUT)}
         placeholder={awaiting ? 'Enter — выполнить план, или напишите замечания…' : idle}
         onChange={(text) => {
           setShown(-1)

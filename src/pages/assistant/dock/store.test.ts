@@ -111,6 +111,20 @@ test('where there is no room for all chats, the oldest are left out', () => {
   vi.unstubAllGlobals()
 })
 
+test('a new chat takes the place of the one that was used longest ago', () => {
+  const chat = (place: number): YeltChat => ({
+    id: `${place}`,
+    title: '',
+    createdAt: 100 - place,
+    updatedAt: place === 39 ? 200 : 100 - place,
+    messages: [{ kind: 'note', text: '', id: 1, at: 1 }],
+  })
+  useYeltChat.setState({ chats: Array.from({ length: 40 }, (_, place) => chat(place)), activeChatId: '39' })
+  dock().newChat()
+  const ids = dock().chats.map(({ id }) => id)
+  expect([ids.length, ids.includes('39'), ids.includes('38')]).toEqual([40, true, false])
+})
+
 test('a dangerous plan runs only once it is confirmed, and its refusal is told', async () => {
   bridge.yeltSubmit.mockResolvedValueOnce({ plan: plan({ needsConfirm: true }) })
   await dock().submit('закрой все')

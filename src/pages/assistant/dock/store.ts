@@ -19,10 +19,10 @@ import {
 import { messageOf } from '#shared/base'
 import { ORIGIN_DOCK, useYeltFlow } from '../flow/packets.ts'
 import {
-  CHATS_MAX,
   type CommandSource,
   followChats,
   freshChat,
+  lastUsed,
   loadChats,
   loadHistory,
   type MessageContent,
@@ -366,9 +366,9 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       const fresh = freshChat()
       const isRuns = ({ id }: YeltChat) => id === run?.chatId
       const kept = [fresh, ...chats.filter((chat) => chat.messages.length > 0 || isRuns(chat))]
-      const first = kept.slice(0, CHATS_MAX)
+      const used = new Set(lastUsed(kept))
       set({ view: 'chat' })
-      keep({ chats: [...first, ...kept.slice(CHATS_MAX).filter(isRuns)], activeChatId: fresh.id })
+      keep({ chats: kept.filter((chat) => used.has(chat) || isRuns(chat)), activeChatId: fresh.id })
       record('yelt_chat_new')
     },
 

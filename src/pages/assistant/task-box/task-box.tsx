@@ -149,6 +149,7 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
         textareaRef={input}
         busy={status?.busy === true || isSending}
         value={text}
+        textNow={() => typedIn(place)}
         error={error}
         placeholder="Задача YeltoAgent — уйдёт в нужный терминал…"
         onChange={setText}

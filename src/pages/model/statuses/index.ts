@@ -12,6 +12,7 @@ export { programInTerminal } from './terminal-program.ts'
 export {
   AGENT_STATUS_TITLES,
   confirmArchive,
+  cutOffByArchive,
   type StatusCounts,
   useWorkspaceStatus,
   workspaceTitle,

@@ -70,16 +70,22 @@ export function workspaceTitle(status: AgentStatus, counts?: StatusCounts): stri
   return parts.join(' · ') || AGENT_STATUS_TITLES[status]
 }
 
-/** Asks before an archive that would cut agents or the user's own programs off in their work. */
-export async function confirmArchive(workspace: Workspace): Promise<boolean> {
+/** What an archive would cut off: agents, or the user's own programs. Empty when nothing is at work. */
+export async function cutOffByArchive(workspace: Workspace): Promise<string> {
+  const { name, panes } = workspace
   const { statuses } = useAgentStatusStore.getState()
   const { working, waiting } = workspaceStatusCounts(statuses, paneIdsOf(workspace))
   const busy = working + waiting
-  const programs = busy > 0 ? [] : (await Promise.all(workspace.panes.map(programInTerminal))).filter(Boolean)
-  if (busy + programs.length === 0) return true
-  const text =
-    busy > 0
-      ? `В воркспейсе «${workspace.name}» агенты ещё работают или ждут вас (${busy}). Архивация остановит их процессы и оборвёт текущий ход. Отправить в архив?`
-      : `В терминалах воркспейса «${workspace.name}» ещё идёт работа: ${programs.join(', ')}. Архивация её остановит. Отправить в архив?`
-  return askUser({ text, confirm: 'В архив', danger: true })
+  if (busy > 0) {
+    return `В воркспейсе «${name}» агенты ещё работают или ждут вас (${busy}). Архивация остановит их процессы и оборвёт текущий ход.`
+  }
+  const programs = (await Promise.all(panes.map(programInTerminal))).filter(Boolean)
+  if (programs.length === 0) return ''
+  return `В терминалах воркспейса «${name}» ещё идёт работа: ${programs.join(', ')}. Архивация её остановит.`
+}
+
+/** Asks before that. */
+export async function confirmArchive(workspace: Workspace): Promise<boolean> {
+  const loss = await cutOffByArchive(workspace)
+  return !loss || askUser({ text: `${loss} Отправить в архив?`, confirm: 'В архив', danger: true })
 }

@@ -22,6 +22,8 @@ interface DecoderDeps {
   draw(picture: VideoFrame): void
   /** The decoder needs settings and a key frame, and the phone sends both only when it is asked. */
   onLost(): void
+  /** This browser has no decoder for such streams. */
+  onUnsupported(): void
 }
 
 function joined(config: Uint8Array, data: Uint8Array): Uint8Array<ArrayBuffer> {
@@ -32,7 +34,7 @@ function joined(config: Uint8Array, data: Uint8Array): Uint8Array<ArrayBuffer> {
 }
 
 /** Decodes an Android phone's stream. Until there are settings and a key frame, it drops what comes. */
-export function createH264Decoder({ draw, onLost }: DecoderDeps): PictureDecoder {
+export function createH264Decoder({ draw, onLost, onUnsupported }: DecoderDeps): PictureDecoder {
   let decoder: VideoDecoder | undefined
   let codec = ''
   let awaitsKey = true
@@ -55,7 +57,9 @@ export function createH264Decoder({ draw, onLost }: DecoderDeps): PictureDecoder
         console.error('[phone] картинка не декодируется:', error)
         if (decoder !== fresh) return
         close()
-        onLost()
+        void VideoDecoder.isConfigSupported({ codec: named }).then(({ supported }) =>
+          supported ? onLost() : onUnsupported(),
+        )
       },
     })
     fresh.configure({ codec: named, optimizeForLatency: true })

@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react'
 import { KEEPS_KEYBOARD, TAKES_LETTERS } from '#pages/kit/keyboard'
-import { Badge, Progress, tip } from '#pages/kit/ui'
+import { Badge, Notice, Progress, tip } from '#pages/kit/ui'
 import type { PhoneDevice, PhoneInputEvent } from '#shared/phone'
 import { createPointer } from '../input/pointer.ts'
 import type { createTyping } from '../input/typing.ts'
@@ -45,7 +45,8 @@ function usePending(phoneId: string): number {
 export function PhoneScreen({ phone, visible, frameKey, send, typing }: PhoneScreenProps) {
   const { id, os } = phone
   const picture = useRef<HTMLDivElement>(null)
-  const ratio = useLivePicture(picture, visible ? id : undefined, frameKey)
+  const shown = useLivePicture(picture, visible ? id : undefined, frameKey)
+  const ratio = shown === 'unsupported' ? undefined : shown
   const box = useCallback(
     () => (picture.current?.dataset.empty === undefined ? picture.current?.getBoundingClientRect() : undefined),
     [],
@@ -119,7 +120,13 @@ export function PhoneScreen({ phone, visible, frameKey, send, typing }: PhoneScr
         >
           <Marks {...marks} />
         </div>
-        {ratio === undefined && <Progress>Жду картинку с телефона…</Progress>}
+        {shown === undefined && <Progress>Жду картинку с телефона…</Progress>}
+        {shown === 'unsupported' && (
+          <Notice kind="fail">
+            Браузер, в котором работает YeltoCode, не показывает видео H.264, а Android передаёт экран только так.
+            Установите Google Chrome, укажите его в YELTO_BROWSER_PATH и перезапустите YeltoCode.
+          </Notice>
+        )}
       </div>
       {pending > 0 && (
         <span

@@ -17,6 +17,8 @@ const frame = (pts: number, key = false, settings?: Uint8Array): PhoneFrame => (
 /** The browser's decoder, as far as ours uses it. */
 class FakeDecoder {
   static all: FakeDecoder[] = []
+  static supported = true
+  static isConfigSupported = async () => ({ supported: FakeDecoder.supported })
   state = 'unconfigured'
   codec = ''
   taken: string[] = []
@@ -38,6 +40,7 @@ class FakeDecoder {
 
 beforeEach(() => {
   FakeDecoder.all = []
+  FakeDecoder.supported = true
   vi.stubGlobal('VideoDecoder', FakeDecoder)
   vi.stubGlobal(
     'EncodedVideoChunk',
@@ -50,9 +53,11 @@ beforeEach(() => {
   return () => vi.unstubAllGlobals()
 })
 
+const onUnsupported = vi.fn()
+
 test('a stream is decoded from its first key frame on, and a new one with the same codec goes on with it', () => {
   const onLost = vi.fn()
-  const decoder = createH264Decoder({ draw() {}, onLost })
+  const decoder = createH264Decoder({ draw() {}, onLost, onUnsupported })
   decoder.take(frame(1))
   decoder.take(frame(2, true))
   decoder.take(frame(3, false, config(0x1e)))
@@ -71,21 +76,31 @@ test('a stream is decoded from its first key frame on, and a new one with the sa
   ])
 })
 
-test('after a damaged frame the stream is asked for anew', () => {
+test('after a damaged frame the stream is asked for anew', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const onLost = vi.fn()
-  const decoder = createH264Decoder({ draw() {}, onLost })
+  const decoder = createH264Decoder({ draw() {}, onLost, onUnsupported })
   decoder.take(frame(1, true, config(0x1e)))
   FakeDecoder.all[0]!.handlers.error(new Error('damaged'))
   decoder.take(frame(2))
-  expect(onLost).toHaveBeenCalledTimes(1)
+  await vi.waitFor(() => expect(onLost).toHaveBeenCalledTimes(1))
   decoder.take(frame(3, true, config(0x1e)))
   expect(FakeDecoder.all[1]!.taken).toEqual(['key 3 16'])
 })
 
+test('a stream that the browser has no decoder for is not asked for again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const onLost = vi.fn()
+  createH264Decoder({ draw() {}, onLost, onUnsupported }).take(frame(1, true, config(0x1e)))
+  FakeDecoder.supported = false
+  FakeDecoder.all[0]!.handlers.error(new Error('Unsupported configuration'))
+  await vi.waitFor(() => expect(onUnsupported).toHaveBeenCalledOnce())
+  expect(onLost).not.toHaveBeenCalled()
+})
+
 test('a page that falls behind begins anew with what the phone shows now', () => {
   const onLost = vi.fn()
-  const decoder = createH264Decoder({ draw() {}, onLost })
+  const decoder = createH264Decoder({ draw() {}, onLost, onUnsupported })
   decoder.take(frame(1, true, config(0x1e)))
   FakeDecoder.all[0]!.decodeQueueSize = 30
   for (const pts of [2, 3]) decoder.take(frame(pts))

@@ -13,6 +13,8 @@ export type FromScreen =
   | { width: number; height: number }
   /** The stream has to begin anew. */
   | 'lost'
+  /** This browser can't decode it. */
+  | 'unsupported'
 
 const tell = (message: FromScreen) => self.postMessage(message)
 
@@ -24,6 +26,9 @@ self.onmessage = ({ data }: MessageEvent<ToScreen>) => {
     draw = createPainter(data, (width, height) => tell({ width, height }))
     return
   }
-  decoder ??= data.kind === 'jpeg' ? createJpegDecoder(draw) : createH264Decoder({ draw, onLost: () => tell('lost') })
+  decoder ??=
+    data.kind === 'jpeg'
+      ? createJpegDecoder(draw)
+      : createH264Decoder({ draw, onLost: () => tell('lost'), onUnsupported: () => tell('unsupported') })
   decoder.take(data)
 }

@@ -10,8 +10,8 @@ export function useLivePicture(
   place: RefObject<HTMLElement | null>,
   phoneId: string | undefined,
   frameKey: string,
-): number | undefined {
-  const [ratio, setRatio] = useState<number>()
+): number | 'unsupported' | undefined {
+  const [shown, setShown] = useState<number | 'unsupported'>()
 
   useEffect(() => {
     if (!phoneId || !place.current) return
@@ -28,7 +28,7 @@ export function useLivePicture(
       subscribe(true)
     }
     thread.onmessage = ({ data }: MessageEvent<FromScreen>) => {
-      if (data !== 'lost') return setRatio(data.width / data.height)
+      if (data !== 'lost') return setShown(data === 'unsupported' ? data : data.width / data.height)
       clearTimeout(timer)
       timer = setTimeout(askAgain, Math.max(0, askedAt + ASK_AGAIN_MS - performance.now()))
     }
@@ -44,9 +44,9 @@ export function useLivePicture(
       clearTimeout(timer)
       thread.terminate()
       canvas.remove()
-      setRatio(undefined)
+      setShown(undefined)
     }
   }, [place, phoneId, frameKey])
 
-  return ratio
+  return shown
 }

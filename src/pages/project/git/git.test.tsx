@@ -263,7 +263,7 @@ test('a pane is closed without a question unless its work is in its copy alone',
   const parallelUnreleased = vi.fn(async (): Promise<UnreleasedWork[]> => [])
   const bridge = fakeBridge({ parallelUnreleased })
   onTestFinished(startParallelSync())
-  expect(mayClosePane('p')).toBe(true)
+  expect(await mayClosePane('p')).toBe(true)
   act(() => bridge.emit('onParallelState', [{ paneId: 'p', inCopy: true }]))
   expect(await mayClosePane('p')).toBe(true)
 
@@ -314,7 +314,21 @@ test.each<[string, Partial<Pane>, AgentStatus | undefined, string, string]>([
     '',
     'Codex в панели «Касса» ждёт вас. Закрыть?',
   ],
-  ['an agent at rest', { agent: 'claude' }, 'idle', 'node', ''],
+  ['an agent at rest', { agent: 'claude' }, 'idle', '', ''],
+  [
+    'the shell that an agent has left',
+    { agent: 'claude', title: 'Claude' },
+    'idle',
+    'vim',
+    'В панели «Claude» ещё выполняется vim. Закрыть?',
+  ],
+  [
+    'a command of the user’s own',
+    { agent: 'custom', customCommand: 'ssh prod', title: 'prod' },
+    'idle',
+    'ssh',
+    'В панели «prod» ещё выполняется ssh. Закрыть?',
+  ],
   [
     'a shell with a program',
     { title: 'Терминал 2' },

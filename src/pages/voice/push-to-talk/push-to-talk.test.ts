@@ -240,6 +240,30 @@ test('an unplugged microphone is no longer listened to, and what was said before
   expect([typed(), usePushToTalk.getState().error]).toEqual([[['t1', 'раз ']], expect.stringMatching(/отключился/)])
 })
 
+test('a microphone that was forgotten is released, and what was said before is typed', async () => {
+  pttToggle()
+  await pass(0)
+  microphone.hear(5)
+  recognise('раз')
+  microphone.hear(2900, 0)
+  expect(microphone.released()).toBe(0)
+  microphone.hear(200, 0)
+  expect(microphone.released()).toBe(1)
+  await pass(0)
+  expect(typed()).toEqual([['t1', 'раз ']])
+})
+
+test('a dictation that begins in another window ends the one here', async () => {
+  await press()
+  recognise('раз')
+  const other = new BroadcastChannel('dictation')
+  other.postMessage('begins')
+  await vi.waitFor(() => expect(microphone.released()).toBe(1))
+  other.close()
+  await pass(0)
+  expect(typed()).toEqual([['t1', 'раз ']])
+})
+
 test('a microphone that is unplugged before anything is recorded is missed too', async () => {
   microphone.recorder.start = () => new Promise((started) => setTimeout(started, 1000))
   pttPress()

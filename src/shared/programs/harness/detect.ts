@@ -58,3 +58,9 @@ export function harnessOf(pane: HarnessSubject | null | undefined): HarnessId | 
   const { engineId } = pane
   return toldByCommand(engineId) ? engineId : 'generic'
 }
+
+/** Whether the pane is that of an agent program which we know, and not of a shell or some command of the user's own. */
+export function isForAgent(pane: HarnessSubject | null | undefined): boolean {
+  const harness = harnessOf(pane)
+  return harness !== undefined && harness !== 'generic'
+}

@@ -12,6 +12,8 @@ export interface ExecutorEndpoint {
   /** names this run of the executor */
   instance: string
   pid: number
+  /** The version of the application that it came with; early ones don't tell. */
+  app?: string
 }
 
 export const OPERATION_STATES = ['running', 'complete', 'rejected', 'unknown', 'reviewed'] as const

@@ -146,6 +146,8 @@ export interface TaskRecord {
   root: string
   /** the folder of the workspace from which the task was given; the user's choices for that count in the copy too */
   folder?: string
+  /** the project's branch when the task was given, for as long as no copy names it */
+  begunFor?: string
   title: string
   instruction: string
   engine: ChatEngineId

@@ -1,5 +1,6 @@
 import { existingFolder } from '#main/base/path-guards'
 import { onlyObjects, textOnly, textOrEmpty } from '#shared/base'
+import type { HandoffResult } from '#shared/programs/conversations'
 import { boolean, NOT_SHOWN, number, schema, string, type Tool } from '../tool.ts'
 import { checkOptions, paneOptions } from './pane-options.ts'
 import { waitForPane } from './pane-wait.ts'
@@ -7,6 +8,7 @@ import { waitForPane } from './pane-wait.ts'
 const PANE = string('id панели')
 const PANE_IN_SNAPSHOT = string('id панели из app_snapshot')
 
+const IN_TURN = 'агент панели посреди хода, смена его оборвёт: дождись конца (pane_wait) или прерви сам (pane_keys esc)'
 const NOT_RESTARTED = 'программа панели не завершилась — панель не перезапущена'
 
 const KEYS: Readonly<Record<string, string>> = {
@@ -168,13 +170,41 @@ export const paneTools: readonly Tool[] = [
     name: 'pane_switch_agent',
     description:
       'Сменить CLI живой панели: claude, codex, shell в любую сторону. Беседа переходит к новому агенту, панель перезапускается.',
-    inputSchema: schema({ paneId: PANE, agent: string('claude | codex | shell') }, 'paneId', 'agent'),
-    async run({ required }, { panes }, { note }) {
+    inputSchema: schema(
+      {
+        paneId: PANE,
+        agent: string('claude | codex | shell'),
+        history: boolean('false — начать у нового агента без прежней беседы (по умолчанию true)'),
+      },
+      'paneId',
+      'agent',
+    ),
+    async run({ required, raw }, { inPage, panes, handoff }, { note }) {
       const paneId = required('paneId')
       const { agent } = paneOptions({ agent: required('agent') }, ['claude', 'codex', 'shell'])
-      if (!(await panes.change('switchPaneAgent', { paneId, agent }))) throw new Error(NOT_RESTARTED)
+      const { workspaces } = await inPage('list', {})
+      const home = workspaces.find((workspace) => workspace.panes.some(({ id }) => id === paneId))
+      const pane = home?.panes.find(({ id }) => id === paneId)
+      if (!home || !pane) throw new Error(`панель не найдена: ${paneId}`)
+      if (pane.agent === agent) return `В панели уже ${agent}, ничего не менял`
+
+      const requireRest = () => {
+        const { status, error } = panes.statusOf(paneId) ?? {}
+        if (status === 'working' || (status === 'waiting' && !error)) throw new Error(IN_TURN)
+      }
+      requireRest()
+      let moved: HandoffResult | undefined
+      if (agent !== 'shell' && pane.agent !== 'shell' && raw('history') !== false) {
+        const { conversationId, cwd } = pane
+        moved = await handoff({ paneId, conversationId, cwd: cwd || home.root, to: agent })
+        if (!moved.ok) throw new Error(`${moved.error}\nСменить агента без беседы можно с history false.`)
+        // What was said there meanwhile did not come along.
+        requireRest()
+      }
+      const patch = moved && (moved.patch ?? { agentSessionId: moved.sessionId, resume: true })
+      if (!(await panes.change('switchPaneAgent', { paneId, agent, patch }))) throw new Error(NOT_RESTARTED)
       note(`панель → ${agent}`)
-      return 'Агент панели сменён'
+      return ['Агент панели сменён', ...(moved?.warnings ?? [])].join('; ')
     },
   },
   {

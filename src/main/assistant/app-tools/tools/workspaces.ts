@@ -87,7 +87,7 @@ export const workspaceTools: readonly Tool[] = [
   {
     name: 'workspace_archive',
     description:
-      'Убрать воркспейс в архив или вернуть. Архив — только вид боковой панели: панели и их процессы живут дальше.',
+      'Убрать воркспейс в архив или вернуть. Программы его панелей завершаются, беседы остаются. Воркспейс, в котором ещё работают, в архив не уходит.',
     inputSchema: schema(
       { workspaceId: WORKSPACE, archived: boolean('true — в архив, false — обратно') },
       'workspaceId',

@@ -55,6 +55,7 @@ export function createOwners({ panes, reports, tabs }: OwnersDeps) {
       const active = activeTab(pane)
       const isKept = isWrittenIn(active) || (goingTo !== undefined && takesPage(active, goingTo))
       if (owner.isolated || active.agent || isKept) return tabs.openTab(pane, undefined, { activate: false, owner })
+      active.log.forgetEarlierPages()
       markOwner(active, owner)
       active.seenByHuman ||= pane.owner !== undefined
       changed(pane)

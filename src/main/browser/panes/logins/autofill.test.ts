@@ -51,6 +51,9 @@ test.each([
   [`<input name=login>${password('hidden')}`, 'username'],
   [password('name=confirm autocomplete=current-password'), 'password'],
   [`<input name=login>${password('autocomplete=new-password')}`, 'none'],
+  [password('autocomplete=one-time-code'), 'none'],
+  [password('name=card_cvc'), 'none'],
+  [`${password()}${password('id=otpCode')}`, 'password'],
 ])('%s is the stage %s', (html, stage) => expect(pageWith(html).autofill.scan().stage).toBe(stage))
 
 test.each([
@@ -65,6 +68,7 @@ test.each([
   ['a change', password('value=old') + password('name=new_password value=pw'), [{ password: 'pw', kind: 'change' }]],
   ['a mistyped repetition', password('name=newpassword value=pw') + password('name=again value=wp'), []],
   ['three unmarked passwords', password('value=pw').repeat(3), []],
+  ['a code from a message', password('name=sms_code value=123456'), []],
   ['a masked name', `<input name=login value="****">${password('value=pw')}`, []],
 ])('Enter, pressed twice in %s', (_, html, wanted) => {
   const { enter, sent } = pageWith(html)

@@ -6,6 +6,8 @@ export function loginFields() {
   const FORM_WORDS = /address|адрес|имя|city|город|street|улиц|zip|postal|индекс/
   const STRONG_USERNAME = /e-?mail|почт|логин|login|user[_-]?name|user_?id|пользовател/
   const NEW_PASSWORD = /new[_-]?password|confirm|repeat|retype|again|повтор|подтвер|ещ[её] раз|придумай/
+  /** A code that holds once, or that of a card: sites hide them as they hide passwords. */
+  const CODE = /one-?time|cc-csc|sms|смс|(?:^|[^a-z])(?:t?otp|cv[vc]2?|csc)(?:code|(?![a-z]))/
   const USERNAME_HINTS: [weight: number, ...words: string[]][] = [
     [6, 'username', 'user_name', 'user-name', 'login', 'логин'],
     [5, 'email', 'e-mail', 'почт', 'userid', 'user_id', 'identifier'],
@@ -66,6 +68,12 @@ export function loginFields() {
     return tokens.includes('new-password') || (!tokens.includes('current-password') && NEW_PASSWORD.test(haystack))
   }
 
+  function isPassword(input: Input): boolean {
+    if (input.type !== 'password' || !isUsable(input)) return false
+    const { tokens, haystack } = describe(input)
+    return tokens.includes('current-password') || !CODE.test(haystack)
+  }
+
   const isPlausibleName = (name: string) => name.length >= 2 && name.length <= 256 && /[^\s*•·]/.test(name)
 
   const usernameField = (password?: Input) =>
@@ -84,7 +92,7 @@ export function loginFields() {
   }
 
   function passwords() {
-    const all = inputsBeside().filter((input) => input.type === 'password' && isUsable(input))
+    const all = inputsBeside().filter(isPassword)
     const fresh = all.filter(isNewPassword)
     const current = all.filter((input) => !fresh.includes(input))
     const login = current.length === 1 ? current[0] : undefined

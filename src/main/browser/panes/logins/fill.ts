@@ -35,7 +35,9 @@ async function guard({ driver }: LoginPage['holder'], view: WebView, password: s
     return false
   } catch {
     const done = loaded(view)
-    view.reload()
+    // A form that came as the answer to a wrong password would send that again.
+    if (view.isPosted()) view.load(view.url())
+    else view.reload()
     await settledWithin(done, RELOAD_MS)
     await driver?.guardSecret(password)
     return true

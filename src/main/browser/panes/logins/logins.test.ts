@@ -224,6 +224,18 @@ test('the password reaches neither a first step nor a page that changed meanwhil
   expect(fills).toEqual([expect.not.stringContaining(LOGIN.password)])
 })
 
+test('a page that is loaded anew for a saved password does not send its form once more', async () => {
+  await logins().credentials.upsertCredential(LOGIN)
+  const guardSecret = vi.fn().mockRejectedValueOnce(new Error('scripted')).mockResolvedValue(undefined)
+  Object.assign(shown.pane.tabs[0]!, { driver: { guardSecret, dispose() {} } })
+  view().isPosted.mockReturnValue(true)
+  view().load.mockClear()
+  const filled = logins().fillActive(shown.pane, { submit: true })
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(await filled).toMatchObject({ ok: true })
+  expect([view().load.mock.calls.length, view().reload.mock.calls.length]).toEqual([1, 0])
+})
+
 test('the saved login for an HTTP question goes to its own site alone, and an answer only to its own question', async () => {
   await logins().credentials.upsertCredential(LOGIN)
   const ask = (url: string, isProxy = false, realm = '') => {

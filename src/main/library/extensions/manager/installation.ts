@@ -76,7 +76,7 @@ export function createInstallation(deps: InstallationDeps) {
 
   async function goBack(id: string): Promise<ExtensionRecord> {
     const record = store.get(id)
-    return record.previous ? store.rollback(id) : record
+    return record.previous && !record.staysOnFailure ? store.rollback(id) : record
   }
 
   return {

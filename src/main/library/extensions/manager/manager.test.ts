@@ -69,6 +69,20 @@ test('a new version that does not start gives way to the one before it', async (
   expect(view).toMatchObject({ error: expect.stringContaining('Новая версия не запустилась') })
 })
 
+test('a version that has run before stays, whatever keeps it from starting', async () => {
+  const code = { activate: vi.fn() }
+  const app = await openTestExtensions({}, code)
+  await app.start()
+  app.write({ version: '2.0.0' })
+  await app.control('reload')
+  await app.control('enable', { grants: [] })
+  await app.control('disable')
+  code.activate.mockRejectedValueOnce(new Error('нет сети'))
+  await expect(app.control('enable', { grants: [] })).rejects.toThrow('Ошибка активации')
+  const error = 'Ошибка активации'
+  expect(await app.view()).toMatchObject({ manifest: { version: '2.0.0' }, previousVersion: '1.0.0', error })
+})
+
 test('an extension without work ends soon, one with the right to the background does not', async () => {
   const app = await openTestExtensions()
   await app.start(['storage'])

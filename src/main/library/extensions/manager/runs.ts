@@ -94,9 +94,8 @@ export class Runs {
       this.fail(id, FAILED)
       throw new Error(FAILED)
     }
-    if (record.error) {
-      // It has come up again since.
-      record.error = undefined
+    if (record.error || !record.staysOnFailure) {
+      Object.assign(record, { error: undefined, staysOnFailure: true })
       this.saveSoon()
     }
     this.watchIdle()

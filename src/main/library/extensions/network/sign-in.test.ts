@@ -1,41 +1,15 @@
-import { execFileSync, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:https'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { closeServer, listenOn } from '#main/base/http/testing'
+import { closeServer, hasOpenSsl, listenOn, makeCertificate } from '#main/base/http/testing'
 import type { ExtensionManifest } from '#shared/library/items'
 import { authorizeExtension } from './sign-in.ts'
-
-function certificate() {
-  const folder = mkdtempSync(join(tmpdir(), 'certificate-'))
-  const [key, cert] = [join(folder, 'key'), join(folder, 'cert')]
-  const request = [
-    'req',
-    '-x509',
-    '-newkey',
-    'rsa:2048',
-    '-nodes',
-    '-subj',
-    '/CN=localhost',
-    '-keyout',
-    key,
-    '-out',
-    cert,
-  ]
-  execFileSync('openssl', request, { stdio: 'ignore' })
-  const made = { key: readFileSync(key), cert: readFileSync(cert) }
-  rmSync(folder, { recursive: true, maxRetries: 5 })
-  return made
-}
 
 /** A service that hands out what `answer` says for a code. */
 async function startService(answer: object) {
   const forms: URLSearchParams[] = []
-  const server = createServer(certificate(), async (request, response) => {
+  const server = createServer(makeCertificate(), async (request, response) => {
     forms.push(new URLSearchParams(await text(request)))
     response.end(JSON.stringify(answer))
   })
@@ -51,9 +25,7 @@ async function startService(answer: object) {
   return { origin, forms, manifest, input }
 }
 
-const noSsl = Boolean(spawnSync('openssl', ['version']).error)
-
-test.skipIf(noSsl)('only the answer to this very sign-in ends it, and its code becomes a key', async () => {
+test.runIf(hasOpenSsl())('only the answer to this very sign-in ends it, and its code becomes a key', async () => {
   const { origin, forms, manifest, input } = await startService({ access_token: 'тайна', token_type: 'BEARER' })
   const replies: string[] = []
   let verifierHash = ''
@@ -73,7 +45,7 @@ test.skipIf(noSsl)('only the answer to this very sign-in ends it, and its code b
   expect(createHash('sha256').update(verifier).digest('base64url')).toBe(verifierHash)
 })
 
-test.skipIf(noSsl)('a service that refuses, and a user who gives up, end it', async () => {
+test.runIf(hasOpenSsl())('a service that refuses, and a user who gives up, end it', async () => {
   const { manifest, input } = await startService({ access_token: 'a', token_type: 'mac' })
   const answer = (query: string) => (address: string) => {
     const { searchParams } = new URL(address)

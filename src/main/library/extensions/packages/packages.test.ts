@@ -241,6 +241,9 @@ test('what is installed is there after a restart, but for what is damaged', asyn
   await again.uninstall('acme.calc', false)
   expect([again.records(), again.selections]).toEqual([[], []])
   expect(() => again.get('constructor')).toThrow('Расширение не установлено')
+  // It may fit the version of the application that has installed it.
+  const { records } = JSON.parse(readFileSync(join(place, 'extensions/registry.json'), 'utf8'))
+  expect(Object.keys(records)).toEqual(['acme.other'])
 })
 
 test.each([

@@ -15,6 +15,8 @@ const HASH = /^[\da-f]{64}$/
 
 export interface Registry {
   records: Record<string, ExtensionRecord>
+  /** Those that don't fit this version, as they stand in the file: a newer one may know them. */
+  others: Record<string, unknown>
   selections: ExtensionSelection[]
 }
 
@@ -37,6 +39,7 @@ function recordFrom(version: Version, previous: Version | undefined, stored: Rec
     agentRoots: onlyTexts(stored.agentRoots),
     development: textOnly(stored.development),
     previous,
+    staysOnFailure: flag(stored.staysOnFailure),
     error: textOnly(stored.error),
   }
 }
@@ -61,7 +64,7 @@ async function storedIn(file: string): Promise<Record<string, unknown>> {
   }
 }
 
-/** Leaves out the records that are damaged, or no longer fit this application. Fails for a file that is not readable. */
+/** Sets apart the records that are damaged, or don't fit this application. Fails for a file that is not readable. */
 export async function readRegistry(file: string, { areManifests }: PackageChecks): Promise<Registry> {
   const stored = await storedIn(file)
   if (stored.version !== 1) throw new Error('Неизвестная версия реестра расширений')
@@ -82,5 +85,10 @@ export async function readRegistry(file: string, { areManifests }: PackageChecks
     const current = versionIn(id, record)
     return current ? [[id, recordFrom(current, versionIn(id, objectOrEmpty(record.previous)), record)] as const] : []
   })
-  return { records: Object.fromEntries(records), selections: onlyObjects(stored.selections).map(selectionIn) }
+  const fitting = new Set(records.map(([id]) => id))
+  return {
+    records: Object.fromEntries(records),
+    others: Object.fromEntries(found.filter(([id]) => !fitting.has(id))),
+    selections: onlyObjects(stored.selections).map(selectionIn),
+  }
 }

@@ -17,7 +17,7 @@ const NO_DATA = { values: {}, operations: [] }
 export async function openExtensionStore(folder: string, checks: PackageChecks): Promise<ExtensionStore> {
   const file = join(folder, 'registry.json')
   const staging = join(folder, 'staging')
-  const { records, selections } = await readRegistry(file, checks)
+  const { records, others, selections } = await readRegistry(file, checks)
   const writes = serialQueue()
   // What an installation that was cut off has left.
   await rm(staging, { recursive: true, force: true })
@@ -81,7 +81,10 @@ export async function openExtensionStore(folder: string, checks: PackageChecks):
       return record
     },
     save: () =>
-      writes.run(() => writeJsonAtomic(file, { version: 1, records, selections: store.selections }, { backup: false })),
+      writes.run(() => {
+        const registry = { version: 1, records: { ...others, ...records }, selections: store.selections }
+        return writeJsonAtomic(file, registry, { backup: false })
+      }),
     settled: writes.settled,
     packageDir: (id) => versionDir(id, store.get(id).hash),
     dataDir: (id) => join(folder, 'data', store.get(id).manifest.id),
@@ -104,8 +107,10 @@ export async function openExtensionStore(folder: string, checks: PackageChecks):
         agentRoots: [],
         development,
         previous: isNew ? { manifest: old.manifest, hash: old.hash } : old?.previous,
+        staysOnFailure: old?.hash === hash && old.staysOnFailure,
       }
       records[id] = record
+      delete others[id]
       await store.save()
       await dropOldVersions(record)
       return record
@@ -119,6 +124,7 @@ export async function openExtensionStore(folder: string, checks: PackageChecks):
       Object.assign(record, {
         ...previous,
         previous: { manifest, hash },
+        staysOnFailure: true,
         enabled: false,
         grants: [],
         agentRoots: [],

@@ -15,6 +15,8 @@ export interface ExtensionRecord {
   development?: string
   /** The replaced version, kept for a way back. */
   previous?: { manifest: ExtensionManifest; hash: string }
+  /** The current version has run before, or was gone back to: a start that fails does not bring back the other one. */
+  staysOnFailure: boolean
   error?: string
 }
 

@@ -281,6 +281,11 @@ test('a variable that the server leads itself is not told as saved', async () =>
   await expect(change({ A: 1 })).rejects.toThrow('значение A должно быть строкой')
 })
 
+test('nobody is promised a page at the domain of a bot', async () => {
+  const { use } = agent({ appDomain: async () => ({ ...site, kind: 'worker', url: null }) })
+  expect(await use('hosting_domain', { app: 'site', domain: 'bot.example' })).not.toContain('HTTPS')
+})
+
 test('a router key goes to the app and not to the agent', async () => {
   const changeEnv = vi.fn(async (..._asked: unknown[]) => ({ keys: [] as string[], kept: [], restarted: true }))
   const { use } = agent({ changeEnv }, true)

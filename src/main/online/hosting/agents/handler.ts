@@ -271,6 +271,9 @@ const domain: HostingTool = async ({ args, service, target }) => {
   const server = await target()
   const changed = await service.appDomain(server.id, name, action, bare)
   if (action === 'remove') return `Домен ${bare} отвязан. ${appLine(changed).trim()}`
+  if (changed.kind === 'worker') {
+    return `Домен ${bare} записан за ${name}, но это фоновый процесс без веб-порта: по адресу ничего не откроется.`
+  }
   return `Домен ${bare} привязан к ${name}.\n${await domainReply(bare, server.host ?? '')}`
 }
 

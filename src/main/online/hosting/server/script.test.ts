@@ -7,8 +7,8 @@ import { callOn } from './testing.ts'
 const reason = whyNoServer()
 if (reason) console.log(`The host script is not tried: ${reason}`)
 
-/** Waits of the script that are for real programs; the scripted ones are quick. */
-const WAITS = {
+/** Waits and limits of the script that are for real programs; the scripted ones are quick and small. */
+const LIMITS = {
   POLL: 0.05,
   WORKER_RUNS: 0.3,
   WORKER_WAIT: 5,
@@ -16,9 +16,10 @@ const WAITS = {
   OTHER_PORT_AFTER: 0.2,
   AUTO_IS_WORKER_AFTER: 0.5,
   STALLED: 5,
+  MOST_PRINTED: 1_000_000,
 }
-const quickScript = Object.entries(WAITS).reduce(
-  (script, [name, seconds]) => script.replace(new RegExp(`^${name} = .*$`, 'm'), `${name} = ${seconds}`),
+const quickScript = Object.entries(LIMITS).reduce(
+  (script, [name, limit]) => script.replace(new RegExp(`^${name} = .*$`, 'm'), `${name} = ${limit}`),
   RUNTIME_SCRIPT,
 )
 
@@ -118,6 +119,37 @@ describe.skipIf(reason)('the host script', () => {
     expect(await swap(0)).toBe('/swapfile\n/dev/sda1 / ext4\n/swapfile none swap sw 0 0\n')
   })
 
+  it('finishes an installation that a restart of the server has cut off', async () => {
+    const refusal = "E: dpkg was interrupted, you must manually run 'dpkg --configure -a' to correct the problem."
+    const apt = `#!/bin/sh\n[ -e /run/configured ] || { echo "${refusal}" >&2; exit 100; }\n`
+    await server.write('/usr/local/bin/apt-get', apt, '755')
+    await server.write('/usr/local/bin/dpkg', '#!/bin/sh\ntouch /run/configured\n', '755')
+    const fresh = 'docker_works=lambda: False, ok=lambda command: False, system_family=lambda: "debian"'
+    const quick = 'setattr(time, "sleep", lambda seconds: None)'
+    const answers = await callOn(server, [`globals().update(${fresh})`, quick, 'ensure_docker()'])
+    await shell('rm /usr/local/bin/apt-get /usr/local/bin/dpkg')
+    expect(answers).toEqual([null, null, null])
+  })
+
+  it('a publication never leaves a full disk', async () => {
+    const free = (size: string) => `setattr(shutil, "disk_usage", lambda path: type("", (), {"free": ${size}}))`
+    const upload = `__import__("io").BytesIO(bytes.fromhex("${site('x').toString('hex')}"))`
+    const unpack = `safe_extract(gzip.GzipFile(fileobj=${upload}), "/run/unpacked")`
+    const build = 'run_streamed(["sleep", "60"], 60, is_full=build_fills_disk)'
+    const refused = { code: 'NO_SPACE' }
+    expect(await callOn(server, [free('0'), unpack, build])).toMatchObject([null, refused, refused])
+    // What a build has left goes at once, also when it was of no use.
+    const fails = `exec("""
+def receive_project(target):
+    ${free('1.5 * GIB')}
+    raise Failure("TOO_LARGE", "")
+""", globals())`
+    const deploy = 'cmd_deploy(type("", (), {"name": "fills", "source": None}))'
+    await shell('rm /run/docker-stand-in/calls')
+    expect(await callOn(server, [free('9 * GIB'), fails, deploy])).toMatchObject([null, null, { code: 'TOO_LARGE' }])
+    expect(await shell('cat /run/docker-stand-in/calls')).toContain('builder prune -f\n')
+  })
+
   it('variables belong to the release that runs, however its publication ended', async () => {
     const publish = (set: object) => host('env vars --change --no-restart --published', JSON.stringify({ set }))
     const now = () => shell('cat /srv/yelto/apps/vars/env')
@@ -138,8 +170,29 @@ describe.skipIf(reason)('the host script', () => {
     expect(await now()).toBe('A=2\n')
     const changed = async () => (await host('env vars --change', '{"set":{"B":"1"}}')).data.restarted
     expect(await changed()).toBe(true)
+    // Its files have never come.
+    await publish({ A: '3' })
+    const before = '/srv/yelto/apps/vars/env.before'
+    await shell(`touch -d "20 minutes ago" ${before}`)
+    await changed()
+    expect(await now()).toBe('A=2\nB=1\n')
+    // It was cut off just after its version had gone live.
+    await server.write(before, '{"env":{"A":"1"},"release":"r1"}')
+    await shell(`touch -d "20 minutes ago" ${before}`)
+    await changed()
+    expect(await now()).toBe('A=2\nB=1\n')
     await host('stop vars')
     expect(await changed()).toBe(false)
+  })
+
+  it('a database that has never started stands in no other one’s way', async () => {
+    const url = () => shell('grep DATABASE_URL /srv/yelto/apps/elsewhere/env')
+    await server.breakDocker('^run .*elsewhere-postgres')
+    expect(await host('db add elsewhere --kind postgres')).toMatchObject({ code: 'COMMAND_FAILED' })
+    await server.mendDocker()
+    expect((await host('env elsewhere --change', '{"set":{"DATABASE_URL":"x"}}')).data.kept).toEqual([])
+    await host('db remove elsewhere --kind postgres')
+    expect(await url()).toBe('DATABASE_URL=x\n')
   })
 
   it.concurrent('publishes a site, updates it, goes back and removes it', async () => {
@@ -245,6 +298,13 @@ describe.skipIf(reason)('the host script', () => {
     await host('rollback careful')
     expect([await starts(), await containers('careful')]).toEqual(['xxxx', 1])
     expect(await shell('find /srv/yelto/apps/careful -name "*.tmp"')).toBe('')
+    // Or else it would run on for ever, and stand in no list.
+    await server.breakDocker('^(rm|stop) .*careful-r')
+    for (const action of ['stop', 'remove']) {
+      expect(await host(`${action} careful`), action).toMatchObject({ code: 'STILL_RUNS' })
+    }
+    await server.mendDocker()
+    expect(await host('remove careful')).toMatchObject({ status: 0 })
   })
 
   it.concurrent('a change of variables that is killed costs no files', async () => {
@@ -282,6 +342,7 @@ describe.skipIf(reason)('the host script', () => {
     expect(JSON.parse(await get('port'))).toMatchObject({ version: 'one', env: { PORT: '5000', A: '1=2' } })
     // The application may run as another user.
     expect(await shell('find /srv/yelto/apps/port/releases -type d ! -perm -005')).toBe('')
+    expect(await shell('stat -c %a /srv/yelto/apps /srv/yelto/apps/port/data')).toBe('700\n777\n')
     expect(await host('deploy port', site('two'))).toMatchObject({ data: { kind: 'static' } })
     expect(await containers('port')).toBe(1)
     expect(await host('rollback port')).toMatchObject({ data: { kind: 'web', port: 5000 } })
@@ -360,6 +421,16 @@ describe.skipIf(reason)('the host script', () => {
   })
 
   it.concurrent('a bot never runs twice', async () => {
+    // One that is also a site stays up for its visitors, and its new version can't begin beside it.
+    await host('deploy both', app('one', 'serve alone'))
+    expect(await host('deploy both', app('two', 'serve alone'))).toMatchObject({
+      code: 'CRASHED',
+      message: expect.stringContaining('остановите приложение'),
+    })
+    await host('stop both')
+    expect(await host('deploy both', app('two', 'serve alone'))).toMatchObject({ status: 0 })
+    await host('remove both')
+
     const { data } = await host('deploy bot', app('one', 'work alone'))
     expect(data).toMatchObject({ kind: 'worker', url: null, state: 'running' })
     expect(data.notice).toMatch(/^Приложение работает, но не открыло веб-порт/)
@@ -371,6 +442,10 @@ describe.skipIf(reason)('the host script', () => {
     // As a deploy that was killed leaves it.
     await shell(`docker run -d --name left --label yelto.app=bot yelto/bot:${second.data.release}`)
     await host('restart bot')
+    expect(await shell('docker ps --filter label=yelto.app=bot')).toBe(running)
+    await shell(`docker stop yelto-bot-${second.data.release}`)
+    await shell(`docker run -d --name left --label yelto.app=bot yelto/bot:${second.data.release}`)
+    expect(await host('env bot --change', '{"set":{"A":"1"}}')).toMatchObject({ status: 0 })
     expect(await shell('docker ps --filter label=yelto.app=bot')).toBe(running)
   })
 
@@ -450,6 +525,10 @@ describe.skipIf(reason)('the host script', () => {
     expect(await host('exec --app exec', 'head -c 300000 /dev/zero; exit 3')).toMatchObject({
       data: { exitCode: 3, truncated: true, output: '\0'.repeat(200_000) },
     })
+    expect(await host('exec --app exec', 'while yes "Sure?" | head -n 9999; do sleep 0.01; done')).toMatchObject({
+      code: 'TOO_LONG',
+      log: expect.stringContaining('Sure?\n'),
+    })
   })
 
   it.concurrent('a deploy that waited for a removal is complete', async ({ expect }) => {
@@ -457,6 +536,8 @@ describe.skipIf(reason)('the host script', () => {
     const lock = '/srv/yelto/apps/again/.lock'
     const held = shell(`flock ${lock} sh -c 'touch /run/held; until [ -e /run/free ]; do sleep 0.1; done'`)
     await expect.poll(() => shell('ls /run/held')).toContain('held')
+    // Reading waits for nobody.
+    expect(await host('env again')).toMatchObject({ data: { keys: [] } })
     const both = [host('remove again'), host('deploy again', site('two'))]
     await shell('touch /run/free')
     const [removal, deploy] = await Promise.all([...both, held])

@@ -24,6 +24,13 @@ test('a conversation is one row, shown as its head and under its label', async (
   expect((await lists.listAllSessions(PROJECT, false, { nativeRows: true, background: true })).sessions).toHaveLength(3)
 })
 
+test('a conversation under another name keeps its first words', async () => {
+  const { conversations, conversationId } = createWorld()
+  await conversations.setLabel(conversationId, { title: 'Вход' })
+  const { sessions } = await conversations.lists.listAllSessions(PROJECT)
+  expect(sessions).toMatchObject([{ title: 'Вход', preview: 'в1' }])
+})
+
 test('the sessions of a chat are offered to no pane', async () => {
   const { conversations, handTo } = createWorld()
   await handTo('codex', { inChat: true })

@@ -1,3 +1,4 @@
+import { NO_TITLE } from '#main/programs/sessions'
 import {
   type ConversationLink,
   type SessionList,
@@ -26,9 +27,13 @@ export function conversationRows(
       const newest = group.reduce(newer)
       const head = group.find(({ provider, id }) => provider === link?.head.provider && id === link.head.sessionId)
       const shown = head ?? newest
+      const title = label?.title || link?.title || shown.title
+      const isRenamed = title !== shown.title && shown.title !== NO_TITLE
       return {
         ...shown,
-        title: label?.title || link?.title || shown.title,
+        title,
+        // The user also looks for it by its first words.
+        ...(isRenamed && !shown.preview && { preview: shown.title }),
         mtime: Math.max(...group.map(({ mtime }) => mtime)),
         activity: sessionWhen(newest),
         ...(label?.pinned && { pinned: true }),

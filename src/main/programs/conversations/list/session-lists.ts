@@ -1,6 +1,6 @@
 import { profileEnv } from '#main/base/platform'
 import { createPacer } from '#main/base/timing'
-import { known, type SessionRef, type SessionRegistry } from '#main/programs/sessions'
+import { known, NO_TITLE, type SessionRef, type SessionRegistry } from '#main/programs/sessions'
 import { folderKey, messageOf, sharedRuns } from '#shared/base'
 import { unreadableTotal } from '#shared/programs/canon'
 import type { ConversationLink, SessionList, SessionListRow } from '#shared/programs/conversations'
@@ -14,7 +14,6 @@ import { conversationRows, mergeSessionLists } from './rows.ts'
 
 const LISTED_MAX = 20_000
 const ROOTS_MAX = 8
-const UNTITLED = '(без заголовка)'
 
 export interface ListOptions {
   /** for each program */
@@ -38,7 +37,7 @@ interface SessionListsDeps {
 const rowOf = ({ sessionId, ...ref }: SessionRef, conversationId: string, link?: ConversationLink): SessionListRow => ({
   ...ref,
   id: sessionId,
-  title: ref.title || UNTITLED,
+  title: ref.title || NO_TITLE,
   conversationId,
   ...(link && known({ links: link.links, lastLaunch: link.lastLaunch, forkedFrom: link.forkedFrom })),
 })

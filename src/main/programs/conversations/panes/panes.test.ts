@@ -56,6 +56,9 @@ test('a page can name no command, store, file or odd id', () => {
     asBranch: false,
     paneId: 'p1',
   })
+  // So the network guard names them.
+  const accountId = 'codex:0a1b2c3d4e5f'
+  expect(sanitizeHandoffRequest({ to: 'codex', accountId })).toMatchObject({ accountId })
 })
 
 test.each([
@@ -86,6 +89,15 @@ test('a pane holds its conversation while it lives, and passes its turns on when
   options.autoSync = true
   await end('p1')
   expect([(await conversations.getLink(OWN))?.paneId, spokenTexts(path).at(-1)]).toEqual([undefined, 'о2'])
+})
+
+test('a conversation whose link is forgotten keeps the name that the user gave it', async () => {
+  const { start, claude, conversations } = withPanes()
+  await start('p1', { agentSessionId: claude.sessionId })
+  await conversations.setLabel(OWN, { title: 'Вход', pinned: true })
+  await conversations.forgetConversation(OWN)
+  const { sessions } = await conversations.lists.listAllSessions(PROJECT)
+  expect(sessions).toMatchObject([{ conversationId: claude.conversationId, title: 'Вход', pinned: true }])
 })
 
 test('a pane that begins another session hands on that one, and finds its way back', async () => {

@@ -8,7 +8,7 @@ import { derivedConversationId, nativeOf, sameSession } from '../providers.ts'
 import type { HandoffRequest } from '../types.ts'
 import { type PaneLinkDeps, type PaneLinks, sourceOfPane } from './pane-links.ts'
 
-const ACCOUNT_ID_RE = /^[\w.-]{1,64}$/
+const ACCOUNT_ID_RE = /^[\w.:-]{1,64}$/
 const SESSION_ID_RE = /^[\w-]{6,128}$/
 
 type RequestDeps = Pick<PaneLinkDeps, 'links' | 'lists' | 'locate'> & { panes: PaneLinks }

@@ -58,6 +58,7 @@ beforeEach(() => {
       readBuffer: () => screen.output,
       offScreen: () => screen.offScreen,
       atShell: async () => screen.atShell,
+      inFullScreen: async () => false,
       isShellPane: () => screen.isShellPane,
     },
     systemClock,
@@ -240,6 +241,7 @@ const probeOf = (rows: string[], status?: AgentStatusEvent) =>
     undimmed: () => rows,
     statusOf: () => status,
     readBuffer: () => '',
+    fullScreen: () => false,
     afterParsed: (_paneId, action) => action(),
   })
 
@@ -375,6 +377,11 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
   ['where to read what he rearranged', ['почии', '\x1b[D', 'н'], { text: 'почини', onScreen: true }],
   ['nothing after he has sent it', ['почини', '\x1b[D', '\r', { input: 'free' }], { text: '', onScreen: false }],
   ['nothing of a shell', [{ isShellPane: true }, 'ls', '\x1b[D'], { text: '', onScreen: false }],
+  [
+    'no password that the shell behind the program is given',
+    [{ input: 'blocked', rows: ['[sudo] password for anna: '] }, 'hunter2'],
+    { text: '', onScreen: false },
+  ],
   [
     'no answer that he gave before',
     [ASKED, '1', { asksHuman: false, input: 'free' }, 'почини'],

@@ -63,6 +63,10 @@ const SHELL_ASKS =
 const NOT_READY: Obstacle = { reason: 'программа в терминале ещё не готова принять текст', until: 'ready' }
 const ENDED: Obstacle = { reason: 'программа агента в терминале завершилась — задачу не печатаю' }
 const NO_PROGRAM: Obstacle = { reason: 'терминал уже закрыт' }
+const FULL_SCREEN: Obstacle = {
+  reason: 'в терминале открыта программа во весь экран — команду не печатаю, чтобы не попасть в неё',
+  until: 'answered',
+}
 const STOPPED: Obstacle = { reason: 'остановлено' }
 const NO_TEXT: Obstacle = { reason: 'текст пустой' }
 const ASKED_MEANWHILE: Obstacle = {
@@ -110,6 +114,8 @@ export interface ReadinessProbe {
   offScreen(paneId: string): boolean
   /** A shell would run what is typed. */
   atShell(paneId: string): Promise<boolean>
+  /** In a shell pane an editor or the like has the whole screen: what is typed would be text or keys for it. */
+  inFullScreen(paneId: string): Promise<boolean>
   /** The pane was made as a shell, so that commands are meant for it. */
   isShellPane(paneId: string): boolean
 }
@@ -297,7 +303,7 @@ export class PromptDelivery {
    * None of a shell: the next one would run several lines one by one.
    */
   draftOf(paneId: string, whole = false): string | undefined {
-    const isKnown = !this.edited.has(paneId) && !this.probe.isShellPane(paneId)
+    const isKnown = !this.edited.has(paneId) && !this.isUnkept(paneId)
     const typed = isKnown ? this.drafts.get(paneId)?.draft : undefined
     if (!typed || !this.hasDraft(paneId)) return undefined
     return whole && !this.probe.showsTyped(paneId, typed) ? undefined : typed
@@ -305,7 +311,7 @@ export class PromptDelivery {
 
   /** The same for the pane's view, which can read the screen itself. */
   draftForView(paneId: string): PaneDraft {
-    if (this.probe.isShellPane(paneId)) return { text: '', onScreen: false }
+    if (this.isUnkept(paneId)) return { text: '', onScreen: false }
     const isEdited = this.edited.has(paneId)
     const text = this.drafts.get(paneId)?.draft ?? ''
     // The question covers the line.
@@ -535,6 +541,11 @@ export class PromptDelivery {
     return obstacle ?? (atShell || this.inputState(paneId) === 'free' ? undefined : NOT_READY)
   }
 
+  /** What is typed there is a command, or an answer such as a password. */
+  private isUnkept(paneId: string): boolean {
+    return this.probe.isShellPane(paneId) || this.probe.asksInRow(paneId, true)
+  }
+
   private isNew(paneId: string): boolean {
     return this.clock.now() - (this.startedAt.get(paneId) ?? Number.NEGATIVE_INFINITY) < READY_CEILING_MS
   }
@@ -694,6 +705,7 @@ export class PromptDelivery {
     if (this.probe.asksHuman(paneId) || this.probe.offScreen(paneId)) return BLOCKED
     const state = this.inputState(paneId)
     if (state === null && this.probe.asksInRow(paneId)) return BLOCKED
+    if (state === null && (await this.probe.inFullScreen(paneId))) return FULL_SCREEN
     const draft = this.drafts.get(paneId)?.draft
     if (state !== 'blocked' && draft && this.probe.showsTyped(paneId, draft)) return DRAFT
     return state === null || state === 'free' ? undefined : { draft: DRAFT, blocked: BLOCKED }[state]

@@ -18,7 +18,7 @@ import {
   showsPart,
   showsTyped,
 } from './readiness.ts'
-import { shellTakesInput } from './waiting-shell.ts'
+import { programInShell, shellTakesInput } from './waiting-shell.ts'
 
 export interface ProbeSources {
   /** the visible rows of the pane's screen; none while it has no screen */
@@ -27,13 +27,18 @@ export interface ProbeSources {
   undimmed(paneId: string): readonly string[]
   statusOf(paneId: string): AgentStatusEvent | undefined
   readBuffer(paneId: string): string
+  /** The pane's program has the whole screen. */
+  fullScreen(paneId: string): boolean
   /** Calls back when the rows show all that the program has printed by now. */
   afterParsed(paneId: string, action: () => void): void
 }
 
+/** In their full screen there are shells again. */
+const HOLDS_SHELLS = /^(?:tmux|screen|zellij|dtach|abduco)/i
+
 /** Reads from a pane whether its agent program takes a prompt. */
 export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
-  const { rows, undimmed, statusOf, readBuffer, afterParsed } = sources
+  const { rows, undimmed, statusOf, readBuffer, fullScreen, afterParsed } = sources
   const read = <T>(paneId: string, reader: (harness: string | undefined, rows: readonly string[]) => T | null) => {
     const shown = rows(paneId)
     return shown ? reader(harnessOnScreen(paneHarness(paneId), shown), shown) : null
@@ -62,6 +67,8 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
     offScreen: (paneId) => read(paneId, offScreen) ?? false,
     readBuffer,
     atShell: shellTakesInput,
+    inFullScreen: async (paneId) =>
+      isShellPane(paneId) && fullScreen(paneId) && !HOLDS_SHELLS.test(await programInShell(paneId)),
     isShellPane,
   }
 }

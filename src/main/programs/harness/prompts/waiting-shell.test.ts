@@ -39,6 +39,19 @@ test('a shell at its prompt takes what is typed, one that runs a program does no
   await becomes(true, '')
 })
 
+test('a program that hides its environment, as one of another user does, is seen all the same', async () => {
+  await run('/bin/sh', ['-i'])
+  program?.write('env -i /bin/sleep 100\r')
+  await vi.waitFor(async () => expect(await programInShell(pane)).toBe('sleep'), { timeout: 10_000 })
+})
+
+test('the pane’s own agent is no program of the user’s', async () => {
+  await run('/bin/bash', ['--norc', '-i'])
+  program?.write("bash -c 'exec -a claude sleep 100'\r")
+  const found = async () => [await programInShell(pane), await programInShell(pane, 'claude')]
+  await vi.waitFor(async () => expect(await found()).toEqual(['sleep', '']), { timeout: 10_000 })
+})
+
 test('a program that was halted, or has opened a shell, has not ended', async () => {
   await run('/bin/bash', ['--norc', '-i'])
   const becomes = (takes: boolean, isLeft: boolean) =>

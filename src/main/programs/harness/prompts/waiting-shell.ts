@@ -1,4 +1,5 @@
 import { instancePath } from '#main/base/platform'
+import { sharedRun } from '#shared/base'
 import { platform, type RunningProcess } from '#shared/platform'
 
 const SHELL = /^-?(?:ba|da|z|k|mk|tc|c|fi|a)?sh$|^-?(?:nu|xonsh|elvish|pwsh)$/
@@ -40,9 +41,15 @@ const belongsTo = async (pid: number, paneId: string): Promise<boolean> =>
     `YELTO_CONTROL_FILE=${instancePath('control.json')}`,
   ])) === true
 
-/** An agent may keep a shell in a terminal of its own. */
-const isInOwnTerminal = async (rows: readonly RunningProcess[], process: RunningProcess, paneId: string) =>
-  (await belongsTo(process.pid, paneId)) && !(await belongsTo(firstOf(rows, process).ppid, paneId))
+/**
+ * An agent may keep a shell in a terminal of its own. What runs as another user, as by sudo, shows nobody its environment, but
+ * the first process of its terminal does.
+ */
+async function isInOwnTerminal(rows: readonly RunningProcess[], process: RunningProcess, paneId: string) {
+  const first = firstOf(rows, process)
+  const isPanes = (await belongsTo(process.pid, paneId)) || (first !== process && (await belongsTo(first.pid, paneId)))
+  return isPanes && !(await belongsTo(first.ppid, paneId))
+}
 
 /** Those of the panes in which a shell that `counts` reads what is typed. On Windows a pane ends with its agent. */
 async function panesAtShell(
@@ -72,9 +79,15 @@ export const panesLeftToShell = (paneIds: readonly string[]): Promise<string[]> 
 /** A pane outlives its agent program as a shell, which would run a prompt line by line as commands. */
 export const shellTakesInput = async (paneId: string): Promise<boolean> => (await panesAtShell([paneId])).length > 0
 
-/** The program that the user runs in the pane's shell now; '' while the shell waits for a command, and on Windows. */
-export async function programInShell(paneId: string): Promise<string> {
-  const rows = (await platform.runningProcesses?.()) ?? []
+/** One look does for all panes of a workspace. */
+const lookAtProcesses = sharedRun(async () => (await platform.runningProcesses?.()) ?? [])
+
+/**
+ * The program that the user runs in the pane's shell now; '' while the shell waits for a command, while the pane's own `agent`
+ * has the terminal, and on Windows.
+ */
+export async function programInShell(paneId: string, agent?: string): Promise<string> {
+  const rows = await lookAtProcesses()
   /** By group: the process that began it, or another one when that has ended. */
   const foremost = new Map<number, RunningProcess>()
   for (const row of rows) {
@@ -82,10 +95,17 @@ export async function programInShell(paneId: string): Promise<string> {
     if (terminal && group === foreground && (pid === group || !foremost.has(group))) foremost.set(group, row)
   }
   const waiting = waitingShells(rows)
+  /** A script may have started the agent, whose own command line names it, or the pane. */
+  async function isAgents({ group }: RunningProcess): Promise<boolean> {
+    if (!agent) return false
+    const members = rows.filter((row) => row.group === group)
+    const commandLines = await Promise.all(members.map(({ pid }) => platform.processCommandLine(pid)))
+    return commandLines.some((line) => line.includes(agent) || line.includes(paneId))
+  }
   const names = await Promise.all(
     [...foremost.values()].map(async (process) => {
       const isOwnShell = firstOf(rows, process).group === process.group
-      if (isOwnShell || !(await isInOwnTerminal(rows, process, paneId))) return ''
+      if (isOwnShell || !(await isInOwnTerminal(rows, process, paneId)) || (await isAgents(process))) return ''
       const waits = waiting.includes(process) && !runsScript(await platform.processCommandLine(process.pid))
       return waits ? '' : process.name
     }),

@@ -118,14 +118,15 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
       }),
 
     async removeAccount(id: string): Promise<boolean> {
-      const removed = await file.change((next) => {
-        const account = next.accounts.find((each) => each.id === id && !each.builtin)
-        next.accounts = next.accounts.filter((each) => each !== account)
-        if (account && next.policy.claudeAccountId === id) next.policy.claudeAccountId = ''
-        return account
+      const account = getAccount(id)
+      if (!account || account.builtin) return false
+      // First: as long as it is listed, a removal that was cut off can be repeated.
+      if (account.provider === 'codex') await putAside(folderOf(id))
+      return file.change((next) => {
+        next.accounts = next.accounts.filter((each) => each.id !== id)
+        if (next.policy.claudeAccountId === id) next.policy.claudeAccountId = ''
+        return true
       })
-      if (removed?.provider === 'codex') await putAside(folderOf(id))
-      return !!removed
     },
 
     setAccountToken: (id: string, token: string) =>

@@ -126,6 +126,9 @@ echo "$@" >> '${dir}/asked'; mkdir -p '${store}'; echo tables > '${store}/openco
   expect(await startPanes()).toEqual(['session list'])
   expect(await startPanes()).toHaveLength(1)
   install()
+  // The program from before the update may still work in a pane.
+  writeFileSync(join(store, 'opencode.db'), 'its next turn')
+  expect(await startPanes()).toHaveLength(2)
   expect(await startPanes()).toHaveLength(2)
 })
 

@@ -1,9 +1,7 @@
 import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { globalPath } from '#main/base/platform'
-import { isRecord } from '#shared/base'
-import { readJsonSync, writeJsonAtomicSync } from '#shared/platform'
 import { type Env, findOnPath, splitCmd } from './command.ts'
+import { openNotes } from './notes.ts'
 import { run } from './run.ts'
 
 export interface OpencodeVersion {
@@ -36,22 +34,11 @@ function versionKey(bin: string, leadWords: readonly string[]): string {
 }
 
 /** By command: what each program was when it last told its version. On a busy machine a pane can't wait for it again. */
-const lastMajorsFile = (): string => globalPath('opencode', 'versions.json')
-const lastMajors = (): Record<string, unknown> =>
-  readJsonSync(lastMajorsFile(), (read) => (isRecord(read) ? read : null)) ?? {}
+const lastMajors = openNotes('versions')
 
 function lastMajor(bin: string, leadWords: readonly string[]): number | undefined {
-  const major = lastMajors()[commandKey(bin, leadWords)]
+  const major = lastMajors.get(commandKey(bin, leadWords))
   return typeof major === 'number' ? major : undefined
-}
-
-function noteMajor(bin: string, leadWords: readonly string[], major: number): void {
-  if (lastMajor(bin, leadWords) === major) return
-  try {
-    writeJsonAtomicSync(lastMajorsFile(), { ...lastMajors(), [commandKey(bin, leadWords)]: major }, { backup: false })
-  } catch (error) {
-    console.warn('[opencode] версия не записана:', error)
-  }
 }
 
 export function parseOpencodeMajor(text: string): number | null {
@@ -84,7 +71,7 @@ export function cliVersion(
     if (version.major === null) versions.delete(key)
     else {
       versions.set(key, version)
-      noteMajor(bin, leadWords, version.major)
+      lastMajors.set(commandKey(bin, leadWords), version.major)
     }
     return version
   })

@@ -140,6 +140,9 @@ export async function withdrawFromCodex(folders: SkillFolders, copy: CodexCopy):
     ? setSkillVisibility(folders.target, 'codex', false)
     : removeSkillVisibility(folders.target, ['codex']))
   if (!reply.ok) return reply.error
-  if (!linked)
-    await removeCodexCopy(folders, copy).catch((error) => console.warn('[skills] копия для Codex осталась:', error))
+  if (linked) return undefined
+  return removeCodexCopy(folders, copy).then(
+    () => undefined,
+    (error) => `Копия для Codex осталась, и он её видит: ${userMessage(error)}`,
+  )
 }

@@ -127,8 +127,9 @@ export function createEditing({ change, removedLibrarySkill }: EditingDeps) {
           const cleared = await removeSkillVisibility(folders.target, agents)
           if (!cleared.ok) return failure(cleared.error)
           await disown(folders, ours ? [folders.dir, folders.codexDir] : [folders.dir])
-          await rm(folders.dir, { recursive: true, force: true })
+          // First: without the skill itself nothing would list what is left of it.
           if (ours) await removeCodexCopy(folders, copy)
+          await rm(folders.dir, { recursive: true, force: true })
           removeSkillReach(name.slug, name.scope, workspaceId)
           return changed(
             folders,

@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs'
+import { lstatSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { testSkillsHome } from '../testing.ts'
 import { createOwnSkills } from './own-skills.ts'
@@ -122,6 +122,20 @@ test('a skill is written, edited with the rest of its front matter kept, copied 
   await skills.setMySkillVisibility({ ...draft, agent: 'codex', enabled: false })
   expect(await skills.deleteSkill('demo', 'user')).toEqual({ ok: true, slug: 'demo' })
   expect([home.has(CLAUDE), home.has(CODEX), home.read('.codex/config.toml').trim()]).toEqual([false, false, ''])
+})
+
+test('a skill whose copy for Codex cannot be removed stays listed, so that the user can try again', async () => {
+  const { home, skills, draft, find } = start()
+  await skills.createSkill(draft)
+  // What only the copy has is kept, and there is no place for it.
+  home.write({ [`${CODEX}/b.txt`]: 'b', [BACKUPS]: '' })
+  expect(await skills.deleteSkill('demo', 'user')).toMatchObject({ ok: false })
+  expect(await find('demo')).toMatchObject({ codexInstalled: true })
+  const warning = expect.stringContaining('Копия для Codex осталась')
+  expect(await skills.updateSkill({ ...draft, alsoCodex: false })).toMatchObject({ ok: true, warning })
+  rmSync(home.path(BACKUPS))
+  expect(await skills.deleteSkill('demo', 'user')).toMatchObject({ ok: true })
+  expect(await find('demo')).toBeUndefined()
 })
 
 test('another skill of Codex under the same name is never lost', async () => {

@@ -18,10 +18,12 @@ import {
   validateTeamRoles,
 } from '#shared/team/tasks'
 import { statusOutsideArchive } from '../records.ts'
+import { onlyInCopies } from '../removal.ts'
 import { MOST_TITLE } from '../request.ts'
 import type { TaskService } from '../service.ts'
 import { inspectWorkspace } from '../workspace/profile.ts'
 import { readRecoverableJournal } from '../workspace/recoverable-journal.ts'
+import { named } from '../worktrees.ts'
 import { INTEGRATOR_ID, stepPrompt, teamSteps } from './graph.ts'
 
 const MOST_GOAL = 40_000
@@ -219,6 +221,9 @@ export class TeamService {
       const isAtWork = ({ id: taskId, status, preview }: TaskRecord) =>
         taskIds.includes(taskId) && (isBusy(status) || repairing.has(taskId) || preview?.state === 'running')
       if (state === 'running' || all.some(isAtWork)) throw new Error('Остановите команду и её роли перед удалением')
+      // Of all before the first one goes, or half a team would be left.
+      const files = discard ? [] : await onlyInCopies(all.filter((task) => taskIds.includes(task.id)))
+      if (files.length > 0) throw new Error(`В копиях команды есть незакоммиченные файлы: ${named(files)}.`)
       for (const taskId of taskIds) if (await tasks.has(taskId)) await tasks.remove(taskId, discard)
       this.forget(id, taskIds).catch((error) => console.error('[teams] removal:', error))
     })

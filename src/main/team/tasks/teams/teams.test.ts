@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { renameSync, writeFileSync } from 'node:fs'
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { writeJsonAtomic } from '#shared/platform'
@@ -78,6 +78,14 @@ test('a swarm whose workers end at the same moment merges all their files withou
     'Все роли и проверки завершены',
   ])
   for (const name of ['a', 'b', 'c']) expect(project.read(`${name}.txt`)).toBe(name)
+
+  const last = tasks.list().find((task) => task.id === team.steps.at(-1)?.taskId)
+  const late = join(last!.workspace!.worktree, 'late.txt')
+  writeFileSync(late, 'x')
+  const before = tasks.list()
+  await expect(teams.remove(id, false)).rejects.toThrow('late.txt')
+  expect(tasks.list()).toEqual(before)
+  rmSync(late)
 
   await teams.remove(id, false)
   await vi.waitFor(async () => expect(await teams.list()).toEqual([]), 60_000)

@@ -1,7 +1,7 @@
 import type { Handlers } from '#bridge'
 import type { AppPage } from '#desktop'
 import { readImageData } from '#shared/platform'
-import { extFromMime, saveImageFromUrl, saveTemp } from '../pictures.ts'
+import { extFromMime, saveImageFromUrl, savePasted } from '../pictures.ts'
 import type { Ui } from '../ui.ts'
 
 /** Opening things outside the application, the clipboard and pictures. */
@@ -20,11 +20,11 @@ export function systemRequests(ui: () => Ui) {
       // Programs that copy formatted text put a picture of it beside the text.
       if ((await ui().desktop.clipboard.readText()).trim()) return null
       const png = await ui().desktop.clipboard.readImage()
-      return png ? saveTemp(png, 'png') : null
+      return png ? savePasted(png, 'png') : null
     },
 
     'image:read': (path, maxPx) => readImageData(path, maxPx),
-    'image:saveBytes': async (bytes, mime) => (bytes.length > 0 ? saveTemp(bytes, extFromMime(mime)) : null),
+    'image:saveBytes': async (bytes, mime) => (bytes.length > 0 ? savePasted(bytes, extFromMime(mime)) : null),
     'image:saveFromUrl': (url) => saveImageFromUrl(url),
   } satisfies Handlers<AppPage>
 }

@@ -16,7 +16,7 @@ export interface ItemActions {
   remove(item: RoomItem): Promise<void>
 }
 
-/** The cards of a room; those that changed last lie on top. */
+/** The cards of a room; those that changed last lie on top, and above all the user's own live ones. */
 export function Canvas({ room, actions }: { room: string; actions: ItemActions }) {
   const items = useCommunity(({ rooms }) => rooms[room] ?? NO_ITEMS)
   const [suggestFor, setSuggestFor] = useState<RoomItem>()
@@ -47,7 +47,13 @@ function Item({ item, actions: { show, hide, remove }, onSuggest }: ItemProps) {
   const title = isPane ? pane?.title : `Заметка · ${name}`
   const agent = agentLabel(pane?.agent || 'other')
   return (
-    <article className="room-item" aria-label={title} data-live={live} style={boxOf(geom)}>
+    <article
+      className="room-item"
+      aria-label={title}
+      data-live={live}
+      data-own={isOwn || undefined}
+      style={boxOf(geom)}
+    >
       <header>
         {isPane && <StatusDot status={pane?.status ?? 'idle'} />}
         <span className="ui-item-text">

@@ -15,6 +15,14 @@ export const nextPlace = (count: number): Geom => ({
   ...SIZE,
 })
 
+/** Where the next card covers no other: the last place may be taken although an earlier card was taken off. */
+export function freePlace(items: readonly Pick<RoomItem, 'geom'>[]): Geom {
+  for (let count = items.length; ; count++) {
+    const place = nextPlace(count)
+    if (!items.some(({ geom }) => geom.x === place.x && geom.y === place.y)) return place
+  }
+}
+
 /** Strangers place their cards: each stays where it can be reached, and no larger than a window. */
 export const boxOf = ({ x, y, w, h }: Geom) => ({
   left: clamp(x, 0, 20_000),

@@ -9,7 +9,7 @@ import { Conversation } from '../conversation/conversation.tsx'
 import { Face } from '../face.tsx'
 import { membersCounted } from '../texts.ts'
 import { Canvas } from './canvas.tsx'
-import { nextPlace } from './places.ts'
+import { freePlace } from './places.ts'
 import { PutMenu } from './put-menu.tsx'
 import { Suggestions } from './suggestions.tsx'
 import './rooms.css'
@@ -26,8 +26,28 @@ const ASLEEP = 'Программа панели спит или закончил
 
 const isOpen = (pane: string) => useStore.getState().workspaces.some(({ panes }) => panes.some(({ id }) => id === pane))
 
-/** Cards whose screen the user has hidden last. A room that was left and opened again must know them too. */
+/** Cards whose screen was hidden or refused last. A room that was left and opened again must know them too. */
 const hidden = new Set<string>()
+
+/** The screen goes on being shown in a room that the user leaves, and nothing outside of it says so. */
+function tellOfScreen(room: string, isFromHere: (item: string) => boolean) {
+  // Whoever has signed out or was taken out of the room shows nothing there any more.
+  const { chats, rooms } = useCommunity.getState()
+  const card = chats[room] && rooms[room]?.find(({ id, live }) => live && !hidden.has(id) && isFromHere(id))
+  if (!card) return
+  const ts = Date.now()
+  yelto.notifyShow({
+    id: `room-${ts}`,
+    paneId: '',
+    title: `Экран панели «${card.pane?.title ?? ''}»`,
+    workspace: `Комната «${chats[room]?.title ?? ''}»`,
+    text: 'Участники видят его и дальше, пока вы не нажмёте в комнате «Скрыть экран».',
+    reason: 'waiting',
+    sticky: false,
+    force: true,
+    ts,
+  })
+}
 
 /** What the user does with cards, each a request that may fail. Only putting waits: what hides a screen never does. */
 function useRoomActions(room: string) {
@@ -38,6 +58,8 @@ function useRoomActions(room: string) {
   /** Those that stand in their panes, though the service may not know yet. */
   const pasted = useRef(new Set<string>())
   const { message: error, run, runAtOnce, tell: setError } = useRunner()
+
+  useEffect(() => () => tellOfScreen(room, (item) => panes.current.has(item)), [room])
 
   const tellLive = ({ id, kind, pane, note, geom }: RoomItem, live: boolean) =>
     rt({ t: 'room.put', room, item: { id, kind, pane, note, geom, live } })
@@ -73,7 +95,7 @@ function useRoomActions(room: string) {
       run(async () => {
         if (!isOpen(pane.id)) return
         const id = crypto.randomUUID()
-        const geom = nextPlace(useCommunity.getState().rooms[room]?.length ?? 0)
+        const geom = freePlace(useCommunity.getState().rooms[room] ?? [])
         await rt({ t: 'room.put', room, item: { id, kind: 'pane', pane: paneShare(pane), geom, live: false } })
         panes.current.set(id, pane.id)
         onPut()
@@ -123,7 +145,10 @@ export function RoomView({ chat }: { chat: CommunityChat }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: what changed without a connection is not told later
   useEffect(() => {
     void load()
-    return yelto.onRtLiveStopped((item) => setError(`Показ экрана остановлен (${item.slice(0, 4)}…)`))
+    return yelto.onRtLiveStopped((item) => {
+      hidden.add(item)
+      setError(`Показ экрана остановлен (${item.slice(0, 4)}…)`)
+    })
   }, [id, isOnline])
 
   return (

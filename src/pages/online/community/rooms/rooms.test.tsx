@@ -7,7 +7,7 @@ import { press, renderPage } from '#pages/kit/ui/testing'
 import { applyFrame, useCommunity } from '#pages/model/community'
 import { useStore } from '#pages/model/workspaces'
 import type { RoomItem, RtAnswer, RtFrame } from '#shared/online/community'
-import { boxOf, letterSize, nextPlace } from './places.ts'
+import { boxOf, freePlace, letterSize, nextPlace } from './places.ts'
 import { RoomView } from './room-view.tsx'
 
 const community = useCommunity.getState()
@@ -64,6 +64,7 @@ beforeEach(async () => {
       calls.push(`stream of "${paneId}" ${on}`)
       return on
     },
+    notifyShow: ({ title, workspace }) => void calls.push(`${workspace}: ${title}`),
   })
   await renderPage(null)
   await renderPage(<RoomView chat={room} />)
@@ -110,6 +111,22 @@ test('a screen is hidden at once while the service answers nothing, and a late a
   await pressIn(own(), 'Скрыть экран')
   calls.length = 0
   await act(async () => late())
+  expect(calls).toEqual([])
+})
+
+test('whoever leaves a room in which his screen is shown is told so', async () => {
+  useCommunity.setState({ chats: { r: room } })
+  await putPane()
+  await pressIn(own(), 'Показать экран')
+  await renderPage(null)
+  expect(calls.at(-1)).toBe('Комната «Комната»: Экран панели «Сборка»')
+
+  await renderPage(<RoomView chat={room} />)
+  await putPane()
+  await pressIn(own(), 'Показать экран')
+  await pressIn(own(), 'Скрыть экран')
+  calls.length = 0
+  await renderPage(null)
   expect(calls).toEqual([])
 })
 
@@ -175,6 +192,8 @@ test('cards lie in three columns, and no stranger can put one out of reach', () 
     [860, 20],
     [20, 320],
   ])
+  // The first of three cards was taken off.
+  expect(freePlace([1, 2].map((count) => ({ geom: nextPlace(count) })))).toEqual(nextPlace(3))
   expect(boxOf({ x: -500, y: 1e300, w: 0, h: 1e9 })).toEqual({ left: 0, top: 20_000, width: 200, height: 2_000 })
   expect(letterSize({ cols: 80, rows: 24 }, geom)).toBeCloseTo(7.7, 1)
   expect(letterSize({ cols: 0, rows: 0 }, geom)).toBe(12)

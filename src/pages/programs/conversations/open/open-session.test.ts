@@ -90,6 +90,19 @@ test.each([
 })
 
 test.each([
+  ['/work/a-worktrees/gone', '/work/a', undefined],
+  ['/work/x-worktrees/gone/web', '/work/x/web', '/work/x/web'],
+  ['/old/project', '', undefined],
+])('a session of %s, which is no more, goes on where there is a folder', async (cwd, place, paneCwd) => {
+  fakeBridge({ sessionHandoff: handoff, parallelPlaceToGoOn: async () => place })
+  setUp(workspace('a'))
+  const { warnings } = await open('claude', { cwd })
+  expect(warnings).toEqual([...(place ? [] : [expect.stringContaining('/old/project больше нет')]), 'без вложений'])
+  expect(panesOf('a')).toMatchObject([{ agentSessionId: 'new' }])
+  expect(panesOf('a')?.[0]?.cwd).toBe(paneCwd)
+})
+
+test.each([
   ['the one it was listed from', { links: [] }, 'codex:2'],
   ['the one that ran it last', { links: [{ provider: 'codex', sessionId: 's', accountId: 'codex:3' }] }, 'codex:3'],
 ])('a session of Codex opens with the account that has it: %s', async (_case, link, accountId) => {

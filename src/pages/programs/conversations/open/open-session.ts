@@ -4,7 +4,7 @@ import { isInTurn } from '#pages/model/statuses'
 import { drawsWorkspace, gotoPane, useStore } from '#pages/model/workspaces'
 import { restartPane } from '#pages/programs/terminal'
 import { sameFolder } from '#shared/base'
-import type { ConversationLink, SessionListRow } from '#shared/programs/conversations'
+import type { HandoffResult, SessionListRow } from '#shared/programs/conversations'
 import { type ProviderId, providerOfPane } from '#shared/programs/sessions'
 import type { Pane, Workspace } from '#shared/window/state'
 import { switchPane, TURN_BEGAN, targetFor } from '../handoff/switch-pane.ts'
@@ -46,12 +46,20 @@ interface Place {
   target: Workspace
   /** For the new pane, when the workspace works elsewhere. */
   cwd?: string
+  /** Why the session does not go on where it began. */
+  warning?: string
 }
 
-/** The workspace that a session belongs to by its folder. */
-function placeFor(session: SessionListRow, workspace: Workspace, workspaces: readonly Workspace[]): Place {
-  const { cwd } = session
-  if (!cwd || sameFolder(cwd, workspace.root)) return { target: workspace }
+/** The workspace that a session belongs to by its folder. Without that folder it goes on where the user is. */
+async function placeFor({ cwd: began }: SessionListRow, workspace: Workspace): Promise<Place> {
+  if (!began || sameFolder(began, workspace.root)) return { target: workspace }
+  // A folder that can't be asked about may well be there.
+  const cwd = await yelto.parallelPlaceToGoOn(began).catch(() => began)
+  if (!cwd) {
+    return { target: workspace, warning: `Папки ${began} больше нет: беседа продолжится в «${workspace.name}».` }
+  }
+  if (sameFolder(cwd, workspace.root)) return { target: workspace }
+  const { workspaces } = useStore.getState()
   const owner = workspaces.find(({ archived, root }) => !archived && sameFolder(root, cwd))
   return owner ? { target: owner } : { target: workspace, cwd }
 }
@@ -112,18 +120,23 @@ export async function openSessionAs(
     if (refusal) return refusal
   }
 
-  const place: Place = owner ? { target: owner } : placeFor(session, workspace, store.workspaces)
+  const place: Place = owner ? { target: owner } : await placeFor(session, workspace)
 
-  function openNew(sessionId: string, conversationId: string | undefined, link?: ConversationLink): OpenSessionResult {
-    const { target, cwd } = place
+  function openNew(
+    sessionId: string,
+    conversationId: string | undefined,
+    { link, warnings = [] }: Partial<HandoffResult> = {},
+  ): OpenSessionResult {
+    const { target, cwd, warning } = place
     const paneId = store.openAgentSession(target.id, provider, sessionId, session.title, conversationId, cwd)
     if (!paneId) return { ok: false, error: 'Воркспейс уже закрыт: откройте сессию в другом.' }
     const held = link?.links.find((entry) => entry.sessionId === sessionId)
     const accountId = held?.accountId ?? (sessionId === session.id ? session.accountId : undefined)
     if (accountId && PROVIDERS[provider].storePerAccount) store.setPaneAgentOpts(target.id, paneId, { accountId })
-    if (target.id === workspace.id) return { ok: true }
+    const opened = { ok: true, warnings: warning ? [warning, ...warnings] : warnings }
+    if (target.id === workspace.id) return opened
     gotoPane(target.id, paneId)
-    return { ok: true, openedIn: { workspaceId: target.id, workspaceName: target.name } }
+    return { ...opened, openedIn: { workspaceId: target.id, workspaceName: target.name } }
   }
 
   const { conversationId } = session
@@ -145,7 +158,7 @@ export async function openSessionAs(
   const { sessionId, warnings } = answer
   // The user may have closed the pane meanwhile.
   const holder = pane && findPane(useStore.getState().workspaces, pane.id)
-  if (!holder) return { ...openNew(sessionId, answer.conversationId, answer.link), warnings }
+  if (!holder) return openNew(sessionId, answer.conversationId, answer)
 
   if (isInTurn(holder.pane.id)) return { ok: false, error: TURN_BEGAN }
   const { workspace: home } = holder

@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 
+import { screen } from '@testing-library/react'
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { press } from '#pages/kit/ui/testing'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { useStore } from '#pages/model/workspaces'
 import { useSessionStore } from '#pages/programs/conversations'
@@ -74,6 +76,17 @@ test('a restart is told to have failed where no window can do it', async () => {
   respawners.set('p', respawn)
   expect(await restart(setting())).toBe('')
   expect(respawn).toHaveBeenCalledOnce()
+})
+
+test('a restart asks first when the user works in the shell that the agent has left', async () => {
+  fakeBridge({ ...bridge, ptyProgram: async () => 'vim' })
+  const respawn = vi.fn()
+  respawners.set('p', respawn)
+  const answer = restart(setting())
+  expect((await screen.findByRole('alertdialog')).textContent).toContain('«Вход» ещё выполняется vim')
+  await press('Отмена')
+  expect(await answer).toBeUndefined()
+  expect(respawn).not.toHaveBeenCalled()
 })
 
 const itemsOf = (pane: Pane) => agentItems(useStore.getState().workspaces[0]!, pane)

@@ -39,7 +39,7 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers())
 
 /** Prints rows and asks for the links of each, with the cursor on a prompt of its own below. */
-async function linksIn(rows: string[], cols = 40) {
+async function linksIn(rows: string[], cols = 40, runsAgent = true) {
   const term = new headless.Terminal({ cols, rows: 12, allowProposedApi: true })
   let provider: ILinkProvider | undefined
   const windowed = Object.assign(term, {
@@ -49,7 +49,12 @@ async function linksIn(rows: string[], cols = 40) {
       return { dispose() {} }
     },
   }) as unknown as Terminal
-  registerTerminalLinks(windowed, () => '/work', 'p')
+  registerTerminalLinks(
+    windowed,
+    () => '/work',
+    'p',
+    () => runsAgent,
+  )
   await new Promise<void>((done) => term.write([...rows, '$ src/main.ts'].join('\r\n'), done))
   const ask = (line: number) =>
     new Promise<ILink[]>((answer) => provider?.provideLinks(line, (links) => answer(links ?? [])))
@@ -83,6 +88,17 @@ test('its menu ends with the folder and the copied absolute path', async () => {
   await act(async () => items.at(-1)?.click())
   expect(bridge.clipboardWrite).toHaveBeenCalledWith('/work/src/main.ts')
   expect(document.querySelector('[role=menu]')).toBeNull()
+})
+
+test.each([
+  ['a program that reads the mouse has the plain click', false, {}, 0],
+  ['a click with Shift is for the link', false, { shiftKey: true }, 1],
+  ['agents leave all clicks to the links', true, {}, 1],
+])('%s', async (_, runsAgent, keys, opened) => {
+  const { ask } = await linksIn(['\x1b[?1000hhttps://example.org/a'], 40, runsAgent)
+  const [link] = await ask(1)
+  link?.activate(new MouseEvent('click', keys), link.text)
+  expect(bridge.openExternal).toHaveBeenCalledTimes(opened)
 })
 
 test.each([

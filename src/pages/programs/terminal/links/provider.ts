@@ -47,8 +47,16 @@ function inputRows(term: Terminal): RowGroup {
   return groupAt(term, baseY + cursorY, MAX_INPUT_ROWS)
 }
 
-/** Makes the addresses and the existing paths in a terminal's output clickable. */
-export function registerTerminalLinks(term: Terminal, cwd: () => string, paneId: string): Ended {
+/**
+ * Makes the addresses and the existing paths in a terminal's output clickable. `runsAgent`: its program leaves plain clicks on
+ * them to us, though it may read the mouse.
+ */
+export function registerTerminalLinks(
+  term: Terminal,
+  cwd: () => string,
+  paneId: string,
+  runsAgent: () => boolean,
+): Ended {
   const cache = makeCache()
   const menu = createMenuController(paneId)
   let disposed = false
@@ -60,6 +68,9 @@ export function registerTerminalLinks(term: Terminal, cwd: () => string, paneId:
     activate(event) {
       // The click ended a selection.
       if (term.hasSelection()) return
+      const isPlain = !event.ctrlKey && !event.metaKey && !event.shiftKey
+      // The program has taken the click.
+      if (isPlain && term.modes.mouseTrackingMode !== 'none' && !runsAgent()) return
       event.preventDefault()
       if (file) menu.show(event.clientX, event.clientY, file)
       else openLink(variant.text, { paneId, invert: event.ctrlKey || event.metaKey })

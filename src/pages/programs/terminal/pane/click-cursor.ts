@@ -101,6 +101,8 @@ export function moveCursorByClick(core: PaneCore, isDragging: () => boolean): vo
     if (cell.row < 0 || cell.row >= term.rows) return { bail: 'vrowOob' }
 
     const region = inputBox.region()
+    // Whoever edits a line asks for marked pastes, or shows a prompt. All others would take the arrows for an answer.
+    if (!isCodex && !region && !term.modes.bracketedPasteMode) return { bail: 'noInputLine' }
     if (isCodex || region?.ruled) {
       const line = active.baseY + cell.row
       const isInside = isCodex || region?.rows.some(({ y }) => y === line)

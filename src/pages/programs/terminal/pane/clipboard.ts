@@ -118,7 +118,10 @@ export function createClipboard(core: PaneCore): Clipboard {
       lastContextGesture = gesture
       term.focus()
       if (doCopy()) term.clearSelection()
-      else doPaste('contextmenu')
+      // A program that reads the mouse has the press already, and would take the text for keys.
+      else if (event.shiftKey || term.modes.mouseTrackingMode === 'none' || inputBox.runsAgent()) {
+        doPaste('contextmenu')
+      }
     },
     { capture: true, signal },
   )

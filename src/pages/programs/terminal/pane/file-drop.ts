@@ -36,7 +36,7 @@ async function droppedPaths(files: readonly File[], raw: string): Promise<string
       paths.push(path)
       continue
     }
-    const bytes = await orNothing(file.arrayBuffer())
+    const bytes = file.type.startsWith('image/') && (await orNothing(file.arrayBuffer()))
     const picture = bytes && (await orNothing(yelto.saveImageBytes(new Uint8Array(bytes), file.type)))
     if (picture) saved.push(picture)
   }

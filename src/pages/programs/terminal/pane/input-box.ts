@@ -1,5 +1,6 @@
-import { harnessOf } from '#shared/programs/harness'
+import { harnessOf, isForAgent } from '#shared/programs/harness'
 import { detectInputRegion } from '../composer/detect.ts'
+import { detectOpencodeComposer } from '../composer/opencode.ts'
 import { eraseSeq, indexAt, regionJoinedText, regionText } from '../composer/region.ts'
 import { gridLine } from '../support/grid-line.ts'
 import { regionStart, selectionLength } from '../support/input-box-marks.ts'
@@ -16,6 +17,8 @@ export interface RegionSpan {
 export interface InputBox {
   gridView(): GridView
   region(): InputRegion | undefined
+  /** The pane is an agent's, or the user has started Claude Code or OpenCode by hand. */
+  runsAgent(): boolean
   /** The whole text, in one line. */
   typedText(): string
   /** The same with its line breaks, of an agent only: a part of a long prompt may look like a shell's line. */
@@ -56,8 +59,11 @@ export function createInputBox(core: PaneCore): InputBox {
 
   const region = (): InputRegion | undefined => {
     const found = detectInputRegion(gridView())
-    // What looks like a prompt in a full-screen program is part of its picture.
-    return found?.agent || term.buffer.active.type === 'normal' ? found : undefined
+    // The prompts of shells have the marks of agents too, also within tmux.
+    if (found?.agent && (found.ruled || isForAgent(page.pane()))) return found
+    // What looks like a prompt in a full-screen program is part of its picture, and below a prompt a program reads its input.
+    const { type, baseY, cursorY } = term.buffer.active
+    return type === 'normal' && found?.rows.some(({ y }) => y === baseY + cursorY) ? found : undefined
   }
 
   const selectionSpan = (): RegionSpan | undefined => {
@@ -80,6 +86,8 @@ export function createInputBox(core: PaneCore): InputBox {
   return {
     gridView,
     region,
+    runsAgent: () =>
+      isForAgent(page.pane()) || region()?.ruled === true || detectOpencodeComposer(gridView()) !== undefined,
     typedText: () => wholeText(region(), regionJoinedText),
     typedLines() {
       const found = region()

@@ -44,9 +44,14 @@ export function takeKeys(core: PaneCore, field: TextField): void {
       case 'cut':
         clipboard.cut(action.erase)
         return true
-      case 'select':
+      case 'select': {
+        const before = term.getSelection()
         inputBox.selectInputLine()
-        return true
+        if (isMacPlatform() || inputBox.runsAgent() || term.getSelection() !== before) return true
+        // Nothing to select, or selected already: QEMU, picocom and screen are commanded by this key.
+        term.clearSelection()
+        return false
+      }
       case 'nothing':
         return true
       default:
@@ -64,6 +69,7 @@ export function takeKeys(core: PaneCore, field: TextField): void {
       composing: field.composing,
       hasSelection: () => term.hasSelection(),
       hasInputLine: () => inputBox.region() !== undefined,
+      inProgram: () => term.buffer.active.type === 'alternate' && !inputBox.runsAgent(),
       eraseSelection: inputBox.selectionEraseSeq,
     })
     if (action.do === 'repaint') repaint()

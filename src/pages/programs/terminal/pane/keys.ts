@@ -25,6 +25,8 @@ export interface KeyScene {
   composing: boolean
   hasSelection(): boolean
   hasInputLine(): boolean
+  /** A full-screen program that is no agent has the terminal. */
+  inProgram(): boolean
   /** Keys that erase the selected part of the typed text. */
   eraseSelection(): string
 }
@@ -53,7 +55,7 @@ export function keyAction(event: KeyboardEvent, scene: KeyScene): KeyAction {
     if (key === 'ArrowDown') return { do: 'feed', data: '\x1b[1;3B' }
   }
   if (key === 'Insert' && shiftKey && bare) return { do: 'paste', source: 'shift-insert' }
-  if (key === ' ' && (ctrlKey || altKey) && !metaKey) return { do: 'type', text: ' ' }
+  if (key === ' ' && (ctrlKey || altKey) && !metaKey) return scene.inProgram() ? WIDGET : { do: 'type', text: ' ' }
   if (key === 'Enter' && shiftKey && bare && NEW_LINE_HARNESSES.includes(scene.harness ?? '')) {
     return { do: 'type', text: '\n' }
   }

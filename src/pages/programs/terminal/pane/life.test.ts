@@ -10,7 +10,8 @@ import { lastingText } from '#shared/window/state'
 const main = fakeBridge()
 
 const { openTestPane } = await import('./testing.ts')
-const { attachments, inputDrops, respawnPane, wakeSleepingPane } = await import('./registries.ts')
+const { takeKeys } = await import('./keyboard.ts')
+const { attachments, inputDrops, inputSelectors, respawnPane, wakeSleepingPane } = await import('./registries.ts')
 const { keepDraft, shareLeftInput } = await import('./sleep.ts')
 const { typeIntoPane } = await import('./type-into-pane.ts')
 const { shareValues } = await import('#pages/kit/system')
@@ -248,6 +249,65 @@ test('a copy that nobody takes holds the keys behind the next paste only for a w
   expect(bridge.ptyInput).not.toHaveBeenCalled()
   await pass(7000)
   expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'x')
+})
+
+test('the right button belongs to a program that reads the mouse, unless Shift is held', async () => {
+  const clipboard = { clipboardReadImage: async () => null, clipboardRead: async () => 'kill' }
+  const { bridge } = await open({ bridge: { ...live(), ...clipboard } })
+  await print('\x1b[?1000h', 101)
+  const press = async (more?: MouseEventInit) => {
+    const host = inputDrops.get('p1')?.host
+    host?.dispatchEvent(new Event('keydown'))
+    host?.dispatchEvent(new MouseEvent('contextmenu', more))
+    await pass()
+  }
+  await press()
+  expect(bridge.ptyInput).not.toHaveBeenCalled()
+  await press({ shiftKey: true })
+  expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '<paste>kill</paste>')
+})
+
+test.each([
+  ['a prompt', true, '$ '],
+  ['what a program asks below it', false, '$ sudo ls\r\n[sudo] password for anna: '],
+  ['a prompt with the mark of an agent within tmux', false, '\x1b[?1049h\x1b[H❯ '],
+])('%s is the input line of a shell: %s', async (_, isLine, output) => {
+  await open({ bridge: live() })
+  await print(output, 101)
+  expect(inputSelectors.get('p1')?.select()).toBe(isLine)
+})
+
+test('Ctrl+A is for the program of a shell when there is nothing to select, and when it is pressed again', () => {
+  let onKey = (_event: KeyboardEvent): boolean => true
+  let [line, selected] = ['', '']
+  const sent: string[] = []
+  const term = {
+    attachCustomKeyEventHandler: (handler: typeof onKey) => {
+      onKey = handler
+    },
+    hasSelection: () => selected !== '',
+    getSelection: () => selected,
+    clearSelection: () => {
+      selected = ''
+    },
+    input: (data: string) => sent.push(data),
+  }
+  const inputBox = {
+    region: () => ({}),
+    runsAgent: () => false,
+    selectionEraseSeq: () => '',
+    selectInputLine: () => (selected = line),
+  }
+  const core = { page: { pane: () => ({ agent: 'shell' }) }, widget: { term }, inputBox }
+  takeKeys(core as unknown as Parameters<typeof takeKeys>[0], { composing: false, countSpace() {} })
+  const press = () => onKey(new KeyboardEvent('keydown', { key: 'a', code: 'KeyA', ctrlKey: true }))
+  press()
+  expect(sent).toEqual(['\x01'])
+  line = 'ls'
+  press()
+  expect([selected, sent.length]).toEqual(['ls', 1])
+  press()
+  expect([selected, sent.length]).toEqual(['', 2])
 })
 
 describe('restart', () => {

@@ -122,7 +122,7 @@ export function openPane({ paneId, host, widget, page, shown }: PaneSetup): Open
     Object.assign(core, { [name]: part })
   }
 
-  const links = registerTerminalLinks(widget.term, page.cwd, paneId)
+  const links = registerTerminalLinks(widget.term, page.cwd, paneId, () => core.inputBox.runsAgent())
   const docs = createDocWatcher(page.cwd, page.pane().agent !== 'shell')
   ends.push(
     () => links.dispose(),

@@ -4,7 +4,7 @@ import { findPane } from '#pages/model/records'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { messageOf, withDeadline } from '#shared/base'
-import { harnessOf, START_QUESTION, type StartStage } from '#shared/programs/harness'
+import { isForAgent, START_QUESTION, type StartStage } from '#shared/programs/harness'
 import {
   type Delivered,
   emptyTyped,
@@ -156,11 +156,9 @@ export function createSleep(core: PaneCore): Sleep {
   }
 
   /** An agent's screen tells when it takes texts. A command of the user's own may be a set-up for the shell itself. */
-  const runsAgent = (): boolean => {
+  const runsAgent = (): boolean =>
     // The view may not have drawn yet which program the pane has now.
-    const harness = harnessOf(findPane(useStore.getState().workspaces, paneId)?.pane ?? page.pane())
-    return harness !== undefined && harness !== 'generic'
-  }
+    isForAgent(findPane(useStore.getState().workspaces, paneId)?.pane ?? page.pane())
 
   const isAsked = (): boolean => {
     const status = useAgentStatusStore.getState().statuses[paneId]

@@ -1,4 +1,4 @@
-import { harnessOf } from '#shared/programs/harness'
+import { isForAgent } from '#shared/programs/harness'
 import { READS_LINE, shellAsks } from '#shared/programs/terminals'
 import { AGENT_FIRST_FRAME_CHARS, AGENT_QUIET_MIN_CHARS, AGENT_QUIET_MS, START_OVERLAY_MAX_MS } from './constants.ts'
 import type { PaneCore } from './core.ts'
@@ -61,10 +61,7 @@ export function createStarting(core: PaneCore): Starting {
     if (record && 'spawn' in record) debug({ ...record, ev: 'spawn', side: 'ui', agent: page.pane().agent, end })
   }
 
-  const startsAgent = (): boolean => {
-    const program = harnessOf(page.pane())
-    return program !== undefined && program !== 'generic'
-  }
+  const startsAgent = (): boolean => isForAgent(page.pane())
 
   /** The start script of the shell waits for an answer. */
   const isAsked = (): boolean => {

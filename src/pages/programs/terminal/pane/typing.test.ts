@@ -160,6 +160,7 @@ describe('keys', () => {
     composing: false,
     hasSelection: () => false,
     hasInputLine: () => true,
+    inProgram: () => false,
     eraseSelection: () => '',
   }
   const shell = { agent: 'shell', harness: undefined }
@@ -176,6 +177,7 @@ describe('keys', () => {
     { keys: 'Alt+ArrowUp', action: widget },
     { keys: 'Shift+Insert', action: { do: 'paste', source: 'shift-insert' } },
     { keys: 'Ctrl+Space', action: { do: 'type', text: ' ' } },
+    { keys: 'Ctrl+Space', scene: { ...shell, inProgram: () => true }, action: widget },
     { keys: 'Shift+Space', action: { do: 'type', text: ' ', counts: true } },
     { keys: 'Shift+Enter', action: { do: 'type', text: '\n' } },
     { keys: 'Shift+Enter', scene: shell, action: widget },

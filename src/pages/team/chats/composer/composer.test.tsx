@@ -11,15 +11,22 @@ import { fakeMicrophone } from '#pages/voice/testing'
 import type { RouterView } from '#shared/online/router'
 import type { EngineOptions } from '#shared/programs/chats'
 import { type AppSettings, defaults } from '#shared/programs/settings'
+import type { SttStopResult } from '#shared/voice'
 import { Composer, type ComposerProps } from './composer.tsx'
 
 const onSend = vi.fn<ComposerProps['onSend']>()
 
+/** What the owner of the input holds. */
+let held: string
 /** Puts a text into the input, as an owner does whose message was refused. */
 let putBack: (text: string) => void
 
 function Owner({ options: first, ...props }: Partial<ComposerProps>) {
-  const [value, onChange] = useState('')
+  const [value, setValue] = useState('')
+  const onChange = (text: string) => {
+    held = text
+    setValue(text)
+  }
   putBack = onChange
   const [options, setOptions] = useState(first)
   const attachments = useAttachments('c')
@@ -30,6 +37,7 @@ function Owner({ options: first, ...props }: Partial<ComposerProps>) {
       busy={false}
       onStop={() => {}}
       value={value}
+      textNow={() => held}
       onChange={onChange}
       onSend={onSend}
       options={options}
@@ -52,6 +60,7 @@ const fileAt = (name: string, type = '') => ({ name, type, arrayBuffer: async ()
 beforeEach(() => {
   vi.useFakeTimers()
   onSend.mockReset()
+  held = ''
   useChatSessions.setState({ attachments: {} })
   fakeBridge({ pathForFile })
 })
@@ -294,6 +303,24 @@ test('what is typed while the words are recognised stays', async () => {
 test('a refused message that comes back while the user dictates stays', async () => {
   await dictate({}, {}, () => putBack('вопрос\n\nсм. сбор'))
   expect(input().value).toBe('вопрос\n\nсм. сборку')
+})
+
+test('what was said before the user left is there when he comes back, behind what he has typed since', async () => {
+  const microphone = fakeMicrophone()
+  let stopped = (_result: SttStopResult) => {}
+  const sttStop = () => new Promise<SttStopResult>((resolve) => (stopped = resolve))
+  const bridge = fakeBridge({ pathForFile, ...dictation, sttStop })
+  useSettingsStore.setState({ settings: defaults })
+  await renderPage(<Owner />)
+  type('см.')
+  await press('Голосовой ввод')
+  await act(async () => microphone.hear(5))
+  await renderPage(null)
+  expect(microphone.released()).toBe(1)
+  held = 'см. ещё'
+  await act(async () => bridge.emit('onSttFinal', { sessionId: 's', text: 'сборку' }))
+  expect(held).toBe('см. ещё сборку')
+  await act(async () => stopped({ seconds: 1, chars: 1, finals: 1 }))
 })
 
 test('without a review a dictated text is sent at once', async () => {

@@ -21,6 +21,8 @@ const PICTURE = /\.(?:png|jpe?g|gif|webp|bmp)$/i
 export interface ComposerProps {
   /** The owner keeps the text and the attachments, and takes away what was sent. */
   value: string
+  /** The text at this moment, also once this view has gone. */
+  textNow(): string
   onChange(text: string): void
   onSend(text: string, attachments: string[]): void
   onStop(): void
@@ -119,6 +121,7 @@ export function Composer(props: ComposerProps) {
   })
   const dictation = useDictation({
     value,
+    textNow: props.textNow,
     root,
     from: voiceFrom,
     disabled,

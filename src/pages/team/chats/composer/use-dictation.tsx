@@ -20,6 +20,7 @@ interface Dictated {
 
 interface DictationOptions {
   value: string
+  textNow(): string
   root: string | undefined
   from: string
   disabled: boolean | undefined
@@ -56,7 +57,7 @@ const joined = (before: string, said: string): string =>
 
 /** Dictation into a composer, and the names that the user corrects afterwards. */
 export function useDictation(options: DictationOptions): ComposerDictation {
-  const { value, root, from, disabled, write, fill, send, onError } = options
+  const { value, textNow, root, from, disabled, write, fill, send, onError } = options
   const { voiceReviewBeforeSend, voiceLearnCorrections } = useSettingsStore(({ settings }) => settings)
   /** What stands in the input before the words that are being said. */
   const prefix = useRef('')
@@ -65,13 +66,15 @@ export function useDictation(options: DictationOptions): ComposerDictation {
   const [draft, setDraft] = useState<Dictated>()
   const [correction, setCorrection] = useState<Correction>()
 
-  // What comes there otherwise, such as a message that was refused, must not be replaced by the next words.
-  useLayoutEffect(() => {
-    if (value === own.current) return
-    const isBefore = value.endsWith(own.current)
-    prefix.current = isBefore ? value.slice(0, value.length - own.current.length) + prefix.current : value
-    own.current = value
-  }, [value])
+  /** What comes there otherwise, such as a message that was refused, must not be replaced by the next words. */
+  function follow(text: string) {
+    if (text === own.current) return
+    const isBefore = text.endsWith(own.current)
+    prefix.current = isBefore ? text.slice(0, text.length - own.current.length) + prefix.current : text
+    own.current = text
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the text is followed
+  useLayoutEffect(() => follow(value), [value])
 
   function put(text: string) {
     own.current = text
@@ -81,8 +84,13 @@ export function useDictation(options: DictationOptions): ComposerDictation {
   const voice = useVoiceInput({
     root,
     from,
-    onPartial: (text) => put(joined(prefix.current, text)),
+    // The user may have left by then, and have typed on when he came back.
+    onPartial(text) {
+      follow(textNow())
+      put(joined(prefix.current, text))
+    },
     onFinal(said) {
+      follow(textNow())
       const text = joined(prefix.current, said)
       prefix.current = voiceReviewBeforeSend ? text : ''
       put(prefix.current)

@@ -78,7 +78,7 @@ function ThreadTranscript({ thread, root, input }: TranscriptProps) {
   )
 }
 
-type OwnProps = Omit<ComposerProps, 'value' | 'onChange' | 'onSend' | 'onStop'>
+type OwnProps = Omit<ComposerProps, 'value' | 'textNow' | 'onChange' | 'onSend' | 'onStop'>
 
 function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }) {
   const { id, engine, readOnly, model, effort, permissionMode = 'default' } = thread
@@ -93,6 +93,7 @@ function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }
     <Composer
       {...composer}
       value={draft}
+      textNow={() => useChatSessions.getState().drafts[id] ?? ''}
       onChange={(text) => setDraft(id, text)}
       onSend={(text, paths) => void send(id, text, { attachments: paths, ...options })}
       onStop={() => void stop(id)}

@@ -171,6 +171,7 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
     <Composer
       root={agent.home}
       value={draft}
+      textNow={() => useChatSessions.getState().drafts[key] ?? ''}
       onChange={(text) => setDraft(key, text)}
       onSend={onSend}
       onStop={() => id && void stop(id)}

@@ -8,9 +8,9 @@ import time
 from .commands import run, run_streamed
 from .containers import LOG_OPTIONS, NETWORK, container_state, logs_tail, remove_container
 from .output import Failure, say
-from .starting import recreate
+from .starting import clear_cut_off, recreate
 from .state import app_lock, app_path, check_name, find_app, read_json, write_file, write_json
-from .variables import read_env, variables_before, write_env
+from .variables import keep_variables, read_env, variables_before, write_env
 
 ADDONS = {
     "postgres": {"image": "postgres:17-alpine", "data": "/var/lib/postgresql/data", "title": "PostgreSQL"},
@@ -134,6 +134,7 @@ def add_addon(name, kind, app):
             say("Перезапускаю приложение с переменными базы...")
         before = variables_before(name)
         write_env(name, dict(variables, **given))
+        keep_variables(name)
         if app:
             recreate(app, before)
 
@@ -147,7 +148,9 @@ def remove_addon(name, kind, app, purge):
         say("Данные базы остались на сервере: " + data)
     remove_container(addon_container(name, kind))
     given = addon_variables(name, kind, addons.pop(kind)["password"])
-    write_env(name, {key: value for key, value in read_env(name).items() if key not in given})
+    # In place of a database that has never started the user may have set another one.
+    write_env(name, {key: value for key, value in read_env(name).items() if given.get(key) != value})
+    keep_variables(name)
     write_addons(name, addons)
     if purge:
         shutil.rmtree(data, ignore_errors=True)
@@ -173,11 +176,14 @@ def cmd_db(args):
     check_name(name)
     if args.action != "list" and args.kind not in ADDONS:
         raise Failure("INVALID_ADDON", "База: postgres или redis")
-    with app_lock(name):
-        app = find_app(name)
-        if args.action == "add":
-            add_addon(name, args.kind, app)
-        if args.action == "remove":
-            remove_addon(name, args.kind, app, args.purge)
+    if args.action != "list":
+        with app_lock(name):
+            app = find_app(name)
+            if app:
+                clear_cut_off(name)
+            if args.action == "add":
+                add_addon(name, args.kind, app)
+            else:
+                remove_addon(name, args.kind, app, args.purge)
     addons = sorted(read_addons(name).items())
     return {"name": name, "addons": [hosted_addon(name, kind, entry) for kind, entry in addons]}

@@ -27,6 +27,11 @@ def refused(command, log):
     return Failure("COMMAND_FAILED", "Не выполнилось: " + first_words(command), log)
 
 
+def disk_full(log=""):
+    message = "На диске сервера кончается место. Освободите его или возьмите диск побольше и повторите"
+    return Failure("NO_SPACE", message, log)
+
+
 def run(command, limit=600, check=True, env=None):
     try:
         done = subprocess.run(
@@ -56,14 +61,16 @@ def ok(command):
 
 
 class Guard(threading.Thread):
-    """Ends a command at its time limit, and when nobody waits for it any more."""
+    """Ends a command at its time limit, when it has written too much, and when nobody waits for it any more."""
 
-    def __init__(self, limit, end):
+    def __init__(self, limit, end, is_full=bool):
         super().__init__(daemon=True)
         self.deadline = time.monotonic() + limit
         self.end = end
+        self.is_full = is_full
         self.finished = threading.Event()
         self.expired = False
+        self.full = False
         self.abandoned = False
 
     def __enter__(self):
@@ -84,12 +91,14 @@ class Guard(threading.Thread):
         while not self.finished.wait(min(1, max(0, self.deadline - time.monotonic()))):
             if time.monotonic() >= self.deadline:
                 self.expired = True
+            elif self.is_full():
+                self.full = True
             elif time.monotonic() >= beat:
                 beat += HEARTBEAT
                 self.abandoned = not heartbeat()
             else:
                 self.abandoned = reader_left()
-            if self.expired or self.abandoned:
+            if self.expired or self.full or self.abandoned:
                 return self.end()
 
 
@@ -108,8 +117,9 @@ def kill_group(process):
         pass
 
 
-def run_streamed(command, limit, shown=str):
-    """Shows each line of the command's output to the user, and answers the last ones. `shown`: what is left of a line."""
+def run_streamed(command, limit, shown=str, is_full=bool):
+    """Shows each line of the command's output to the user, and answers the last ones. `shown`: what is left of a line.
+    `is_full`: whether it has to end for the sake of the disk."""
     # In a group of its own: the client of Docker starts helpers, which would keep the output open.
     process = subprocess.Popen(
         command,
@@ -121,7 +131,7 @@ def run_streamed(command, limit, shown=str):
         start_new_session=True,
     )
     tail = collections.deque(maxlen=60)
-    with Guard(limit, lambda: kill_group(process)) as guard:
+    with Guard(limit, lambda: kill_group(process), is_full) as guard:
         for line in iter(lambda: process.stdout.readline(LONGEST_LINE), ""):
             tail.append(shown(line.rstrip()))
             write_line("  " + tail[-1])
@@ -129,6 +139,8 @@ def run_streamed(command, limit, shown=str):
     log = "\n".join(tail)
     if guard.expired:
         raise timed_out(command, log)
+    if guard.full:
+        raise disk_full(log)
     if process.returncode != 0:
         raise refused(command, log)
     return log

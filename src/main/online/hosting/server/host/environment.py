@@ -6,9 +6,9 @@ import sys
 
 from .addons import owned_variables
 from .output import Failure, say
-from .starting import recreate
+from .starting import clear_cut_off, recreate
 from .state import app_lock, app_path, check_name, find_app
-from .variables import PUBLISHED, check_variable, note_before, read_env, variables_before, write_env
+from .variables import PUBLISHED, check_variable, keep_variables, note_before, read_env, variables_before, write_env
 
 
 def read_change():
@@ -31,7 +31,8 @@ def change_env(name, variables, wanted, unwanted, published):
     """Answers the names that stayed as they were. The project's own file usually names the developer's database,
     and without this each deploy would cut the application off from the one beside it. In the same way his test keys
     would take the place of live ones that were set here, which nobody could get back."""
-    owned = owned_variables(name)
+    # A database that has never started has given it none.
+    owned = {key: value for key, value in owned_variables(name).items() if variables.get(key) == value}
     former = read_env(name, PUBLISHED)
     # Applications of earlier scripts: what the project has too is taken for its own.
     is_first = not os.path.exists(app_path(name, PUBLISHED))
@@ -60,27 +61,32 @@ def change_env(name, variables, wanted, unwanted, published):
     write_env(name, variables)
     if published or not is_first:
         write_env(name, former, PUBLISHED)
+    if not published:
+        keep_variables(name)
     return sorted(of_database | of_server)
 
 
 def cmd_env(args):
     name = args.name
     check_name(name)
-    change = read_change() if args.change else None
+    if not args.change:
+        # Without the lock, which a publication holds for as long as it builds.
+        return {"name": name, "keys": sorted(read_env(name)), "kept": [], "restarted": False}
+    change = read_change()
     with app_lock(name):
         # Variables may come before the first deploy, so that the first start already sees them.
         record = find_app(name)
+        if record and not args.published:
+            clear_cut_off(name)
         variables = read_env(name)
-        kept = []
-        restarts = False
-        if change:
-            before = variables_before(name)
-            kept = change_env(name, variables, *change, args.published)
-            if args.published:
-                note_before(name, before)
-            restarts = bool(record.get("release")) and not args.no_restart
-            if restarts:
-                recreate(record, before)
+        before = variables_before(name)
+        if args.published:
+            # First: whatever cuts this off, the version that runs gets its own back.
+            note_before(name, before)
+        kept = change_env(name, variables, *change, args.published)
+        restarts = bool(record.get("release")) and not args.no_restart
+        if restarts:
+            recreate(record, before)
         # A site is only built with its variables, and an application that is stopped gets them when it starts.
         restarted = restarts and record["kind"] != "static" and not record["stopped"]
         return {"name": name, "keys": sorted(variables), "kept": kept, "restarted": restarted}

@@ -17,6 +17,8 @@ from .starting import runs
 from .state import ROOT, check_name, load_app
 
 EXEC_OUTPUT = 200_000
+# A program that finds nobody to answer its question may ask for ever, and databases stop on a full disk.
+MOST_PRINTED = 500 * 1024**2
 LONGEST_COMMAND = 20_000
 LONGEST_RUN = 1800
 MARK = "YELTO_EXEC"
@@ -124,7 +126,11 @@ def cmd_exec(args):
             cwd=ROOT if os.path.isdir(ROOT) else "/",
             env=env,
         )
-        with Guard(limit, lambda: end_command("{}={}".format(MARK, token))) as guard:
+
+        def is_full():
+            return os.fstat(output.fileno()).st_size > MOST_PRINTED
+
+        with Guard(limit, lambda: end_command("{}={}".format(MARK, token)), is_full) as guard:
             if is_inside:
                 let_begin(process, output)
             code = process.wait()
@@ -132,10 +138,13 @@ def cmd_exec(args):
         start = int(is_inside and os.pread(output.fileno(), 1, 0) == b"\n")
         size = output.seek(0, os.SEEK_END) - start
         output.seek(start + max(0, size - EXEC_OUTPUT))
+        text = output.read(EXEC_OUTPUT).decode("utf-8", "replace")
+        if guard.full:
+            raise Failure("TOO_LONG", "Команда напечатала больше 500 МБ и остановлена. Сократите её вывод", text)
         return {
             "exitCode": None if guard.expired else code,
             "timedOut": guard.expired,
-            "output": output.read(EXEC_OUTPUT).decode("utf-8", "replace"),
+            "output": text,
             "truncated": size > EXEC_OUTPUT,
             "seconds": round(time.monotonic() - began, 1),
         }

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 11
+VERSION = 12
 
 writing = threading.Lock()
 

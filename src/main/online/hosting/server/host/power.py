@@ -5,10 +5,11 @@ import shutil
 
 from .apps import container_name, hosted_app
 from .commands import ok, run
-from .containers import containers, inspect, remove_container, stop_container
+from .containers import container_state, containers, inspect, remove_container, stop_container
+from .output import Failure
 from .proxy import apply_routes
 from .sites import SITES
-from .starting import end_leftovers, recreate, runs
+from .starting import clear_cut_off, recreate, runs
 from .state import app_lock, app_path, check_name, load_app, save_app
 from .written import clear_away
 
@@ -27,15 +28,22 @@ def start_again(record, action):
         run(["docker", "restart", "-t", "20", container], limit=90)
 
 
+def still_runs():
+    return Failure("STILL_RUNS", "Docker не смог завершить приложение. Повторите через минуту")
+
+
 def cmd_power(args):
     check_name(args.name)
     with app_lock(args.name):
         record = load_app(args.name)
-        end_leftovers(args.name)
+        clear_cut_off(args.name)
         record["stopped"] = args.command == "stop"
         if record["kind"] != "static":
             if record["stopped"]:
-                stop_container(container_name(args.name, record["release"]))
+                container = container_name(args.name, record["release"])
+                stop_container(container)
+                if container_state(container) == "running":
+                    raise still_runs()
             else:
                 start_again(record, args.command)
         save_app(record)
@@ -61,13 +69,20 @@ def remove_files(name):
         pass
 
 
+def containers_of(name):
+    return {**containers("label=yelto.app=" + name), **containers("label=yelto.addon=" + name)}
+
+
 def cmd_remove(args):
     name = args.name
     check_name(name)
     with app_lock(name):
         load_app(name)
-        for container in [*containers("label=yelto.app=" + name), *containers("label=yelto.addon=" + name)]:
+        for container in containers_of(name):
             remove_container(container)
+        # Of these only files are left. Any other may run on or start with the server, and no list would show it.
+        if set(containers_of(name).values()) - {"removing", "dead"}:
+            raise still_runs()
         images = run(["docker", "images", "yelto/" + name, "--format", "{{.Repository}}:{{.Tag}}"], check=False)
         for image in images.split():
             ok(["docker", "rmi", "-f", image])

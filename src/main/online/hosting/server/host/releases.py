@@ -13,11 +13,11 @@ from .output import Failure, say
 from .projects import BUILD_VARIABLES, detect, manifest, read_text
 from .proxy import apply_routes
 from .sites import build_static, served_release, site_path, switch_static
-from .starting import drain, end_leftovers, known_kind, start_ready, wake
+from .starting import clear_cut_off, drain, end_leftovers, known_kind, start_ready, wake
 from .state import app_lock, app_path, check_name, find_app, load_app, save_app, write_file
 from .upload import receive_project
 from .variables import keep_variables, read_env, take_variables_back
-from .written import clear_away, not_kept
+from .written import build_fills_disk, clear_away, not_kept
 
 KEEP_RELEASES = 3
 MOST_NAMED = 5
@@ -33,6 +33,8 @@ ARGUMENT_RE = re.compile(r"(?im)^[ \t]*ARG[ \t]+([a-z_][a-z0-9_]*)[ \t]*(?:=[^\n
 GIVEN_RE = re.compile(r"(?i)(\bARG[ \t]+\w+)=.*")
 # Docker refuses a Dockerfile with a longer line.
 LONGEST_ARGUMENT = 65_000
+# What programs and their libraries say when another copy has their database or their bot. Not the names of files.
+TAKEN_RE = re.compile(r"(?i)(?<![\w.-])(?:lock(?:ed)?|conflict)(?![\w-])")
 
 
 def shape_of(record):
@@ -48,12 +50,18 @@ def new_release():
     return time.strftime("r%Y%m%d%H%M%S", time.gmtime()) + secrets.token_hex(2)
 
 
-def ensure_space():
+def make_room():
+    """Also after a publication: the databases of all applications stop on a full disk."""
     if shutil.disk_usage("/").free < 2 * GIB:
-        say("Мало места на диске - чищу неиспользуемые образы Docker")
         # Not `system prune`: it would also delete stopped containers that are none of ours.
         ok(["docker", "image", "prune", "-f"])
         ok(["docker", "builder", "prune", "-f"])
+
+
+def ensure_space():
+    if shutil.disk_usage("/").free < 2 * GIB:
+        say("Мало места на диске - чищу неиспользуемые образы Docker")
+        make_room()
     if shutil.disk_usage("/").free < GIB:
         raise Failure("NO_SPACE", "На сервере меньше 1 ГБ свободного места")
 
@@ -61,9 +69,18 @@ def ensure_space():
 def start_alone(record, release, kind):
     """Two copies of one bot would take each other's messages, and the services of messengers refuse the second."""
     served = find_app(record["name"])
+    runs_beside = served and served["kind"] != "static" and not served["stopped"]
     if served.get("kind") == "worker" and kind != "web":
         stop_container(container_name(served["name"], served["release"]), grace=5)
-    return start_ready(record, release, kind)
+        runs_beside = False
+    try:
+        return start_ready(record, release, kind)
+    except Failure as failure:
+        if runs_beside and failure.code == "CRASHED" and TAKEN_RE.search(failure.log):
+            failure.message += (
+                ". Похоже, новой версии помешала прежняя, которая ещё работала: остановите приложение и повторите"
+            )
+        raise
 
 
 def with_variables(dockerfile, variables):
@@ -93,7 +110,7 @@ def build_image(name, release, source, plan):
         write_file(path, text, 0o600)
     try:
         command = ["docker", "build", "-t", image_name(name, release), "-f", path, source]
-        run_streamed(command, limit=1800, shown=lambda line: GIVEN_RE.sub(r"\1", line))
+        run_streamed(command, limit=1800, shown=lambda line: GIVEN_RE.sub(r"\1", line), is_full=build_fills_disk)
     finally:
         if path != own:
             os.unlink(path)
@@ -188,6 +205,7 @@ def prune_releases(record):
         if release != record["release"]:
             shutil.rmtree(app_path(name, "releases", release, "src"), ignore_errors=True)
     ok(["docker", "image", "prune", "-f"])
+    make_room()
 
 
 def publish(record, release, folder):
@@ -236,6 +254,7 @@ def cmd_deploy(args):
         except BaseException:
             discard(name, release)
             take_variables_back(name)
+            make_room()
             raise
         prune_releases(record)
     result = dict(hosted_app(record), notice=notice)
@@ -248,7 +267,7 @@ def cmd_rollback(args):
     check_name(name)
     with app_lock(name):
         record = load_app(name)
-        end_leftovers(name)
+        clear_cut_off(name)
         release = record.get("previous")
         if not release:
             raise Failure("NO_PREVIOUS", "Предыдущего выпуска нет")

@@ -17,6 +17,8 @@ SWAP_FILE = "/swapfile"
 GIB_IN_KB = 1024**2
 # A fresh server holds the package manager's lock for its own updates, often for minutes.
 WAIT_FOR_LOCK = ["-o", "DPkg::Lock::Timeout=300"]
+# What apt asks for, in every language, when a restart of the server has cut off an installation: it refuses all others.
+FINISH = "dpkg --configure -a"
 
 
 def system_family():
@@ -28,9 +30,10 @@ def system_family():
     return fields.get("ID", "") + " " + fields.get("ID_LIKE", "")
 
 
-def apt(*command):
+def unasked(*command):
+    """Runs a program of the package manager, which would otherwise wait for answers."""
     return subprocess.run(
-        ["apt-get", *WAIT_FOR_LOCK, *command],
+        command,
         stdin=subprocess.DEVNULL,
         stdout=subprocess.PIPE,
         stderr=subprocess.PIPE,
@@ -38,6 +41,10 @@ def apt(*command):
         errors="replace",
         env=dict(os.environ, DEBIAN_FRONTEND="noninteractive"),
     )
+
+
+def apt(*command):
+    return unasked("apt-get", *WAIT_FOR_LOCK, *command)
 
 
 def ensure_docker():
@@ -57,6 +64,8 @@ def ensure_docker():
         install = apt("install", "-y", "-q", "--no-remove", "docker.io")
         if install.returncode == 0:
             break
+        if FINISH in install.stderr:
+            unasked("dpkg", "--force-confold", "--configure", "-a")
     else:
         log = update.stderr + install.stdout + install.stderr
         raise Failure("DOCKER_INSTALL_FAILED", "Не удалось поставить Docker", log[-4000:])

@@ -10,6 +10,7 @@ from .output import Failure, say
 from .state import SITES
 from .upload import lies_in
 from .variables import ensure_env_file
+from .written import build_fills_disk
 
 NODE_IMAGE = "node:22-slim"
 OUTPUT_FOLDERS = ("dist", "build", "out", ".output/public", "public")
@@ -35,7 +36,7 @@ def run_build(name, project, plan):
     command = ["docker", "run", "--rm", "--name", container, "-v", project + ":/app", "-w", "/app"]
     command += ["--env-file", ensure_env_file(name), "-e", "CI=1"]
     try:
-        run_streamed(command + [NODE_IMAGE, "sh", "-c", steps], limit=1800)
+        run_streamed(command + [NODE_IMAGE, "sh", "-c", steps], limit=1800, is_full=build_fills_disk)
     except BaseException:
         # The container runs on without its client.
         remove_container(container)

@@ -10,8 +10,8 @@ from .commands import ok, run
 from .containers import LOG_OPTIONS, NETWORK, containers, inspect, logs_tail, remove_container
 from .output import Failure, reader_left, say
 from .proxy import apply_routes
-from .state import app_path, find_app, save_app
-from .variables import ensure_env_file, note_before, take_variables_back
+from .state import APPS, app_path, find_app, save_app
+from .variables import drop_unpublished, ensure_env_file, note_before, take_variables_back
 from .written import UNFINISHED, clear_away, give_back, put_away, written_archive
 
 DEFAULT_PORT = 3000
@@ -31,6 +31,18 @@ AUTO_IS_WORKER_AFTER = 45
 DRAIN = 10
 
 
+def data_folder(name):
+    """The application's own data. Its program may not be root, and other users of this server get no further than the
+    folder of all applications."""
+    folder = app_path(name, "data")
+    os.makedirs(folder, exist_ok=True)
+    os.chmod(APPS, 0o700)
+    # Programs that have made it their own may insist on its mode.
+    if os.stat(folder).st_uid == 0:
+        os.chmod(folder, 0o777)
+    return folder
+
+
 def start_container(record, release):
     name = record["name"]
     container = container_name(name, release)
@@ -45,12 +57,11 @@ def start_container(record, release):
     unfinished = container + UNFINISHED
     if is_back:
         remove_container(unfinished)
-    os.makedirs(app_path(name, "data"), exist_ok=True)
     command = ["docker", "create", "--name", unfinished] if is_back else ["docker", "run", "-d", "--name", container]
     command += ["--network", NETWORK, "--restart", "unless-stopped"]
     command += ["--label", "yelto.app=" + name, "--label", "yelto.release=" + release]
     command += ["--env-file", ensure_env_file(name), "-e", "PORT={}".format(record.get("port") or DEFAULT_PORT)]
-    command += ["-e", "DATA_DIR=/data", "-v", app_path(name, "data") + ":/data", *LOG_OPTIONS]
+    command += ["-e", "DATA_DIR=/data", "-v", data_folder(name) + ":/data", *LOG_OPTIONS]
     # An image that is gone would be fetched from the public registry, where our name may belong to anybody.
     run(command + ["--pull=never", "yelto/{}:{}".format(name, release)])
     if is_back:
@@ -236,6 +247,12 @@ def end_leftovers(name):
     for container in left:
         clear_away(name, container)
     wake(record)
+
+
+def clear_cut_off(name):
+    """What a publication has left that was cut off. The next one only ends its program: it has sent other variables."""
+    end_leftovers(name)
+    drop_unpublished(name)
 
 
 def drain(container, port):

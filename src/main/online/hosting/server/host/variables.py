@@ -2,9 +2,10 @@
 
 import os
 import re
+import time
 
 from .output import Failure
-from .state import app_path, read_json, write_file, write_json
+from .state import app_path, find_app, read_json, write_file, write_json
 
 ENV_KEY_RE = re.compile(r"[A-Za-z_][A-Za-z0-9_]{0,127}")
 LONGEST_VALUE = 32_768
@@ -12,8 +13,11 @@ LONGEST_VALUE = 32_768
 LONGEST_LINE_BYTES = 65_535
 # The variables as publications of the project have set them: one with another value by now was changed on the server.
 PUBLISHED = "env.published"
-# Both as they were before the publication that is under way: when it fails, the former version runs on with them.
+# Both as they were before the publication that is under way, and the release that runs with them: when the publication
+# fails, that one runs on with them.
 BEFORE = "env.before"
+# The files of a publication follow its variables at once, or wait for another operation on the application.
+NEVER_CAME = 600
 
 
 def read_env(name, which="env"):
@@ -30,18 +34,26 @@ def write_env(name, variables, which="env"):
     os.makedirs(app_path(name), exist_ok=True)
     text = "".join("{}={}\n".format(*variable) for variable in sorted(variables.items()))
     write_file(app_path(name, which), text, 0o600)
-    if which == "env":
-        keep_variables(name)
+
+
+def noted_before(name):
+    """None without a publication under way, also when one was cut off just after its version had gone live."""
+    before = read_json(app_path(name, BEFORE))
+    release = find_app(name).get("release")
+    # Earlier scripts noted no release.
+    return before if before is not None and before.get("release", release) == release else None
 
 
 def variables_before(name):
     """Those of the version that runs: an earlier publication may have been cut off before it came to an end."""
-    now = {which: read_env(name, which) for which in ("env", PUBLISHED) if os.path.exists(app_path(name, which))}
-    return read_json(app_path(name, BEFORE), now)
+    before = noted_before(name)
+    if before is not None:
+        return before
+    return {which: read_env(name, which) for which in ("env", PUBLISHED) if os.path.exists(app_path(name, which))}
 
 
 def note_before(name, variables):
-    write_json(app_path(name, BEFORE), variables, 0o600)
+    write_json(app_path(name, BEFORE), dict(variables, release=find_app(name).get("release")), 0o600)
 
 
 def keep_variables(name):
@@ -50,7 +62,7 @@ def keep_variables(name):
 
 
 def take_variables_back(name):
-    before = read_json(app_path(name, BEFORE))
+    before = noted_before(name)
     if before is None:
         return
     for which in ("env", PUBLISHED):
@@ -59,6 +71,13 @@ def take_variables_back(name):
         elif os.path.exists(app_path(name, which)):
             os.unlink(app_path(name, which))
     keep_variables(name)
+
+
+def drop_unpublished(name):
+    """A publication was cut off after it had sent its variables: the version that runs must not start with them."""
+    path = app_path(name, BEFORE)
+    if os.path.exists(path) and time.time() - os.path.getmtime(path) > NEVER_CAME:
+        take_variables_back(name)
 
 
 def ensure_env_file(name):

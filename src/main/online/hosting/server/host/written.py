@@ -29,6 +29,15 @@ SPARE = 100 * 1024**2
 UNFINISHED = "-new"
 
 
+def has_room(size=0):
+    return shutil.disk_usage(APPS).free - size >= SPARE
+
+
+def build_fills_disk():
+    """Asked once a second, in which a build may write much."""
+    return not has_room(3 * SPARE)
+
+
 def written_archive(name, release):
     return app_path(name, "releases", release, "written.tar")
 
@@ -83,7 +92,7 @@ def pack_files(container, home, is_kept, deleted, part):
                     continue
                 # Of a file with several names, all but the first come as links to that one.
                 if entry.isreg() or (entry.islnk() and entry.linkname.partition("/")[2] in kept):
-                    if shutil.disk_usage(APPS).free - entry.size < SPARE:
+                    if not has_room(entry.size):
                         raise OSError("too little space on the disk")
                     part.addfile(entry, whole.extractfile(entry) if entry.isreg() else None)
                     kept.add(path)

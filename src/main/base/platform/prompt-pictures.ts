@@ -1,0 +1,35 @@
+// Pictures that have no other file, and that prompts name by their path. They lie in the profile, as the begun prompts do:
+// a restart of the computer empties the system's temporary folder.
+
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
+import { yeltoPath } from './data-roots.ts'
+import { cleanOldFiles } from './temp-cleaner.ts'
+
+/** Longer than the longest usage limit: an agent may come to its prompt only when that is over. */
+const KEPT_MS = 8 * 24 * 60 * 60 * 1000
+const FOLDER_CAP = 500 * 1024 * 1024
+
+/** `pasted`: from the clipboard or a web page. `shots`: of the screen. */
+const KINDS = ['pasted', 'shots'] as const
+
+type PictureKind = (typeof KINDS)[number]
+
+export const promptPictures = (kind: PictureKind): string => yeltoPath(kind)
+
+/** Writes a new file of the owner's alone. */
+export async function writePromptPicture(kind: PictureKind, name: string, data: Uint8Array): Promise<string> {
+  const folder = promptPictures(kind)
+  await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER })
+  const path = join(folder, name)
+  await writeFile(path, data, { mode: PRIVATE_FILE, flag: 'wx' })
+  return path
+}
+
+/** `begun`: what the user has begun to write. It may wait for long, and so do the pictures that it names. */
+export async function tidyPromptPictures(begun: string): Promise<void> {
+  for (const kind of KINDS) {
+    await cleanOldFiles({ dir: promptPictures(kind), maxAgeMs: KEPT_MS, maxBytes: FOLDER_CAP, needed: begun })
+  }
+}

@@ -1,0 +1,11 @@
+/**
+ * Whether boxes, lists or files were chosen in the document. What is written there is known without a look. Runs in a web
+ * page: it must not refer to anything outside itself.
+ */
+export function holdsChoices(): boolean {
+  const isChosen = (field: HTMLInputElement | HTMLSelectElement) =>
+    'options' in field
+      ? [...field.selectedOptions].some((option) => option.index > 0 && !option.hasAttribute('selected'))
+      : field.checked !== field.defaultChecked || (field.files?.length ?? 0) > 0
+  return [...document.querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select')].some(isChosen)
+}
