@@ -34,6 +34,8 @@ export interface WebWindowOptions {
   over?: DesktopWindow
   /** Appears without taking the focus. */
   inactive?: boolean
+  /** Asked when the human closes the window, and the web page would ask him to stay. */
+  mayLeave?(): Promise<boolean>
 }
 
 /** A way to other machines than the direct one, such as the user's proxy. */

@@ -68,7 +68,8 @@ test('a held key takes the whole word, wherever the user looks meanwhile, and th
   await overlay.getByText('Говорите…').waitFor()
   // In the middle of the word, unless the click takes too long.
   await Promise.all([talks(page), page.locator('iframe[title="Веб-страница"]:visible').click()])
-  await overlay.getByText('Говорите…').waitFor()
+  // By now the word may stand there.
+  await page.locator('.ptt[data-phase="listening"]').waitFor()
   await release()
   await screenShows(page, 't1', TEXT)
   await overlay.waitFor({ state: 'detached' })

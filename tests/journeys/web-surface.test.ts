@@ -328,7 +328,7 @@ test('find goes through inline elements and frames, and leaves out what is hidde
 })
 
 test('a view follows its bounds, rests while hidden, and lives on in a window of its own', async () => {
-  await show('<title>Вход</title><input id=a>')
+  await show('<title>Вход</title><input id=a><script>onbeforeunload = (event) => event.preventDefault()</script>')
   view.surface.setBounds({ ...HOLE, width: 500 })
   await soon(async () => expect(await shownColour()).toBe('500x400 18,52,87'))
   view.surface.setVisible(false)
@@ -339,11 +339,19 @@ test('a view follows its bounds, rests while hidden, and lives on in a window of
   // As after the click that opens it.
   await click(0)
   const active = await xdotool('getactivewindow')
-  const own = (await desktop.web()).openWindow(view, { title: 'Окно', width: 420, height: 360 })
+  const mayLeave = vi.fn(async () => true).mockResolvedValueOnce(false)
+  const own = (await desktop.web()).openWindow(view, { title: 'Окно', width: 420, height: 360, mayLeave })
   await webHas('innerWidth', own.contentSize().width)
   await soon(async () => expect(await xdotool('getactivewindow')).not.toBe(active))
   expect(desktop.windows.list()).toEqual([window])
   await soon(async () => expect(await application.locator('iframe').count()).toBe(0))
+
+  const used = new Promise((done) => view.surface.on('gesture', done))
+  await xdotool('key', 'a')
+  await used
+  own.close()
+  await soon(() => expect(mayLeave).toHaveBeenCalledTimes(1))
+  expect(view.isClosed()).toBe(false)
   own.close()
   await soon(() => expect(view.isClosed()).toBe(true))
 })

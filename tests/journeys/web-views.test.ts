@@ -243,10 +243,10 @@ test('a page meets a human, and nothing that would need a window of the browser'
   ]
   expect(await run(`${JSON.stringify(choosers)}.filter((name) => name in window)`)).toEqual([])
   expect(await run(`['usb', 'serial', 'hid', 'bluetooth'].filter((name) => name in navigator)`)).toEqual([])
-  expect(await run('document.pictureInPictureEnabled === true')).toBe(false)
-  // As a script of the page's own does it.
-  await run(`document.body.appendChild(document.createElement('script')).text = 'print(); document.title = "after"'`)
-  await titled('after')
+  // As a script of the page's own does it; a document that is written anew has lost its listeners.
+  const script = "document.write('<title>' + document.pictureInPictureEnabled + '</title>'); print()"
+  await run(`document.body.appendChild(document.createElement('script')).text = ${JSON.stringify(script)}`)
+  await titled('false')
   await eventually(() => expect(heard.print).toEqual([[true]]))
 })
 

@@ -177,7 +177,8 @@ def start(container):
         files.update({"data/starts.db": files.get("data/starts.db", "") + "x", "node_modules/a.js": "x"})
     container.update(state="running", restarts=0, pid=None, listens=[])
     others = (other for other in every("containers") if other["name"] != container["name"] and runs(other))
-    if "alone" in words and any("alone" in other.get("does", "") for other in others):
+    app = container["labels"].get("yelto.app")
+    if "alone" in words and any(other["labels"].get("yelto.app") == app for other in others):
         container.update(state="exited", logs="409: Conflict\n")
     elif "crash" in words:
         container.update(state="exited", logs="Error: so the test wants it\n")

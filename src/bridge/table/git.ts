@@ -48,6 +48,8 @@ export const git = {
     Result<{ branchDeleted: boolean }>
   >(),
   gitAction: request('git:action', list({ request: passedOn<GitActionRequest>() })).answers<GitActionResult>(),
+  /** Asks the user whether he trusts the repository, also when he has refused before. */
+  gitTrust: request('git:trust', list(root)).answers<boolean>(),
   gitStatus: request('git:status', list(root)).answers<GitStatusSnapshot>(),
   gitDiff: request('git:diff', list(root, { path: text }, { side })).answers<GitDiffRecord>(),
   /** What commits have changed, and in one file of them: its earlier name comes second. */

@@ -48,6 +48,8 @@ const UNWANTED_FEATURES = [
   // Two pages for the list under an address bar that nobody sees.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
+  // Payment requests, as `UNSEEN_CHOICES`; they have no switch of that kind.
+  'WebPayments',
 ]
 
 /** Keeps calls between browsers (WebRTC) from opening connections to local addresses. */
@@ -57,14 +59,12 @@ const WANTED_FEATURES = ['LocalNetworkAccessChecksWebRTC']
 const UNSEEN_CHOICES = [
   'FedCm',
   'WebAuth',
-  'PaymentRequest',
   'FileSystemAccessLocal',
   'WebUSB',
   'Serial',
   'WebHID',
   'WebBluetooth',
   'EyeDropperAPI',
-  'PictureInPictureAPI',
   'DocumentPictureInPictureAPI',
 ]
 

@@ -19,9 +19,10 @@ export function watchFrame(webSchemes: string, printEvent: string): void {
   if (window === window.top) {
     addEventListener('fullscreenchange', () => post({ fullscreen: document.fullscreenElement !== null }), true)
   }
-  addEventListener(printEvent, () => post({ print: true }))
-  // The engine refuses such addresses too, but would put its error page in this one's place.
+  // A document that is written anew keeps no listeners of its window, but these.
   const { navigation } = window as { navigation?: EventTarget }
+  navigation?.addEventListener(printEvent, () => post({ print: true }))
+  // The engine refuses such addresses too, but would put its error page in this one's place.
   navigation?.addEventListener('navigate', (event) => {
     const { url } = (event as Event & { destination: { url: string } }).destination
     if (web.test(url) || !event.isTrusted) return

@@ -19,8 +19,11 @@ const PRINT_EVENT = 'yelto-print'
 const OWN_SCRIPTS: WebScript[] = [
   SURFACE_SCRIPT,
   { world: WORLD, source: `(${watchFrame})(${JSON.stringify(WEB_ADDRESS.source)}, '${PRINT_EVENT}')` },
-  // The engine would open its own print window, which nobody sees, and hold the page until that is closed.
-  { source: `window.print = () => void dispatchEvent(new Event('${PRINT_EVENT}'))` },
+  // For both the engine would open a window of its own, which nobody sees.
+  {
+    source: `window.print = () => void navigation.dispatchEvent(new Event('${PRINT_EVENT}'))
+      Object.defineProperty(Document.prototype, 'pictureInPictureEnabled', { value: false })`,
+  },
 ]
 const ACCESS_DENIED = `Promise.all(${JSON.stringify(PERMISSIONS)}.map((name) => navigator.permissions.query({ name })))
   .then((answers) => answers.some(({ state }) => state === 'denied'))`

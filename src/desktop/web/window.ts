@@ -1,7 +1,10 @@
 import type { DesktopWindow, WindowOptions } from '../types.ts'
 import type { WebView, WebWindowOptions } from '../web-types.ts'
+import type { EnginePage } from '../windows/page.ts'
 
 const LEAST = { width: 320, height: 240 }
+/** The window's page always objects to being closed, so that the web page can be asked first. */
+const HOLD = `addEventListener('beforeunload', (event) => event.preventDefault())`
 
 /** The host comes first: without an address bar nothing else tells whose sign-in form this is. */
 function titleOf(view: WebView, title: string): string {
@@ -15,7 +18,7 @@ export function openWebWindow(
   view: WebView,
   options: WebWindowOptions,
 ): DesktopWindow {
-  const { title, keepsTitle, width, height, least = LEAST, backgroundColor = '#ffffff', inactive } = options
+  const { title, keepsTitle, width, height, least = LEAST, backgroundColor = '#ffffff', inactive, mayLeave } = options
   const window = create({ title, width, height, minWidth: least.width, minHeight: least.height, backgroundColor })
   const { surface } = view
   const fill = () => surface.setBounds({ x: 0, y: 0, ...window.contentSize() })
@@ -37,6 +40,17 @@ export function openWebWindow(
     surface.mount(window)
     fill()
     surface.focus()
+    // Every window of this desktop is the engine's.
+    const session = mayLeave && (window.page as EnginePage).connection()?.session
+    session?.send('Runtime.evaluate', { expression: HOLD }).catch(() => {}) // the window has gone
+  })
+  let isAsking = false
+  window.page.on('closeRefused', async () => {
+    if (isAsking) return
+    isAsking = true
+    const stays = (await view.asksToStay()) && !(await mayLeave?.())
+    isAsking = false
+    if (!stays) window.destroy()
   })
   window.page
     .load({ file: 'web.html' })

@@ -18,6 +18,7 @@ import {
   type ExecutorTask,
   type Unheard,
 } from '#shared/team/executor'
+import { removeFolder } from '../../../tests/remove-folder.ts'
 
 // The main process's side of the connection, against an executor whose commands do what the test says.
 
@@ -26,7 +27,7 @@ const NOTHING_UNHEARD: Unheard<unknown> = { attention: [], tasks: [] }
 
 function createExecutor(handler: Partial<OperationHandler>) {
   const directory = mkdtempSync(join(tmpdir(), 'desktop-'))
-  onTestFinished(() => rmSync(directory, { recursive: true, force: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(directory))
   const runs: unknown[] = []
   const full: OperationHandler = {
     validate: async () => {},
@@ -46,13 +47,15 @@ function createExecutor(handler: Partial<OperationHandler>) {
     directory,
     runs,
     snapshot,
+    /** The tasks that have ended while there was no application. */
+    rested: [] as string[],
     starts: 0,
     async start() {
       executor.starts++
       store = new ExecutionStore(directory)
       const coordinator = new ExecutionCoordinator(store, Object.fromEntries(COMMAND_KINDS.map((kind) => [kind, full])))
       server = new ExecutionServer(coordinator, async (method) => {
-        if (method === 'runtime.unheard') return NOTHING_UNHEARD
+        if (method === 'runtime.unheard') return { attention: [], tasks: executor.rested.splice(0) }
         if (method === 'runtime.shutdown') return executor.stop()
         return method === 'runtime.snapshot' ? { ...snapshot, cursor: store?.cursor() } : true
       })
@@ -89,7 +92,7 @@ function createExecutor(handler: Partial<OperationHandler>) {
         attention: (item) => told.push(item),
         attentionDrop: (chatId) => told.push(chatId),
         changed: () => {},
-        unheard: () => {},
+        unheard: ({ tasks }) => told.push(...tasks),
         online: () => {},
         offline: (message) => told.push(message),
       })
@@ -119,10 +122,11 @@ test('an executor that has outlived an update makes room for one of the new vers
   const executor = createExecutor({})
   await executor.start()
   executor.outdate()
-  const { bridge } = executor.connect()
+  executor.rested.push(ID)
+  const { bridge, told } = executor.connect()
   await bridge.list()
   await bridge.list()
-  expect(executor.starts).toBe(2)
+  expect([executor.starts, told]).toEqual([2, [ID]])
 })
 
 test.each(['task.stop', 'chat.update', 'team.remove'] as const)('%s is done as often as it is wanted', async (kind) => {

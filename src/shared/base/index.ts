@@ -18,5 +18,15 @@ export { extensionOf, IMAGE_EXTS, mimeFromExt } from './pictures.ts'
 export type * from './result.ts'
 export { serialQueue, serialQueues, stoppableQueues } from './serial-queue.ts'
 export { sharedRun, sharedRuns } from './shared-run.ts'
-export { asWritten, byNumber, cut, cutWords, foldSpaces, searchable, wellFormedJson, words } from './texts.ts'
+export {
+  asWritten,
+  byNumber,
+  cut,
+  cutWords,
+  foldSpaces,
+  inWrittenOrder,
+  searchable,
+  wellFormedJson,
+  words,
+} from './texts.ts'
 export { isRecord, messageOf, objectIn, parsedOrNothing, stackOf } from './unknown.ts'

@@ -33,6 +33,12 @@ const MISLEADING = /(?![ \t\n]|\r\n|(?<=[\p{ExtPict}\p{EMod}]\ufe0f?)[\u200d\ufe
 /** A command as the user must see it before he allows it. */
 export const asWritten = (command: string): string => command.replace(MISLEADING, byNumber)
 
+/** Signs that turn the order of letters around, and make a text look like another one. */
+const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g
+
+/** For names and lines of files, in which the other invisible signs are at home. */
+export const inWrittenOrder = (text: string): string => text.replace(REORDERING, byNumber)
+
 /** As texts are searched: nobody types "ё" where "е" will do, and macOS writes "й" and "ё" as two characters. */
 export const searchable = (text: string): string => text.normalize('NFC').toLowerCase().replaceAll('ё', 'е')
 

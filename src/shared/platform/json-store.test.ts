@@ -63,6 +63,18 @@ test('what the disk refuses is written once there is room', async () => {
   await vi.waitFor(() => expect(onDisk()).toBe('kept'))
 })
 
+test('the failure of an older write does not put off what was saved since', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  mkdirSync(path)
+  const refused = store.keep({ text: 'older' })
+  store.save({ text: 'newer' })
+  await refused
+  rmdirSync(path)
+  await vi.advanceTimersByTimeAsync(20)
+  await vi.waitFor(() => expect(onDisk()).toBe('newer'))
+})
+
 test('a store that could not read its file refuses to write until it can', async () => {
   mkdirSync(path)
   await store.load()

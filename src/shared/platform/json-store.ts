@@ -56,20 +56,21 @@ export function atomicJsonFile<T>(path: string, options: JsonStoreOptions<T>): J
     const flushed = revision
     pending = undefined
     return queue(value).catch((error: unknown) => {
-      if (revision === flushed) pending = { value }
+      // What came since has its own time.
+      if (revision === flushed) {
+        pending = { value }
+        if (!readBlocked) flushLater(RETRY_MS)
+      }
       throw error
     })
   }
 
+  const flushOrLog = (): Promise<void> =>
+    flush().catch((error: unknown) => console.error(`[json-file] не удалось записать ${path}:`, error))
   const flushLater = (ms: number) => {
     clearTimeout(timer)
-    timer = setTimeout(flushOrRetry, ms)
+    timer = setTimeout(flushOrLog, ms)
   }
-  const flushOrRetry = (): Promise<void> =>
-    flush().catch((error: unknown) => {
-      console.error(`[json-file] не удалось записать ${path}:`, error)
-      if (pending && !readBlocked) flushLater(RETRY_MS)
-    })
 
   const hold = (value: T) => {
     pending = { value: copy(value) }
@@ -101,7 +102,7 @@ export function atomicJsonFile<T>(path: string, options: JsonStoreOptions<T>): J
     },
     keep(value) {
       hold(value)
-      return flushOrRetry()
+      return flushOrLog()
     },
     save(value) {
       hold(value)

@@ -310,6 +310,13 @@ test.each([
   expect(createMacPlatform({ env }).usbmuxAddress()).toEqual(address)
 })
 
+test('on macOS, questions about the environments of many processes start one program', async () => {
+  const run = vi.fn(async () => '5 zsh A=1 B=2\n6 vim A=1')
+  const { hasEnvironment } = createMacPlatform({ run })
+  const answers = await Promise.all([5, 6, 7].map((pid) => hasEnvironment!(pid, ['A=1', 'B=2'])))
+  expect([answers, run.mock.calls.length]).toEqual([[true, false, false], 1])
+})
+
 test('on macOS too, what all terminals share outlives the application in which it was begun', async () => {
   const kill = vi.fn()
   const run = async (_: string, args: readonly string[]) =>

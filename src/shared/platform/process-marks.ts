@@ -31,8 +31,10 @@ export function createStraysLookup(deps: PlatformDeps, processes: readonly Runni
   }
 }
 
+/** By process id: its listed command and environment, between blanks. */
+export const environmentRows = (output: string): Map<number, string> =>
+  new Map(Array.from(output.matchAll(/^\s*(\d+)\s+(.*)$/gm), ([, pid, text]) => [Number(pid), ` ${text} `]))
+
 /** Process ids whose listed command and environment hold the marker as a whole word. */
-export function markedRows(output: string, marker: string): number[] {
-  const rows = [...output.matchAll(/^\s*(\d+)\s+(.*)$/gm)]
-  return rows.filter(([, , text]) => ` ${text} `.includes(` ${marker} `)).map(([, pid]) => Number(pid))
-}
+export const markedRows = (output: string, marker: string): number[] =>
+  [...environmentRows(output)].filter(([, text]) => text.includes(` ${marker} `)).map(([pid]) => pid)

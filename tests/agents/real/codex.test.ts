@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -12,6 +12,7 @@ const refused = (reason: string) => ({ ok: false, reason: expect.stringContainin
 const FIVE_LINES = 'раз\nдва\nтри\nчетыре\nдумай 2; ответь 42'
 
 let panes: RealPanes
+const movedProject = () => join(panes.home, 'moved')
 
 beforeEach(async () => {
   panes = await startPanes()
@@ -32,6 +33,8 @@ request_max_retries = 0
 stream_max_retries = 0
 [projects."${panes.project}"]
 trust_level = "trusted"
+[projects."${movedProject()}"]
+trust_level = "trusted"
 `,
   )
 })
@@ -48,7 +51,7 @@ const rolloutOf = (sessionId: string) => {
   return lines.map((line) => JSON.parse(line) as { type: string; payload: Record<string, unknown> })
 }
 
-test('takes five lines as one prompt, reports its turn and goes on with its session after a restart', async () => {
+test('takes five lines as one prompt, reports its turn and goes on with its session when the project has moved', async () => {
   await start({ model: 'gpt-6-luna', effort: 'high' })
   await panes.submit(FIVE_LINES)
   await panes.until(() => panes.completions().length === 1)
@@ -64,7 +67,8 @@ test('takes five lines as one prompt, reports its turn and goes on with its sess
   expect(rolloutOf(sessionId)[0]).toMatchObject({ type: 'session_meta', payload: { id: sessionId } })
 
   await panes.end()
-  await start({ agentSessionId: sessionId })
+  renameSync(panes.project, movedProject())
+  await start({ agentSessionId: sessionId, cwd: movedProject() })
   await panes.submit('а теперь?')
   await panes.until(() => panes.completions().length === 2)
   expect(panes.model.requests.at(-1)?.prompts).toEqual([FIVE_LINES, 'а теперь?'])

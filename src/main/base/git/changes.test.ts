@@ -72,7 +72,10 @@ describe('status', () => {
     expect((await gitStatus(repo.root)).error).toBeUndefined()
     repo.git('config', 'filter.x.clean', `touch ${join(repo.home, 'ran')}; cat`)
     repo.write({ 'a.txt': 'ONE\ntwo\nthree\n' })
-    expect((await gitStatus(repo.root)).error).toContain('В .git/config проекта есть команды (filter.x.clean)')
+    expect(await gitStatus(repo.root)).toMatchObject({
+      error: expect.stringContaining('В .git/config проекта есть команды (filter.x.clean)'),
+      needsTrust: true,
+    })
     expect(repo.has('../ran')).toBe(false)
     vi.stubEnv('YELTO_GIT_TRUST_LOCAL', '1')
     expect((await gitStatus(repo.root)).files).toHaveLength(1)

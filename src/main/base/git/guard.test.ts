@@ -128,6 +128,8 @@ test('before the user’s own step runs a program of the repository he is asked,
   expect(trusts.mock.calls).toEqual(
     [[], ['commit'], ['worktree'], ['push']].map((asked) => [repo.root, undefined, { steps: asked }]),
   )
+  expect(await requests['git:trust'](repo.root)).toBe(false)
+  expect(trusts).toHaveBeenLastCalledWith(repo.root, undefined, { steps: [], again: true })
 
   trusts.mockImplementation((folder) => trustFolder(folder).then(() => true))
   repo.write({ 'plain.txt': 'again\n' })

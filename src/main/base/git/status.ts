@@ -87,7 +87,9 @@ export async function gitStatus(folder: string): Promise<GitStatusSnapshot> {
     const { keys, inSubmodules } = await riskForStatus(root)
     return {
       ...snapshot,
-      ...(keys.length > 0 ? { error: refusal(keys) } : await readStatus(root, toplevel, !inSubmodules)),
+      ...(keys.length > 0
+        ? { error: refusal(keys), needsTrust: true as const }
+        : await readStatus(root, toplevel, !inSubmodules)),
     }
   } catch (error) {
     return { ...snapshot, error: errText(error) }

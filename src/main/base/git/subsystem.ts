@@ -13,7 +13,11 @@ import { createWorktrees, getGitInfo, listWorktrees, removeWorktree } from './wo
 
 export interface GitDeps {
   /** Asks the user, where the repository names programs for these steps and he hasn't said yet whether he trusts it. */
-  trusts(folder: string, program: undefined, wait: { steps: readonly OwnStep[] }): Promise<boolean | undefined>
+  trusts(
+    folder: string,
+    program: undefined,
+    wait: { steps: readonly OwnStep[]; again?: boolean },
+  ): Promise<boolean | undefined>
 }
 
 /** What pages may read and change in repositories: changes, comments on them, and worktrees. */
@@ -26,6 +30,8 @@ export function createGit({ trusts }: GitDeps) {
   return {
     requests: {
       'git:status': (root) => gitStatus(root),
+      'git:trust': async (root) =>
+        isFolder(root) && (await trusts(root, undefined, { steps: [], again: true })) === true,
       'git:diff': (root, path, side) => gitDiff(root, path, side),
       'git:committed': (root, range) => committedChanges(root, range),
       'git:committedDiff': (root, range, paths) => committedDiff(root, range, paths),

@@ -5,7 +5,7 @@
 export function holdsChoices(): boolean {
   const isChosen = (field: HTMLInputElement | HTMLSelectElement) =>
     'options' in field
-      ? [...field.selectedOptions].some((option) => option.index > 0 && !option.hasAttribute('selected'))
+      ? [...field.options].some((option, place) => place > 0 && option.selected && !option.hasAttribute('selected'))
       : field.checked !== field.defaultChecked || (field.files?.length ?? 0) > 0
   return [...document.querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select')].some(isChosen)
 }

@@ -6,15 +6,14 @@ import { writeTempFile } from '#main/base/platform'
 import type { Opener } from '#main/window/shell'
 import { messageOf } from '#shared/base'
 import { isWebUrl, resolveNavigation, typedSearchFallback, type ZoomAction } from '#shared/browser'
-import { NOT_PRINTED, type WindowHandlersDeps, windowHandlers } from './popups.ts'
+import { type WindowHandlersDeps, windowHandlers } from './popups.ts'
 import { askToSendAgain } from './questions.ts'
-import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, humanFacing, type TabPlace } from './records.ts'
+import { activeTab, type BrowserPaneRecord, humanFacing, type TabPlace } from './records.ts'
 import type { Reports } from './reports.ts'
 import type { Views } from './views.ts'
 
 const ZOOM_STEPS = [25, 33, 50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200, 250, 300, 400, 500]
-/** A page that prints itself in a loop opens no viewer each time. */
-const PRINT_GAP_MS = 5000
+const NOT_PRINTED = 'Эту часть сайта здесь не напечатать — откройте сайт в системном браузере.'
 const DEV_TOOLS = { title: 'Инструменты разработчика', width: 1000, height: 700 }
 
 export function nextZoom(current: number, action: ZoomAction): number {
@@ -76,8 +75,7 @@ export function createCommands({ reports, views, web, system, searchTemplate, di
     if (agreed && view.isPosted()) view.reload({ ignoreCache })
   }
 
-  async function print({ view }: BrowserTabRecord) {
-    if (!view) return
+  async function print(view: WebView) {
     const pdf = await view.printToPdf()
     // The viewer may read it at any time, so it is left to the temp cleaner.
     const path = await writeTempFile('yelto-print', `Страница-${Date.now()}.pdf`, pdf)
@@ -86,22 +84,30 @@ export function createCommands({ reports, views, web, system, searchTemplate, di
   }
 
   /** The system's viewer has the print dialog. */
-  const printPage = ({ pane, tab }: TabPlace): void =>
-    void print(tab).catch((error) => {
+  const printPage = (pane: BrowserPaneRecord, view: WebView): void =>
+    void print(view).catch((error) => {
       console.error('[browser] печать:', error)
-      reports.showNotice(pane, `Страница не напечатана: ${messageOf(error)}`)
+      // A window that a site opens for its receipt often closes itself at once.
+      reports.showNotice(pane, view.isClosed() ? NOT_PRINTED : `Страница не напечатана: ${messageOf(error)}`)
     })
 
-  views.on('created', (place, view) => {
-    const { pane } = place
-    view.surface.on('zoomRequest', (direction) => zoom(pane, direction))
-    let quietUntil = 0
+  /** The page may print itself once, and again when the human has done something there: each time a viewer opens. */
+  function letPrint(pane: BrowserPaneRecord, view: WebView, isBeforeHuman = () => true) {
+    let hasPrinted = false
+    view.surface.on('gesture', () => {
+      hasPrinted = false
+    })
     view.on('print', (isMain) => {
-      if (Date.now() < quietUntil || !humanFacing(place)) return
-      quietUntil = Date.now() + PRINT_GAP_MS
-      if (isMain) printPage(place)
+      if (hasPrinted || !isBeforeHuman()) return
+      hasPrinted = true
+      if (isMain) printPage(pane, view)
       else reports.showNotice(pane, NOT_PRINTED)
     })
+  }
+
+  views.on('created', (place, view) => {
+    view.surface.on('zoomRequest', (direction) => zoom(place.pane, direction))
+    letPrint(place.pane, view, () => humanFacing(place))
   })
 
   return {
@@ -163,7 +169,8 @@ export function createCommands({ reports, views, web, system, searchTemplate, di
       return picture
     },
 
-    print: printPage,
+    letPrint,
+    print: ({ pane, tab }: TabPlace): void => void (tab.view && printPage(pane, tab.view)),
 
     openExternal(url: string): void {
       if (isWebUrl(url)) system.openAddress(url)

@@ -238,6 +238,19 @@ test('a page that the human has used may ask him before he closes it, and is sho
   expect([liveUrls(), pane.activeTabId]).toEqual([['https://draft.example/'], seen])
 })
 
+test('what he has written in a window of the page is not lost with the tab', async () => {
+  const { pane } = browser.show('p', 'https://mail.example/')
+  const mail = lastView()
+  mail.human('gesture', false)
+  opens(mail, 'https://mail.example/letter', 'new-window')
+  const letter = lastView()
+  letter.asksToStay.mockResolvedValue(true)
+  letter.human('gesture', true)
+  browser.desktop.dialogs.answer.button = ({ buttons }) => buttons.indexOf('Остаться')
+  await browser.manager.tabs.leaveTab(pane, pane.activeTabId)
+  expect([mail, letter].map((view) => view.isClosed())).toEqual([false, false])
+})
+
 test('a pane that is closed while its page asks gets no other page', async () => {
   const { pane } = browser.show('p', 'https://form.example/')
   lastView().human('gesture', false)
@@ -383,18 +396,23 @@ test('a page that no program can print is told in its pane', async () => {
   await vi.waitFor(() => expect(pane.notice).toBe('Страница не напечатана: Не нашлось программы, которая это откроет'))
 })
 
-test('a page before the human prints itself, but not in a loop, and hears why a frame can’t', () => {
+test('a page before the human prints itself, once for each thing he does there, and he hears why a frame can’t', () => {
   const { pane, window } = browser.show('p', 'https://a.example/')
   const view = lastView()
   view.printToPdf.mockReturnValue(new Promise(() => {}))
   for (let time = 0; time < 3; time++) view.emit('print', true)
   expect(view.printToPdf).toHaveBeenCalledTimes(1)
-  vi.advanceTimersByTime(MINUTE)
+  view.human('gesture', false)
   browser.manager.setVisible(window.page, pane, false)
   view.emit('print', true)
   browser.manager.setVisible(window.page, pane, true)
   view.emit('print', false)
   expect([view.printToPdf.mock.calls.length, pane.notice]).toEqual([1, expect.stringContaining('не напечатать')])
+
+  opens(view, 'https://a.example/ticket', 'new-window')
+  const ticket = lastView()
+  ticket.emit('print', true)
+  expect(ticket.printToPdf).toHaveBeenCalledTimes(1)
 })
 
 test('what comes of a download in a pop-up is told in the pane', async () => {

@@ -66,6 +66,7 @@ export function createTabManager(deps: ManagerDeps) {
   const answersFor = createAnswers({
     ...deps,
     tabs,
+    letPrint: commands.letPrint,
     drivers,
     signInWindows,
     onDownload,

@@ -9,8 +9,8 @@ import { isAuthPopupUrl } from './auth-pages.ts'
 import type { DownloadListener, OnDownload } from './downloads.ts'
 import { externalAppFor } from './external.ts'
 import { focusPage } from './placing.ts'
-import { createPageDialogs } from './questions.ts'
-import { humanFacing, type TabPlace } from './records.ts'
+import { askToLeave, createPageDialogs } from './questions.ts'
+import { type BrowserPaneRecord, humanFacing, type TabPlace } from './records.ts'
 import type { Tabs } from './tabs.ts'
 
 const POPUP_GESTURE_MS = 5000
@@ -18,8 +18,6 @@ const RATE = { most: 6, withinMs: 10_000 }
 const MAX_POPUPS = 3
 const POPUP_SIZE = { width: 800, height: 600 }
 const LARGEST = { width: 1600, height: 1200 }
-/** Frames and windows of a page. */
-export const NOT_PRINTED = 'Эту часть сайта здесь не напечатать — откройте сайт в системном браузере.'
 
 function windowOpenKind({ url, disposition }: WindowOpenRequest): 'window' | 'tab' | 'deny' {
   if (url === '' || url === 'about:blank') return 'window'
@@ -60,6 +58,7 @@ export interface WindowRuleDeps extends WindowHandlersDeps {
   tabs: Pick<Tabs, 'openTab'>
   signInWindows: Pick<SignInWindows, 'adopt'>
   drivers: Pick<Drivers, 'driverOfWindow'>
+  letPrint(pane: BrowserPaneRecord, view: WebView): void
 }
 
 /** The rule for one view of a tab. */
@@ -86,7 +85,7 @@ export function createWindowRule(
         listener,
       ),
     )
-    popup.on('print', () => listener.notify(NOT_PRINTED))
+    const gone = new AbortController()
     const [width, height] = [Math.min(size.width, LARGEST.width), Math.min(size.height, LARGEST.height)]
     const window: DesktopWindow = web.openWindow(popup, {
       title: tab.title,
@@ -94,13 +93,17 @@ export function createWindowRule(
       height,
       over: pane.owner,
       inactive,
+      mayLeave: () => askToLeave(deps.dialogs, window, { asked: true, signal: gone.signal }),
     })
     const forget = opener.on('closed', popup.close)
     const adopted = signInWindows.adopt(place, popup, window, url)
-    tab.popups++
+    if (!adopted) deps.letPrint(pane, popup)
+    tab.popups.set(popup, false)
+    popup.surface.on('gesture', () => tab.popups.set(popup, true))
     popup.on('closed', () => {
+      gone.abort()
       forget()
-      tab.popups--
+      tab.popups.delete(popup)
     })
   }
 
@@ -126,7 +129,7 @@ export function createWindowRule(
       if (openStamps.length > RATE.most) return
       const isWaitedFor = now - gestureAt <= POPUP_GESTURE_MS && !isWriting && !hasLeft
       if (kind === 'window' && (!tab.agent || isAuthPopupUrl(request.url)))
-        return tab.popups < MAX_POPUPS && openPopup(request, tab.view, !humanFacing(place) || !isWaitedFor)
+        return tab.popups.size < MAX_POPUPS && openPopup(request, tab.view, !humanFacing(place) || !isWaitedFor)
       const owner = tab.agent && { paneId: tab.agent.paneId, isolated: tab.profileId !== undefined }
       // Another tab in front would take the page away in which he writes.
       const activate = !owner && !(isWriting && !hasLeft) && request.disposition !== 'background-tab'

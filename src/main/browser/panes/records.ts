@@ -31,8 +31,8 @@ export interface BrowserTabRecord {
   favicon?: string
   /** The dotted word that was typed, for the search that follows when it is no host. */
   typed?: string
-  /** The tab's own windows: sign-in pop-ups and developer tools. They end with its page. */
-  popups: number
+  /** The windows that its page has opened, which end with it, and whether the human has used them. */
+  popups: Map<WebView, boolean>
   devTools?: Promise<WebView | undefined>
   /** The pending question for an HTTP login, and the requests that wait for it. `origin` is empty for a proxy. */
   auth?: AuthPrompt & { origin: string; waiting: LoginAnswer[]; answer: LoginAnswer }
@@ -157,7 +157,7 @@ export const makeTab = (url: string, title = ''): BrowserTabRecord => ({
   lastActiveAt: Date.now(),
   zoom: 100,
   htmlFullscreen: false,
-  popups: 0,
+  popups: new Map(),
   lostAt: [],
   seenByHuman: false,
   driving: false,

@@ -17,7 +17,8 @@ export const placesOf = (panes: Iterable<BrowserPaneRecord>): TabPlace[] =>
 
 /** `pressed`: the application has as many live tabs as it may have. */
 function canSuspend({ pane, tab }: TabPlace, pressed: boolean): boolean {
-  if (!tab.view || tab.driving || tab.popups > 0 || tab.devTools || tab.hasWriting || tab.view.isAudible()) return false
+  if (!tab.view || tab.driving || tab.popups.size > 0 || tab.devTools || tab.hasWriting || tab.view.isAudible())
+    return false
   if (tab.agent && Date.now() - tab.agent.touchedAt < AGENT_TAB_KEEP_MS) return false
   if (tab !== activeTab(pane)) return true
   return !pane.helpRequest && (!pane.owner || (pressed && !pane.visible))
@@ -32,9 +33,12 @@ export function idleTabs(panes: Iterable<BrowserPaneRecord>, now: number): TabPl
   })
 }
 
-/** The page may hold what the human has done there: it would ask him before he leaves it. */
-export const asksToStay = async ({ tab }: TabPlace): Promise<boolean> =>
-  tab.isTouched === true && (await tab.view?.asksToStay()) === true
+/** The page, or a window that it has opened, may hold what the human has done there: it would ask him before he leaves it. */
+export async function asksToStay({ tab }: TabPlace): Promise<boolean> {
+  const used = [...tab.popups].flatMap(([popup, isTouched]) => (isTouched ? popup : []))
+  if (tab.isTouched && tab.view) used.push(tab.view)
+  return (await Promise.all(used.map((view) => view.asksToStay()))).includes(true)
+}
 
 async function look({ tab }: TabPlace, expression: string): Promise<unknown> {
   try {

@@ -164,7 +164,8 @@ export function createTabs(deps: TabsDeps) {
     /** The human closes the tab. */
     async leaveTab(pane: BrowserPaneRecord, tabId: string, window = pane.owner): Promise<void> {
       const tab = pane.tabs.find(({ id }) => id === tabId)
-      if (tab?.isTouched && !(await mayLeave([{ pane, tab }], window))) return
+      const isUsed = tab && (tab.isTouched || tab.popups.size > 0)
+      if (isUsed && !(await mayLeave([{ pane, tab }], window))) return
       // A pane that has gone during the question would get a new page.
       if (panes.get(pane.paneId) === pane) closeTab(pane, tabId)
     },

@@ -127,11 +127,12 @@ test('a page hears of each line once, however fast a build prints them', () => {
 
 test('a rented server is waited for while it starts, and is ready also when the cloud does not answer just then', async () => {
   const ssh = join(folder, 'ready-ssh')
-  const info = '{"ready":true,"domain":"10-0-0-1.apps.example","apps":[{"name":"of an earlier script"}]}'
-  const { RUNTIME_VERSION } = await import('./server/index.ts')
+  const { RUNTIME_VERSION: version } = await import('./server/index.ts')
+  const apps = [{ name: 'of an earlier script' }]
+  const info = JSON.stringify({ version, ready: true, domain: '10-0-0-1.apps.example', apps })
   // The machine is still starting when the cloud calls it active.
   const starting = 'if [ ! -e "$0.on" ]; then touch "$0.on"; echo "connect: Connection refused" >&2; exit 255; fi'
-  const says = `case "$*" in *VERSION*) echo ${RUNTIME_VERSION};; *) echo 'YELTO_RESULT ${info}';; esac`
+  const says = `case "$*" in *VERSION*) echo ${version};; *) echo 'YELTO_RESULT ${info}';; esac`
   writeFileSync(ssh, `#!/bin/sh\n${starting}\n${says}\n`, { mode: 0o755 })
   const services = [{ id: '1', hostname: 'vps', ipv4: '10.0.0.1', status: 'active' }]
   const cloud = vi.fn().mockResolvedValueOnce({ services }).mockRejectedValue(new Error('нет связи'))

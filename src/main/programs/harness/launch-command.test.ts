@@ -69,7 +69,7 @@ it.each<[string, Partial<AgentLaunchSpec>, string | undefined]>([
       permissionMode: 'acceptEdits',
       configOverrides: [' a=1 ', ' ', 'b="x"'],
     },
-    `codex ${TITLE} --model "gpt-5" -c model_reasoning_effort=ultra -a on-request -s workspace-write -c "a=1" -c 'b="x"' resume ${ID}`,
+    `codex ${TITLE} --model "gpt-5" -c model_reasoning_effort=ultra -a on-request -s workspace-write -c "a=1" -c 'b="x"' --cd . resume ${ID}`,
   ],
   ['OpenCode 2', { ...opencode2, sessionId: SES }, `opencode --standalone --session ${SES}`],
   [

@@ -112,7 +112,9 @@ function codexTitle({ autoNameTerminal }: LaunchSettings): LaunchPart {
 function codexParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPart[] {
   const id = safeSessionId(spec.sessionId)
   // A pane without a session never had a turn; one whose session is gone gets the list of the others.
-  const resumed = id && spec.sessionExists ? [word('resume'), word(id)] : id && spec.resume ? [word('resume')] : []
+  const list = id && spec.resume ? [word('resume')] : []
+  // It would ask where to go on, and offer the folder of the session first, which may be gone.
+  const resumed = id && spec.sessionExists ? [...flag('--cd', word('.')), word('resume'), word(id)] : list
   const overrides = spec.configOverrides.map((text) => text.trim()).filter(Boolean)
   return [
     word(settings.codexCmd),

@@ -128,6 +128,48 @@ test('a line that the user saves while the work arrives stays, and nothing else 
   expect([main.git('diff', '--cached'), main.read('price.ts')]).toEqual(before)
 })
 
+test.each([
+  ['what he has chosen', []],
+  ['all', ['-a']],
+])('the user commits %s right before his branch moves: his next commit takes nothing back', async (_, how) => {
+  const { main, own, place } = await project({ 'price.ts': 'a\nb\nc\nmine\n' })
+  main.git('add', 'price.ts')
+  own.commit({ 'price.ts': 'A\nb\nc\nmine\n' })
+  await liftEdits(place)
+  const commit = own.head()
+  const moved = moveBeside(place, { branch: 'main', tip: main.head() }, commit, () => {
+    main.git('commit', '-q', ...how, '-m', 'его')
+    return runGit(main.root, ['merge', '-q', '--ff-only', commit])
+  })
+  await expect(moved).rejects.toThrow(MovedOnError)
+  expect([main.read('price.ts'), main.git('diff', '--cached')]).toEqual(['A\nb\nc\nmine\n', ''])
+})
+
+test('what the user does while a hook of the merge runs stays as he has left it', async () => {
+  const { main, own, place } = await project({ 'price.ts': 'a\nb\nc\nmine\n' })
+  main.git('add', 'price.ts')
+  main.write({ 'price.ts': 'a\nb\nc\nmine\nlater\n' })
+  utimesSync(main.path('price.ts'), 0, 0)
+  own.commit({ 'price.ts': 'A\nb\nc\nmine\n' })
+  await liftEdits(place)
+  const commit = own.head()
+  await moveBeside(place, { branch: 'main', tip: main.head() }, commit, async () => {
+    await runGit(main.root, ['merge', '-q', '--ff-only', commit])
+    main.git('commit', '-q', '-a', '-m', 'его')
+  })
+  expect([main.read('price.ts'), main.git('status', '--porcelain')]).toEqual(['A\nb\nc\nmine\nlater\n', ''])
+})
+
+test('work that has reached a branch which the user has just begun doesn’t count as released to his former one', async () => {
+  const { main, own, place } = await project({})
+  const commit = own.commit({ 'new.ts': '' }, 'работа') ?? own.head()
+  const moved = moveBeside(place, { branch: 'main', tip: main.head() }, commit, () => {
+    main.git('switch', '-q', '-c', 'fix')
+    return runGit(main.root, ['merge', '-q', '--ff-only', commit])
+  })
+  await expect(moved).rejects.toThrow(MovedOnError)
+})
+
 test('what an agent commits while its copy is taken to the project’s last commit stays on its branch', async () => {
   const { main, own, place } = await project({ 'price.ts': 'a\nb\nc\nmine\n' })
   const stood = own.head()

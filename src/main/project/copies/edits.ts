@@ -352,6 +352,8 @@ interface Staged {
 /** A loose file that gets the new commits' changes too. */
 interface Rewrite {
   path: string
+  /** that of the new commits */
+  coming: Version
   /** as the user has left it */
   own: Content | undefined
   wanted: Content | undefined
@@ -380,7 +382,7 @@ async function contentOf(repo: string, path: string, version: Version): Promise<
   return { bytes, mode: version.startsWith('100755') ? 0o755 : 0o644 }
 }
 
-/** The user has committed, saved or chosen another branch since the main folder was looked at. Nothing has changed there. */
+/** The user has committed, saved or chosen another branch since the main folder was looked at, which must be done anew. */
 export class MovedOnError extends Error {}
 
 /**
@@ -418,29 +420,43 @@ export async function moveBeside(
       throw (await isStill()) ? error : new MovedOnError()
     }
   }
-  await whenUnlocked(() => stage(repo, staged.moved)).catch((error: unknown) =>
+  await whenUnlocked(async () => {
+    // The project's hooks may have run for minutes: what he has chosen or committed since stays.
+    const later = await differing(repo, 'diff-index', '--cached', commit, '--')
+    const moved = staged.moved.filter((entry) => !later.has(pathIn(entry)))
+    await stage(repo, moved)
+  }).catch((error: unknown) =>
     console.warn(`[parallel] выбранное для коммита в ${repo} осталось только в файлах:`, error),
   )
+  // Git moves whatever branch is chosen, and he may have begun another one in the last moment.
+  if ((await gitLineOrEmpty(repo, ['merge-base', commit, `refs/heads/${start.branch}`])) !== commit) {
+    throw new MovedOnError()
+  }
   return way
 }
 
 /** Leaves the user's files and his next commit as they were, but for what he has saved or committed since. */
 async function takeBack(repo: string, { tip }: BranchTip, written: readonly Rewrite[], { stayed }: Staged) {
-  const loose = written.length > 0 ? await changedSince(repo, 'HEAD') : new Set<string>()
-  for (const { path, own, wanted } of written) {
-    // He has committed it as it is now.
-    if (!loose.has(path)) continue
-    await replaceContent(repo, path, wanted, own).catch((error: unknown) =>
-      console.warn(`[parallel] в ${path} остались правки выпуска, который не состоялся:`, error),
-    )
-  }
-  const paths = stayed.map((entry) => entry.slice(entry.indexOf('\t') + 1, -1))
+  const paths = stayed.map(pathIn)
+  // First: while he commits, nobody can tell with which version of the files.
   await whenUnlocked(async () => {
     if ((await headOf(repo)) === tip) await stage(repo, stayed)
     // What stood there before would take back his new commit.
     else if (paths.length > 0) await runGitOnPaths(repo, ['reset', '-q'], paths)
   })
+  if (written.length === 0) return
+  const loose = await changedSince(repo, 'HEAD')
+  const committed = await differences(repo, tip, 'HEAD')
+  for (const { path, coming, own, wanted } of written) {
+    // He has committed the work in it already.
+    if (!loose.has(path) || committed.get(path)?.[1] === coming) continue
+    await replaceContent(repo, path, wanted, own).catch((error: unknown) =>
+      console.warn(`[parallel] в ${path} остались правки выпуска, который не состоялся:`, error),
+    )
+  }
 }
+
+const pathIn = (entry: string) => entry.slice(entry.indexOf('\t') + 1, -1)
 
 async function stage(repo: string, entries: readonly string[]): Promise<void> {
   if (entries.length === 0) return
@@ -464,7 +480,7 @@ async function findWay(
   const inIndex = await differing(repo, 'diff-index', '--cached', tip, '--')
   const changed = await changedSince(repo, tip)
   const way: Way = { inTheWay: [], taken: [] }
-  const toWrite: { path: string; own: Content | undefined; version: Version }[] = []
+  const toWrite: (Omit<Rewrite, 'wanted'> & { version: Version })[] = []
   const staged: Staged = { coming: [], moved: [], stayed: [] }
   const entryOf = (path: string, version: Version) => `${version || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`
   const coming = await differences(repo, tip, commit)
@@ -499,14 +515,15 @@ async function findWay(
     // A release that was cut off has written it already.
     if (both && idOf(both) === idOf(standing)) continue
     const isAsGiven = brought.has(path) && idOf(standing) === idOf(brought.get(path)?.[1])
-    if (isAsGiven || (both && (await rests(repo, path)))) toWrite.push({ path, own, version: both ?? after })
+    if (isAsGiven || (both && (await rests(repo, path))))
+      toWrite.push({ path, coming: after, own, version: both ?? after })
     else way.inTheWay.push(path)
     if (!both || idOf(both) === idOf(after)) way.taken.push(path)
   }
   if (way.inTheWay.length > 0) return { way: { ...way, taken: [] }, staged, rewrites: [] }
   const rewrites: Rewrite[] = []
-  for (const { path, own, version } of toWrite) {
-    rewrites.push({ path, own, wanted: await contentOf(repo, path, version) })
+  for (const { version, ...file } of toWrite) {
+    rewrites.push({ ...file, wanted: await contentOf(repo, file.path, version) })
   }
   return { way, staged, rewrites }
 }

@@ -127,7 +127,7 @@ test('the work of a pane that is closed while a hook runs stays in its copy', as
   await vi.waitUntil(() => home.has('runs'), WAIT)
   app.exit('pane-a')
   home.write({ go: '' })
-  expect(await answer).toEqual({ code: 1, text: expect.stringContaining('Окно закрыто') })
+  expect(await answer).toEqual({ code: 5, text: expect.stringContaining('Окно закрыто') })
   expect([main.has('b.txt'), copy.has('b.txt')]).toEqual([false, true])
 })
 

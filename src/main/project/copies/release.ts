@@ -12,6 +12,7 @@ import {
   gitLineOrEmpty,
   gitList,
   headOf,
+  isGitLocked,
   type LeftOut,
   leavesOutHooks,
   runAsAuthor,
@@ -42,6 +43,8 @@ import { entryAt } from './working-tree.ts'
 const LINK_MODE = '120000'
 const MOST_NAMED = 20
 const BEING_EDITED = 'В основной папке прямо сейчас правят те же файлы (окно без своей копии или человек).'
+const GIT_AT_WORK =
+  'Основную папку занял другой git (например, открыт текст коммита), или после сбоя в ней остался файл index.lock.'
 
 export interface ReleaseOrder {
   note: string
@@ -298,15 +301,18 @@ async function carryOver(
           'Убери ссылку из git (git rm --cached) и закоммить.',
       )
     }
-    if (!order.isWanted()) throw new Error('Окно закрыто: работа осталась в его копии.')
+    // The wait for its turn may be long.
+    const step = async () => (order.isWanted() ? fastForward(paneCopy, start, commit) : undefined)
     try {
-      const way = await whenUnlocked(() => withGitTurn(repo, () => fastForward(paneCopy, start, commit)))
+      const way = await whenUnlocked(() => withGitTurn(repo, step))
+      if (!way) return blocked('Окно закрыто, его работа осталась в копии.')
       if (way.inTheWay.length > 0) return blocked(BEING_EDITED, way.inTheWay.slice(0, MOST_NAMED))
       taken = way.taken
     } catch (error) {
       // What is new there would look taken back.
       if (error instanceof MovedOnError) return carryOver(paneCopy, order, { checked, incoming, takenOut: gone })
-      return refusalOf(gitFailure(error))
+      // Told of the lock, an agent might remove it under the user's git.
+      return isGitLocked(error) ? blocked(GIT_AT_WORK) : refusalOf(gitFailure(error))
     }
   }
   Object.assign(paneCopy, { target, base: commit })

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { lstatSync, renameSync, rmSync } from 'node:fs'
 import { cp, lstat, mkdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { commonDirOf, looseEntries } from '#main/base/git'
@@ -31,12 +32,15 @@ export interface Content {
   mode: number
   /** for one that is put back */
   savedAt?: Date
+  /** when anything about the file has changed last, also where its time was set back since */
+  changedAt?: number
 }
 
 /** Nothing where no file is. */
 export async function contentAt(path: string): Promise<Content | undefined> {
   const entry = await entryAt(path)
-  return entry?.isFile() ? { bytes: await readFile(path), mode: entry.mode & 0o777, savedAt: entry.mtime } : undefined
+  if (!entry?.isFile()) return undefined
+  return { bytes: await readFile(path), mode: entry.mode & 0o777, savedAt: entry.mtime, changedAt: entry.ctimeMs }
 }
 
 /**
@@ -55,12 +59,19 @@ export async function replaceContent(
     if (content) await writeFile(temp, content.bytes, { mode: content.mode })
     const now = await contentAt(file)
     if (former ? !now?.bytes.equals(former.bytes) : now) return false
+    if (content) await mkdir(dirname(file), { recursive: true })
+    // From here on without a pause, in which he could save it.
+    if (lstatSync(file, { throwIfNoEntry: false })?.ctimeMs !== now?.changedAt) return false
     if (!content) {
-      await rm(file, { force: true })
+      rmSync(file, { force: true })
       return true
     }
-    await mkdir(dirname(file), { recursive: true })
-    await copyFileAtomic(temp, file)
+    try {
+      renameSync(temp, file)
+    } catch {
+      // Git's folder may lie on another disk, and Windows refuses while somebody reads the file.
+      await copyFileAtomic(temp, file)
+    }
     if (content.savedAt) await utimes(file, content.savedAt, content.savedAt)
     return true
   } finally {

@@ -119,6 +119,8 @@ export class DesktopExecutionBridge {
   private cursor?: number
   private retries = 0
   private wasEmpty?: boolean
+  /** Tasks whose end an executor of another version had not told anybody yet. */
+  private restedBefore: string[] = []
   private readonly marks = serialQueue()
   private readonly refreshes = serialQueue()
   private readonly follows = serialQueue()
@@ -220,7 +222,8 @@ export class DesktopExecutionBridge {
       if (this.cursor === undefined) {
         // What was said before is in the snapshot, but nobody has told the user of it.
         this.cursor = cursor
-        this.deps.unheard((await this.client.call('runtime.unheard')) as Unheard<ChatAttention>)
+        const { attention, tasks } = (await this.client.call('runtime.unheard')) as Unheard<ChatAttention>
+        this.deps.unheard({ attention, tasks: [...new Set([...this.restedBefore, ...tasks])] })
       } else if (cursor < this.cursor) this.cursor = 0 // a damaged log was begun anew
       this.deps.online()
       this.schedule()
@@ -258,6 +261,12 @@ export class DesktopExecutionBridge {
    * when this one is gone.
    */
   private async retire({ pid }: ExecutorEndpoint) {
+    // The questions of its agents end with them. Early ones don't know this one.
+    const unheard = this.client.call('runtime.unheard', {}, ENDING_MS) as Promise<Unheard<ChatAttention>>
+    this.restedBefore = await unheard.then(
+      ({ tasks }) => tasks,
+      () => [],
+    )
     // The connection may end before the answer.
     await this.client.call('runtime.shutdown', {}, ENDING_MS).catch(() => {})
     this.client.disconnect()

@@ -178,6 +178,16 @@ test('a view that is just opening starts the pane itself', async () => {
   attachments.clear()
 })
 
+test('a pane that changes its program keeps its conversation only with its history', async () => {
+  const { paneId } = await withShell()
+  const conversation = () => store().workspaces[0]!.panes[0]!.conversationId
+  const before = conversation()
+  await run('switchPaneAgent', { paneId, patch: { agent: 'codex', agentSessionId: 's2', resume: true } })
+  expect(conversation()).toBe(before)
+  await run('switchPaneAgent', { paneId, agent: 'claude' })
+  expect(conversation()).not.toBe(before)
+})
+
 test('a title given by hand stays, options that are not named stay', async () => {
   const { workspaceId, paneId } = await withShell()
   const pane = () => store().workspaces[0]!.panes[0]!

@@ -3,7 +3,7 @@ import { isTyping } from '#pages/kit/keyboard'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { drawsWorkspace, useStore } from '#pages/model/workspaces'
 import { attachments, keepDraft, respawnPane, wakeSleepingPane } from '#pages/programs/terminal'
-import { type AgentOpts, isTerminalKind } from '#shared/window/state'
+import { type AgentOpts, cid, isTerminalKind } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
 import { behindScreen, isInView, placeOf, show, workspaceOf } from './places.ts'
 
@@ -94,6 +94,8 @@ export const paneCommands = {
       store().bindCodexSession(paneId, patch.agentSessionId)
       return { ok: true, paneId, respawned: false }
     }
+    // Without history it begins a conversation of its own: else the list would lead here for the one that was left.
+    if (!patch) store().setPaneConversation(paneId, cid())
     store().switchPaneAgent(workspace.id, paneId, agent, patch)
     // A running program can't change its agent or model.
     const respawned = respawnPane(paneId)

@@ -170,8 +170,6 @@ async function dictated() {
     await vi.advanceTimersByTimeAsync(0)
     microphone.hear(5)
     main.emit('onSttFinal', { sessionId: 's', text: 'открой ельтокод' })
-    await vi.advanceTimersByTimeAsync(0)
-    fireEvent.keyDown(input(), { key: 'Enter' })
   })
   const sent = onSend.mock.calls.length > 0
   if (!sent) await inTime(() => fireEvent.change(input(), { target: { value: 'открой YeltoCode' } }))

@@ -113,6 +113,29 @@ test('what found no room in the profile is kept once there is some, unless it ha
   expect(kept.at(-1)).toBe('два')
 })
 
+test('a page that is loaded anew writes only what the profile lacks', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const profile = new Map<string, string>()
+  const written: string[] = []
+  fakeBridge({
+    commonRead: async () => [...profile.values()],
+    async commonKeep(_: string, key: string, value: string | null) {
+      written.push(key)
+      profile.set(key, value ?? '')
+    },
+  })
+  const page = openWindow('typed')
+  page.set('a', 'раз')
+  page.set('b', 'два')
+  await vi.advanceTimersByTimeAsync(1000)
+  page.end()
+  profile.delete('b')
+  openWindow('typed')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(written).toEqual(['a', 'b', 'b'])
+})
+
 test('the profile keeps the newest value, whichever window writes last', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

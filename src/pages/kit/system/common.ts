@@ -65,7 +65,11 @@ function lastingKeeper<T>(
     (kept) => {
       for (const text of kept ?? []) {
         const [key, entry] = (parsedOrNothing(text) ?? []) as [string?, Entry<T>?]
-        if (key !== undefined && entry) take(key, entry)
+        if (key === undefined || !entry) continue
+        take(key, entry)
+        // What the page had kept before it was loaded anew is not written again.
+        const present = known.get(key)
+        if (present && !isNewer(present, entry)) unkept.delete(key)
       }
     },
     () => {},

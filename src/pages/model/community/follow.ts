@@ -7,7 +7,7 @@ import { chatFrames, loadMissedHistories, openChat, readSeen } from './chats.ts'
 import { matchFrames } from './matches.ts'
 import { askWhoIsOnline, ensureProfiles, peopleFrames } from './people.ts'
 import { hasCommunity } from './request.ts'
-import { roomFrames } from './rooms.ts'
+import { endLive, roomFrames } from './rooms.ts'
 import { type FrameHandlers, NOTHING_YET, useCommunity } from './state.ts'
 
 const HANDLERS: FrameHandlers = {
@@ -55,6 +55,7 @@ export function followCommunity(): () => void {
   const ends = [
     yelto.onRtStatus(onStatus),
     yelto.onRtEvent(applyFrame),
+    isPopoutWindow() ? undefined : yelto.onRtLiveStopped(endLive),
     // Only the main window has the screen that a clicked notice opens.
     isPopoutWindow()
       ? undefined

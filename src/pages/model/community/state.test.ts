@@ -151,6 +151,16 @@ test.each([
   end()
 })
 
+test('the card of a pane that was closed is not on air any more', () => {
+  const bridge = fakeBridge({ rtRequest } as never)
+  const end = followCommunity()
+  const card = { kind: 'pane', room: 'r', owner: 1, geom: { x: 0, y: 0, w: 400, h: 280 }, live: true }
+  for (const id of ['i1', 'i2']) say('room.item', { item: { ...card, id } })
+  for (const id of ['i1', 'unknown']) bridge.emit('onRtLiveStopped', id)
+  expect(asked('room.put')).toMatchObject([{ room: 'r', item: { id: 'i1', live: false } }])
+  end()
+})
+
 test('who is online when the connection begins', async () => {
   const boris = { profile: { id: 2, nick: 'boris' }, status: 'busy', work: { project: 'Магазин' } }
   rtRequest.mockResolvedValueOnce({ ok: true, data: [boris, { profile: null }] })

@@ -6,6 +6,7 @@ import { modLabel } from '#pages/kit/system'
 import { askUser, Button, IconButton, lazyView, Notice, Progress, tip } from '#pages/kit/ui'
 import type { ShownFile } from '#pages/model/files'
 import { MediaPreview } from '#pages/project/media'
+import { inWrittenOrder } from '#shared/base'
 import { type FilesDoc, isBusy, isEditable, isEdited, isRead, useFiles } from './documents.ts'
 
 const CodeEditor = lazyView(async () => (await import('./editor/code-editor.tsx')).CodeEditor)
@@ -136,8 +137,8 @@ export function DocumentView({ doc, wanted, onWent }: DocumentViewProps) {
   return (
     <>
       <header className="files-bar" {...YIELDS_KEYBOARD}>
-        <span className="files-name" {...tip(path)}>
-          {baseName(path)}
+        <span className="files-name" {...tip(inWrittenOrder(path))}>
+          {inWrittenOrder(baseName(path))}
           {edited && ' •'}
         </span>
         {edited && <IconButton icon="undo" label="Отбросить правки" onClick={() => dropDraft(path)} />}

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import { ListEmpty, VirtualList } from '#pages/kit/ui'
+import { inWrittenOrder } from '#shared/base'
 import type { FsSearchHit } from '#shared/project/files'
 import { type FileListProps, FileRow, ROW_HEIGHT } from './file-row.tsx'
 import { below } from './tree-rows.ts'
@@ -73,7 +74,7 @@ export function SearchResults(props: SearchResultsProps) {
           'line' in row ? (
             <FileRow tooltip={row.text} onClick={() => onOpen(row.path, row.line)}>
               <span className="files-name">
-                {baseName(row.path)}:{row.line} <span>— {row.text}</span>
+                {inWrittenOrder(baseName(row.path))}:{row.line} <span>— {inWrittenOrder(row.text)}</span>
               </span>
             </FileRow>
           ) : (
@@ -84,7 +85,7 @@ export function SearchResults(props: SearchResultsProps) {
             >
               <Icon name="file" size={13} />
               <span className="files-name files-path">
-                <bdi>{below(root, row.path)}</bdi>
+                <bdi>{inWrittenOrder(below(root, row.path))}</bdi>
               </span>
             </FileRow>
           )

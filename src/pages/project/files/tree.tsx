@@ -1,6 +1,7 @@
 import { type Dispatch, type SetStateAction, useCallback, useMemo, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { ListEmpty, VirtualList } from '#pages/kit/ui'
+import { inWrittenOrder } from '#shared/base'
 import type { FsEntry } from '#shared/project/files'
 import { useEditedPaths } from './documents.ts'
 import { type FileListProps, FileRow, ROW_HEIGHT } from './file-row.tsx'
@@ -56,7 +57,7 @@ export function Tree({ root, selected, revision, onOpen }: FileListProps) {
           const folder = isFolder(row.entry)
           return (
             <FileRow
-              tooltip={path}
+              tooltip={inWrittenOrder(path)}
               style={indent(row.depth)}
               aria-label={name}
               aria-expanded={folder ? row.open : undefined}
@@ -66,7 +67,7 @@ export function Tree({ root, selected, revision, onOpen }: FileListProps) {
               <span className="files-arrow">{folder && (row.open ? '▾' : '▸')}</span>
               <Icon name={folder ? 'folder' : 'file'} size={13} />
               <span className="files-name">
-                {name}
+                {inWrittenOrder(name)}
                 {edited.has(path) && ' •'}
               </span>
               {heavy && <small>…</small>}

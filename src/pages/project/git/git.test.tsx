@@ -123,6 +123,22 @@ test('the panel counts its own folder, reads only an old list anew, and allows n
   expect([gitStatus.mock.calls.length, isDisabled(button('Push…'))]).toEqual([1, true])
 })
 
+test('where git would run programs of the repository, the user says here that he trusts it, and sees the changes', async () => {
+  const files = [{ path: 'a', status: 'modified', staged: false, unstaged: true }] as const
+  const answers = [false, true]
+  const gitTrust = vi.fn(async () => answers.shift() ?? false)
+  const gitStatus = vi.fn(async () => snapshot({ files: [...files] }))
+  fakeBridge({ gitStatus, gitTrust, gitAction: vi.fn() })
+  const refused = snapshot({ error: 'В .git/config проекта есть команды', needsTrust: true, revision: undefined })
+  useChanges.setState({ byRoot: { [root]: refused } })
+  const page = await renderPage(<ChangesView root={root} onClose={() => {}} />)
+  expect(page.textContent).not.toContain('Обновите список')
+  await press('Доверять папке…')
+  expect(gitStatus).not.toHaveBeenCalled()
+  await press('Доверять папке…')
+  expect(page.querySelector('header .changes-counts')?.textContent?.trim()).toBe('1')
+})
+
 test('before a push the user reads into which branch it goes, if that has another name', async () => {
   const status = snapshot({ branch: 'feature', upstream: 'origin/main' })
   fakeBridge({ gitStatus: async () => status, gitAction: vi.fn() })
@@ -337,6 +353,7 @@ test.each<[string, Partial<Pane>, AgentStatus | undefined, string, string]>([
     'В панели «Терминал 2» ещё выполняется vim. Закрыть?',
   ],
   ['a shell at its prompt', {}, undefined, '', ''],
+  ['tmux, whose session goes on', {}, undefined, 'tmux: client', ''],
 ])('closing %s', async (_, more, status, program, question) => {
   fakeBridge({ ptyProgram: async () => program })
   useStore.setState({ workspaces: [workspace('w', [pane('own', more)])] })

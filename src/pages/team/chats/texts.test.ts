@@ -59,6 +59,7 @@ test.each<[string, Record<string, unknown> | undefined, string]>([
   ['Edit', { old_string: lines(10), new_string: lines(6) }, `− ${lines(6)}\n…\n+ ${lines(6)}`],
   ['MultiEdit', { edits: [] }, ''],
   ['Write', { content: 'я'.repeat(2000) }, 'я'.repeat(1200)],
+  ['Write', { content: 'a /*\u202e } \u2066if (isAdmin)*/ 5\u00a0₽' }, 'a /*\\u202e } \\u2066if (isAdmin)*/ 5\u00a0₽'],
   ['constructor', { content: 'x', n: 1, a: lines(3), b: '', c: '', d: '', e: '' }, 'a: 1\n2\n…\nb: \nc: \nd: '],
   ['WebFetch', undefined, ''],
 ])('the preview of %s', (tool, input, preview) => {

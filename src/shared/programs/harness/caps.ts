@@ -48,6 +48,8 @@ export interface HarnessCaps {
   autoTitle: boolean
   /** The program's input line is recognised on screen. */
   inputLine: boolean
+  /** What is pasted while the program asks stands there until the user sends it. Others ignore it, and it is lost. */
+  keepsPastes: boolean
   /** The application passes a chosen model to the program. */
   model: boolean
   /** Reasoning efforts that the program accepts, weakest first. */
@@ -87,6 +89,7 @@ const PLAIN = {
   skillsReach: false,
   autoTitle: false,
   inputLine: false,
+  keepsPastes: false,
   model: false,
   efforts: [],
   permissionModes: [],
@@ -132,6 +135,7 @@ const PROGRAMS = {
     skillsReach: true,
     autoTitle: true,
     inputLine: true,
+    keepsPastes: true,
     model: true,
     efforts: ['low', 'medium', 'high', 'xhigh', 'max'],
     permissionModes: ['default', 'auto', 'dontAsk', 'acceptEdits', 'plan', 'bypassPermissions'],
@@ -165,6 +169,7 @@ const PROGRAMS = {
     skillsReach: true,
     autoTitle: true,
     inputLine: true,
+    keepsPastes: false,
     model: true,
     efforts: ['low', 'medium', 'high', 'xhigh', 'max', 'ultra'],
     permissionModes: ['default', 'acceptEdits', 'plan', 'bypassPermissions'],
@@ -208,6 +213,7 @@ const PROGRAMS = {
     skillsReach: false,
     autoTitle: true,
     inputLine: true,
+    keepsPastes: false,
     // The root command has no model flag: the model is chosen inside the program.
     model: false,
     efforts: [],

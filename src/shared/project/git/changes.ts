@@ -41,6 +41,8 @@ export interface GitStatusSnapshot {
   revision?: string
   ts: number
   error?: string
+  /** Git would run programs that the repository names, so the user has to trust it first. */
+  needsTrust?: true
 }
 
 /** The revisions are absent, and there are no hunk ids, when something moved during the read. */

@@ -53,6 +53,8 @@ test.each([
   [`<input name=login>${password('autocomplete=new-password')}`, 'none'],
   [password('autocomplete=one-time-code'), 'none'],
   [password('name=card_cvc'), 'none'],
+  [password('name=cardCvc'), 'none'],
+  [password('placeholder="Код подтверждения"'), 'none'],
   [`${password()}${password('id=otpCode')}`, 'password'],
 ])('%s is the stage %s', (html, stage) => expect(pageWith(html).autofill.scan().stage).toBe(stage))
 

@@ -7,7 +7,8 @@ export function loginFields() {
   const STRONG_USERNAME = /e-?mail|почт|логин|login|user[_-]?name|user_?id|пользовател/
   const NEW_PASSWORD = /new[_-]?password|confirm|repeat|retype|again|повтор|подтвер|ещ[её] раз|придумай/
   /** A code that holds once, or that of a card: sites hide them as they hide passwords. */
-  const CODE = /one-?time|cc-csc|sms|смс|(?:^|[^a-z])(?:t?otp|cv[vc]2?|csc)(?:code|(?![a-z]))/
+  const CODE =
+    /one-?time|cc-csc|sms|смс|security.?code|код (?:подтв|безоп)|(?:^|[^a-z]|card)(?:t?otp|cv[vc]2?|csc)(?:code|(?![a-z]))/
   const USERNAME_HINTS: [weight: number, ...words: string[]][] = [
     [6, 'username', 'user_name', 'user-name', 'login', 'логин'],
     [5, 'email', 'e-mail', 'почт', 'userid', 'user_id', 'identifier'],

@@ -227,7 +227,7 @@ test('the password reaches neither a first step nor a page that changed meanwhil
 test('a page that is loaded anew for a saved password does not send its form once more', async () => {
   await logins().credentials.upsertCredential(LOGIN)
   const guardSecret = vi.fn().mockRejectedValueOnce(new Error('scripted')).mockResolvedValue(undefined)
-  Object.assign(shown.pane.tabs[0]!, { driver: { guardSecret, dispose() {} } })
+  Object.assign(shown.pane.tabs[0]!, { driver: { guardSecret, refreshViewport() {}, dispose() {} } })
   view().isPosted.mockReturnValue(true)
   view().load.mockClear()
   const filled = logins().fillActive(shown.pane, { submit: true })

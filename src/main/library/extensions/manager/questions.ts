@@ -1,5 +1,5 @@
 import type { Desktop, DesktopWindow } from '#desktop'
-import { byNumber, withDeadline } from '#shared/base'
+import { inWrittenOrder, withDeadline } from '#shared/base'
 
 const TITLE = 'YeltoCode · Расширения'
 /** A question that nobody came to see within this time counts as refused. */
@@ -18,10 +18,6 @@ export function beginning(text: string, length: number): string {
   const hidden = text.length - length
   return hidden > 0 ? `${text.slice(0, length)}\n… не показано знаков: ${hidden}` : text
 }
-
-/** Signs that turn the order of letters around, and make a text look like another one. */
-const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g
-const inWrittenOrder = (text: string) => text.replace(REORDERING, byNumber)
 
 export interface QuestionDeps {
   desktop: Pick<Desktop, 'windows' | 'dialogs' | 'notifications'>

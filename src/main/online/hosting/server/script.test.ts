@@ -136,8 +136,9 @@ describe.skipIf(reason)('the host script', () => {
     const upload = `__import__("io").BytesIO(bytes.fromhex("${site('x').toString('hex')}"))`
     const unpack = `safe_extract(gzip.GzipFile(fileobj=${upload}), "/run/unpacked")`
     const build = 'run_streamed(["sleep", "60"], 60, is_full=build_fills_disk)'
+    const copy = 'copy_site("/etc/apt", "/run/copied")'
     const refused = { code: 'NO_SPACE' }
-    expect(await callOn(server, [free('0'), unpack, build])).toMatchObject([null, refused, refused])
+    expect(await callOn(server, [free('0'), unpack, copy, build])).toMatchObject([null, refused, refused, refused])
     // What a build has left goes at once, also when it was of no use.
     const fails = `exec("""
 def receive_project(target):
@@ -420,8 +421,7 @@ def receive_project(target):
     expect(await env()).toMatchObject({ REDIS_URL: expect.stringContaining('yelto-left-redis') })
   })
 
-  it.concurrent('a bot never runs twice', async () => {
-    // One that is also a site stays up for its visitors, and its new version can't begin beside it.
+  it.concurrent('tells why a site that has its data for itself can’t be updated', async () => {
     await host('deploy both', app('one', 'serve alone'))
     expect(await host('deploy both', app('two', 'serve alone'))).toMatchObject({
       code: 'CRASHED',
@@ -429,8 +429,9 @@ def receive_project(target):
     })
     await host('stop both')
     expect(await host('deploy both', app('two', 'serve alone'))).toMatchObject({ status: 0 })
-    await host('remove both')
+  })
 
+  it.concurrent('a bot never runs twice', async () => {
     const { data } = await host('deploy bot', app('one', 'work alone'))
     expect(data).toMatchObject({ kind: 'worker', url: null, state: 'running' })
     expect(data.notice).toMatch(/^Приложение работает, но не открыло веб-порт/)

@@ -1,4 +1,5 @@
 import type { AgentStatusEvent } from '#shared/programs/harness'
+import { isMultiplexer } from '#shared/programs/terminals'
 import { isShellPane, paneHarness } from '../pane-harness.ts'
 import { asksForTrust } from '../screens/question.ts'
 import { isOpenQuestion } from '../status/statuses.ts'
@@ -33,9 +34,6 @@ export interface ProbeSources {
   afterParsed(paneId: string, action: () => void): void
 }
 
-/** In their full screen there are shells again. */
-const HOLDS_SHELLS = /^(?:tmux|screen|zellij|dtach|abduco)/i
-
 /** Reads from a pane whether its agent program takes a prompt. */
 export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
   const { rows, undimmed, statusOf, readBuffer, fullScreen, afterParsed } = sources
@@ -68,7 +66,7 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
     readBuffer,
     atShell: shellTakesInput,
     inFullScreen: async (paneId) =>
-      isShellPane(paneId) && fullScreen(paneId) && !HOLDS_SHELLS.test(await programInShell(paneId)),
+      isShellPane(paneId) && fullScreen(paneId) && !isMultiplexer(await programInShell(paneId)),
     isShellPane,
   }
 }

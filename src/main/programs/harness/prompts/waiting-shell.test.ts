@@ -52,6 +52,12 @@ test('the pane’s own agent is no program of the user’s', async () => {
   await vi.waitFor(async () => expect(await found()).toEqual(['sleep', '']), { timeout: 10_000 })
 })
 
+test('an editor with one of the agent’s files is the user’s', async () => {
+  await run('/bin/bash', ['--norc', '-i'])
+  program?.write('bash -c \'exec -a "vim /home/.claude/settings.json" sleep 100\'\r')
+  await vi.waitFor(async () => expect(await programInShell(pane, 'claude')).toBe('sleep'), { timeout: 10_000 })
+})
+
 test('a program that was halted, or has opened a shell, has not ended', async () => {
   await run('/bin/bash', ['--norc', '-i'])
   const becomes = (takes: boolean, isLeft: boolean) =>

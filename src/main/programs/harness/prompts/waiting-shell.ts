@@ -95,12 +95,14 @@ export async function programInShell(paneId: string, agent?: string): Promise<st
     if (terminal && group === foreground && (pid === group || !foremost.has(group))) foremost.set(group, row)
   }
   const waiting = waitingShells(rows)
+  // A program of this name, not a file of the agent's such as `~/.claude/settings.json`.
+  const namesAgent = new RegExp(`${agent}[^\\s./]*(?:\\.[cm]?js)?(?:\\s|$)`)
   /** A script may have started the agent, whose own command line names it, or the pane. */
   async function isAgents({ group }: RunningProcess): Promise<boolean> {
     if (!agent) return false
     const members = rows.filter((row) => row.group === group)
     const commandLines = await Promise.all(members.map(({ pid }) => platform.processCommandLine(pid)))
-    return commandLines.some((line) => line.includes(agent) || line.includes(paneId))
+    return commandLines.some((line) => namesAgent.test(line) || line.includes(paneId))
   }
   const names = await Promise.all(
     [...foremost.values()].map(async (process) => {

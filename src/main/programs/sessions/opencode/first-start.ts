@@ -5,6 +5,7 @@ import { opencodeProfileEnv } from '#main/base/platform'
 import { findOnPath, opencodeHome } from './command.ts'
 import { openNotes } from './notes.ts'
 import { findOpencode } from './program.ts'
+import { IO_TIMEOUT_MS } from './run.ts'
 
 function changedAt(file: string): number {
   try {
@@ -25,7 +26,7 @@ const preparations = new Map<string, Promise<unknown>>()
 async function prepare(cmd: string, home: string, program: string): Promise<void> {
   if (existsSync(join(home, 'opencode.db')) && preparedBy.get(home) === program) return
   const opencode = await findOpencode({ cmd, cwd: homedir(), env: {}, home })
-  const answer = await opencode?.run(['session', 'list'], ['--version'])
+  const answer = await opencode?.run(['session', 'list'], ['--version'], IO_TIMEOUT_MS)
   if (answer?.code === 0) preparedBy.set(home, program)
 }
 

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button, Segmented, useRunner } from '#pages/kit/ui'
-import { paneShare, rt, useCommunity } from '#pages/model/community'
+import { paneShare, rt, tellLive, useCommunity } from '#pages/model/community'
 import { useStore } from '#pages/model/workspaces'
 import { type CommunityChat, each, type RoomItem, type RoomSuggestion, roomItemOf } from '#shared/online/community'
 import type { Pane } from '#shared/window/state'
@@ -60,9 +60,6 @@ function useRoomActions(room: string) {
   const { message: error, run, runAtOnce, tell: setError } = useRunner()
 
   useEffect(() => () => tellOfScreen(room, (item) => panes.current.has(item)), [room])
-
-  const tellLive = ({ id, kind, pane, note, geom }: RoomItem, live: boolean) =>
-    rt({ t: 'room.put', room, item: { id, kind, pane, note, geom, live } })
 
   const markLive = (item: string, live: RoomItem['live']) =>
     useCommunity.setState(({ rooms }) => ({

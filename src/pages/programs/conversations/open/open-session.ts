@@ -51,7 +51,7 @@ interface Place {
 }
 
 /** The workspace that a session belongs to by its folder. Without that folder it goes on where the user is. */
-async function placeFor({ cwd: began }: SessionListRow, workspace: Workspace): Promise<Place> {
+export async function placeFor({ cwd: began }: Pick<SessionListRow, 'cwd'>, workspace: Workspace): Promise<Place> {
   if (!began || sameFolder(began, workspace.root)) return { target: workspace }
   // A folder that can't be asked about may well be there.
   const cwd = await yelto.parallelPlaceToGoOn(began).catch(() => began)

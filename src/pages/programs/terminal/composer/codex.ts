@@ -9,6 +9,8 @@ const TEXT_START = MARKER.length
 /** Codex leaves one column free, other agents two. */
 const RIGHT_MARGIN = 1
 
+export const showsCodexMark = (text = ''): boolean => text.startsWith(MARKER)
+
 const isBlank = (text: string): boolean => text.trim() === ''
 
 /** Where the row's text ends, in cells. */
@@ -25,7 +27,7 @@ function rowOf(y: number, line: GridLine, grid: GridView): RegionRow {
 function markerLine({ firstY, cursorY, line }: GridView): number | undefined {
   for (let y = cursorY; y >= firstY; y--) {
     const text = line(y)?.text ?? ''
-    if (text.startsWith(MARKER)) return y
+    if (showsCodexMark(text)) return y
     if (!isBlank(text) && (!text.startsWith('  ') || codexFooter(text))) return
   }
 }

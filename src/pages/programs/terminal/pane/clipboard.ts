@@ -110,6 +110,14 @@ export function createClipboard(core: PaneCore): Clipboard {
   host.addEventListener('keydown', count, { capture: true, signal })
 
   host.addEventListener(
+    'mousedown',
+    (event) => {
+      // Claude Code and Codex paste by themselves at this press, so the text would come twice.
+      if (event.button === 2 && term.modes.mouseTrackingMode !== 'none' && inputBox.runsAgent()) event.stopPropagation()
+    },
+    { capture: true, signal },
+  )
+  host.addEventListener(
     'contextmenu',
     (event) => {
       event.preventDefault()

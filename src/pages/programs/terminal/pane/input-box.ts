@@ -1,4 +1,5 @@
 import { harnessOf, isForAgent } from '#shared/programs/harness'
+import { showsCodexMark } from '../composer/codex.ts'
 import { detectInputRegion } from '../composer/detect.ts'
 import { detectOpencodeComposer } from '../composer/opencode.ts'
 import { eraseSeq, indexAt, regionJoinedText, regionText } from '../composer/region.ts'
@@ -17,7 +18,7 @@ export interface RegionSpan {
 export interface InputBox {
   gridView(): GridView
   region(): InputRegion | undefined
-  /** The pane is an agent's, or the user has started Claude Code or OpenCode by hand. */
+  /** The pane is an agent's, or the user has started one by hand. */
   runsAgent(): boolean
   /** The whole text, in one line. */
   typedText(): string
@@ -57,10 +58,13 @@ export function createInputBox(core: PaneCore): InputBox {
     }
   }
 
+  /** The prompts of shells have the mark of Claude Code too, also within tmux; that has rules around it. */
+  const isAgents = ({ agent, ruled, rows }: InputRegion): boolean =>
+    agent && (ruled || isForAgent(page.pane()) || showsCodexMark(gridView().line(rows[0]?.y ?? -1)?.text))
+
   const region = (): InputRegion | undefined => {
     const found = detectInputRegion(gridView())
-    // The prompts of shells have the marks of agents too, also within tmux.
-    if (found?.agent && (found.ruled || isForAgent(page.pane()))) return found
+    if (found && isAgents(found)) return found
     // What looks like a prompt in a full-screen program is part of its picture, and below a prompt a program reads its input.
     const { type, baseY, cursorY } = term.buffer.active
     return type === 'normal' && found?.rows.some(({ y }) => y === baseY + cursorY) ? found : undefined
@@ -86,8 +90,11 @@ export function createInputBox(core: PaneCore): InputBox {
   return {
     gridView,
     region,
-    runsAgent: () =>
-      isForAgent(page.pane()) || region()?.ruled === true || detectOpencodeComposer(gridView()) !== undefined,
+    runsAgent() {
+      if (isForAgent(page.pane())) return true
+      const found = region()
+      return (found && isAgents(found)) || detectOpencodeComposer(gridView()) !== undefined
+    },
     typedText: () => wholeText(region(), regionJoinedText),
     typedLines() {
       const found = region()

@@ -267,11 +267,22 @@ test('the right button belongs to a program that reads the mouse, unless Shift i
   expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '<paste>kill</paste>')
 })
 
+test('an agent hears nothing of a right press: it would paste as well', async () => {
+  await open({ pane: { agent: 'codex' }, bridge: live({ launch: { agent: 'codex' } }) })
+  await print('\x1b[?1000h', 101)
+  const widget = inputDrops.get('p1')!.host.appendChild(document.createElement('div'))
+  const heard: number[] = []
+  widget.addEventListener('mousedown', ({ button }) => heard.push(button))
+  for (const button of [0, 2]) widget.dispatchEvent(new MouseEvent('mousedown', { button, bubbles: true }))
+  expect(heard).toEqual([0])
+})
+
 test.each([
   ['a prompt', true, '$ '],
   ['what a program asks below it', false, '$ sudo ls\r\n[sudo] password for anna: '],
   ['a prompt with the mark of an agent within tmux', false, '\x1b[?1049h\x1b[H❯ '],
-])('%s is the input line of a shell: %s', async (_, isLine, output) => {
+  ['the line of a Codex that was started by hand', true, '\x1b[?1049h\x1b[H› '],
+])('%s is an input line in a shell: %s', async (_, isLine, output) => {
   await open({ bridge: live() })
   await print(output, 101)
   expect(inputSelectors.get('p1')?.select()).toBe(isLine)

@@ -8,14 +8,31 @@ import { inputDrops } from './registries.ts'
 import { shareLeftInput } from './sleep.ts'
 import { typeIntoPane } from './type-into-pane.ts'
 
-test('speech may be an answer and is pasted at once; any other text is left for the input line', () => {
+test('speech may be an answer where the program keeps one in words; any other text is left for the input line', () => {
   const [ptyInput, paste, takeUpLeft] = [vi.fn(), vi.fn(), vi.fn()]
-  fakeBridge({ ptyInput })
-  inputDrops.set('a', { host: document.body, drop() {}, paste, takeUpLeft })
-  typeIntoPane('a', 'да', true)
-  expect(takeUpLeft).not.toHaveBeenCalled()
-  typeIntoPane('a', 'Проверь')
-  expect([paste.mock.calls, takeUpLeft.mock.calls, ptyInput.mock.calls]).toEqual([[['да']], [[]], []])
+  fakeBridge({ ptyInput, saveState: async () => undefined, markPaneFresh: vi.fn() })
+  const { createWorkspace } = useStore.getState()
+  const workspace = createWorkspace({
+    name: 'app',
+    root: '/work/app',
+    panes: [{ agent: 'claude' }, { agent: 'codex' }],
+  })
+  const { panes } = useStore.getState().workspaces.find(({ id }) => id === workspace)!
+  const [claude, codex] = panes.map(({ id }) => id)
+  for (const id of [claude!, codex!]) {
+    inputDrops.set(id, {
+      host: document.body,
+      drop() {},
+      paste: (text) => paste(id, text),
+      takeUpLeft: () => takeUpLeft(id),
+    })
+  }
+  typeIntoPane(claude!, 'да', true)
+  expect([paste.mock.calls, takeUpLeft.mock.calls]).toEqual([[[claude, 'да']], []])
+  typeIntoPane(codex!, 'да', true)
+  typeIntoPane(claude!, 'Проверь')
+  expect([paste.mock.calls.length, takeUpLeft.mock.calls, ptyInput.mock.calls]).toEqual([1, [[codex], [claude]], []])
+  useStore.setState({ workspaces: [] })
 })
 
 test('a question in a pane without a view here gets no letter of it', async () => {

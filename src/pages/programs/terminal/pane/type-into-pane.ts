@@ -1,32 +1,34 @@
 import { findPane } from '#pages/model/records'
 import { followChange, useStore } from '#pages/model/workspaces'
+import { harnessOf, programCan } from '#shared/programs/harness'
 import { wrapPaste } from './paste.ts'
 import { ask } from './process.ts'
 import { inputDrops } from './registries.ts'
 import { leaveText } from './sleep.ts'
 
 /** False where this window has no view of the pane. */
-function typeIntoView(paneId: string, text: string, isSpeech: boolean): boolean {
+function typeIntoView(paneId: string, text: string, mayAnswer: boolean): boolean {
   const pane = inputDrops.get(paneId)
-  if (isSpeech) pane?.paste(text)
+  if (mayAnswer) pane?.paste(text)
   else if (pane) leaveText(paneId, text)
   return pane !== undefined
 }
 
-async function typeUnseen(paneId: string, text: string, isSpeech: boolean): Promise<void> {
+async function typeUnseen(paneId: string, text: string, mayAnswer: boolean): Promise<void> {
   const [runs, stage = 'ready'] = await Promise.all([ask(yelto.ptyHas(paneId)), ask(yelto.paneStartStage(paneId))])
   // The user may have turned to the pane meanwhile.
-  if (typeIntoView(paneId, text, isSpeech)) return
+  if (typeIntoView(paneId, text, mayAnswer)) return
   if (runs === false || stage !== 'ready') leaveText(paneId, text)
   else yelto.ptyInput(paneId, wrapPaste(text))
 }
 
 /**
  * Types a text into a pane, without sending it off. The user goes on from there. Its letters would answer what a program
- * asks, so it waits until that is answered. `isSpeech`: it may be the answer.
+ * asks, so it waits until that is answered. `isSpeech`: it may be the answer, for a program that takes one in words.
  */
 export function typeIntoPane(paneId: string, text: string, isSpeech = false): void {
-  if (!typeIntoView(paneId, text, isSpeech)) void typeUnseen(paneId, text, isSpeech)
   const place = findPane(useStore.getState().workspaces, paneId)
+  const mayAnswer = isSpeech && programCan(harnessOf(place?.pane), 'keepsPastes')
+  if (!typeIntoView(paneId, text, mayAnswer)) void typeUnseen(paneId, text, mayAnswer)
   if (place) followChange(place.workspace.id)
 }

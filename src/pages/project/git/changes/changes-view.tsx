@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
+import { knows } from '#pages/kit/system'
 import {
   Button,
   EmptyState,
@@ -221,6 +222,10 @@ function Commit({ root, commit, onClose }: { root: string; commit: GitLogEntry; 
   )
 }
 
+async function trust(root: string) {
+  if (await yelto.gitTrust(root)) await useChanges.getState().refresh(root)
+}
+
 function NoFiles({
   snapshot,
   loading,
@@ -236,6 +241,9 @@ function NoFiles({
     return (
       <div className="changes-note">
         <Notice kind="fail">{snapshot.error}</Notice>
+        {snapshot.needsTrust && knows('gitTrust') && (
+          <Button onClick={() => trust(snapshot.root)}>Доверять папке…</Button>
+        )}
       </div>
     )
   }

@@ -1,4 +1,5 @@
 import { Button, FIRST_CLICK_ONLY, VirtualList } from '#pages/kit/ui'
+import { inWrittenOrder } from '#shared/base'
 import { type DiffHunk, type DiffLine, parseUnifiedDiff } from '#shared/project/diff'
 import type { ReviewAnchor } from '#shared/project/git'
 
@@ -37,7 +38,7 @@ export function DiffLines({ rows, hunkIds = [], hunkLabel, busy, picked, onHunk,
   function hunkHead({ oldStart, oldLines, newStart, newLines, header }: DiffHunk, id?: string) {
     return (
       <div className="diff-hunk">
-        <span>{`@@ −${oldStart},${oldLines} +${newStart},${newLines} @@ ${header}`}</span>
+        <span>{`@@ −${oldStart},${oldLines} +${newStart},${newLines} @@ ${inWrittenOrder(header)}`}</span>
         {id && (
           <Button size="small" disabled={busy} onClick={() => onHunk?.(id)} {...FIRST_CLICK_ONLY}>
             {hunkLabel}
@@ -60,7 +61,7 @@ export function DiffLines({ rows, hunkIds = [], hunkLabel, busy, picked, onHunk,
         <span>{oldNo}</span>
         <span>{newNo}</span>
         <span>{SIGNS[type]}</span>
-        <code>{text.length > LINE_LENGTH ? `${text.slice(0, LINE_LENGTH)}…` : text}</code>
+        <code>{inWrittenOrder(text.length > LINE_LENGTH ? `${text.slice(0, LINE_LENGTH)}…` : text)}</code>
       </div>
     )
   }

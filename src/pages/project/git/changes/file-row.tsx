@@ -1,5 +1,6 @@
 import { baseName } from '#pages/kit/format'
 import { tip } from '#pages/kit/ui'
+import { inWrittenOrder } from '#shared/base'
 import type { ChangedFile, FileStatus } from '#shared/project/git'
 
 const STATUSES: Record<FileStatus, { letter: string; title: string }> = {
@@ -24,6 +25,9 @@ export const LineCounts = ({ add = 0, del = 0 }: Pick<ChangedFile, 'add' | 'del'
   </>
 )
 
+/** The diff takes most of the list's room, and with it the row that was clicked. */
+const keepInView = (row: HTMLElement) => requestAnimationFrame(() => row.scrollIntoView({ block: 'nearest' }))
+
 export function FileRow({ file, selected, onClick }: { file: ChangedFile; selected: boolean; onClick(): void }) {
   const { path, status, staged, unstaged, renamedFrom, binary } = file
   const { letter, title } = STATUSES[status]
@@ -34,17 +38,20 @@ export function FileRow({ file, selected, onClick }: { file: ChangedFile; select
       type="button"
       className="ui-item changes-file"
       aria-pressed={selected}
-      onClick={onClick}
-      {...tip(`${title}${where}\n${path}`)}
+      onClick={({ currentTarget }) => {
+        onClick()
+        keepInView(currentTarget)
+      }}
+      {...tip(`${title}${where}\n${inWrittenOrder(path)}`)}
     >
       <b data-status={status} data-staged={staged || undefined}>
         {letter}
       </b>
       <span className="changes-path">
-        <span>{path.slice(0, path.lastIndexOf(name))}</span>
+        <span>{inWrittenOrder(path.slice(0, path.lastIndexOf(name)))}</span>
         <span>
-          {name}
-          {renamedFrom && ` ← ${baseName(renamedFrom)}`}
+          {inWrittenOrder(name)}
+          {renamedFrom && ` ← ${inWrittenOrder(baseName(renamedFrom))}`}
         </span>
       </span>
       <span className="changes-counts">{binary ? 'bin' : <LineCounts {...file} />}</span>

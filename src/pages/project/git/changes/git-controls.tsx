@@ -195,7 +195,7 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
       )}
       {outcome && <Notice kind={outcome.kind}>{outcome.text}</Notice>}
       {!knows('gitAction') && <Hint>Git-действия появятся после полного обновления приложения.</Hint>}
-      {knows('gitAction') && !revision && <Hint>Обновите список перед действием.</Hint>}
+      {knows('gitAction') && !revision && !snapshot.error && <Hint>Обновите список перед действием.</Hint>}
     </>
   )
 }

@@ -1,4 +1,4 @@
-import { asWritten, textOrEmpty } from '#shared/base'
+import { asWritten, inWrittenOrder, textOrEmpty } from '#shared/base'
 
 type Input = Record<string, unknown>
 
@@ -44,4 +44,4 @@ const firstValues = (input: Input): string =>
 
 /** What a card shows of a tool's input; empty when there is nothing to show. */
 export const previewInput = (toolName: string, input?: Input): string =>
-  (PREVIEWS.get(toolLabel(toolName).toLowerCase()) ?? firstValues)(input ?? {})
+  inWrittenOrder((PREVIEWS.get(toolLabel(toolName).toLowerCase()) ?? firstValues)(input ?? {}))

@@ -305,23 +305,28 @@ test('a refused message that comes back while the user dictates stays', async ()
   expect(input().value).toBe('вопрос\n\nсм. сборку')
 })
 
-test('what was said before the user left is there when he comes back, behind what he has typed since', async () => {
-  const microphone = fakeMicrophone()
-  let stopped = (_result: SttStopResult) => {}
-  const sttStop = () => new Promise<SttStopResult>((resolve) => (stopped = resolve))
-  const bridge = fakeBridge({ pathForFile, ...dictation, sttStop })
-  useSettingsStore.setState({ settings: defaults })
-  await renderPage(<Owner />)
-  type('см.')
-  await press('Голосовой ввод')
-  await act(async () => microphone.hear(5))
-  await renderPage(null)
-  expect(microphone.released()).toBe(1)
-  held = 'см. ещё'
-  await act(async () => bridge.emit('onSttFinal', { sessionId: 's', text: 'сборку' }))
-  expect(held).toBe('см. ещё сборку')
-  await act(async () => stopped({ seconds: 1, chars: 1, finals: 1 }))
-})
+test.each([true, false])(
+  'what was said before the user left waits there, behind what he has typed since (review %s)',
+  async (voiceReviewBeforeSend) => {
+    const microphone = fakeMicrophone()
+    let stopped = (_result: SttStopResult) => {}
+    const sttStop = () => new Promise<SttStopResult>((resolve) => (stopped = resolve))
+    const bridge = fakeBridge({ pathForFile, ...dictation, sttStop })
+    useSettingsStore.setState({ settings: { ...defaults, voiceReviewBeforeSend } })
+    await renderPage(<Owner />)
+    type('см.')
+    await press('Голосовой ввод')
+    await act(async () => microphone.hear(5))
+    await act(async () => bridge.emit('onSttPartial', { sessionId: 's', text: 'сбор' }))
+    await renderPage(null)
+    expect(microphone.released()).toBe(1)
+    held += ' ещё'
+    await act(async () => bridge.emit('onSttPartial', { sessionId: 's', text: 'сборка' }))
+    await act(async () => bridge.emit('onSttFinal', { sessionId: 's', text: 'сборку' }))
+    await act(async () => stopped({ seconds: 1, chars: 1, finals: 1 }))
+    expect([held, onSend.mock.calls]).toEqual(['см. ещё сборку', []])
+  },
+)
 
 test('without a review a dictated text is sent at once', async () => {
   await dictate({}, { voiceReviewBeforeSend: false })

@@ -65,12 +65,23 @@ export function useDictation(options: DictationOptions): ComposerDictation {
   const own = useRef(value)
   const [draft, setDraft] = useState<Dictated>()
   const [correction, setCorrection] = useState<Correction>()
+  const isLeft = useRef(false)
+  useEffect(
+    () => () => {
+      isLeft.current = true
+    },
+    [],
+  )
 
-  /** What comes there otherwise, such as a message that was refused, must not be replaced by the next words. */
+  /**
+   * The last words may take seconds. They must replace neither what is typed meanwhile nor what comes there otherwise, such
+   * as a message that was refused.
+   */
   function follow(text: string) {
-    if (text === own.current) return
-    const isBefore = text.endsWith(own.current)
-    prefix.current = isBefore ? text.slice(0, text.length - own.current.length) + prefix.current : text
+    const before = own.current
+    if (text.endsWith(before)) prefix.current = text.slice(0, text.length - before.length) + prefix.current
+    else if (text.startsWith(before)) prefix.current += text.slice(before.length)
+    else prefix.current = text
     own.current = text
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the text is followed
@@ -92,9 +103,11 @@ export function useDictation(options: DictationOptions): ComposerDictation {
     onFinal(said) {
       follow(textNow())
       const text = joined(prefix.current, said)
-      prefix.current = voiceReviewBeforeSend ? text : ''
+      // Whoever left may have cut himself short, and a command would mean what he looks at by now.
+      const isReviewed = voiceReviewBeforeSend || isLeft.current
+      prefix.current = isReviewed ? text : ''
       put(prefix.current)
-      if (voiceReviewBeforeSend) setDraft({ text, workspaceId: voiceContext(root).workspaceId })
+      if (isReviewed) setDraft({ text, workspaceId: voiceContext(root).workspaceId })
       else if (text.trim()) send(text.trim())
     },
     onError: ({ message, code }) => onError(message, code),
@@ -136,11 +149,7 @@ export function useDictation(options: DictationOptions): ComposerDictation {
     processing: voice.processing,
     placeholder: voice.listening ? 'Слушаю…' : voice.connecting ? 'Подключаю распознавание…' : undefined,
     reviewing: draft !== undefined,
-    // The last words may take seconds: they must not replace what is typed meanwhile.
-    typed(text) {
-      prefix.current = text.startsWith(value) ? prefix.current + text.slice(value.length) : text
-      own.current = text
-    },
+    typed: follow,
     drop: () => setDraft(undefined),
     takeKey({ key, shiftKey, nativeEvent }) {
       if (!active) return false

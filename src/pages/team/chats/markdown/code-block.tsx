@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { Button, tip } from '#pages/kit/ui'
+import { inWrittenOrder } from '#shared/base'
 import { inPieces } from './long-text.tsx'
 
 const COPIED_MS = 1200
@@ -28,7 +29,7 @@ export function CodeBlock({ lang, text }: { lang: string; text: string }) {
           {copied ? 'Скопировано' : 'Копировать'}
         </Button>
       </figcaption>
-      <pre>{inPieces(text)}</pre>
+      <pre>{inPieces(inWrittenOrder(text))}</pre>
     </figure>
   )
 }

@@ -9,7 +9,7 @@ import { changeKey } from './order.ts'
 import { api, type Query } from './service/api.ts'
 import { load } from './service/load.ts'
 import type { MorningTask, PaneRow } from './service/records.ts'
-import { homeWorkspace, restore, showPane } from './sessions.ts'
+import { type ClosedSession, homeWorkspace, restore, showPane } from './sessions.ts'
 import { answerTo, foldRow, proposalKey, queueState, setQueue, setText, switchMark } from './state.ts'
 import { say } from './toast.tsx'
 
@@ -31,10 +31,9 @@ function doneText({ title, ws, send: person, grow }: PaneRow, mode: SendMode, cl
   return `${mode === 'choice' ? 'Выбрано' : 'Одобрено'}, агент в «${title}» делает`
 }
 
-function deliver(token: string, row: PaneRow, text: string, mode: SendMode) {
+async function deliver(token: string, row: PaneRow, text: string, mode: SendMode) {
   if (mode === 'tg') return api(token, '/api/panes/send', { paneId: row.id, text }, TELEGRAM_MS)
-  const paneId = row.closed ? restore(row) : row.id
-  if (!paneId) throw new Error('Не удалось снова открыть сессию')
+  const paneId = row.closed ? await restore(row) : row.id
   const query: Query = {
     paneId,
     text,
@@ -108,20 +107,30 @@ export function skip(row: PaneRow): void {
   keep('skip', JSON.stringify(skips))
 }
 
+/** As `restore`, and tells the user what came of it. */
+async function reopen(session: ClosedSession): Promise<string | undefined> {
+  try {
+    const paneId = await restore(session)
+    say(`Сессия «${session.title}» снова открыта`)
+    return paneId
+  } catch (failure) {
+    say(messageOf(failure))
+  }
+}
+
 /** Opens the pane behind a case; true when it was there. */
 export function goto(row: PaneRow): boolean {
-  if (row.closed) say(restore(row) ? `Сессия «${row.title}» снова открыта` : 'Не удалось открыть сессию')
+  if (row.closed) void reopen(row)
   else if (showPane(row.id)) return true
   else say('Этой панели больше нет')
   return false
 }
 
-export function openTask(task: MorningTask): void {
+export async function openTask(task: MorningTask): Promise<void> {
   const known = queueState().reopened[task.id]
   if ((task.pane_id && showPane(task.pane_id)) || (known && showPane(known))) return
-  const paneId = restore(task)
+  const paneId = await reopen(task)
   if (paneId) setQueue(({ reopened }) => ({ reopened: { ...reopened, [task.id]: paneId } }))
-  say(paneId ? `Сессия «${task.title}» снова открыта` : 'Не удалось открыть сессию')
 }
 
 /** Shows a page of the case in a browser pane, where the user is signed in. */

@@ -23,7 +23,7 @@ function Tile({ task }: { task: MorningTask }) {
       type="button"
       className="queue-tile"
       data-state={state}
-      onClick={() => openTask(task)}
+      onClick={() => void openTask(task)}
       {...tip(closed ? 'Терминал закрыт: сессия откроется заново' : 'Открыть панель')}
     >
       <small>

@@ -103,6 +103,18 @@ test.each([
 })
 
 test.each([
+  ['/old', '', 'папки /old больше нет', []],
+  ['/w-worktrees/gone', '/w', '', ['/api/panes/reply?paneId=held&text=да&wait=1']],
+])('an answer to a closed session of %s, which is no more, reaches no other project', async (cwd, place, why, sent) => {
+  fakeBridge({ parallelPlaceToGoOn: async () => place })
+  offer(row('a', { ...CLOSED, cwd }))
+  answers['/api/panes/reply'] = { ok: true }
+  await open()
+  await write('да')
+  expect([calls(), screen.queryByRole('alert')?.textContent ?? '']).toEqual([sent, expect.stringContaining(why)])
+})
+
+test.each([
   [{}, 'Панель не приняла ответ: откройте её и проверьте, что агент ждёт ввода'],
   [500, 'Пульт ответил 500'],
   [0, 'Пульт не отвечает'],

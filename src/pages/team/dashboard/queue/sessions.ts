@@ -1,8 +1,10 @@
 import { findPane } from '#pages/model/records'
 import { gotoPane, shownWorkspaceId, useStore } from '#pages/model/workspaces'
-import { sameFolder } from '#shared/base'
+import { placeFor } from '#pages/programs/conversations'
 import type { Workspace } from '#shared/window/state'
 import type { MorningTask, PaneRow } from './service/records.ts'
+
+const NOT_OPENED = 'Не удалось открыть сессию'
 
 const openWorkspaces = (): Workspace[] => useStore.getState().workspaces.filter(({ archived }) => !archived)
 
@@ -18,20 +20,17 @@ export function showPane(paneId: string): boolean {
   return place !== undefined
 }
 
-/** Opens an agent's session again, where its folder is at home, and shows it. Answers its pane; empty when it can't be. */
-export function restore({
-  session_id: session,
-  title,
-  provider,
-  cwd,
-}: Pick<PaneRow & MorningTask, 'session_id' | 'title' | 'provider' | 'cwd'>): string {
+export type ClosedSession = Pick<PaneRow & MorningTask, 'session_id' | 'title' | 'provider' | 'cwd'>
+
+/** Opens an agent's session again, where its folder is at home, and shows it. Answers its pane. */
+export async function restore({ session_id: session, title, provider, cwd }: ClosedSession): Promise<string> {
   const home = homeWorkspace()
-  if (!home || !session) return ''
-  const isElsewhere = cwd && !sameFolder(cwd, home.root)
-  const owner = isElsewhere ? openWorkspaces().find(({ root }) => sameFolder(root, cwd)) : home
+  if (!home || !session) throw new Error(NOT_OPENED)
+  const { target, cwd: elsewhere, warning } = await placeFor({ cwd }, home)
+  // What the user answers to its agent is not meant for another project.
+  if (warning) throw new Error(`${NOT_OPENED}: папки ${cwd} больше нет`)
   const engine = provider === 'codex' ? 'codex' : 'claude'
-  const paneId = useStore
-    .getState()
-    .openAgentSession((owner ?? home).id, engine, session, title, undefined, owner ? undefined : cwd)
-  return showPane(paneId) ? paneId : ''
+  const paneId = useStore.getState().openAgentSession(target.id, engine, session, title, undefined, elsewhere)
+  if (!showPane(paneId)) throw new Error(NOT_OPENED)
+  return paneId
 }

@@ -11,6 +11,8 @@ from .output import Failure, reader_left, write_line
 
 # Keeps the connection open while a build is silent.
 HEARTBEAT = 15
+# How often a command is looked after, in seconds. It may write hundreds of megabytes in one.
+LOOK = 0.2
 # A build may print a long progress bar without a single line feed.
 LONGEST_LINE = 65536
 
@@ -88,7 +90,7 @@ class Guard(threading.Thread):
 
     def run(self):
         beat = time.monotonic() + HEARTBEAT
-        while not self.finished.wait(min(1, max(0, self.deadline - time.monotonic()))):
+        while not self.finished.wait(min(LOOK, max(0, self.deadline - time.monotonic()))):
             if time.monotonic() >= self.deadline:
                 self.expired = True
             elif self.is_full():

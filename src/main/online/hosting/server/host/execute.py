@@ -2,6 +2,7 @@
 
 import os
 import secrets
+import shutil
 import signal
 import subprocess
 import sys
@@ -128,7 +129,8 @@ def cmd_exec(args):
         )
 
         def is_full():
-            return os.fstat(output.fileno()).st_size > MOST_PRINTED
+            file = output.fileno()
+            return os.fstat(file).st_size > min(MOST_PRINTED, shutil.disk_usage(file).free)
 
         with Guard(limit, lambda: end_command("{}={}".format(MARK, token)), is_full) as guard:
             if is_inside:
@@ -140,7 +142,7 @@ def cmd_exec(args):
         output.seek(start + max(0, size - EXEC_OUTPUT))
         text = output.read(EXEC_OUTPUT).decode("utf-8", "replace")
         if guard.full:
-            raise Failure("TOO_LONG", "Команда напечатала больше 500 МБ и остановлена. Сократите её вывод", text)
+            raise Failure("TOO_LONG", "Команда напечатала слишком много и остановлена. Сократите её вывод", text)
         return {
             "exitCode": None if guard.expired else code,
             "timedOut": guard.expired,

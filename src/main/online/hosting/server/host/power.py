@@ -42,7 +42,7 @@ def cmd_power(args):
             if record["stopped"]:
                 container = container_name(args.name, record["release"])
                 stop_container(container)
-                if container_state(container) == "running":
+                if container_state(container) in ("running", "restarting"):
                     raise still_runs()
             else:
                 start_again(record, args.command)

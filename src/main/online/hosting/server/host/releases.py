@@ -253,8 +253,9 @@ def cmd_deploy(args):
                 notice = publish(record, release, args.source)
         except BaseException:
             discard(name, release)
-            take_variables_back(name)
+            # First: on a full disk the variables couldn't be written.
             make_room()
+            take_variables_back(name)
             raise
         prune_releases(record)
     result = dict(hosted_app(record), notice=notice)

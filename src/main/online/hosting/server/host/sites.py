@@ -10,7 +10,7 @@ from .output import Failure, say
 from .state import SITES
 from .upload import lies_in
 from .variables import ensure_env_file
-from .written import build_fills_disk
+from .written import build_fills_disk, check_room
 
 NODE_IMAGE = "node:22-slim"
 OUTPUT_FOLDERS = ("dist", "build", "out", ".output/public", "public")
@@ -74,6 +74,7 @@ def copy_site(source, target):
             if entry.is_dir(follow_symlinks=False):
                 copy_site(entry.path, os.path.join(target, entry.name))
             elif entry.is_file(follow_symlinks=False):
+                check_room(entry.stat(follow_symlinks=False).st_size)
                 shutil.copyfile(entry.path, os.path.join(target, entry.name))
 
 

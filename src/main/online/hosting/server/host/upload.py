@@ -6,9 +6,8 @@ import select
 import shutil
 import tarfile
 
-from .commands import disk_full
 from .output import Failure
-from .written import has_room
+from .written import check_room
 
 MAX_UPLOAD = 524_288_000
 MAX_FILES = 200_000
@@ -67,8 +66,7 @@ def safe_extract(stream, target):
         total += entry.size
         if total > MAX_UNPACKED:
             raise Failure("TOO_LARGE", "Проект больше 2 ГБ в распакованном виде")
-        if not has_room(entry.size):
-            raise disk_full()
+        check_room(entry.size)
         with open(path, "wb") as file:
             shutil.copyfileobj(archive.extractfile(entry), file)
             os.fchmod(file.fileno(), 0o755 if entry.mode & 0o111 else 0o644)

@@ -7,7 +7,7 @@ import shutil
 import subprocess
 import tarfile
 
-from .commands import ok, refused, run
+from .commands import disk_full, ok, refused, run
 from .containers import container_state, inspect, remove_container, stop_container
 from .output import Failure, say
 from .state import APPS, app_path
@@ -33,8 +33,13 @@ def has_room(size=0):
     return shutil.disk_usage(APPS).free - size >= SPARE
 
 
+def check_room(size):
+    if not has_room(size):
+        raise disk_full()
+
+
 def build_fills_disk():
-    """Asked once a second, in which a build may write much."""
+    """Asked now and then, and a build may write much in between."""
     return not has_room(3 * SPARE)
 
 
