@@ -235,6 +235,8 @@ it('serves everything over HTTPS', async () => {
   await host('deploy secure', site('one'))
   expect(await host(`setup --domain ${DOMAIN} --tls internal`)).toMatchObject({ data: { tls: 'internal' } })
   await expect.poll(() => get('secure', '/', { https: true }), { timeout: 30_000 }).toBe('one')
+  const known = (name: string) => `has_certificate("${name}.${DOMAIN}")`
+  expect(await callOn(server, [known('secure'), known('nobody')])).toEqual([true, false])
   await host('deploy secure', node('two'))
   expect(JSON.parse(await get('secure', '/', { https: true })).version).toBe('two')
 

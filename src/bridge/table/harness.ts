@@ -1,4 +1,4 @@
-import { fields, flag, idOrNothing, onlyTexts, pathText, textOnly } from '#shared/base'
+import { fields, flag, idOrNothing, onlyTexts, paneId, pathText, textOnly } from '#shared/base'
 import type {
   AgentQuestion,
   AgentStatusEvent,
@@ -30,6 +30,8 @@ export const harness = {
   /** Answers how many panes go on. */
   turnResume: request('turns:resume', list({ paneIds: onlyTexts })).answers<number>(),
   turnDismiss: request('turns:dismiss').answers<void>(),
+  /** Starts the pane's program anew, and a turn that this cuts off goes on. False when no program starts. */
+  turnRestart: request('turns:restart', list({ paneId })).answers<boolean>(),
   onTurnOffers: event('turns:offer').carries<TurnOffer[]>(),
 
   attentionList: request('attention:list').answers<AttentionItem[]>(),

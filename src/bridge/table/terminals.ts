@@ -15,6 +15,7 @@ import { START_STAGES, type StartStage } from '#shared/programs/harness'
 import type {
   Delivered,
   PaneDraft,
+  PaneNotes,
   ProgramEnd,
   PtyActivityEvent,
   PtyDataEvent,
@@ -103,6 +104,10 @@ export const terminals = {
   ).answers<StartStage>(),
   /** What the user has typed into the pane's agent program and not sent. */
   paneDraft: request('pane:draft', list({ paneId })).answers<PaneDraft>(),
+  /** What the application has told in the pane, and the user can't read there: its program has the whole screen. */
+  paneNotes: request('pane:notes', list({ paneId })).answers<readonly string[]>(),
+  paneNotesRead: message('pane:notesRead', list({ paneId })),
+  onPaneNotes: event('pane:notesChanged', { skipsAuxiliary: true }).carries<PaneNotes>(),
   paneIsAsleep: request('pane:isAsleep', list({ paneId })).answers<boolean>(),
   lastResponse: request('pane:lastResponse', list({ paneId })).answers<string>(),
 

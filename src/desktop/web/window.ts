@@ -48,9 +48,13 @@ export function openWebWindow(
   window.page.on('closeRefused', async () => {
     if (isAsking) return
     isAsking = true
-    const stays = (await view.asksToStay()) && !(await mayLeave?.())
-    isAsking = false
-    if (!stays) window.destroy()
+    try {
+      if (!(await view.asksToStay()) || (await mayLeave?.())) window.destroy()
+    } catch (error) {
+      console.error('[desktop] окно:', error)
+    } finally {
+      isAsking = false
+    }
   })
   window.page
     .load({ file: 'web.html' })

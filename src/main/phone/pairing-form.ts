@@ -12,6 +12,7 @@ export function readPairing(typed: Pairing): Pairing {
     code: digitsOf(typed.code),
     connectPort: digitsOf(typed.connectPort),
   }
-  if (HOST_AND_PORT.test(pairing.hostPort) && pairing.code.length >= CODE_DIGITS) return pairing
+  const hasCode = pairing.code.length >= CODE_DIGITS
+  if (HOST_AND_PORT.test(pairing.hostPort) && (hasCode || !typed.code.trim())) return pairing
   throw new Error('нужен адрес вида 192.168.1.5:37123 и 6 цифр кода')
 }

@@ -9,7 +9,10 @@ import { PhonePane } from './phone-pane.tsx'
 import { pickDevice } from './phones.ts'
 
 // The phone's screen draws in a thread, which there is none of here.
-vi.mock('./picture/phone-screen.tsx', () => ({ PhoneScreen: () => null }))
+vi.mock('./picture/phone-screen.tsx', () => ({
+  PhoneScreen: (shown: { phone: PhoneDevice; takesLetters: boolean }) =>
+    shown.takesLetters ? <i className="typed-on">{shown.phone.id}</i> : null,
+}))
 
 const device = (id: string, state: PhoneDevice['state'], more: Partial<PhoneDevice> = {}): PhoneDevice => ({
   id,
@@ -124,6 +127,13 @@ test('the phone that the user has touched stays when an agent begins on another 
   await act(async () => void pane.dispatchEvent(new Event('pointerdown', { bubbles: true })))
   await two({ agent: true })
   expect(document.querySelector<HTMLSelectElement>('.phone-bar select')?.value).toBe('a')
+  const typedOn = () => document.querySelector('.typed-on')?.textContent
+  expect(typedOn()).toBe('a')
+  // Its cable is loose: the rest of a message is not for the other one, unless the user turns to that.
+  await show({ devices: [device('b', 'ready')] })
+  expect(typedOn()).toBeUndefined()
+  await act(async () => void pane.dispatchEvent(new Event('pointerdown', { bubbles: true })))
+  expect(typedOn()).toBe('b')
   localStorage.clear()
 })
 

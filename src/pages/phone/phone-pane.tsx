@@ -16,7 +16,7 @@ import './phone.css'
 
 const TOAST_MS = 4000
 const CONNECT_FAILED_MS = 6000
-const PAIRED_MS = 8000
+const PAIRED_MS = 15_000
 const WIRELESS_RUNS_MS = 20_000
 const WIRELESS_DONE_MS = 12_000
 
@@ -198,6 +198,8 @@ export function PhonePane(props: PaneBodyProps) {
         <PhoneScreen
           key={id}
           phone={phone}
+          // In the place of the chosen one, which is away for a moment, another phone must not get the rest of a message.
+          takesLetters={!saved || saved === id}
           visible={visible}
           frameKey={mirror ? `${pane.id}:main` : pane.id}
           send={send}

@@ -56,6 +56,9 @@ export interface AgentRunEvent {
 /** The plan id of a line that the agent says while none of its runs is under way. */
 export const SAY_PLAN_ID = 'yelt-say'
 
+/** So long a plan waits for the user. */
+export const CONFIRM_TTL_MS = 120_000
+
 /** The application's tools that send a task into a pane. */
 export const PROMPT_TOOLS: readonly string[] = ['pane_send', 'task_assign']
 
@@ -74,6 +77,8 @@ export interface AgentCommand {
   contextWorkspaceId?: string
   /** The dock's chat in which it was given. */
   chatId?: string
+  /** What was said in that chat before it. */
+  before?: string
 }
 
 /** The last command of a window, for a page that has not heard what became of it. */

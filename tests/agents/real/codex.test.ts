@@ -180,7 +180,7 @@ test('shows a failed connection, after which the turn goes on by itself, and a u
 })
 
 test.each([
-  ['default', { approval_policy: 'on-request' }],
+  ['default', { approval_policy: 'on-request', sandbox_policy: { type: 'read-only' } }],
   ['plan', { sandbox_policy: { type: 'read-only' } }],
   ['acceptEdits', { approval_policy: 'on-request', sandbox_policy: { type: 'workspace-write' } }],
   ['bypassPermissions', { approval_policy: 'never', sandbox_policy: { type: 'danger-full-access' } }],

@@ -82,7 +82,13 @@ export async function startPanes() {
     return { ok: true, spawned: true }
   })
   const paneHands = createPaneHands({ shell, terminals, harness })
-  const continuation = createContinuation({ shell: { ...shell, on: () => () => {} }, terminals, harness, paneHands })
+  const continuation = createContinuation({
+    shell: { ...shell, on: () => () => {} },
+    terminals,
+    harness,
+    paneHands,
+    conversations: { fileOf: async () => undefined, panes: { noteFile: async () => {} } },
+  })
   const { opencodeVersion, attach } = harness.stages
   terminals.stages.push(network.stages.plan, continuation.stages.locate, opencodeVersion, attach)
   harness.on('status', (record) => statuses.push(record))

@@ -126,7 +126,9 @@ test('a task never answers a question of the program, and typed text never reach
   alive.clear()
   expect(await call('pane_send', { paneId: 'p1', text: 'проверь' })).toContain('Задача отправлена')
   statuses.set('p1', { status: 'waiting' })
-  expect(await call('pane_send', { paneId: 'p1', text: 'ещё', submit: false })).toContain('терминал ждёт твоего ответа')
+  expect(await call('pane_send', { paneId: 'p1', text: 'ещё', submit: false })).toContain(
+    'терминал ждёт ответа человека',
+  )
   await call('pane_keys', { paneId: 'p1', keys: 'Esc esc пароль ctrl+c' })
   expect(typed).toEqual(['p1: проверь', 'p1: \x1b\x1bпароль\x03'])
   expect(log.mock.calls.flat().join()).toContain('клавиши: Esc esc … ctrl+c')
@@ -142,9 +144,12 @@ test('a question about trust in a pane is left to the user', async () => {
 })
 
 test('options that were not given stay, and a pane without a process gets them at its start', async () => {
-  const { startRun, commands, alive } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
+  const { startRun, commands, alive, statuses } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
   const { call } = await startRun()
   expect(await call('pane_opts', { paneId: 'p1', permissionMode: 'full' })).toContain('неизвестный режим разрешений')
+  statuses.set('p1', { status: 'working' })
+  expect(await call('pane_opts', { paneId: 'p1', effort: 'high' })).toContain('посреди хода')
+  statuses.clear()
   expect(await call('pane_opts', { paneId: 'p1', effort: 'high' })).toBe('Записано, панель перезапущена')
   alive.clear()
   expect(await call('pane_opts', { paneId: 'p1', model: '' })).toBe('Записано (применится при запуске)')

@@ -66,6 +66,17 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
+test('the agent knows what it has asked when the user answers', async () => {
+  answers = [{ reply: 'В shop или в api?', send: [] }]
+  const { id } = await agent.create()
+  await agent.submit(id, 'почини вход')
+  await eventually(async () => expect(await said()).toHaveLength(2))
+  await agent.submit(id, 'в первый')
+  await eventually(() => expect(prompts).toHaveLength(2))
+  expect(prompts[0]).not.toContain('lastReply')
+  expect(prompts[1]).toContain('"lastReply":"В shop или в api?"')
+})
+
 test('a model that is forbidden hears no report, and what it thinks about ends', async () => {
   let end = (_thought: object) => {}
   const thought = new Promise<object>((resolve) => {

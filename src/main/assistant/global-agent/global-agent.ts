@@ -225,7 +225,8 @@ export class GlobalAgent {
       )
     if (signal.aborted) return
 
-    const input = { projectsRoot: await this.deps.projectsRoot(), workspaces, currentMessageId: messageId }
+    const lastReply = replyBefore(chat(), messageId)
+    const input = { projectsRoot: await this.deps.projectsRoot(), workspaces, currentMessageId: messageId, lastReply }
     const answer = await this.ask(id, GLOBAL_BRIEFING, turnPrompt(input, globalContext(chat())), signal)
     if (signal.aborted) return
     const { reply, routes } = parseRoutes(answer, workspaces)
@@ -355,6 +356,12 @@ export class GlobalAgent {
     const note = { kind: 'note', text: 'Контекст сжат. История сообщений сохранена.' } as const
     await this.chats.change(id, (now) => withMessage({ ...now, summary, compactedThrough: end }, note))
   }
+}
+
+function replyBefore({ messages }: GlobalChat, messageId: string): string | undefined {
+  const at = messages.findIndex(({ id }) => id === messageId)
+  const before = messages.slice(0, at).findLast(({ kind }) => kind !== 'note')
+  return messages[at]?.kind === 'user' && before?.kind === 'assistant' ? before.text : undefined
 }
 
 /** Not what agents have answered: a folder that somebody else's text names is not the user's. */

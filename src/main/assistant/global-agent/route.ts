@@ -30,11 +30,13 @@ export interface TurnInput {
   projectsRoot: string
   workspaces: readonly CatalogWorkspace[]
   currentMessageId: string
+  /** What the agent said right before the user's message, which may answer it. */
+  lastReply?: string
 }
 
-export function turnPrompt({ projectsRoot, workspaces, currentMessageId }: TurnInput, context: string): string {
+export function turnPrompt({ workspaces, ...input }: TurnInput, context: string): string {
   const catalog = workspaces.map(({ id, name, root }) => ({ id, name, root }))
-  return `${JSON.stringify({ projectsRoot, workspaces: catalog, currentMessageId })}\n\n${context}`
+  return `${JSON.stringify({ ...input, workspaces: catalog })}\n\n${context}`
 }
 
 function checkedRoute(item: unknown, known: ReadonlySet<string>): Route {

@@ -271,7 +271,7 @@ test('a model cannot close a pane without the user', async () => {
 test('a new program that asks first gets its task after the answer', async () => {
   let answer = () => {}
   const submit: OwnAgentDeps['submit'] = async (_paneId, _text, { wait, onWait } = {}) => {
-    expect(wait).toBe(120_000)
+    expect(wait).toBe(30 * 60_000)
     onWait?.('открыт список')
     await new Promise<void>((resolve) => {
       answer = resolve
@@ -345,6 +345,14 @@ test.each<[name: string, fakes: Fakes, answer: object]>([
   expect(await start(fakes).agent.submit(say('сравни два подхода'))).toEqual(answer)
 })
 
+test('a command that a plan can not take in is refused, and not cut short', async () => {
+  const runEngine = vi.fn<OwnAgentDeps['runEngine']>()
+  const { agent } = start({ settings: { yeltMode: 'plan' }, runEngine })
+  const answer = await agent.submit(say(`сравни ${'а'.repeat(4000)}`))
+  expect(answer).toMatchObject({ code: 'invalid', error: expect.stringContaining('4000 знаков') })
+  expect(runEngine).not.toHaveBeenCalled()
+})
+
 test('a planner that is closed to the organisation gives way to Codex', async () => {
   const runEngine = vi.fn<OwnAgentDeps['runEngine']>(async ({ engine }) =>
     engine === 'claude' ? { ok: false, code: 'failed', detail: CLOSED } : answered(comparison),
@@ -398,6 +406,17 @@ test('an agent run tells its steps and gives its access back', async () => {
   expect(events[2]).toMatchObject({ tool: 'task_assign', paneId: 'a', total: 0 })
   expect(release).toHaveBeenCalledOnce()
   expect(agent.status().recent).toMatchObject([{ ok: true, panes: [], report: ['Сделано'] }])
+})
+
+test('an answer to what the agent has asked is understood, with a plan or without', async () => {
+  const before = 'Человек: проверь вход\nТы: В каком проекте?'
+  const run = vi.fn(async (_: AgentRunRequest): Promise<AgentRunResult> => ({ ok: true, summary: '', toolCalls: 0 }))
+  const runEngine = vi.fn<OwnAgentDeps['runEngine']>(async () => answered(comparison))
+  const runs = { run, abort: vi.fn(), busy: () => false }
+  await start({ runs }).agent.submit({ text: 'в api', before })
+  await start({ runEngine, settings: { yeltMode: 'plan' } }).agent.submit({ text: 'в api', before })
+  expect(run.mock.calls[0]?.[0].task).toMatch(/В каком проекте\?[\s\S]*\nв api$/)
+  expect(runEngine.mock.calls[0]?.[0].user).toMatch(/В каком проекте\?[\s\S]*\nв api\n/)
 })
 
 test('a stopped agent run ends silently', async () => {

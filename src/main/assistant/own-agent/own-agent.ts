@@ -1,13 +1,14 @@
 import type { AgentSession } from '#main/programs/chats'
 import { askOrCodex, type EngineOutcome, type EngineQuestion } from '#main/programs/one-shot'
-import type {
-  AgentAnswer,
-  AgentCommand,
-  AgentCommandUnderWay,
-  AgentOutcome,
-  AgentPlan,
-  AgentRefusal,
-  OwnAgentStatus,
+import {
+  type AgentAnswer,
+  type AgentCommand,
+  type AgentCommandUnderWay,
+  type AgentOutcome,
+  type AgentPlan,
+  type AgentRefusal,
+  CONFIRM_TTL_MS,
+  type OwnAgentStatus,
 } from '#shared/assistant'
 import { userMessage } from '#shared/platform'
 import { HARNESS_CAPS } from '#shared/programs/harness'
@@ -17,6 +18,7 @@ import { type BrainSettings, resolveBrain } from './brain.ts'
 import type { Grammar } from './commands/grammar.ts'
 import { routeCommand } from './commands/route.ts'
 import { askBrain } from './planner/ask.ts'
+import { LONGEST_PHRASE } from './planner/prompts.ts'
 import { validatePlan } from './plans/check.ts'
 import { foldersOf, withFolderNamed } from './plans/folders.ts'
 import { type PlanRunnerDeps, runPlan } from './plans/run.ts'
@@ -25,7 +27,6 @@ import type { Snapshot } from './snapshot.ts'
 
 const RATE_LIMIT = 6
 const RATE_WINDOW_MS = 60_000
-const CONFIRM_TTL_MS = 120_000
 const KEPT_OUTCOMES = 20
 const SHOWN_OUTCOMES = 10
 /** A plan of which the grammar is less sure is left to a model. */
@@ -52,6 +53,8 @@ const refuse = (error: string, code: AgentRefusal['code']): never => {
   throw new Refused({ error, code })
 }
 
+const TOO_LONG = `Команда длиннее ${LONGEST_PHRASE} знаков, в один план она не поместится. Сократите её или выберите в настройках YeltoAgent режим «Авто».`
+
 const STOPPED: AgentRefusal = { error: 'остановлено', code: 'internal' }
 
 /** A command while its plan is made or checked. */
@@ -73,6 +76,8 @@ class Thought {
 
 interface Command {
   phrase: string
+  /** What was said before it. */
+  before: string
   snapshot: Snapshot
   contextWorkspaceId: string | undefined
   thought: Thought
@@ -98,7 +103,7 @@ export class OwnAgent {
   }
 
   /** `by` is the window that gives the command, or something else of its own for each. */
-  submit({ text, contextWorkspaceId }: AgentCommand, by: unknown = {}): Promise<AgentAnswer> {
+  submit({ text, contextWorkspaceId, before = '' }: AgentCommand, by: unknown = {}): Promise<AgentAnswer> {
     return this.answer(new Thought(by), async (thought) => {
       const phrase = text.trim() || refuse('пустая команда', 'invalid')
       this.countCommand()
@@ -109,7 +114,7 @@ export class OwnAgent {
       // Who wants the agent alone gets no plans, unless no model may be asked.
       const mayPlan = yeltMode !== 'agent' || !yeltEnabled
       const isClear = mayPlan && routed.confidence >= SURE && routed.actions.length > 0
-      const plan = isClear ? routed : await this.think({ phrase, snapshot, contextWorkspaceId, thought })
+      const plan = isClear ? routed : await this.think({ phrase, before, snapshot, contextWorkspaceId, thought })
       if (plan.mode === 'agent') return plan
       const checked = withFolderNamed(await this.check(plan, snapshot), {
         phrase,
@@ -263,18 +268,20 @@ export class OwnAgent {
     const session = (await openSession()) ?? refuse('не удалось поднять мост приложения для агента', 'internal')
     const { phrase, thought } = command
     thought.goOn(session.release)
-    return this.tasks.start({ phrase, context: contextLine(command), brain, env, session, by: thought.by })
+    return this.tasks.start({ phrase, context: contextOf(command), brain, env, session, by: thought.by })
   }
 
   private async askPlanner(
-    { phrase, snapshot, thought }: Command,
+    { phrase, before, snapshot, thought }: Command,
     brain: BrainSettings,
     env: EngineQuestion['env'],
   ): Promise<AgentPlan> {
+    if (phrase.length > LONGEST_PHRASE) refuse(TOO_LONG, 'invalid')
     const { settings, envFor, cwd, runEngine } = this.deps
     const { yeltAllowScreen: allowScreen, yeltMaxPanes: maxPanes, yeltWorkspacesRoot } = settings()
     const question = {
       phrase,
+      before,
       snapshot,
       cwd,
       allowScreen,
@@ -296,10 +303,11 @@ export class OwnAgent {
   }
 }
 
-/** Tells the agent where the command was given. */
-function contextLine({ snapshot: { activeWorkspaceId, workspaces }, contextWorkspaceId }: Command): string {
+/** Tells the agent where the command was given, and what was said before: he remembers nothing of it. */
+function contextOf({ before, snapshot: { activeWorkspaceId, workspaces }, contextWorkspaceId }: Command): string {
+  const talk = before && `Раньше в этой беседе (для понимания; сделанного не повторяй):\n${before}\n\nНовый запрос.\n`
   const context = workspaces.find(({ id, archived }) => id === (contextWorkspaceId || activeWorkspaceId) && !archived)
-  if (!context) return ''
+  if (!context) return talk
   const { id, name, root } = context
-  return `Контекст запроса: воркспейс ${JSON.stringify({ id, name, root })}.\n`
+  return `${talk}Контекст запроса: воркспейс ${JSON.stringify({ id, name, root })}.\n`
 }

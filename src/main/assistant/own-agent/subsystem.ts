@@ -90,10 +90,10 @@ export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
         speaker.stop()
         spokenTo = command.source === 'voice'
         asker = page
-        const { contextWorkspaceId, chatId } = command
-        const given = { text: text(command.text), contextWorkspaceId: textOrEmpty(contextWorkspaceId) }
+        const { contextWorkspaceId, chatId, before } = command
+        const place = { contextWorkspaceId: textOrEmpty(contextWorkspaceId), chatId: textOrEmpty(chatId) }
         const source = spokenTo ? 'voice' : 'text'
-        return windows.submit({ ...given, source, chatId: textOrEmpty(chatId) }, page)
+        return windows.submit({ ...place, text: text(command.text), before: textOrEmpty(before), source }, page)
       },
       'yelt:underWay': windows.underWay,
       'yelt:confirm': (planId) => agent.confirm(planId),

@@ -14,7 +14,7 @@ import {
   specKey,
 } from '#main/programs/one-shot'
 import { PRIVATE_FOLDER } from '#shared/platform'
-import { BRIEFING, codexPrompt, withHistory } from './briefing.ts'
+import { briefing, codexPrompt, withHistory } from './briefing.ts'
 import type { AgentRecords } from './records.ts'
 
 const AGENT_IDLE_MS = 15 * 60_000
@@ -99,7 +99,7 @@ export class WorkspaceBrains {
     const { dir } = this.deps
     const path = join(dir, 'briefing.txt')
     this.briefing ??= mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
-      .then(() => writeFile(path, BRIEFING))
+      .then(() => writeFile(path, briefing('claude')))
       .then(() => path)
       .catch((error) => {
         this.briefing = undefined
@@ -187,13 +187,14 @@ export class WorkspaceBrains {
     const network = await envForProvider('codex')
     if (!network) return { ok: false, error: `Codex ${NO_ROUTE}` }
     await this.writeBriefing()
+    const usual = (await findEngine('claude')) ? 'claude' : 'codex'
     return codexTurn({
       bin,
       cwd: dir,
       model,
       effort,
       env: network,
-      prompt: codexPrompt(stateless ? [] : records.of(workspaceId).codexHistory, message),
+      prompt: codexPrompt(usual, stateless ? [] : records.of(workspaceId).codexHistory, message),
       signal,
     })
   }

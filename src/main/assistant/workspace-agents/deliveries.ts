@@ -63,6 +63,11 @@ export class PaneDeliveries {
     return this.lastSent.get(paneId)
   }
 
+  /** A pane works on a part of the global agent's task. */
+  isInPane(requestId: string): boolean {
+    return [...this.deps.records.pending.values()].flat().some((task) => task.requestId === requestId)
+  }
+
   async deliver(
     workspaceId: string,
     target: DeliveryTarget,

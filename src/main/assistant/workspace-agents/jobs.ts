@@ -54,10 +54,10 @@ export class DelegatedJobs {
     })
   }
 
-  /** Whatever is still under way. */
-  finishAll(workspaceId: string, error: string): void {
+  /** Whatever is still under way, and does not go on all the same. */
+  finishAll(workspaceId: string, error: string, goesOn: (requestId: string) => boolean = () => false): void {
     for (const [requestId, job] of [...this.jobs]) {
-      if (job.workspaceId !== workspaceId) continue
+      if (job.workspaceId !== workspaceId || goesOn(requestId)) continue
       job.open = 1
       this.finish(requestId, { error })
     }

@@ -54,11 +54,19 @@ const freshRecord = (): WorkspaceAgentRecord => ({
 const hasContent = ([, { mode, sessionStarted, log, codexHistory }]: [string, WorkspaceAgentRecord]) =>
   mode !== 'agent' || sessionStarted || log.length > 0 || codexHistory.length > 0
 
+/** What was said last, and nobody has answered it. */
+function unanswered(entry: WorkspaceAgentEntry | undefined): WorkspaceAgentEntry[] {
+  if (entry?.kind !== 'user') return []
+  const text = 'приложение перезапущено — запрос остался без ответа, повторите его'
+  return [{ id: `${entry.id}-lost`, at: entry.at, kind: 'error', text }]
+}
+
 const LOST = { state: 'failed', error: 'приложение перезапущено — не отправлено' } as const
 
 function storedRecord(value: unknown): WorkspaceAgentRecord {
   const { mode, sessionId, sessionStarted, log, codexHistory } = objectOrEmpty(value)
-  const entries = onlyObjects(log).filter(({ kind }) => typeof kind === 'string') as unknown as WorkspaceAgentEntry[]
+  const known = onlyObjects(log).filter(({ kind }) => typeof kind === 'string') as unknown as WorkspaceAgentEntry[]
+  const entries = [...known, ...unanswered(known.at(-1))]
   return {
     mode: mode === 'terminals' ? mode : 'agent',
     sessionId: textOrEmpty(sessionId) || randomUUID(),

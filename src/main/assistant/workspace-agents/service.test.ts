@@ -299,6 +299,41 @@ test('a closed pane, a stop and a brain that fails end the tasks that wait for t
   expect(service.view('w').log.at(-1)).toMatchObject({ kind: 'note', text: 'остановлено' })
 })
 
+test('a stop ends what is thought about, and not the report of a pane that works on', async () => {
+  answers = [sends('раз')]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+  await delivered()
+  await service.submit({ workspaceId: 'w', text: 'два' })
+  await until(() => expect(heard).toHaveLength(2))
+  await service.delegate({ requestId: 'queued', workspaceId: 'w', text: 'три' })
+  service.cancel('w')
+  await until(() => expect(reports).toMatchObject([{ requestId: 'queued', error: 'Агент воркспейса остановлен' }]))
+  answers = [{ reply: 'Сделано', send: [] }]
+  service.deliveries.onCompletion('a', 'готово', Date.now())
+  await until(() => expect(reports.slice(1)).toEqual([{ requestId: 'r', workspaceId: 'w', text: 'Сделано' }]))
+})
+
+test('who gave a task hears which pane does not take it, and why', async () => {
+  statuses.a = 'waiting'
+  answers = [sends('раз')]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+  await until(() =>
+    expect(reports).toMatchObject([{ error: '«Пан a»: терминал ждёт вашего ответа — задачу не отправил' }]),
+  )
+})
+
+test('a request that nobody has answered before the end of the application is told after the next start', async () => {
+  await service.submit({ workspaceId: 'w', text: 'раз' })
+  await until(() => expect(heard).toHaveLength(1))
+  vi.useRealTimers()
+  await service.dispose()
+  service = start()
+  expect(service.view('w').log).toMatchObject([
+    { kind: 'user' },
+    { kind: 'error', text: expect.stringContaining('без ответа') },
+  ])
+})
+
 test('a stop also counts while the workspace is still looked up', async () => {
   let found = () => {}
   lookUps = [undefined, new Promise((resolve) => (found = resolve))]

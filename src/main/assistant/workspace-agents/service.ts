@@ -55,6 +55,7 @@ const namesCommand = (words: string, command: string): boolean =>
   new RegExp(String.raw`(?<![^\s;&|:("'«\x60])${escapeRegExp(command)}(?=[.,:!?)"'»\x60]*(?:$|[\s;&|]))`).test(words)
 
 const GONE = 'Воркспейс больше недоступен'
+const STOPPED = 'Агент воркспейса остановлен'
 const LOST_MS = 7 * 86_400_000
 
 /**
@@ -122,14 +123,7 @@ export class WorkspaceAgents {
     if (this.jobs.has(requestId)) return {}
     this.jobs.begin(requestId, workspaceId)
     this.log.add(workspaceId, { kind: 'user', text, source: 'text' })
-    this.enqueue(workspaceId, async (signal) => {
-      try {
-        await this.runRequest({ workspaceId, request: text, requestId, signal })
-        this.jobs.finish(requestId)
-      } catch (error) {
-        this.jobs.finish(requestId, { error: userMessage(error) })
-      }
-    })
+    this.enqueue(workspaceId, (signal) => this.runRequest({ workspaceId, request: text, requestId, signal }), requestId)
     return {}
   }
 
@@ -150,7 +144,7 @@ export class WorkspaceAgents {
   cancel(workspaceId: string, { quiet = false } = {}): void {
     const { running, waiting } = this.turns.stateOf(workspaceId)
     this.turns.stop(workspaceId)
-    this.jobs.finishAll(workspaceId, 'Агент воркспейса остановлен')
+    this.jobs.finishAll(workspaceId, STOPPED, (requestId) => this.deliveries.isInPane(requestId))
     if ((running || waiting > 0) && !quiet) this.log.add(workspaceId, { kind: 'note', text: 'остановлено' })
     this.tellStatus(workspaceId)
   }
@@ -166,6 +160,7 @@ export class WorkspaceAgents {
   /** The old session stays with its program, and is not continued any more. */
   reset(workspaceId: string): WorkspaceAgentStatus {
     this.cancel(workspaceId, { quiet: true })
+    this.jobs.finishAll(workspaceId, STOPPED)
     this.records.reset(workspaceId)
     this.deliveries.forgetTasksOf(workspaceId)
     const status = this.status(workspaceId)
@@ -206,15 +201,21 @@ export class WorkspaceAgents {
     return status
   }
 
-  private enqueue(workspaceId: string, job: (signal: AbortSignal) => Promise<void>) {
+  /** `requestId`: the turn is a part of that task, which ends with it, also when it is stopped before it begins. */
+  private enqueue(workspaceId: string, job: (signal: AbortSignal) => Promise<void>, requestId?: string) {
+    let error: string | undefined = STOPPED
     const ended = this.turns.run(workspaceId, async (signal) => {
       this.tellStatus(workspaceId)
-      await job(signal).catch((error) => {
-        if (!signal.aborted) this.log.add(workspaceId, { kind: 'error', text: userMessage(error) })
-      })
+      const failure = await job(signal).then(() => undefined, userMessage)
+      if (signal.aborted) return
+      error = failure
+      if (error && !requestId) this.log.add(workspaceId, { kind: 'error', text: error })
     })
     this.tellStatus(workspaceId)
-    void ended.then(() => this.tellStatus(workspaceId))
+    void ended.then(() => {
+      this.jobs.finish(requestId, { error })
+      this.tellStatus(workspaceId)
+    })
   }
 
   /** Nothing when the turn failed; the log says why, unless it was stopped. */
@@ -258,15 +259,11 @@ export class WorkspaceAgents {
   private takeAnswer(paneId: string, { workspaceId, requestId, task, title }: PendingPaneTask, answer: string) {
     // The log shows the answer all the same.
     if (!this.deps.settings().enabled) return this.jobs.finish(requestId, { error: SWITCHED_OFF })
-    this.enqueue(workspaceId, async (signal) => {
-      const turn = { workspaceId, request: '', requestId, signal }
-      const ran = this.runResult(turn, { paneId, title, task, answer })
-      if (!requestId) return ran
-      await ran.then(
-        () => this.jobs.finish(requestId),
-        (error) => this.jobs.finish(requestId, { error: userMessage(error) }),
-      )
-    })
+    this.enqueue(
+      workspaceId,
+      (signal) => this.runResult({ workspaceId, request: '', requestId, signal }, { paneId, title, task, answer }),
+      requestId,
+    )
   }
 
   private roster(workspace: RosterWorkspace, withEssence: boolean): Promise<string[]> {
@@ -292,12 +289,15 @@ export class WorkspaceAgents {
       if (spoken) this.deps.speak(reply)
     }
     for (const reason of dropped) this.log.add(workspaceId, { kind: 'note', text: `не отправил: ${reason}` })
+    if (request && !reply && actions.length + dropped.length === 0) {
+      this.log.add(workspaceId, { kind: 'note', text: 'YeltoAgent никому ничего не отправил — уточните запрос' })
+    }
 
     for (const action of keepFiles(actions, request)) {
       if (signal.aborted) return
       const target = await this.target(workspace, action, request)
-      if (!target) {
-        this.jobs.note(requestId, { error: 'Не удалось передать задачу терминалу' })
+      if (typeof target === 'string') {
+        this.jobs.note(requestId, { error: target })
         continue
       }
       this.jobs.grow(requestId)
@@ -305,14 +305,15 @@ export class WorkspaceAgents {
     }
   }
 
+  /** Or why there is none. */
   private async target(
     workspace: RosterWorkspace,
     action: DecisionAction,
     request: string,
-  ): Promise<DeliveryTarget | undefined> {
+  ): Promise<DeliveryTarget | string> {
     if (action.kind === 'new') return this.newPane(workspace.id, action)
     const pane = workspace.panes.find(({ id }) => id === action.paneId)
-    if (!pane) return undefined
+    if (!pane) return 'Терминала больше нет'
     const { id: paneId, agent } = pane
     const title = pane.title || agent
     const error = this.refusal(workspace.id, pane, action.text, request)
@@ -326,7 +327,7 @@ export class WorkspaceAgents {
       state: 'failed',
       error,
     })
-    return undefined
+    return `«${title}»: ${error}`
   }
 
   private refusal(workspaceId: string, { id, agent }: RosterPane, text: string, request: string): string | undefined {
@@ -348,7 +349,8 @@ export class WorkspaceAgents {
     } catch (error) {
       reason = `: ${userMessage(error)}`
     }
-    this.log.add(workspaceId, { kind: 'error', text: `не удалось поднять терминал${reason}` })
-    return undefined
+    const text = `не удалось поднять терминал${reason}`
+    this.log.add(workspaceId, { kind: 'error', text })
+    return text
   }
 }

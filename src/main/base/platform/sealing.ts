@@ -1,8 +1,8 @@
 import type { Keychain } from '#desktop'
 
-/** The error message when a secret must be stored and no keychain can encrypt it. */
+/** The error message when a secret must be stored and no keychain can encrypt it. It is looked for only at the start. */
 export const NO_KEYCHAIN =
-  'Для сохранения ключа нужна защищённая ключница ОС (в Linux это gnome-keyring, KWallet или KeePassXC)'
+  'Для сохранения ключа нужна защищённая ключница ОС (в Linux это gnome-keyring, KWallet или KeePassXC). Откройте её и перезапустите YeltoCode'
 
 export const sealText = (keychain: Keychain, text: string): string =>
   Buffer.from(keychain.encrypt(text)).toString('base64')

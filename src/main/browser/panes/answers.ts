@@ -33,7 +33,7 @@ export function createAnswers(deps: AnswersDeps) {
       },
       follow(view) {
         view.surface.on('gesture', (writes) => {
-          Object.assign(tab, { usedByHuman: true, isTouched: true })
+          Object.assign(tab, { usedByHuman: true, isTouched: true, humanAt: Date.now() })
           if (writes) Object.assign(tab, { writtenAt: Date.now(), hasWriting: true })
           windows.noteGesture(writes)
         })

@@ -120,14 +120,16 @@ export function createCommands({ reports, views, web, system, searchTemplate, di
       // The address of another application leaves the page where it is.
       if (tab.view && /^mailto:/i.test(url)) return tab.view.load(url)
       const typed = typedSearchFallback(input) || undefined
-      Object.assign(tab, { url, error: undefined, typed, usedByHuman: true })
+      Object.assign(tab, { url, error: undefined, typed, usedByHuman: true, humanAt: Date.now() })
       if (tab.agent) tab.agent.lent = true
       tab.view?.load(url)
       wake(pane)
     },
 
     reload(pane: BrowserPaneRecord, ignoreCache: boolean): void {
-      const { view, url } = activeTab(pane)
+      const tab = activeTab(pane)
+      const { view, url } = tab
+      tab.humanAt = Date.now()
       if (view?.isPosted())
         return void sendAgain(pane, view, ignoreCache).catch((error) => console.error('[browser]', error))
       // A page that was stopped before it came has nothing to load again.

@@ -28,8 +28,12 @@ export function createLocalAccess({ panes, reports, views, profiles, sessionFor 
     // The site is allowed, but has not passed that on to a frame of another site.
     if (decided?.allowed) return
     tab.localWish = { origin, open: false }
-    const request = 'разрешить это может только человек: browser_request_human'
-    noteForAgent(tab, `сайт ${hostOf(origin)} хотел обратиться к этому компьютеру или его сети — отказано; ${request}`)
+    const advice = tab.profileId
+      ? 'во вкладке со своими cookie этого не разрешить, открой сайт в обычной'
+      : decided
+        ? 'человек запретил это сайту, вернуть можно только в Настройках → Браузер'
+        : 'разрешить это может только человек: browser_request_human'
+    noteForAgent(tab, `сайт ${hostOf(origin)} хотел обратиться к этому компьютеру или его сети — отказано; ${advice}`)
     if (tab.profileId || decided) return
     tab.localWish.open = true
     reports.broadcast(pane)

@@ -76,7 +76,11 @@ export function createWindowRule(
   let hasLeft = false
   let openStamps: number[] = []
 
-  function openPopup({ accept, url, size = POPUP_SIZE }: WindowOpenRequest, opener: WebView, inactive: boolean) {
+  function openPopup(
+    { accept, url, size = POPUP_SIZE }: WindowOpenRequest,
+    opener: WebView,
+    { inactive, byHuman }: { inactive: boolean; byHuman: boolean },
+  ) {
     const popup = accept(
       windowHandlers(
         deps,
@@ -96,10 +100,13 @@ export function createWindowRule(
       mayLeave: () => askToLeave(deps.dialogs, window, { asked: true, signal: gone.signal }),
     })
     const forget = opener.on('closed', popup.close)
-    const adopted = signInWindows.adopt(place, popup, window, url)
+    const adopted = byHuman ? undefined : signInWindows.adopt(place, popup, window, url)
     if (!adopted) deps.letPrint(pane, popup)
     tab.popups.set(popup, false)
-    popup.surface.on('gesture', () => tab.popups.set(popup, true))
+    popup.surface.on('gesture', () => {
+      tab.popups.set(popup, true)
+      tab.humanAt = Date.now()
+    })
     popup.on('closed', () => {
       gone.abort()
       forget()
@@ -127,14 +134,17 @@ export function createWindowRule(
       if ((!isAgents && now - gestureAt > POPUP_GESTURE_MS) || !tab.view) return
       openStamps = [...openStamps.filter((at) => now - at <= RATE.withinMs), now].slice(-RATE.most - 1)
       if (openStamps.length > RATE.most) return
-      const isWaitedFor = now - gestureAt <= POPUP_GESTURE_MS && !isWriting && !hasLeft
-      if (kind === 'window' && (!tab.agent || isAuthPopupUrl(request.url)))
-        return tab.popups.size < MAX_POPUPS && openPopup(request, tab.view, !humanFacing(place) || !isWaitedFor)
-      const owner = tab.agent && { paneId: tab.agent.paneId, isolated: tab.profileId !== undefined }
+      // Also from a page in which an agent works.
+      const byHuman = now - gestureAt <= POPUP_GESTURE_MS && humanFacing(place)
+      const isWaitedFor = byHuman && !isWriting && !hasLeft
+      const agent = byHuman ? undefined : tab.agent
+      if (kind === 'window' && (!agent || isAuthPopupUrl(request.url)))
+        return tab.popups.size < MAX_POPUPS && openPopup(request, tab.view, { inactive: !isWaitedFor, byHuman })
+      const owner = agent && { paneId: agent.paneId, isolated: tab.profileId !== undefined }
       // Another tab in front would take the page away in which he writes.
       const activate = !owner && !(isWriting && !hasLeft) && request.disposition !== 'background-tab'
       const opened = tabs.openTab(pane, request.url, { activate, makeView: request.accept, owner, opener: tab })
-      tab.spawned = opened ?? tab.spawned
+      if (!byHuman) tab.spawned = opened ?? tab.spawned
       // A page that opens a tab by itself leaves the keyboard where it is.
       if (opened && activate && isWaitedFor) focusPage(pane)
     },

@@ -131,7 +131,7 @@ export const askForLogin =
     new Promise((resolve) => {
       const { pane, tab } = place
       if (!humanFacing(place)) {
-        const request = 'это делает человек: browser_request_human'
+        const request = 'это делает человек: browser_request_human, пусть обновит страницу (F5) и введёт логин'
         noteForAgent(tab, `сайт ${host} требует HTTP-авторизацию (окно логина браузера) — ${request}`)
         return resolve(undefined)
       }

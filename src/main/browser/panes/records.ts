@@ -17,6 +17,8 @@ export interface BrowserTabRecord {
   lastActiveAt: number
   /** When the human last wrote into its page. */
   writtenAt?: number
+  /** When he last did anything there, or led it elsewhere. */
+  humanAt?: number
   /** He has done something in the present document: it may ask him before he leaves it. */
   isTouched?: boolean
   /** He has written there, and the document may hold that nowhere else. */
@@ -195,9 +197,9 @@ export const isOnScreen = (window: DesktopWindow | undefined): boolean => !!wind
 /** Whose cookies and saved logins the tab has. */
 export const profileOf = ({ pane, tab }: TabPlace): string => tab.profileId ?? pane.profileId
 
-/** An agent works in the tab, or did so a moment ago. */
-export const agentActive = (tab: BrowserTabRecord): boolean =>
-  tab.driving || (tab.agent !== undefined && tab.awakeTimer !== undefined)
+/** An agent works in the tab, or did so a moment ago, and the human has done nothing there since. */
+export const agentActive = ({ driving, agent, awakeTimer, humanAt = 0 }: BrowserTabRecord): boolean =>
+  driving || (agent !== undefined && awakeTimer !== undefined && humanAt <= agent.touchedAt)
 
 /** The human has the page before him. */
 export const isSeen = ({ pane, tab }: TabPlace): boolean =>

@@ -244,7 +244,7 @@ test('settings keep keys sealed, and take only models on this computer', async (
   )
   expect(await refused({ localUrl: 'localhost:1' })).toBe('Проверьте адрес локальной модели')
   expect(await refused({ minConfidence: 2 })).toBe('Проверьте настройки модели')
-  expect(await refused({ provider: 'openrouter', apiKey: 'k' })).toBe('Защищённая ключница ОС недоступна')
+  expect(await refused({ provider: 'openrouter', apiKey: 'k' })).toContain('нужна защищённая ключница ОС')
   available = true
   expect(await settings.save({ provider: 'openrouter', apiKey: 'key' })).toMatchObject({ hasKey: true })
   const later = createRunSettings(folder, keychain)

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
-import { openText, sealText } from '#main/base/platform'
+import { NO_KEYCHAIN, openText, sealText } from '#main/base/platform'
 import { objectOrEmpty, oneOf, textOnly, textOrEmpty } from '#shared/base'
 import { type BrowserRunConfig, RUN_PROVIDERS, type RunProvider } from '#shared/browser'
 import { atomicJsonFile } from '#shared/platform'
@@ -89,7 +89,7 @@ export function createRunSettings(folder: string, keychain: Keychain) {
       if (apiKey !== undefined) {
         const key = textOnly(apiKey)
         if (key === undefined || key.length > MAX_KEY || /[\r\n]/.test(key)) refuse('Некорректный ключ')
-        if (key.trim() && !keychain.available()) refuse('Защищённая ключница ОС недоступна')
+        if (key.trim() && !keychain.available()) refuse(NO_KEYCHAIN)
         const sealed = key.trim() ? sealText(keychain, key.trim()) : undefined
         next.sealedKeys = { ...next.sealedKeys, [next.provider]: sealed }
       }

@@ -292,6 +292,14 @@ test('a plugin is looked for in our marketplace, then in its own', async () => {
   expect(log.map((line) => JSON.parse(line).exitCode)).toEqual([0, 0, 1, 1, 0])
 })
 
+test('a cancel counts from the first moment', async () => {
+  const { agents, install, cancelInstall } = openLibrary([plugin('slow', 'yelto')])
+  const result = install({ itemId: 'plugin:slow', scope: 'user' })
+  expect(cancelInstall('plugin:slow')).toBe(true)
+  expect(await result).toMatchObject({ code: 'cancelled', error: 'Установка отменена.' })
+  expect(agents.runs('claude')).toEqual([])
+})
+
 test('a cancelled install leaves no process', async () => {
   await withMarketplace()
   const { agents, install, cancelInstall } = openLibrary([plugin('slow', 'yelto')])

@@ -37,7 +37,8 @@ export function createChecks(link: Link) {
       memoryMb: Number(info.memoryMb) || undefined,
       diskFreeGb: typeof info.diskFreeGb === 'number' ? info.diskFreeGb : undefined,
     }
-    note(server, runtime, onlyObjects(info.apps).map(appOf))
+    // While Docker itself starts, nobody can tell of its apps.
+    note(server, runtime, info.docker === false ? undefined : onlyObjects(info.apps).map(appOf))
   }
 
   return {
@@ -62,6 +63,8 @@ export function createChecks(link: Link) {
       if (check) {
         const others = check.apps.filter(({ name }) => name !== app.name)
         check.apps = [...others, app].sort((one, other) => (one.name < other.name ? -1 : 1))
+        // What has just been started may crash in the next moment.
+        check.runtime = { ...check.runtime, checkedAt: 0 }
       }
       return app
     },

@@ -1,3 +1,5 @@
+import { messageOf } from '#shared/base'
+
 /** A hosting failure with a code for programs and a message for people. */
 export class HostError extends Error {
   override name = 'HostError'
@@ -37,4 +39,12 @@ export class CloudError extends Error {
     this.code = code
     this.status = status
   }
+}
+
+/** The same failure with what its log said last. */
+export function withLog(error: unknown, lines = 60): Error {
+  const { log, detail } = error as { log?: unknown; detail?: unknown }
+  const said = String(log || detail || '').trim()
+  const tail = said.split('\n').slice(-lines).join('\n')
+  return new Error(said ? `${messageOf(error)}\n--- журнал ---\n${tail}` : messageOf(error))
 }

@@ -7,13 +7,14 @@ import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } fro
 import { folderAt, testRepo } from '#main/base/git/testing'
 import { testKeychain } from '#main/base/platform/testing'
 import { trustFolder } from '#main/base/trust'
-import { type HostingServer, hostingAppName, isPaymentPage } from '#shared/online/hosting'
+import { type HostedApp, type HostingServer, hostingAppName, isOutdated, isPaymentPage } from '#shared/online/hosting'
 import { startCloud } from '../../../../tests/hosting/cloud.ts'
+import { createChecks } from './checks.ts'
 import { createCloud } from './cloud/client.ts'
 import { createMoney } from './cloud/money.ts'
 import { createOverview } from './cloud/overview.ts'
 import { createCloudToken } from './cloud/token.ts'
-import { CloudError } from './errors.ts'
+import { CloudError, HostError } from './errors.ts'
 import { createJobs } from './jobs.ts'
 import { createLink } from './link.ts'
 import { machineCommand, machineOutcome } from './machine-command.ts'
@@ -95,6 +96,16 @@ test('a user without sudo is told so, and nothing of a command is lost on the wa
   await expect(link.host(server, ['info'])).rejects.toThrow('yelto-host на сервере не ответил')
   answer('echo "Welcome to vps 12!"; echo 6')
   expect(await link.installedVersion(server)).toBe(6)
+  // The computer has slept meanwhile.
+  answer('echo "client_loop: send disconnect: Broken pipe" >&2; exit 255')
+  await expect(link.host(server, ['info'])).rejects.toThrow('Связь с сервером прервалась')
+  // Whoever takes a rented server off the list deletes it.
+  answer('echo "Host key verification failed." >&2; exit 255')
+  await expect(link.host(server, ['info'])).rejects.toThrow('удалите его из списка и добавьте снова')
+  const rented: HostingServer = { ...server, id: 'cloud:7', source: 'cloud', name: 'vps' }
+  await expect(link.host(rented, ['info'])).rejects.toThrow(
+    `удалите строку yelto-cloud-7 из файла ${join(folder, 'known_hosts')}`,
+  )
 })
 
 test('a command on the machine itself tells its status, whatever it leaves running', async () => {
@@ -103,6 +114,18 @@ test('a command on the machine itself tells its status, whatever it leaves runni
   const stdout = await text(child.stdout)
   child.stdin.end()
   expect(machineOutcome({ stdout, stderr: '', code: 0 })).toEqual({ output: 'now\nlater\n', exitCode: 3 })
+})
+
+test('what is known of an app is doubted after each change, and kept while Docker itself is away', async () => {
+  const checks = createChecks({ runtime: async () => ({ RUNTIME_VERSION: 1 }) } as never)
+  const server = { id: 'own:1' } as HostingServer
+  const known = () => [checks.of('own:1').apps.length, isOutdated(checks.of('own:1').runtime)]
+  await checks.noteInfo(server, 1, { ready: true, apps: [{ name: 'bot' }] })
+  expect(known()).toEqual([1, false])
+  checks.noteApp(server, { name: 'bot', state: 'running' } as HostedApp)
+  expect(known()).toEqual([1, true])
+  await checks.noteInfo(server, 1, { ready: false, docker: false, apps: [] })
+  expect(known()).toEqual([1, false])
 })
 
 test('a page hears of each line once, however fast a build prints them', () => {
@@ -532,4 +555,8 @@ test('requests of pages are checked before anything begins', async () => {
     () => requests['hosting:deploy']([]),
   ]
   for (const request of refused) await expect(request()).rejects.toThrow('Некорректн')
+  // Nothing else shows the log of a version that was taken away again.
+  const appAction = () => Promise.reject(new HostError('CRASHED', 'Приложение упало', 'Error: no BOT_TOKEN'))
+  service.mockResolvedValue({ appAction })
+  await expect(requests['hosting:app']('s', 'a', 'rollback')).rejects.toThrow('Error: no BOT_TOKEN')
 })

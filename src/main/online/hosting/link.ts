@@ -39,6 +39,10 @@ export interface LinkDeps {
   runtime(): Promise<HostRuntime>
 }
 
+/** A rented server can't be taken off the list: deleting it would delete all that runs there. */
+const rentedAnew = ({ id, name }: HostingServer, { knownHosts }: SshFiles) =>
+  `Ключ сервера ${name} изменился. Если его переустановили, удалите строку ${aliasOf(id)} из файла ${knownHosts} и повторите. Сам сервер не удаляйте: приложения на нём пропадут.`
+
 /** What a program said last, for a log. */
 const ending = ({ stdout, stderr }: SshResult) => (stderr.trim() || stdout.trim()).split('\n').slice(-6).join('\n')
 
@@ -76,7 +80,11 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
   async function raw(server: HostingServer, command: string, options?: SshOptions): Promise<SshResult> {
     const target = targetOf(server)
     const asRoot = target.user === 'root' ? command : `sudo -n sh -c ${shellWord(command)}`
-    return sshRun(target, await sshFiles(), asRoot, options)
+    const files = await sshFiles()
+    return sshRun(target, files, asRoot, options).catch((error) => {
+      const isOther = error instanceof SshError && error.kind === 'hostkey' && server.source === 'cloud'
+      throw isOther ? new SshError('hostkey', rentedAnew(server, files), error.detail) : error
+    })
   }
 
   /** Runs a subcommand of the host script and answers its result. */
@@ -146,8 +154,6 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
 }
 
 export type Link = ReturnType<typeof createLink>
-
-export const isHostFailure = (error: unknown) => error instanceof SshError || error instanceof HostError
 
 export const unreachable = (error: unknown): ServerRuntime => ({
   state: 'unreachable',

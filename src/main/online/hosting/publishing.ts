@@ -15,7 +15,7 @@ import {
 import { appOf, type Checks } from './checks.ts'
 import { HostError, SshError, type SshFailure } from './errors.ts'
 import type { Jobs } from './jobs.ts'
-import { APP_LOCK_MS, isHostFailure, type Link, targetOf } from './link.ts'
+import { APP_LOCK_MS, type Link, targetOf } from './link.ts'
 import type { Project } from './project/thread.ts'
 import type { Servers, ServersDeps } from './servers.ts'
 
@@ -139,7 +139,9 @@ export function createPublishing(deps: PublishingDeps) {
       jobs.line(job, 'Сервер готов к публикации приложений')
       jobs.finish(job)
     } catch (error) {
-      if (isHostFailure(error)) checks.noteFailure(server, error)
+      if (error instanceof SshError) checks.noteFailure(server, error)
+      // It has answered, so there is a connection.
+      else if (error instanceof HostError) await checks.run(server)
       jobs.finish(job, error)
       throw error
     } finally {

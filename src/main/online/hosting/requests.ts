@@ -9,7 +9,11 @@ import type {
   OwnServerInput,
   RentedServerAction,
 } from '#shared/online/hosting'
+import { HostError, withLog } from './errors.ts'
 import type { HostingService } from './service.ts'
+
+/** As many as a message box shows at once. */
+const SHOWN_LINES = 12
 
 /** A text of limited length; anything else stops the request before it does anything. */
 function text(value: unknown, most = 256): string {
@@ -33,6 +37,12 @@ function envChange(value: unknown): EnvChange | undefined {
     ...(Array.isArray(unset) && { unset: unset.map((name) => text(name, 128)) }),
   }
 }
+
+/** Of a failure the log goes along: its last lines say why, and no job of this operation shows them. */
+const told = <Answer>(work: Promise<Answer>): Promise<Answer> =>
+  work.catch((error) => {
+    throw error instanceof HostError ? withLog(error, SHOWN_LINES) : error
+  })
 
 export function hostingRequests(service: () => Promise<HostingService>) {
   return {
@@ -58,7 +68,7 @@ export function hostingRequests(service: () => Promise<HostingService>) {
     },
     async 'hosting:app'(id, name, action) {
       const checked = [text(id, 100), text(name, 64), text(action, 16) as HostedAppAction] as const
-      return (await service()).appAction(...checked)
+      return told((await service()).appAction(...checked))
     },
     async 'hosting:logs'(id, name, lines) {
       const checked = [text(id, 100), text(name, 64), numberOnly(lines)] as const
@@ -66,12 +76,12 @@ export function hostingRequests(service: () => Promise<HostingService>) {
     },
     async 'hosting:env'(id, name, change) {
       const checked = [text(id, 100), text(name, 64), envChange(change)] as const
-      return (await service()).appEnv(...checked)
+      return told((await service()).appEnv(...checked))
     },
     async 'hosting:domain'(id, name, action, domain) {
       if (action !== 'add' && action !== 'remove') throw new Error('Некорректное действие')
       const checked = [text(id, 100), text(name, 64), action, text(domain, 253)] as const
-      return (await service()).appDomain(...checked)
+      return told((await service()).appDomain(...checked))
     },
     'hosting:plans': async () => (await service()).money.plans(),
     async 'hosting:order'(request) {

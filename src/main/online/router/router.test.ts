@@ -197,7 +197,7 @@ test.each<[number, object, string]>([
   [429, {}, 'Слишком частые запросы к Yelto Router — подождите минуту'],
   [500, { message: ' Работы ' }, 'Работы'],
   [200, { ok: true, key: 'yr_short' }, 'Сервер Yelto Router не выдал ключ устройства'],
-  [400, { error: 'account' }, SIGN_IN],
+  [400, { error: 'account' }, 'Yelto Router не принял ваш вход в YeltoCode — выйдите из аккаунта и войдите заново'],
 ])('the service answers %s with %j', async (...failure) => {
   const [status, body, message] = failure
   service.failure = [status, body]
@@ -219,6 +219,22 @@ test('Claude Code goes back to the account that it had before', async () => {
     await ask()['router:setClaudeDefault'](false)
     expect(present()).toBe(expected)
   }
+})
+
+test('a pane on the router has to start anew for another model, and no other pane does', async () => {
+  const { network, terminals } = place
+  vi.spyOn(terminals, 'has').mockReturnValue(true)
+  const changed = vi.fn()
+  network.on('choicesChanged', changed)
+  for (const [paneId, accountId] of [
+    ['on-router', CLAUDE_ROUTER_ID],
+    ['own', ''],
+  ] as const) {
+    const options = { paneId, agent: 'claude', accountId, cwd: folder, cols: 80, rows: 24 }
+    await network.stages.plan.run({ options, extras: { env: {}, settingsEnv: {} } } as never)
+  }
+  for (const _again of [1, 2]) await ask()['router:setModel']('vendor/large')
+  expect([network.panesBehind(), changed.mock.calls.length]).toEqual([['on-router'], 1])
 })
 
 test("OpenCode's chats follow the router, unless they have a connection of their own", async () => {

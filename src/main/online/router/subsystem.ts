@@ -25,7 +25,7 @@ export interface RouterDeps {
   startBridge(host: BridgeHost, view: () => BridgeView): HostedBridge
   shell: Pick<Shell, 'broadcast' | 'ui'>
   stored: { keychain: Keychain } & Pick<ProfileData, 'on' | 'keysSettled'>
-  network: Pick<Network, 'wayForRunning' | 'getPolicy' | 'setPolicy' | 'getAccount' | 'setRouterHooks'>
+  network: Pick<Network, 'wayForRunning' | 'getPolicy' | 'setPolicy' | 'getAccount' | 'setRouterHooks' | 'tellChoice'>
   account: Pick<AccountService, 'readSession' | 'deviceId' | 'on' | 'openAccountPortal'>
   harness: Pick<Harness, 'openCodeConnection'>
   threads: Pick<ChatService, 'saveOpenCodeConnection' | 'removeOpenCodeConnection'>
@@ -196,7 +196,7 @@ export function createRouter({ startBridge, shell, stored, network, account, har
         () => false,
       )
     }
-    network.setRouterHooks({ ...hooks, ready: client.signedIn, reachable })
+    network.setRouterHooks({ ...hooks, ready: client.signedIn, reachable, model: () => store.read().model })
   }
 
   /** Panes that outlived the last run look for the bridge at once. Who never used the router gets none. */
@@ -216,7 +216,9 @@ export function createRouter({ startBridge, shell, stored, network, account, har
       'router:view': view,
       'router:refresh': refresh,
       async 'router:setModel'(id) {
+        const { model: before } = store.read()
         await store.change({ model: modelId(id) })
+        if (store.read().model !== before) network.tellChoice()
         if (connection.openCodeConnectionView().router) {
           await saveForChats(store.read().model).catch((error) =>
             console.error('[router] модель чатов OpenCode не обновилась:', error),

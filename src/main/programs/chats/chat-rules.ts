@@ -1,11 +1,13 @@
 import {
   accessToPermissionMode,
+  type ChatEngineId,
   type ChatKind,
   type ChatMeta,
   type ChatPatch,
   normalizeChatEngine,
   type ThreadSpec,
 } from '#shared/programs/chats'
+import { modeForOther } from '#shared/programs/harness'
 import { isTaskWorktree } from '#shared/project/git'
 import { metaWith, shortText, TITLE_LENGTH } from './meta.ts'
 import { asEffort, asModel, asPermissionMode, givenOptions, OPTION_NAMES } from './options.ts'
@@ -98,6 +100,19 @@ export function changeByCard(meta: ChatMeta, card: AgentCard, before: AgentCard)
     change.modeBeforePlan = limit === 'plan' ? 'default' : limit
   }
   return permissionMode === present ? change : { ...change, permissionMode, fullMode: isLimited ? fullMode : undefined }
+}
+
+/** What a thread may do with another engine. A teammate's chat may do what its card says. */
+export function rightsWith(
+  engine: ChatEngineId,
+  { kind, permissionMode, modeBeforePlan }: ChatMeta,
+): Partial<ChatMeta> {
+  if (kind === 'agent') return {}
+  const isPlanning = permissionMode === 'plan'
+  return {
+    permissionMode: isPlanning ? permissionMode : modeForOther(permissionMode, engine),
+    modeBeforePlan: modeForOther(modeBeforePlan, engine),
+  }
 }
 
 export function requireAllowed(meta: ChatMeta, patch: ChatChange): void {

@@ -25,13 +25,14 @@ async function writeSecret(path: string, value: object): Promise<string> {
   return path
 }
 
-async function prepareContext({ kind, cwd, agentId }: ChatMeta, dir: string, notes: string, deps: ChatManagerDeps) {
+async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: ChatManagerDeps) {
+  const { kind, engine, cwd, agentId } = meta
   const context = agentId ? await deps.agentContext?.(agentId) : undefined
   if (agentId && !context) throw new Error('агент удалён')
   const memory = context && fitMemory(context.memory, context.agent.memoryBudgetTokens || DEFAULT_MEMORY_TOKENS)
   const systemPromptFile = join(dir, 'system-prompt.md')
   await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
-  const prompt = [buildSystemPrompt({ kind, cwd, ...context, memory }), notes].filter(Boolean).join('\n')
+  const prompt = [buildSystemPrompt({ kind, engine, cwd, ...context, memory }), notes].filter(Boolean).join('\n')
   await writeFile(systemPromptFile, prompt, { mode: PRIVATE_FILE })
   const addDirs = context?.agent.places.filter(Boolean) ?? []
   const trusted = await Promise.all(addDirs.map(isTrusted))

@@ -23,6 +23,7 @@ import {
   patchedMeta,
   requireAllowed,
   requireRoom,
+  rightsWith,
 } from './chat-rules.ts'
 import { Delivery } from './delivery.ts'
 import type { ChatManagerDeps } from './deps.ts'
@@ -301,7 +302,7 @@ export class ChatManager {
       const { sessionId, conversationId, warnings } = current().nativeSessionId
         ? await handOver(current(), engine, this.deps.handoff, () => this.delivery.history(chatId))
         : { ...current(), sessionId: undefined, warnings: [] }
-      const session = { engine, nativeSessionId: sessionId, conversationId }
+      const session = { engine, nativeSessionId: sessionId, conversationId, ...rightsWith(engine, current()) }
       await this.records.putNow(
         metaWith(current(), { ...session, model: undefined, effort: undefined, status: 'idle' }),
       )

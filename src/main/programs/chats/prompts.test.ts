@@ -17,18 +17,21 @@ test('memory is taken note by note, and the first that does not fit is cut when 
 
 test("a thread's prompt ends with its folder, an agent's goes on with all that it is and knows", () => {
   const afterRules = (prompt: string) => prompt.split('\n').slice(5).join('\n')
-  expect(afterRules(buildSystemPrompt({ kind: 'thread', cwd: '/p' }))).toMatch(
+  expect(afterRules(buildSystemPrompt({ kind: 'thread', engine: 'claude', cwd: '/p' }))).toMatch(
     /^Сегодня [\d-]{10}\. Рабочая папка: \/p\n$/,
   )
 
   const card = { name: 'Аня', brief: ' ', home: '/h', places: [], writeSkills: false, canMessageAgents: false }
   const prompt = buildSystemPrompt({
     kind: 'agent',
+    engine: 'codex',
     cwd: '/h',
     agent: { ...card, access: 'full' },
     memory: [{ name: 'вкус', text: '\nчай\n\n' }],
     skills: [{ name: 'релиз', description: 'выпускает' }],
   })
+  // Codex has no such tool.
+  expect(prompt).not.toContain('AskUserQuestion')
   expect(afterRules(prompt).split('\n').slice(1)).toEqual([
     '',
     '# О тебе',
@@ -51,7 +54,7 @@ test('an agent is told the date of the place where its user is', () => {
   onTestFinished(() => void vi.useRealTimers().unstubAllEnvs())
   vi.stubEnv('TZ', 'Asia/Vladivostok')
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-03-01T22:00Z') })
-  expect(buildSystemPrompt({ kind: 'thread', cwd: '/p' })).toContain('Сегодня 2026-03-02.')
+  expect(buildSystemPrompt({ kind: 'thread', engine: 'claude', cwd: '/p' })).toContain('Сегодня 2026-03-02.')
 })
 
 function withSkills() {
@@ -90,7 +93,7 @@ test('commands become prompts', async () => {
 test.each([
   ['/1', 'Некорректная команда'],
   ['plan', 'Некорректная команда'],
-  ['/constructor', 'обрабатывается в интерфейсе'],
+  ['/constructor', 'начните со слова'],
   ['/skill ship', 'Навык неоднозначен'],
   ['/skill', 'Выберите установленный'],
   ['/skill empty', 'Навык пустой'],

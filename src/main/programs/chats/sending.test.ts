@@ -432,6 +432,19 @@ test('another engine gets the conversation, and nothing else happens in the chat
   })
 })
 
+test.each([
+  { mode: 'bypassPermissions', engine: 'codex', becomes: undefined },
+  { mode: 'acceptEdits', engine: 'codex', becomes: 'acceptEdits' },
+  { mode: 'acceptEdits', engine: 'opencode', becomes: undefined },
+  { mode: 'plan', engine: 'opencode', becomes: 'plan' },
+] as const)('a thread in the mode $mode goes on with $engine in the mode $becomes', async (step) => {
+  const { manager, thread } = createTestManager()
+  const id = await thread({ permissionMode: 'bypassPermissions' })
+  await manager.update(id, { permissionMode: step.mode })
+  const { permissionMode, modeBeforePlan } = (await manager.update(id, { engine: step.engine })) ?? {}
+  expect([permissionMode, modeBeforePlan]).toEqual([step.becomes, undefined])
+})
+
 test('a chat that never ran just changes its engine', async () => {
   const { manager, deps, thread } = createTestManager()
   expect(await manager.update(await thread(), { engine: 'opencode' })).toMatchObject({ engine: 'opencode' })

@@ -22,7 +22,10 @@ type Prompt = Omit<SlashPreview, 'digest'>
 
 function sharedPrompt(name: string, args: string): Prompt {
   const template = TEMPLATES.get(name)
-  if (!template) throw new Error('Эта команда обрабатывается в интерфейсе или доступна только в терминале CLI')
+  if (!template)
+    throw new Error(
+      `Общей команды /${name} нет, а команды самих программ работают в терминале. Сообщение начните со слова, а не с «/».`,
+    )
   return { text: args ? `${template}\n\nЗапрос пользователя:\n${args}` : template, source: 'Общая команда YeltoCode' }
 }
 

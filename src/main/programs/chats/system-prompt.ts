@@ -1,4 +1,4 @@
-import type { AgentAccess, ChatKind } from '#shared/programs/chats'
+import type { AgentAccess, ChatEngineId, ChatKind } from '#shared/programs/chats'
 import type { AgentCard, AgentContext, MemoryNote } from './teammate.ts'
 
 /** What a note's heading costs. */
@@ -32,14 +32,17 @@ export function fitMemory(notes: readonly MemoryNote[], budgetTokens: number): M
 const ROLES: Record<ChatKind, string> = {
   agent:
     'Ты — постоянный участник команды со своей папкой, памятью и скиллами (ниже). Веди себя как коллега, помнящий контекст между беседами.',
-  thread: 'Это тред поверх папки проекта: рабочая папка ниже, изменения человек видит в панели Changes.',
+  thread: 'Это тред поверх папки проекта: рабочая папка ниже, изменения человек видит в панели «Изменения».',
 }
 
-const appRules = (kind: ChatKind) => [
+/** Only Claude Code has tools of these names. */
+const toolOf = (engine: ChatEngineId, name: string) => (engine === 'claude' ? ` (инструмент ${name})` : '')
+
+const appRules = (kind: ChatKind, engine: ChatEngineId) => [
   'Ты работаешь внутри приложения YeltoCode: беседа идёт не в терминале, а в чате — человек видит твои реплики, вызовы инструментов и запросы разрешений карточками.',
   'Отвечай на языке человека. Пиши коротко и по делу; без приветствий и без пересказа того, что уже видно в ленте.',
-  'Если чего-то не хватает для решения — спроси инструментом AskUserQuestion с вариантами, а не догадывайся.',
-  'В режиме плана составляй план и завершай его инструментом ExitPlanMode; человек увидит план карточкой и либо одобрит, либо вернёт замечания.',
+  `Если чего-то не хватает для решения — спроси с вариантами${toolOf(engine, 'AskUserQuestion')}, а не догадывайся.`,
+  `В режиме плана заверши ход готовым планом${toolOf(engine, 'ExitPlanMode')}; человек либо одобрит его, либо вернёт замечания.`,
   ROLES[kind],
 ]
 
@@ -67,16 +70,17 @@ const section = (heading: string, lines: (string | false)[]) => (lines.length > 
 
 interface SystemPromptInput extends Partial<AgentContext> {
   kind: ChatKind
+  engine: ChatEngineId
   cwd: string
   workspaceName?: string
 }
 
 export function buildSystemPrompt(input: SystemPromptInput): string {
-  const { kind, cwd, workspaceName, agent, memory = [], skills = [] } = input
+  const { kind, engine, cwd, workspaceName, agent, memory = [], skills = [] } = input
   const notes = memory.map(({ name, text }) => `## ${name}\n${text.trim()}`)
   const skillLines = skills.map(({ name, description }) => `- ${name}: ${description}`)
   const lines = [
-    ...appRules(kind),
+    ...appRules(kind, engine),
     `Сегодня ${new Date().toLocaleDateString('sv')}. Рабочая папка: ${cwd}`,
     kind === 'thread' && workspaceName && `Проект: ${workspaceName}`,
     ...section('О тебе', agent ? aboutAgent(agent) : []),

@@ -1,8 +1,9 @@
 import { access } from 'node:fs/promises'
 import { claudeHome } from '#main/base/platform'
+import type { Conversations } from '#main/programs/conversations'
 import { claudeSessionExists, locateClaudeSession } from '#main/programs/sessions'
-import type { Launch, LaunchStage } from '#main/programs/terminals'
-import { createLostTranscriptNote } from './lost-transcript.ts'
+import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
+import { createLostTranscriptNote, deletedNote } from './lost-transcript.ts'
 
 const isThere = (folder: string) =>
   access(folder).then(
@@ -10,13 +11,24 @@ const isThere = (folder: string) =>
     () => false,
   )
 
+export interface LocateStageDeps {
+  notePane: Terminals['notePane']
+  fileOf: Conversations['fileOf']
+}
+
 /**
  * Looks for the transcript of a Claude Code pane in the home that earlier stages chose, and tells when it is lost. So is
  * every conversation whose folder is gone: a plain shell starts in the program's place.
  */
-export function createLocateStage(notePane: (paneId: string, text: string) => void) {
+export function createLocateStage({ notePane, fileOf }: LocateStageDeps) {
   const lostNote = createLostTranscriptNote(claudeSessionExists)
   const lost = new WeakSet<Launch>()
+
+  /** The session had a file, which is gone. */
+  async function isDeleted(sessionId: string): Promise<boolean> {
+    const file = await fileOf({ provider: 'claude', sessionId })
+    return file !== undefined && !(await isThere(file))
+  }
 
   const stage: LaunchStage = {
     name: 'locate',
@@ -30,7 +42,8 @@ export function createLocateStage(notePane: (paneId: string, text: string) => vo
       // A session that cannot be looked up is treated as one that was not found.
       const session = await locateClaudeSession(agentSessionId, place).catch(() => undefined)
       extras.sessionExists = session?.transcript
-      const note = lostNote(options, home, session)
+      const isGone = resume && !session?.transcript && (await isDeleted(agentSessionId))
+      const note = isGone ? deletedNote(agentSessionId) : lostNote(options, home, session)
       if (!note) return
       lost.add(launch)
       notePane(paneId, note)

@@ -7,6 +7,10 @@ import { UUID } from '#shared/programs/harness'
 const lostNote = (sessionId: string): string =>
   `⚠ История беседы ${sessionId.slice(0, 8)} не найдена на диске: Claude не сохранил транскрипт (в прошлый раз в его статусе стояло «Transcript saving is off»). Панель начнёт новую беседу с тем же id.`
 
+/** What Claude Code does by itself to conversations of every project. */
+export const deletedNote = (sessionId: string): string =>
+  `⚠ Беседы ${sessionId.slice(0, 8)} больше нет на диске, и панель начнёт новую. Claude Code сам удаляет беседы, к которым давно не возвращались: обычно через 30 дней, срок задаёт cleanupPeriodDays в его settings.json.`
+
 const namesIn = (folder: string): string[] => {
   try {
     return readdirSync(folder)

@@ -1,5 +1,6 @@
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
+import type { Conversations } from '#main/programs/conversations'
 import { type Harness, isTurnAgent, TurnResume, turnFile } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { Terminals } from '#main/programs/terminals'
@@ -15,12 +16,13 @@ const HEARTBEAT_MS = 30_000
 export interface ContinuationDeps {
   shell: Pick<Shell, 'on' | 'broadcast'>
   terminals: Terminals
-  harness: Pick<Harness, 'on' | 'leftAtWork' | 'prompts' | 'statusOf'>
+  harness: Pick<Harness, 'on' | 'leftAtWork' | 'prompts' | 'statusOf' | 'userProgram'>
   paneHands: Pick<PaneHands, 'change' | 'expect' | 'on' | 'raise' | 'submit'>
+  conversations: Pick<Conversations, 'fileOf'> & { panes: Pick<Conversations['panes'], 'noteFile'> }
 }
 
 /** Remembers which agents are at work, and goes on with the turns that a restart cut off. */
-export function createContinuation({ shell, terminals, harness, paneHands }: ContinuationDeps) {
+export function createContinuation({ shell, terminals, harness, paneHands, conversations }: ContinuationDeps) {
   const clock = systemClock
   const turns: TurnResume = new TurnResume({
     store: turnFile(),
@@ -35,15 +37,19 @@ export function createContinuation({ shell, terminals, harness, paneHands }: Con
     isWatched: (paneId) => terminals.watchers.isWatched(paneId),
     // The user may have given it something else meanwhile: then it is not begun anew.
     hasDraft: (paneId) => harness.statusOf(paneId) !== 'working' && harness.prompts.hasDraft(paneId),
+    userProgram: harness.userProgram,
     asksBeforeLaunch: (paneId) => harness.prompts.asksBeforeLaunch(paneId),
     clock,
   })
-  const locate = createLocateStage(terminals.notePane)
+  const locate = createLocateStage({ notePane: terminals.notePane, fileOf: conversations.fileOf })
 
   harness.on('status', ({ paneId, status, error }, agent) => {
     // An agent that asks is in the middle of its turn.
     const asks = status === 'waiting' && !error
     if (isTurnAgent(agent) && !asks) turns.status(paneId, status, agent)
+  })
+  harness.on('claudeHook', ({ paneId, event, transcriptPath }) => {
+    if (event === 'Stop') void conversations.panes.noteFile(paneId, transcriptPath)
   })
   terminals.on('spawned', (launch) => continuation.resume(launch.options, locate.isLost(launch)))
   terminals.on('adopted', (paneId) => turns.outlived(paneId) && harness.leftAtWork(paneId))
@@ -61,6 +67,7 @@ export function createContinuation({ shell, terminals, harness, paneHands }: Con
       'turns:offer': () => turns.offers(),
       'turns:dismiss': () => turns.dismiss(),
       'turns:resume': (paneIds) => continuation.resumeOfferedTurns(paneIds),
+      'turns:restart': (paneId) => continuation.restart(paneId),
     },
     stages: { locate: locate.stage },
     start: [

@@ -20,6 +20,7 @@ let onRaise: () => void
 let refusal: Awaited<ReturnType<PaneHands['raise']>> | undefined
 let blocked: string
 let hasDraft: boolean
+let userProgram: string
 let notes: string[]
 let screen: () => string[]
 let isAsked: boolean
@@ -36,6 +37,7 @@ beforeEach(() => {
   refusal = undefined
   blocked = ''
   hasDraft = false
+  userProgram = ''
   notes = []
   screen = () => PROMPT
   isAsked = false
@@ -48,6 +50,7 @@ beforeEach(() => {
       take,
       accept: (paneIds) => [...paneIds],
       drop: (paneId) => void pending.delete(paneId),
+      interrupted: (paneId) => void pending.set(paneId, 'claude'),
       pendingIds: () => [...pending.keys()],
     },
     paneHands: {
@@ -71,6 +74,7 @@ beforeEach(() => {
     screen: () => screen(),
     isWatched: (paneId) => paneId === 'watched',
     hasDraft: () => hasDraft,
+    userProgram: async () => userProgram,
     asksBeforeLaunch: () => isAsked,
     clock: systemClock,
   })
@@ -139,6 +143,13 @@ test('accepted turns go on where they are, or raise their panes', async () => {
   expect(await continuation.resumeOfferedTurns(['watched', 'hidden'])).toBe(1)
 })
 
+test('an agent that has to start anew in the middle of its turn goes on by itself', async () => {
+  pending.clear()
+  expect(await continuation.restart('p')).toBe(true)
+  await wait(5000)
+  expect([raised, typed]).toEqual([['p anew'], ['Продолжай']])
+})
+
 test('an accepted turn whose conversation is lost does not count, whoever starts its pane', async () => {
   pending.clear()
   continuation.resume(pane, true)
@@ -159,6 +170,20 @@ test('an accepted turn goes on in a new program where the human has begun a line
   expect(await continuation.resumeOfferedTurns(['p'])).toBe(1)
   await wait(5000)
   expect([raised, typed]).toEqual([['p anew'], ['Продолжай']])
+})
+
+test.each([
+  ['the shell that the agent has left', pane, 'vim'],
+  ['a terminal in which he had started it by hand', { ...pane, agent: 'shell', agentSessionId: undefined }, ''],
+])('an accepted turn ends nothing that the user does in %s', async (_where, started, program) => {
+  pending.clear()
+  continuation.resume(started, false)
+  pending.set('p', 'claude')
+  hasDraft = true
+  userProgram = program
+  expect(await continuation.resumeOfferedTurns(['p'])).toBe(0)
+  await wait(5000)
+  expect([raised, typed, pending.size]).toEqual([[], [], 0])
 })
 
 test('an accepted turn whose window starts its pane meanwhile goes on once, and counts', async () => {

@@ -9,10 +9,12 @@ const HIDDEN_ATTEMPTS = 3
 const HIDDEN_RETRY_MS = 10_000
 
 export interface TurnContinuationDeps {
-  turns: Pick<TurnResume, 'take' | 'accept' | 'drop' | 'pendingIds'>
+  turns: Pick<TurnResume, 'take' | 'accept' | 'drop' | 'interrupted' | 'pendingIds'>
   paneHands: Pick<PaneHands, 'change' | 'expect' | 'raise' | 'submit'>
   /** The human has begun a line in the pane. */
   hasDraft(paneId: string): boolean
+  /** What he runs himself in the pane's shell; '' while that waits or its agent is there. */
+  userProgram(paneId: string): Promise<string>
   terminals: Pick<Terminals, 'has' | 'notePane'>
   /** the rows that the pane shows */
   screen(paneId: string): string[]
@@ -81,6 +83,17 @@ export class TurnContinuation {
     return count
   }
 
+  /** The pane's program has to start anew, perhaps in the middle of a turn. False when none starts. */
+  async restart(paneId: string): Promise<boolean> {
+    const { turns, paneHands, userProgram } = this.deps
+    // An editor, say: it would end with all that is not saved.
+    const isTaken = (await userProgram(paneId)) !== ''
+    turns.interrupted(paneId)
+    const restarted = !isTaken && (await paneHands.change('respawnPane', { paneId }).catch(() => false))
+    if (!restarted) turns.drop(paneId)
+    return restarted
+  }
+
   /** Starts the panes that no window has started since the restart. */
   async resumeHiddenTurns(attempt = 1): Promise<void> {
     const { turns, terminals, paneHands, clock } = this.deps
@@ -103,12 +116,12 @@ export class TurnContinuation {
 
   private async resumeRunning(paneId: string): Promise<boolean> {
     if (this.isRunning(paneId)) return true
-    // Only a new program takes the continue before what the human has begun, such as before he quit.
-    if (this.deps.hasDraft(paneId)) {
-      const restarted = await this.deps.paneHands.change('respawnPane', { paneId }).catch(() => false)
-      if (!restarted) this.deps.turns.drop(paneId)
-      return restarted && this.hasConversation(paneId)
+    if (!this.hasConversation(paneId)) {
+      this.deps.turns.drop(paneId)
+      return false
     }
+    // Only a new program takes the continue before what the human has begun, such as before he quit.
+    if (this.deps.hasDraft(paneId)) return (await this.restart(paneId)) && this.hasConversation(paneId)
     const agent = this.turnAgents.get(paneId)
     const taken = this.deps.turns.take(paneId, agent)
     if (taken && agent) this.continueTurn(paneId, agent)

@@ -3,12 +3,12 @@ import { profileEnv } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { SessionRegistry } from '#main/programs/sessions'
 import { createEvents } from '#shared/base'
-import type { BridgeProgress, ConversationLink, SyncResult } from '#shared/programs/conversations'
+import type { BridgeProgress, ConversationLink, NativeSession, SyncResult } from '#shared/programs/conversations'
 import { providerCommands } from '#shared/programs/sessions'
 import { createSessionLists } from './list/session-lists.ts'
 import { createPaneLinks, type PaneLinkDeps } from './panes/pane-links.ts'
 import { enrichHandoffRequest, sanitizeHandoffRequest } from './panes/request.ts'
-import { derivedConversationId, inItsHome } from './providers.ts'
+import { derivedConversationId, entryOf, inItsHome } from './providers.ts'
 import { createLabels } from './store/labels.ts'
 import { createLinks } from './store/links.ts'
 import { createSidecars } from './store/sidecar.ts'
@@ -115,6 +115,8 @@ export function createConversations(deps: ConversationsDeps) {
     lists,
     panes,
     getLink: links.getLink,
+    /** Where the session was last seen; its file may be gone since. */
+    fileOf: async (session: NativeSession) => entryOf(await links.findByNativeSession(session), session)?.path,
     flushLinks,
     setLabel: labels.setLabel,
     /** Makes a page's request safe and complete. */

@@ -56,6 +56,11 @@ it.each<[string, Partial<AgentLaunchSpec>, string | undefined]>([
   ['what would run commands', { model: 'a$(id)', effort: 'low;id', permissionMode: '`id`' }, `claude --model 'a$(id)'`],
   ['a command of the user’s own', { custom: ' claude --verbose ', sessionId: ID }, 'claude --verbose'],
   ['a new Codex', { agent: 'codex', sessionId: ID }, `codex ${TITLE}`],
+  [
+    'a Codex that asks before it changes anything',
+    { agent: 'codex', permissionMode: 'default' },
+    `codex ${TITLE} -a on-request -s read-only`,
+  ],
   ['a Codex that never had a session', { agent: 'codex', resume: true }, `codex ${TITLE}`],
   ['a Codex whose session is gone', { agent: 'codex', sessionId: ID, resume: true }, `codex ${TITLE} resume`],
   [

@@ -96,7 +96,8 @@ const CODEX_PERMISSIONS: Readonly<Record<string, string[]>> = {
   bypassPermissions: ['--dangerously-bypass-approvals-and-sandbox'],
   acceptEdits: ['-a', 'on-request', '-s', 'workspace-write'],
   plan: ['-s', 'read-only'],
-  default: ['-a', 'on-request'],
+  // Where it may write, it asks only when it wants out of there.
+  default: ['-a', 'on-request', '-s', 'read-only'],
 }
 
 const codexPermissionFlags = (mode: string | undefined): LaunchPart[] =>

@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
+import { NO_KEYCHAIN } from '#main/base/platform'
 import { createEvents, type EventSource, isRecord, serialQueue } from '#shared/base'
 import { writeJsonAtomic } from '#shared/platform'
 import type { OpenCodeConnectionView } from '#shared/programs/harness'
@@ -167,7 +168,7 @@ export function createOpenCodeConnection({
   async function saveOwn(input: Fields) {
     const { provider, apiKey, model, protocol, baseUrl } = checkedInput(input)
     if (!apiKey) return write({ version: 2, provider, model, baseUrl, protocol, ciphertext: '' })
-    if (!keychain.available()) throw new Error('Ключница ОС недоступна — API-ключ не сохранён')
+    if (!keychain.available()) throw new Error(NO_KEYCHAIN)
     const secret: Secret = { apiKey, provider, baseUrl: baseUrl ?? '' }
     const ciphertext = Buffer.from(keychain.encrypt(JSON.stringify(secret))).toString('base64')
     await write({ version: 2, provider, model, baseUrl, protocol, ciphertext })
@@ -175,7 +176,7 @@ export function createOpenCodeConnection({
 
   function openKey({ version, provider, baseUrl = '', ciphertext }: ConnectionRecord): string {
     if (!ciphertext) return ''
-    if (!keychain.available()) throw new Error('Ключница ОС недоступна')
+    if (!keychain.available()) throw new Error('Ключница ОС недоступна. Откройте её и перезапустите YeltoCode')
     const opened = keychain.decrypt(Buffer.from(ciphertext, 'base64'))
     if (version === 1) return opened
     const secret = JSON.parse(opened) as Partial<Secret> | null

@@ -31,7 +31,7 @@ export interface OpencodePaneOptions {
 /** The browser tools in OpenCode's configuration. */
 const BROWSER_SERVER = 'yelto-browser'
 /** OpenCode's own limit would cut off a tool that waits for the human. */
-const TOOL_TIMEOUT_MS = 660_000
+const TOOL_TIMEOUT_MS = 960_000
 /** Set as the default when the model router serves OpenCode; the pane's own model would lead past it. */
 const ROUTER_MODEL = 'yelto-router/'
 /** OpenCode's own provider. Its free hosted models silently stand in for a model that is not to be had. */

@@ -15,7 +15,7 @@ beforeEach(() => {
   vi.stubEnv('YELTO_PROFILE', 'default')
 })
 
-const SERVER = { type: 'remote', url: 'u', timeout: 660_000 }
+const SERVER = { type: 'remote', url: 'u', timeout: 960_000 }
 
 describe('the environment of a pane', () => {
   const paneEnv = (options: Partial<Parameters<typeof opencodePaneEnv>[0]>) =>

@@ -176,6 +176,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     awaitsAnswer: (paneId: string) => isOpenQuestion(statuses.agentStatusEventOf(paneId)),
     /** The last news of the pane's status. */
     statusEventOf: (paneId: string) => statuses.agentStatusEventOf(paneId),
+    /** The program reports nothing: its state is read from its output, and a new one has no conversation to go on with. */
+    isGuessed: (paneId: string) => statuses.agentStatusEventOf(paneId)?.event === 'Heuristic',
     /** The session in which the pane's program works, where that is known. */
     sessionOf: (paneId: string) => links.paneSession(paneId)?.sessionId || undefined,
     /** What the pane was last asked, and what it answered; empty when its program keeps no record that we read. */

@@ -159,7 +159,8 @@ export function createNetGuard(deps: GuardDeps) {
     tunnelPorts: () => file.read().proxies.flatMap(({ localPort }) => localPort || []),
     tunnelUrl: (proxyId: string) => tunnels.urlOf(proxyId),
     getPolicy: (): NetPolicy => file.read().policy,
-    termsOf: (provider: string, accountId?: string): string => termsOf(file.read(), provider, accountId),
+    termsOf: (provider: string, accountId?: string): string =>
+      termsOf(file.read(), provider, accountId, router?.model()),
     /** A VPN that is lost later, perhaps for seconds, ends nothing: agents only don't start without it. */
     isPastVpn: (): boolean => presentVpn().length === 0 && isPastVpn,
     /** Names all that `choicesChanged` tells of, and whether a VPN that the user demands is missing. */

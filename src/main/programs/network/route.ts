@@ -1,6 +1,6 @@
 import { networkInterfaces } from 'node:os'
 import { nameLooksLikeMeshVpn, platform, sha256 } from '#shared/platform'
-import { builtinAccountId } from '#shared/programs/network'
+import { builtinAccountId, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import type { NetAccount, NetFile } from './policy-file.ts'
 import type { TunnelManager } from './tunnels/manager.ts'
 
@@ -32,11 +32,12 @@ export function accountFor({ accounts, policy }: NetFile, provider: string, id?:
 }
 
 /** Names the route and the login that a program gets now. One that was started when they had another name is behind. */
-export function termsOf(file: NetFile, provider: string, id?: string): string {
+export function termsOf(file: NetFile, provider: string, id?: string, routerModel?: string): string {
   const { mode, defaultProxyId } = file.policy
   const account = accountFor(file, provider, id)
   const proxyId = mode === 'system' ? '' : account?.proxyId || defaultProxyId
-  return sha256(JSON.stringify([proxyId, account?.id, account?.secret]))
+  const model = account?.id === CLAUDE_ROUTER_ID ? [routerModel] : []
+  return sha256(JSON.stringify([proxyId, account?.id, account?.secret, ...model]))
 }
 
 /** The one decision behind launches, environments and our own requests. */

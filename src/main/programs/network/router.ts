@@ -13,6 +13,8 @@ export interface RouterHooks {
   /** Nothing while the user keeps the router out of OpenCode. */
   opencode(): Promise<{ env: Env; note?: string } | undefined>
   ready(): Promise<boolean>
+  /** The one that the user has chosen for its account. */
+  model(): string
   /** The router's service answers on the route of its account. */
   reachable(): Promise<boolean>
 }

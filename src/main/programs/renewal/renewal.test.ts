@@ -40,7 +40,7 @@ test('agents that a closed network cuts off end at once and go on by the new way
     },
     harness: {
       statusOf: (paneId: string) => statuses[paneId],
-      statusEventOf: (paneId: string) => ({ event: paneId === 'ssh' ? 'Heuristic' : 'UserPromptSubmit' }),
+      isGuessed: (paneId: string) => paneId === 'ssh',
       awaitsAnswer: (paneId: string) => paneId === asking,
       prompts: { draftOf: () => undefined },
     },
@@ -57,7 +57,9 @@ test('agents that a closed network cuts off end at once and go on by the new way
   expect(steps).toEqual(['kill busy', 'kill asks', 'kill free', 'kill refused', 'kill ssh'])
   await vi.waitFor(() => expect(steps).toHaveLength(7))
   expect(steps.slice(5)).toEqual([expect.stringMatching(/^busy: Продолж/), expect.stringMatching(/^asks: Продолж/)])
-  expect(deps.terminals.notePane).toHaveBeenCalledWith('sh', expect.stringContaining('ходит в сеть напрямую'))
+  const told = new Map(vi.mocked(deps.terminals.notePane).mock.calls.map(([paneId, text]) => [paneId, text]))
+  expect(told.get('sh')).toContain('ходит в сеть напрямую')
+  expect(['busy', 'ssh'].map((paneId) => told.get(paneId)?.includes('Беседа сохранится'))).toEqual([true, false])
 })
 
 test('an agent that was cut off is followed by a new one, which gets what the user was just typing', async () => {
@@ -79,7 +81,7 @@ test('an agent that was cut off is followed by a new one, which gets what the us
     return { ok: true, spawned: true } as const
   }
   const prompts = { draftOf: () => 'чер' }
-  const status = { statusOf: () => 'idle', statusEventOf: () => undefined, awaitsAnswer: () => false }
+  const status = { statusOf: () => 'idle', isGuessed: () => false, awaitsAnswer: () => false }
   const harness = { ...status, prompts } as unknown as RenewalDeps['harness']
   const paneHands = createPaneHands({
     shell: { inPage: fakePage({ ensurePane }) },

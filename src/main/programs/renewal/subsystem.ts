@@ -6,7 +6,8 @@ import type { Terminals } from '#main/programs/terminals'
 import { RESUME_TEXT } from '#shared/programs/harness'
 import type { TypedState } from '#shared/programs/terminals'
 
-const CUT_OFF = 'Защита сети: агент ходил в сеть в обход неё, поэтому перезапускается. Беседа сохранится.'
+const CUT_OFF = 'Защита сети: агент ходил в сеть в обход неё, поэтому перезапускается.'
+const GOES_ON = ' Беседа сохранится.'
 const SHELL_OUTSIDE =
   'Защита сети: этот терминал запущен раньше неё и ходит в сеть напрямую. Перезапустите его, прежде чем запускать в нём агентов.'
 /** The program may ask something before it takes the text. */
@@ -15,7 +16,7 @@ const RESUME_WAIT_MS = 10 * 60_000
 export interface RenewalDeps {
   network: Pick<Network, 'on' | 'panesBehind' | 'panesCutOff'>
   terminals: Pick<Terminals, 'kill' | 'notePane' | 'on'>
-  harness: Pick<Harness, 'statusOf' | 'statusEventOf' | 'awaitsAnswer'> & {
+  harness: Pick<Harness, 'statusOf' | 'isGuessed' | 'awaitsAnswer' | 'userProgram'> & {
     prompts: Pick<Harness['prompts'], 'draftOf'>
   }
   paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'change'>
@@ -24,8 +25,8 @@ export interface RenewalDeps {
 /** Starts the agents of panes anew whose route or login the user has changed. Those at rest are put to sleep by `sleep`. */
 export function createRenewal({ network, terminals, harness, paneHands }: RenewalDeps) {
   async function restart(paneId: string): Promise<void> {
-    // The state of a program that reports nothing is only guessed, and a new one has nothing to go on with: it may be `ssh`.
-    const isGuessed = harness.statusEventOf(paneId)?.event === 'Heuristic'
+    // It may be `ssh`.
+    const isGuessed = harness.isGuessed(paneId)
     // With its program an open question is gone: only by going on the agent asks it again.
     const inTurn = !isGuessed && (harness.statusOf(paneId) === 'working' || harness.awaitsAnswer(paneId))
     let line: TypedState = { draft: harness.prompts.draftOf(paneId) ?? '', submitted: [] }
@@ -33,7 +34,7 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
     const forget = terminals.on('input', (typedInto, data) => {
       if (typedInto === paneId) line = afterKeys(line, data)
     })
-    terminals.notePane(paneId, CUT_OFF)
+    terminals.notePane(paneId, isGuessed ? CUT_OFF : CUT_OFF + GOES_ON)
     terminals.kill(paneId)
     const started = await paneHands.ensure(paneId, { draft: () => line.draft }).finally(forget)
     // The guard may refuse it, and has told so in the pane.
@@ -53,7 +54,11 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
     requests: {
       /** Answers how many of them have started anew. */
       async 'panes:renew'() {
-        const restarts = network.panesBehind().map((paneId) => paneHands.change('respawnPane', { paneId }))
+        const restarts = network.panesBehind().map(async (paneId) => {
+          // In the shell that the agent has left, it would end with all that is not saved.
+          if (!harness.isGuessed(paneId) && (await harness.userProgram(paneId))) return false
+          return paneHands.change('respawnPane', { paneId })
+        })
         const outcomes = await Promise.allSettled(restarts)
         return outcomes.filter((outcome) => outcome.status === 'fulfilled' && outcome.value).length
       },

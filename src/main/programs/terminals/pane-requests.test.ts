@@ -184,6 +184,40 @@ test('what comes late for a removed pane begins nothing anew, and then nothing o
   expect(gone.mock.calls).toEqual([['t1']])
 })
 
+test('what the application tells in a pane is not lost below a program that has the whole screen', () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  const { notePane, emitPty, requests, pages, print, backend } = start()
+  const [page] = pages
+  const told = () => requests['pane:notes']('t1')
+  print('$ ')
+  notePane('t1', 'read long ago')
+  vi.advanceTimersByTime(100_000)
+  notePane('t1', 'Беседы больше нет')
+  expect([told(), page.payloads('pty:data').length]).toEqual([[], 2])
+  print('\x1b[?1049hClaude')
+  expect(told()).toEqual(['Беседы больше нет'])
+  // There it would stand in the middle of the program's picture.
+  for (const _ of ['', 'once more']) notePane('t1', 'Не продолжено')
+  expect(page.payloads('pty:data')).toHaveLength(2)
+  expect(page.payloads('pane:notesChanged').at(-1)).toEqual({
+    paneId: 't1',
+    notes: ['Беседы больше нет', 'Не продолжено'],
+  })
+  requests['pane:notesRead']('t1')
+  expect(told()).toEqual([])
+
+  notePane('t1', 'Старое')
+  vi.advanceTimersByTime(20_000)
+  notePane('t1', 'Агент перезапускается')
+  backend.has.mockReturnValue(false)
+  emitPty('pty:exit', { paneId: 't1', exitCode: 0 })
+  expect(told()).toEqual([])
+  backend.has.mockReturnValue(true)
+  print('\x1b[?1049hClaude')
+  expect(told()).toEqual(['Агент перезапускается'])
+  vi.useRealTimers()
+})
+
 test('a snapshot names the last batch it holds, and the modes of the program', async () => {
   const { requests, backend, print } = start()
   print('\x1b[?1049h\x1b[?1003h\x1b[?2004hscreen', 5000)

@@ -6,6 +6,7 @@ import { createEvents } from '#shared/base'
 import { PASTE_END, PASTE_START } from '#shared/programs/terminals'
 import type { AdoptedOutput } from './adopted-output.ts'
 import type { BackendDeps, BuildSpawnSpec, PtyBackend } from './backend.ts'
+import { CoveredNotes } from './covered-notes.ts'
 import { startTerminalDaemon, warnOfMissingDaemon } from './daemon-start.ts'
 import type { TerminalEvents } from './events.ts'
 import type { LaunchStage } from './launch.ts'
@@ -67,6 +68,12 @@ export function createTerminals(deps: TerminalsDeps) {
   })
   const input = new PaneInput(backend, events)
   const removed = new RemovedPanes({ events, isAlive: (paneId) => backend().has(paneId) })
+  const coveredNotes = new CoveredNotes({
+    events,
+    isFullScreen: (paneId) => backend().has(paneId) && output.termModeTracker(paneId).state.alt,
+    changed: (paneId, notes) => pages.broadcast('pane:notesChanged', { paneId, notes }),
+    repeat: (paneId, text) => notePane(paneId, text),
+  })
   const parts = { backend, input, mirror, output, watchers, files, removed, pages, events }
   settings.on('changed', ({ scrollback }) => mirror.setScrollback(scrollback))
 
@@ -81,6 +88,14 @@ export function createTerminals(deps: TerminalsDeps) {
   function kill(paneId: string) {
     output.noteKilled(paneId)
     backend().kill(paneId)
+  }
+
+  /** Tells the user something in the pane, without touching its process. What is dim only says what happens now. */
+  function notePane(paneId: string, message: string, colour: 'yellow' | 'green' | 'dim' = 'yellow') {
+    if (removed.has(paneId) || (colour !== 'dim' && !coveredNotes.mayShow(paneId, message))) return
+    const data = ownLine({ yellow, green, dim }[colour](message))
+    mirror.feed(paneId, data, false)
+    pages.broadcast('pty:data', { paneId, data })
   }
 
   /** Makes the back-end, which reports to `output.emitPty`, the one that runs all panes from now on. */
@@ -100,7 +115,11 @@ export function createTerminals(deps: TerminalsDeps) {
   const takesPastes = (paneId: string) => backend().has(paneId) && output.termModeTracker(paneId).state.bracket
 
   const subsystem = {
-    requests: paneRequests(parts),
+    requests: {
+      ...paneRequests(parts),
+      'pane:notes': (paneId) => coveredNotes.of(paneId),
+      'pane:notesRead': (paneId) => coveredNotes.forget(paneId),
+    },
     start: [
       {
         name: 'ptyd-warning',
@@ -164,13 +183,7 @@ export function createTerminals(deps: TerminalsDeps) {
       return true
     },
 
-    /** Writes a note into the pane without touching its process. */
-    notePane(paneId: string, message: string, colour: 'yellow' | 'green' | 'dim' = 'yellow'): void {
-      if (removed.has(paneId)) return
-      const data = ownLine({ yellow, green, dim }[colour](message))
-      mirror.feed(paneId, data, false)
-      pages.broadcast('pty:data', { paneId, data })
-    },
+    notePane,
 
     kill,
     linger: () => backend().linger?.(),

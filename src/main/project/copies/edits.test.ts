@@ -98,13 +98,13 @@ test('of an edit beside the work the user’s next commit still gets what he has
   expect([...versions, main.read('price.ts')]).toEqual(['A\nb\nc', 'A\nb\nc\nвыбрано', 'A\nb\nc\nвыбрано\nпишу'])
 })
 
-test('a release that git refuses leaves the user’s next commit as he has chosen it', async () => {
-  const { main, own, release } = await project({ 'price.ts': 'a\nb\nc\nвыбрано\n' })
+test('a release that git refuses leaves the user’s files and his next commit as they were', async () => {
+  const { main, own, release } = await project({ 'price.ts': 'a\nb\nc\nвыбрано\n', 'new.ts': 'моё' })
   main.git('add', 'price.ts')
   main.write({ notes: 'мои' })
   utimesSync(main.path('price.ts'), 0, 0)
-  own.write({ 'price.ts': 'A\nb\nc\nвыбрано\n', 'notes/a.md': '' })
-  const state = () => [main.head(), main.git('diff', '--cached'), main.read('price.ts')]
+  own.write({ 'price.ts': 'A\nb\nc\nвыбрано\n', 'new.ts': 'агента', 'notes/a.md': '' })
+  const state = () => [main.head(), main.git('diff', '--cached'), main.read('price.ts'), main.read('new.ts')]
   const before = state()
   await expect(release()).rejects.toThrow()
   expect(state()).toEqual(before)

@@ -448,8 +448,9 @@ async function takeBack(repo: string, { tip }: BranchTip, written: readonly Rewr
   const loose = await changedSince(repo, 'HEAD')
   const committed = await differences(repo, tip, 'HEAD')
   for (const { path, coming, own, wanted } of written) {
+    const now = committed.get(path)
     // He has committed the work in it already.
-    if (!loose.has(path) || committed.get(path)?.[1] === coming) continue
+    if (now && (now[1] === coming || !loose.has(path))) continue
     await replaceContent(repo, path, wanted, own).catch((error: unknown) =>
       console.warn(`[parallel] в ${path} остались правки выпуска, который не состоялся:`, error),
     )

@@ -77,6 +77,7 @@ async function joinOne(paneCopy: PaneCopy): Promise<void> {
   const isLoose = (name: string) => !tracked.has(name)
   const loose = Object.keys({ ...inMain, ...inCopy, ...before }).filter(isLoose)
   const changed = loose.filter((name) => inMain[name] !== inCopy[name])
+  const later: Digests = {}
   if (changed.length > 0) {
     // A stranger's repository may have a link in the folder's place.
     await Promise.all([projectFile(repo, main), safeFile(copy, relative(copy, join(own, 'note')))])
@@ -90,7 +91,10 @@ async function joinOne(paneCopy: PaneCopy): Promise<void> {
     for (const name of changed) {
       const [there, here, last] = [inMain[name], inCopy[name], before[name]]
       // Saved since: it is joined the next time.
-      if ((await digestAt(join(main, name))) !== there || (await digestAt(join(own, name))) !== here) continue
+      if ((await digestAt(join(main, name))) !== there || (await digestAt(join(own, name))) !== here) {
+        if (last) later[name] = last
+        continue
+      }
       if (hasOthers && NOTE.test(name) && !here && there === last) await rm(join(main, name))
       else if (here === last || !here) await (there ? bring(main, own, name) : rm(join(own, name), { force: true }))
       else if (there === last || !there) await bring(own, main, name)
@@ -101,7 +105,7 @@ async function joinOne(paneCopy: PaneCopy): Promise<void> {
   const [mainNow, ownNow] = changed.length > 0 ? await Promise.all([digestsIn(main), digestsIn(own)]) : [inMain, inCopy]
   // What was written in one place meanwhile is joined the next time.
   const same = Object.entries(mainNow).filter(([name, digest]) => isLoose(name) && ownNow[name] === digest)
-  const after = Object.fromEntries(same)
+  const after = { ...later, ...Object.fromEntries(same) }
   if (JSON.stringify(after) !== JSON.stringify(before)) await file.write(after)
 }
 

@@ -33,7 +33,7 @@ const LONGEST_WAIT_MS = 120_000
 /** Phases that mean nothing once the agent is gone; the others tell how its release ended. */
 const PASSING_PHASES: readonly (ReleasePhase | undefined)[] = ['queued', 'sync', 'conflict', 'deploy']
 
-type Order = Omit<ReleaseOrder, 'save' | 'isWanted'>
+type Order = Omit<ReleaseOrder, 'save'>
 
 /** False once that run of the script has ended. */
 type Caller = () => boolean
@@ -63,10 +63,13 @@ export class ReleaseQueue {
 
   async handle(command: string, body: unknown, paneId: string, caller: Caller): Promise<ReleaseReply> {
     if (!paneId) return reply(2, 'Нет окна: команду надо запускать из окна YeltoCode.')
-    await this.deps.registry.loaded()
+    const { registry, alive } = this.deps
+    await registry.loaded()
     const { note: given, branch, waitMs, failed } = objectOrEmpty(body)
     const note = textOrEmpty(given).slice(0, NOTE_LENGTH)
-    const order = { note, branch: textOrEmpty(branch) }
+    // A program that has outlived the application may not be known yet.
+    const ran = alive(paneId)
+    const order = { note, branch: textOrEmpty(branch), isWanted: () => !ran || alive(paneId) }
     if (command === 'start') return this.startOrJoin(paneId, order, typeof waitMs === 'number' ? waitMs : 0, caller)
     if (command === 'done') return this.done(paneId, Boolean(failed), note)
     if (command === 'abort') return this.done(paneId, true, note || 'выпуск отменён')
@@ -146,12 +149,8 @@ export class ReleaseQueue {
       return answer
     }
     this.setPhase(paneId, 'sync', note)
-    const { registry, alive } = this.deps
-    // A program that has outlived the application may not be known yet.
-    const ran = alive(paneId)
-    const isWanted = () => !ran || alive(paneId)
     const outcome = await requireAttached(copy)
-      .then(() => releaseCopy(copy, { ...order, save: registry.save, isWanted }))
+      .then(() => releaseCopy(copy, { ...order, save: this.deps.registry.save }))
       .catch(gitFailure)
     if (typeof outcome === 'string') return giveUp('failed', outcome.slice(0, 200), failedReply(outcome))
     if (outcome.kind === 'blocked') {
@@ -175,7 +174,7 @@ export class ReleaseQueue {
     copy.lastRelease = { at: Date.now(), commit: outcome.commit, ...(note && { note }) }
     this.setPhase(paneId, 'deploy', note)
     // Both are on disk before the agent hears of it: the application may end while it deploys.
-    await registry.save()
+    await this.deps.registry.save()
     // The work itself is released by now.
     const contents = await this.deps.contents.release(copy).catch(gitFailure)
     await this.deps.contents.bring(copy)

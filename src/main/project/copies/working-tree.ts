@@ -61,7 +61,9 @@ export async function replaceContent(
     if (former ? !now?.bytes.equals(former.bytes) : now) return false
     if (content) await mkdir(dirname(file), { recursive: true })
     // From here on without a pause, in which he could save it.
-    if (lstatSync(file, { throwIfNoEntry: false })?.ctimeMs !== now?.changedAt) return false
+    const entry = lstatSync(file, { throwIfNoEntry: false })
+    // Two changes within some milliseconds may have the same time.
+    if (entry?.ctimeMs !== now?.changedAt || entry?.size !== now?.bytes.length) return false
     if (!content) {
       rmSync(file, { force: true })
       return true

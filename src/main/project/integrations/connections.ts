@@ -1,5 +1,5 @@
 import type { Keychain } from '#desktop'
-import { openText, sealText } from '#main/base/platform'
+import { NO_KEYCHAIN, openText, sealText } from '#main/base/platform'
 import { objectOrEmpty, textOnly, textOrEmpty, trimmed } from '#shared/base'
 import {
   INTEGRATION_BASES,
@@ -80,7 +80,7 @@ export const sameConnection = (a: IntegrationConnection, b: IntegrationConnectio
 
 export function createVault(keychain: Keychain) {
   function requireKeychain() {
-    if (!keychain.available()) throw new Error('Защищённая ключница ОС недоступна')
+    if (!keychain.available()) throw new Error(NO_KEYCHAIN)
   }
   return {
     seal(connection: IntegrationConnection, secret: string): SealedConnection {

@@ -39,6 +39,7 @@ function outcomeOf(error: unknown): Pick<IntegrationOperation, 'state' | 'messag
     return { state: 'unknown', message: 'Исход неизвестен. Автоповтора нет; выполните сверку.' }
   const message = {
     409: 'MR для этих веток уже существует (HTTP 409).',
+    422: 'Провайдер отклонил запрос (HTTP 422). Чаще всего PR/MR этих веток уже открыт, между ними нет отличий или целевой ветки нет.',
     429: 'Провайдер ограничил частоту запросов (HTTP 429). PR/MR не создавался; повторите позже.',
   }[status]
   return { state: 'rejected', message: message ?? `Провайдер отклонил запрос (HTTP ${status}).` }

@@ -10,7 +10,7 @@ const MISS_WINDOW_MS = 15 * 60_000
 const [SHORTEST_WAIT_MS, LONGEST_WAIT_MS] = [1000, 60_000]
 /** A start that takes longer goes on by itself, and no other routine waits for it. */
 const LAUNCH_WAIT_MS = 30_000
-/** A missed run that is followed sooner by the next one is not worth a call. */
+/** A run that did not take place and is followed sooner by the next one is not worth a call. */
 const SOON_MS = 60 * 60_000
 /** How a refusal begins that comes only from too many chats at work. */
 const TOO_MANY = 'одновременно'
@@ -139,7 +139,7 @@ export class RoutineScheduler {
       const error = due === routine.nextRunAt ? why : 'изменился часовой пояс'
       this.record(id, { ...closed, startedAt: due, status: 'missed', error }, next)
       // Who had turned routines off himself needs no call for each of them.
-      if (!this.wasOff && (!nextRunAt || nextRunAt - now > SOON_MS)) this.deps.missed(routine, error)
+      if (!this.wasOff) this.callUser(routine, error, nextRunAt)
       return
     }
     if (this.isBusy(id)) {
@@ -158,23 +158,30 @@ export class RoutineScheduler {
   }
 
   /** A refusal that contains `skipped` counts as a run that was left out. */
-  private async launch({ id }: Routine, now: number, progress: RoutineProgress, skipped?: string) {
+  private async launch(routine: Routine, now: number, progress: RoutineProgress, skipped?: string) {
+    const { id } = routine
     const { store, run } = this.deps
     const runId = `${stamp(now)}-${randomLetters()}`
     this.record(id, { id: runId, startedAt: now, status: 'running' }, { ...progress, lastRunAt: now })
     try {
       await store.flush()
-      const routine = store.get(id)
-      if (!routine) throw new Error('рутина не найдена')
-      const { chatId } = await run(routine, runId)
+      const present = store.get(id)
+      if (!present) throw new Error('рутина не найдена')
+      const { chatId } = await run(present, runId)
       // The chat's turn may have ended already, so only the id is added.
       this.changeRun(id, runId, { chatId })
       return { chatId }
     } catch (error) {
       const reason = userMessage(error)
       this.closeRun(id, runId, skipped && reason.includes(skipped) ? 'skipped' : 'error', reason)
+      // By the schedule it is refused behind his back.
+      if (skipped && this.isStarted) this.callUser(routine, reason, progress.nextRunAt)
       throw error
     }
+  }
+
+  private callUser(routine: Routine, reason: string, nextRunAt: number | undefined) {
+    if (!nextRunAt || nextRunAt - Date.now() > SOON_MS) this.deps.missed(routine, reason)
   }
 
   private runsOf(id: string): RoutineRun[] {

@@ -29,7 +29,9 @@ export function createRoutines({ settings, shell, agents, threads, harness }: Ro
       openRoutineChat(routine, runId, { chats: threads.chats, agents: agents.registry, routines: store.list() }),
     isRunActive: (run) => isRunActive(run, threads.manager),
     missed({ id, agentId, name }, reason) {
-      const text = `Не запустилась вовремя: ${reason}. Её можно запустить сейчас.`
+      // The user has forbidden them to the agent himself.
+      if (agents.registry.get(agentId)?.canRunRoutines === false) return
+      const text = `Не запустилась вовремя: ${reason.replace(/\.$/, '')}. Её можно запустить кнопкой «Сейчас».`
       const title = `Рутина «${name}»`
       harness.attention.attentionPush({ kind: 'routine', refId: id, agentId, title, text, reason: 'error' })
     },

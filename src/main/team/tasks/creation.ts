@@ -73,15 +73,16 @@ export class TaskCreation {
     })
   }
 
-  /** Goes on where a restart cut the creation off, unless a set-up command may have run: that is for the user to say. */
+  /** Goes on where a restart or a failure cut the creation off, unless a set-up command may have run: that is for the user to say. */
   finish(id: string): Promise<TaskRecord> {
     return this.records.serial(async () => {
       const record = this.records.get(id)
       const { status, chatId, workspace, workspaceProfile: profile, root, folder, begunFor } = record
       const mayHaveRun = workspace !== undefined && profile?.config.setup.length !== 0
-      if (status !== 'paused' || chatId || !profile || mayHaveRun || this.records.lifecycle.has(id)) return record
+      const isCutOff = (status === 'paused' || status === 'failed') && !chatId
+      if (!isCutOff || !profile || mayHaveRun || this.records.lifecycle.has(id)) return record
       const made = workspace ?? (await findTaskWorkspace(root, id, profile.checkpoint, folder, begunFor))
-      const message = 'Создание рабочей копии продолжено после перезапуска'
+      const message = `Создание рабочей копии продолжено${status === 'paused' ? ' после перезапуска' : ''}`
       const now = made ? profile : await this.presentProfile(record, profile)
       const patch = { error: undefined, workspaceProfile: now, ...(made && { workspace: made, root: made.root }) }
       return this.makeCopy(await this.records.save(record, 'preparing', message, patch), now)

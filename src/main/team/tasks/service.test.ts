@@ -326,6 +326,20 @@ test('a task whose copy has filled the disk is told as failed, and is not prepar
   expect([status, error]).toEqual(['failed', expect.any(String)])
 })
 
+test('a role whose copy could not be made gets one when its team is resumed', async () => {
+  const project = taskProject()
+  let isFull = true
+  const createChat = async () => {
+    if (isFull) throw new Error('ENOSPC')
+    return 'chat'
+  }
+  const { service } = taskService(project, () => undefined, { createChat })
+  const { id, status } = await service.create(taskInput(project.root))
+  expect(status).toBe('failed')
+  isFull = false
+  expect(await service.finishCreation(id)).toMatchObject({ status: 'queued', chatId: 'chat', error: undefined })
+})
+
 test('an answer that comes while the disk is full counts at once, and is written as soon as there is room', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())

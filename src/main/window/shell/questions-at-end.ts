@@ -1,7 +1,11 @@
 import type { DesktopWindow, MessageBox } from '#desktop'
+import { HARNESS_CAPS, KNOWN_PROGRAMS } from '#shared/programs/harness'
 
 const MOST_NAMED = 8
 const MINIMISE = 'Чтобы она шла дальше, сверните окно.'
+const GOES_ON = 'Продолжить её можно будет при следующем запуске.'
+const resumed = KNOWN_PROGRAMS.map((id) => HARNESS_CAPS[id]).filter(({ resume }) => resume !== 'none')
+const SOME_GO_ON = `Продолжить её при следующем запуске можно будет только в панелях ${resumed.map(({ label }) => label).join(', ')}.`
 
 /**
  * The titles of what would stop with the application: the user is asked before he ends it. That takes a page that objects to
@@ -10,6 +14,8 @@ const MINIMISE = 'Чтобы она шла дальше, сверните окн
 export interface AtWork {
   /** In panes. */
   agents(): readonly string[]
+  /** One of them at least can't go on later: its program begins anew with each start, or was started by hand in a terminal. */
+  forget(): boolean
   /** Their agents answer, or ask the user. */
   chats(): readonly string[]
   tasks(): readonly string[]
@@ -46,7 +52,7 @@ export function questionsAboutWork(atWork: AtWork): MessageBox[] {
     ...questionsAbout(
       agents,
       agents.length === 1 ? 'Агент ещё работает или ждёт вас.' : `Агенты ещё работают или ждут вас: ${agents.length}.`,
-      `Если выйти, работа прервётся. Продолжить её можно будет при следующем запуске. ${MINIMISE}`,
+      `Если выйти, работа прервётся. ${atWork.forget() ? SOME_GO_ON : GOES_ON} ${MINIMISE}`,
     ),
     ...questionsAbout(
       tasks,

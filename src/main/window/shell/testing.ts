@@ -22,6 +22,7 @@ export async function createTestShell(
     life,
     atWork: {
       agents: () => [],
+      forget: () => false,
       chats: () => [],
       tasks: () => [],
       downloads: () => [],

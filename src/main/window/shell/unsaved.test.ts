@@ -104,6 +104,16 @@ test.each(['agents', 'chats', 'tasks', 'downloads', 'publications'])(
   },
 )
 
+test.each([
+  [false, 'Продолжить её можно будет при следующем запуске'],
+  [true, 'только в панелях Claude Code, Codex, OpenCode'],
+])('who ends agents that forget their conversations (%s) is not told that all go on', async (forgets, told) => {
+  const atWork = { agents: () => ['Вход'], forget: () => forgets }
+  const { desktop, main } = await createTestShell(createSettingsInForce(), undefined, undefined, atWork)
+  main.page.emit('closeRefused')
+  await vi.waitFor(() => expect(desktop.dialogs.boxes).toMatchObject([{ detail: expect.stringContaining(told) }]))
+})
+
 test.each(['chats', 'tasks', 'publications'])(
   'a page hears when %s begin and end, also one that is new',
   async (kind) => {

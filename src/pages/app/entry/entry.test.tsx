@@ -77,6 +77,8 @@ test('a page that cannot draw itself says so, and the crash log gets the reason'
   expect(document.querySelector('[role=alert]')?.textContent).toContain('нет раскладки')
   expect(crashReport).toHaveBeenCalledWith(expect.stringMatching(/^drawing: Error: нет раскладки\n.*Broken/s))
   expect(browserHideAll).toHaveBeenCalledOnce()
+  // The user is asked before he ends the agents, of which this page no longer knows.
+  expect(dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(false)
 })
 
 test('its button loads the page anew, and does not end the application although an agent works', async () => {

@@ -1,5 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
-import { reloadPage, reportCrash } from '#pages/kit/system'
+import { holdWindow, reloadPage, reportCrash } from '#pages/kit/system'
 
 interface State {
   failure?: { error: unknown }
@@ -17,6 +17,8 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
     reportCrash('drawing', error, `\n${componentStack ?? ''}`)
     // Browser views lie above the page and would hide the message.
     yelto.browserHideAll()
+    // What held the window while agents work has gone with the page.
+    holdWindow(() => true)
   }
 
   override render() {
@@ -28,8 +30,8 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
       <main className="page-failure" role="alert">
         <h1>YeltoCode — ошибка интерфейса</h1>
         <p>
-          Произошёл сбой при отрисовке. Детали записаны в crash.log. Перезапустите приложение; если повторяется —
-          пришлите текст ниже.
+          Произошёл сбой при отрисовке. Терминалы и агенты продолжают работать. Нажмите «Перезагрузить»; если
+          повторяется — пришлите текст ниже. Детали записаны в crash.log.
         </p>
         <p className="page-failure-reason">{known?.message || String(error)}</p>
         <details>

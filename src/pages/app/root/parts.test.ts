@@ -85,10 +85,11 @@ test('a pane that the user does not see is never closed', async () => {
   useStore.setState({ screen: 'canvas' })
   runAction(page, 'pane-close')
   useStore.setState({ screen: 'workspace', poppedOut: ['a'] })
-  runAction(page, 'pane-close')
+  // First it is looked what runs in the pane.
+  await act(async () => void runAction(page, 'pane-close'))
   expect(ptyKill).not.toHaveBeenCalled()
   useStore.setState({ poppedOut: [] })
-  runAction(page, 'pane-close')
+  await act(async () => void runAction(page, 'pane-close'))
   expect(ptyKill).toHaveBeenCalledWith('a0')
   expect(active()?.panes).toEqual([])
 })

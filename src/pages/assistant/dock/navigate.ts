@@ -10,15 +10,15 @@ export interface Target {
   workspaceId?: string
 }
 
-/** Where a step was done, unless that is gone or put away. */
+/** Where a step was done, unless that is gone. */
 function placeOf({ paneId, workspaceId }: Target) {
   const { workspaces } = useStore.getState()
   const ofPane = paneId && workspaces.find(({ panes }) => panes.some(({ id }) => id === paneId))
   const workspace = ofPane || workspaces.find(({ id }) => id === workspaceId)
-  return workspace && !workspace.archived ? { workspace, paneId: ofPane ? paneId : undefined } : undefined
+  return workspace ? { workspace, paneId: ofPane ? paneId : undefined } : undefined
 }
 
-/** Brings a pane or workspace into view. */
+/** Brings a pane or workspace into view, and takes it out of the archive for that. */
 export function navigateToTarget(target: Target): void {
   const place = placeOf(target)
   if (place?.paneId) gotoPane(place.workspace.id, place.paneId)
@@ -32,7 +32,7 @@ export function navigateToTarget(target: Target): void {
 export function followNavigate(target: Target): void {
   if (isPopoutWindow() || isTyping() || !useSettingsStore.getState().settings.yeltAllowScreen) return
   const place = placeOf(target)
-  if (!place || !drawsWorkspace(place.workspace.id)) return
+  if (!place || place.workspace.archived || !drawsWorkspace(place.workspace.id)) return
   const focused = document.activeElement
   const typing = focused instanceof HTMLElement && focused.closest('.yelt-dock') !== null
   const { setActiveWorkspace, setActivePane, screen } = useStore.getState()

@@ -7,7 +7,7 @@ import { useChromeStore } from '#pages/model/modes'
 import type { AgentAnswer, AgentPlan, AgentRunEvent } from '#shared/assistant'
 import { loadChats, saveChats, type YeltChat } from './chats.ts'
 import { activeChat, DOCK_INPUT, useYeltChat } from './store.ts'
-import { fmtElapsed, fmtWhen, planAcknowledgement } from './texts.ts'
+import { fmtElapsed, fmtWhen, planAcknowledgement, yeltErrorText } from './texts.ts'
 
 const plan = (more: Partial<AgentPlan> = {}): AgentPlan => ({
   planId: 'p1',
@@ -133,6 +133,37 @@ test('a dangerous plan runs only once it is confirmed, and its refusal is told',
   await dock().confirm()
   expect(said().at(-1)).toBe('план не найден или устарел')
   expect(dock().run).toMatchObject({ busy: false, awaitingConfirm: false, error: 'план не найден или устарел' })
+})
+
+test('with a command goes what was said in its chat before, and a plan gives way to remarks on it', async () => {
+  bridge.yeltSubmit.mockResolvedValueOnce({ plan: plan({ needsConfirm: true, summary: 'Закрыть все' }) })
+  await dock().submit('закрой все')
+  await dock().submit('кроме второго')
+  expect(bridge.yeltSubmit).toHaveBeenLastCalledWith(
+    expect.objectContaining({
+      text: 'кроме второго',
+      before: 'Человек: закрой все\nТы предложил план: Закрыть все\n(план не выполнен)',
+    }),
+  )
+  expect(bridge.yeltCancel).toHaveBeenCalledWith('p1')
+  dock().newChat()
+  await dock().submit('статус')
+  expect(bridge.yeltSubmit).toHaveBeenLastCalledWith(expect.objectContaining({ before: '' }))
+})
+
+test('a plan that nobody confirms in time is over, and says so', async () => {
+  vi.useFakeTimers()
+  bridge.yeltSubmit.mockResolvedValueOnce({ plan: plan({ needsConfirm: true }) })
+  await dock().submit('закрой все')
+  await vi.advanceTimersByTimeAsync(120_000)
+  vi.useRealTimers()
+  expect(dock().run).toMatchObject({ awaitingConfirm: false, error: 'план устарел' })
+  expect(said().at(-1)).toContain('повторите команду')
+})
+
+test('who has forbidden to ask a model is told what is understood without one', () => {
+  expect(yeltErrorText('unparsed', 'не понял команду', true)).toContain('новый воркспейс')
+  expect(yeltErrorText('unparsed', 'не понял команду', false)).toMatch(/выключен.*«новый терминал»/)
 })
 
 test('what ends unseen stays news until the dock opens', async () => {

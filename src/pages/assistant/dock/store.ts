@@ -5,6 +5,7 @@ import { endTyping } from '#pages/kit/keyboard'
 import { knows, ofApplication, record } from '#pages/kit/system'
 import { dropSent } from '#pages/model/chats'
 import { touchPane } from '#pages/model/pane-runtime'
+import { useSettingsStore } from '#pages/model/settings'
 import { shownWorkspaceId } from '#pages/model/workspaces'
 import { bargeIn } from '#pages/voice'
 import {
@@ -14,6 +15,7 @@ import {
   type AgentPlan,
   type AgentRefusal,
   type AgentRunEvent,
+  CONFIRM_TTL_MS,
   SAY_PLAN_ID,
 } from '#shared/assistant'
 import { messageOf } from '#shared/base'
@@ -34,7 +36,7 @@ import {
   type YeltChatMessage,
 } from './chats.ts'
 import { followNavigate } from './navigate.ts'
-import { planAcknowledgement, resultText, yeltErrorText } from './texts.ts'
+import { planAcknowledgement, resultText, talkOf, yeltErrorText } from './texts.ts'
 import { setDockVisible } from './visibility.ts'
 import { voiceReply } from './voice-reply.ts'
 
@@ -214,9 +216,18 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
   }
 
   function refuse({ code, error }: AgentRefusal, chatId: string): string {
-    const text = yeltErrorText(code, error)
+    const text = yeltErrorText(code, error, useSettingsStore.getState().settings.yeltEnabled)
     push({ kind: 'error', text, code }, chatId)
     return text
+  }
+
+  /** The main process has dropped the plan by now. */
+  function expire(planId: string) {
+    const { run } = get()
+    if (run?.planId !== planId || !run.awaitingConfirm) return
+    push({ kind: 'note', text: 'план устарел — если он ещё нужен, повторите команду' })
+    const ended = { awaitingConfirm: false, finishedAt: Date.now(), acked: isSeen(run) }
+    patchRun({ ...ended, error: 'план устарел', lastText: 'План устарел' })
   }
 
   /** `state`: how far it is already, when this page has missed its beginning. */
@@ -247,6 +258,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       acked: false,
     }
     set({ thinking: false, run })
+    if (waits) setTimeout(expire, CONFIRM_TTL_MS, planId)
     const chat = get().chats.find(({ id }) => id === chatId)
     const isShown = chat?.messages.some((message) => message.kind === 'plan' && message.plan.planId === planId)
     if (mode !== 'agent' && !isShown) push({ kind: 'plan', plan })
@@ -279,18 +291,20 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       early = []
       bargeIn()
       if (before?.busy) push({ kind: 'note', text: 'остановил предыдущую задачу — новая важнее' })
+      if (before?.awaitingConfirm) push({ kind: 'note', text: 'план не выполнен' })
       // The old command would go on, or only begin, with nothing to stop it by.
-      if (before?.busy || thinking) void yelto.yeltCancel(before?.planId)
+      if (before?.busy || before?.awaitingConfirm || thinking) void yelto.yeltCancel(before?.planId)
       setDockVisible(true)
       useYeltFlow.getState().setOrigin(ORIGIN_DOCK)
       // A spoken or repeated command leaves alone what the user is writing.
       dropSent(DOCK_INPUT, text)
       set({ thinking: true, run: undefined, view: 'chat', history: remember(text) })
+      const talk = talkOf(activeChat({ chats: get().chats, activeChatId: chatId }).messages)
       push({ kind: 'user', text, source }, chatId)
       record('yelt_submitted', { len: text.length, source })
 
       const asked = { ticket: own, voice, chatId, startedAt: Date.now() }
-      const command = { text, source, contextWorkspaceId: shownWorkspaceId(), chatId }
+      const command = { text, source, contextWorkspaceId: shownWorkspaceId(), chatId, before: talk }
       follow(await answered(yelto.yeltSubmit(command)), asked)
     },
 

@@ -1,19 +1,50 @@
 import { panesCounted } from '#pages/kit/format'
 import type { IconName } from '#pages/kit/icons'
 import type { AgentErrorCode, AgentPlan, PaneSpec, PlanAction, PlanAgent } from '#shared/assistant'
-import { twoDigits } from '#shared/base'
+import { cut, twoDigits } from '#shared/base'
 import { HARNESS_CAPS } from '#shared/programs/harness'
+import type { YeltChatMessage } from './chats.ts'
 
 const PROMPT_LENGTH = 220
+/** So much of a chat goes along with a command. */
+const TALK = { messages: 12, length: 800 }
 const DAY_MS = 24 * 60 * 60 * 1000
 
-export function yeltErrorText(code: AgentErrorCode, text: string): string {
+/** `mayAsk`: the user lets the agent ask a model. */
+export function yeltErrorText(code: AgentErrorCode, text: string, mayAsk: boolean): string {
   if (code === 'rate-limit') return 'Слишком много команд подряд — подождите минуту и повторите.'
   if (code === 'no-cli') return text || 'CLI выбранного движка не найден — смените движок в настройках.'
-  if (code === 'unparsed' && (!text || text === 'не понял команду'))
-    return 'Не понял. Попробуйте прямее: «новый воркспейс, claude и codex, сравни их на одной задаче».'
+  if (code === 'unparsed' && (!text || text === 'не понял команду')) {
+    return mayAsk
+      ? 'Не понял. Попробуйте прямее: «новый воркспейс, claude и codex, сравни их на одной задаче».'
+      : 'Не понял. Движок YeltoAgent выключен в настройках, а без него понятны только простые команды: «новый терминал», «покажи терминал 2», «статус».'
+  }
   return text || 'Команда не выполнена.'
 }
+
+function talkLine(message: YeltChatMessage): string | undefined {
+  switch (message.kind) {
+    case 'user':
+      return `Человек: ${cut(message.text, TALK.length)}`
+    case 'agent':
+      return `Ты: ${cut(message.text, TALK.length)}`
+    case 'plan':
+      return `Ты предложил план: ${message.plan.summary}`
+    case 'error':
+      return `Не вышло: ${cut(message.text, TALK.length)}`
+    case 'note':
+      return `(${message.text})`
+    default:
+      return undefined
+  }
+}
+
+/** What was said, for the agent: he remembers nothing of a chat himself. */
+export const talkOf = (messages: readonly YeltChatMessage[]): string =>
+  messages
+    .flatMap((message) => talkLine(message) ?? [])
+    .slice(-TALK.messages)
+    .join('\n')
 
 /** What the run's last message says. An agent words it by itself, and an answer is no work that was done. */
 export function resultText(text: string, { mode, actions }: AgentPlan): string {

@@ -22,6 +22,7 @@ export function GlobalAgentView() {
   const { chats, activeId, busy, contextChars, loaded } = useGlobalAgentStore()
   const chat = chats.find(({ id }) => id === activeId)
   const thinking = chat !== undefined && busy.includes(chat.id)
+  const hasQueued = chat?.tasks.some(({ state }) => state === 'queued')
   const size = (chat && contextChars[chat.id]) || 0
   const key = chat?.id ?? 'new'
   const [draft, write] = useTypedText(placeOf(key))
@@ -114,10 +115,14 @@ export function GlobalAgentView() {
               ? `${size.toLocaleString('ru')} ${plural(size, 'символ', 'символа', 'символов')} контекста`
               : 'Подберёт проект или создаст новый'}
           </small>
-          {thinking && (
+          {chat && (thinking || hasQueued) && (
             <IconButton
               icon="stop"
-              label="Остановить ответ; переданные задачи продолжат работу"
+              label={
+                thinking
+                  ? 'Остановить ответ; переданные задачи продолжат работу'
+                  : 'Отменить задачи в очереди; переданные продолжат работу'
+              }
               onClick={() => globalAction(() => yelto.yeltGlobalStop(chat.id))}
             />
           )}

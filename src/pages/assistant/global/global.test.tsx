@@ -39,6 +39,14 @@ test('a task stands where it was given, also one of an older version', async () 
   expect(page.textContent).toMatch(/вчера.*задача old.*отчёт.*сегодня.*задача new.*ответ/)
 })
 
+test('a task that still waits for its workspace can be taken back', async () => {
+  const yeltGlobalStop = vi.fn(async () => {})
+  fakeBridge({ yeltGlobalStop })
+  await show([say('1', 'сделай')], [task('r', { state: 'running' }), task('q', { state: 'queued' })])
+  await press('Отменить задачи в очереди; переданные продолжат работу')
+  expect(yeltGlobalStop).toHaveBeenCalledExactlyOnceWith('c')
+})
+
 test('a message leaves the input, and what was typed behind it meanwhile stays', async () => {
   let saved = () => {}
   yeltGlobalSubmit.mockImplementationOnce(() => new Promise((resolve) => (saved = resolve)))

@@ -1,7 +1,7 @@
 import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, tip } from '#pages/kit/ui'
 import { useAgentActivity } from '#pages/model/statuses'
-import { gotoPane, gotoWorkspace } from '#pages/model/workspaces'
+import { gotoPane, gotoWorkspace, useStore } from '#pages/model/workspaces'
 import { Markdown } from '#pages/team/chats'
 import type { GlobalMessage, GlobalTask, GlobalTaskState } from '#shared/assistant'
 import { loginAskedBy } from '#shared/programs/harness'
@@ -79,21 +79,25 @@ const Questions = ({ workspaceId }: { workspaceId: string }) =>
       </Button>
     ))
 
-export const TaskCard = ({ task: { workspaceId, workspaceName, text, state, error } }: { task: GlobalTask }) => (
-  <article className="global-task" data-state={state}>
-    <header>
-      <button
-        type="button"
-        className="global-task-place"
-        onClick={() => gotoWorkspace(workspaceId)}
-        {...tip('Открыть воркспейс')}
-      >
-        <Icon name="folder" size={14} /> {workspaceName} ↗
-      </button>
-      <small>{STATES[state]}</small>
-    </header>
-    <p>{text}</p>
-    {state === 'running' && <Questions workspaceId={workspaceId} />}
-    {error && <small className="global-task-error">{error}</small>}
-  </article>
-)
+export function TaskCard({ task: { workspaceId, workspaceName, text, state, error } }: { task: GlobalTask }) {
+  const isThere = useStore(({ workspaces }) => workspaces.some(({ id }) => id === workspaceId))
+  return (
+    <article className="global-task" data-state={state}>
+      <header>
+        <button
+          type="button"
+          className="global-task-place"
+          disabled={!isThere}
+          onClick={() => gotoWorkspace(workspaceId)}
+          {...tip('Открыть воркспейс')}
+        >
+          <Icon name="folder" size={14} /> {workspaceName} {isThere ? '↗' : '· удалён'}
+        </button>
+        <small>{STATES[state]}</small>
+      </header>
+      <p>{text}</p>
+      {state === 'running' && <Questions workspaceId={workspaceId} />}
+      {error && <small className="global-task-error">{error}</small>}
+    </article>
+  )
+}

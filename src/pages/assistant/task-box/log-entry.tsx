@@ -11,13 +11,20 @@ const STATES = {
 
 interface LogEntryProps {
   entry: WorkspaceAgentEntry
+  hasPane(paneId: string): boolean
   onShowPane(paneId: string): void
 }
 
-export function LogEntry({ entry, onShowPane }: LogEntryProps) {
+export function LogEntry({ entry, hasPane, onShowPane }: LogEntryProps) {
   const [whole, setWhole] = useState(false)
   const pane = ({ paneId, title }: { paneId: string; title: string }, mark?: string | false) => (
-    <Button kind="quiet" size="small" onClick={() => onShowPane(paneId)} {...tip('Показать терминал')}>
+    <Button
+      kind="quiet"
+      size="small"
+      disabled={!hasPane(paneId) && 'Терминал уже закрыт'}
+      onClick={() => onShowPane(paneId)}
+      {...tip('Показать терминал')}
+    >
       {mark}
       {title}
     </Button>

@@ -34,6 +34,15 @@ test('only news that nobody saw is counted, and a changed entry keeps its place'
   expect(slot().unseen).toBe(0)
 })
 
+test('a task that fails after its pane was waited for counts as news once more', () => {
+  const { onEvent, setOpen } = useWsAgent.getState()
+  onEvent({ workspaceId: 'w', entry: entry('r', { kind: 'route', state: 'sending' }) })
+  setOpen('w', true)
+  setOpen('w', false)
+  onEvent({ workspaceId: 'w', entry: entry('r', { kind: 'route', state: 'failed' }) })
+  expect(slot().unseen).toBe(1)
+})
+
 test.each([
   [{ kind: 'route', title: 'Т', state: 'sending' }, 'отдаю → «Т»'],
   [{ kind: 'route', title: 'Т', state: 'failed' }, '«Т»: не доставлено'],

@@ -87,10 +87,12 @@ export const useWsAgent = create<WsAgentStore>()((set, get) => {
       if ('status' in event) return patch(id, { status: event.status, ...(event.reset && { log: [], unseen: 0 }) })
       const { entry } = event
       const { log, unseen } = slot(id)
-      if (log.some((known) => known.id === entry.id))
-        return patch(id, { log: log.map((known) => (known.id === entry.id ? entry : known)) })
-      const news = !get().open[id] && NOTABLE.includes(entry.kind)
-      patch(id, { log: [...log, entry].slice(-LOG_MAX), unseen: unseen + (news ? 1 : 0) })
+      const isKnown = log.some((known) => known.id === entry.id)
+      const next = isKnown ? log.map((known) => (known.id === entry.id ? entry : known)) : [...log, entry]
+      // A task may have waited for half an hour, and stood in the log as sent.
+      const hasFailed = entry.kind === 'route' && entry.state === 'failed'
+      const isNews = !get().open[id] && NOTABLE.includes(entry.kind) && (!isKnown || hasFailed)
+      patch(id, { log: next.slice(-LOG_MAX), unseen: unseen + (isNews ? 1 : 0) })
     },
   }
 })

@@ -80,9 +80,8 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
     void yelto.yeltWsWarm(id)
   }
 
-  function showPane(paneId: string) {
-    if (panes.some((pane) => pane.id === paneId)) useStore.getState().setActivePane(id, paneId)
-  }
+  const hasPane = (paneId: string) => panes.some((pane) => pane.id === paneId)
+  const showPane = (paneId: string) => useStore.getState().setActivePane(id, paneId)
 
   if (!visible) return null
   const summary = lastLine(log)
@@ -101,7 +100,7 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
             <li data-kind="note">Здесь будет видно, куда YeltoAgent отдал задачу и что ответил терминал.</li>
           )}
           {log.map((entry) => (
-            <LogEntry key={entry.id} entry={entry} onShowPane={showPane} />
+            <LogEntry key={entry.id} entry={entry} hasPane={hasPane} onShowPane={showPane} />
           ))}
         </Log>
       )}

@@ -10,8 +10,6 @@ import { harnessOf, programCan } from '#shared/programs/harness'
 import type { Pane, Workspace } from '#shared/window/state'
 import { pickMention } from './pick-words.ts'
 
-type Inserted = { ok: true; title: string } | { ok: false; title?: string; reason: 'no-agent' | 'dead' | 'failed' }
-
 /** A pane whose program gets the browser's tools. */
 const isAgentPane = (pane: Pane | undefined): boolean => programCan(harnessOf(pane), 'browserMcp')
 
@@ -36,27 +34,17 @@ function targetOf(browserPaneId: string): Pane | undefined {
   return workspace && agentPaneFor(workspace, browserPaneId, lastAgentPane(workspace.id))
 }
 
-export const pickTargetTitle = (browserPaneId: string): string => targetOf(browserPaneId)?.title ?? ''
+export const pickTargetTitle = (browserPaneId: string): string | undefined => targetOf(browserPaneId)?.title
 
-export async function insertPickMention(browserPaneId: string, pick: PickView): Promise<Inserted> {
+/** Answers the agent's pane, if there is one. A program that sleeps gets the mention when it wakes. */
+export function insertPickMention(browserPaneId: string, pick: PickView): Pane | undefined {
   const target = targetOf(browserPaneId)
-  if (!target) return { ok: false, reason: 'no-agent' }
-  const { id, title } = target
-  try {
-    if ((await yelto.ptyHas(id)) === false) return { ok: false, title, reason: 'dead' }
-    typeIntoPane(id, pickMention(pick))
-    return { ok: true, title }
-  } catch (error) {
-    console.error('[browser] не удалось вставить упоминание элемента:', error)
-    return { ok: false, title, reason: 'failed' }
-  }
+  if (target) typeIntoPane(target.id, pickMention(pick))
+  return target
 }
 
 /** Every window hears of a pick; the one that shows the pane types it. */
 export const followPicks = (): (() => void) =>
-  yelto.onBrowserPicked(async ({ paneId, pick }) => {
-    if (!browserStateOf(paneId)?.owned) return
-    const inserted = await insertPickMention(paneId, pick)
-    if (inserted.ok) record('browser_pick_inserted')
-    else console.warn(`[browser] упоминание ${pick.id} вставить некуда:`, inserted.reason)
+  yelto.onBrowserPicked(({ paneId, pick }) => {
+    if (browserStateOf(paneId)?.owned && insertPickMention(paneId, pick)) record('browser_pick_inserted')
   }) ?? (() => {})

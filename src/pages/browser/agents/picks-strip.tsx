@@ -23,13 +23,10 @@ function Chip({ paneId, pick, flashNote }: ChipProps) {
     'Клик — вставить упоминание в терминал агента ещё раз',
   ]
 
-  async function insertAgain() {
-    const { ok, title, ...refused } = await insertPickMention(paneId, pick)
-    const isDead = 'reason' in refused && refused.reason === 'dead'
-    const refusal = isDead
-      ? `Агент в «${title}» уже не запущен — вставлять некуда.`
-      : 'Некуда вставить: в этом воркспейсе нет панели с агентом.'
-    flashNote(ok ? `${id} → «${title}»: ${label}` : refusal, INSERTED_MS)
+  function insertAgain() {
+    const target = insertPickMention(paneId, pick)
+    const refusal = 'Некуда вставить: в этом воркспейсе нет панели с агентом.'
+    flashNote(target ? `${id} → «${target.title}»: ${label}` : refusal, INSERTED_MS)
   }
 
   return (
@@ -93,7 +90,9 @@ export function PicksStrip({ state: { paneId, picking, picks = [] }, flashNote }
       {picking ? (
         <PickHint paneId={paneId} />
       ) : (
-        <span className="browser-picks-title">Показано агенту{target && ` «${target}»`}:</span>
+        <span className="browser-picks-title">
+          {target === undefined ? 'Агента в этом воркспейсе нет. Указано:' : `Показано агенту «${target}»:`}
+        </span>
       )}
       {picks.map((pick) => (
         <Chip key={pick.id} paneId={paneId} pick={pick} flashNote={flashNote} />

@@ -53,7 +53,7 @@ test.each([
   expect(agentPaneFor(workspace('w', panes, { activePaneId }), 'b', last)?.id).toBe(wanted)
 })
 
-test('only the window that shows the page types the mention, and only into a program that runs', async () => {
+test('only the window that shows the page types the mention, and an agent that sleeps gets it when it wakes', async () => {
   const ptyInput = vi.fn()
   const ptyHas = vi.fn(async () => true)
   const bridge = fakeBridge({ ptyInput, ptyHas, statsRecord: vi.fn() })
@@ -69,6 +69,7 @@ test('only the window that shows the page types the mention, and only into a pro
   await hear(true)
   await vi.waitFor(() => expect(ptyInput.mock.calls).toEqual([['claude', pickMention(PICK)]]))
   ptyHas.mockResolvedValue(false)
-  expect(await insertPickMention('b', PICK)).toEqual({ ok: false, title: 'claude', reason: 'dead' })
+  expect(insertPickMention('b', PICK)?.title).toBe('claude')
+  await vi.waitFor(() => expect(ptyHas).toHaveBeenCalledTimes(2))
   expect(ptyInput).toHaveBeenCalledTimes(1)
 })

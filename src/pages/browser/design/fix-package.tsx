@@ -16,6 +16,8 @@ interface FixPackageProps {
   onAdded(): void
 }
 
+const NO_CHATS = 'В папке проекта ещё нет чатов. Создайте чат или скопируйте текст в окно агента'
+
 /** Nothing is sent: the text goes into the draft of a chat that the user picks. */
 export function FixPackage(props: FixPackageProps) {
   const { root, text, busy, canPrepare, stale, reviewed, onReviewed, onPrepare, onAdded } = props
@@ -50,7 +52,7 @@ export function FixPackage(props: FixPackageProps) {
         <>
           <TextArea rows={9} readOnly value={text} label="Текст пакета исправлений" onChange={() => {}} />
           <Picker value={chatId} options={options} onChange={setChatId} label="Чат" />
-          <Button kind="primary" disabled={!chatId && 'Сначала выберите чат'} onClick={addToDraft}>
+          <Button kind="primary" disabled={!chatId && (threads.length > 0 ? 'Сначала выберите чат' : NO_CHATS)} onClick={addToDraft}>
             Добавить в черновик чата
           </Button>
         </>

@@ -31,7 +31,10 @@ const StatusLine = ({ encrypted, count, path }: LoginsStatus) =>
       Зашифрованы ключницей ОС · записей: {count} · {path}
     </Hint>
   ) : (
-    <Notice kind="warn">Ключница ОС недоступна: пароли нельзя ни сохранить, ни подставить. Их файл: {path}</Notice>
+    <Notice kind="warn">
+      Ключница ОС недоступна: пароли нельзя ни сохранить, ни подставить. Откройте её и перезапустите YeltoCode. Файл
+      паролей: {path}
+    </Notice>
   )
 
 function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserProfiles }) {

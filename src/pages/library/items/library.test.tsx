@@ -180,6 +180,16 @@ test('a removal asks first, and leaves the other places alone', async () => {
   expect([screen.queryByText('Удалить: b'), isDisabled(button('Удалить'))]).toEqual([null, false])
 })
 
+test('whoever tries a removal again is not led to an install', async () => {
+  const failed = { ok: false, itemId: item.id, code: 'failed', error: 'Не вышло' } as const
+  bridge.libraryUninstall.mockResolvedValueOnce(failed)
+  await detail({}, true).shown
+  await press('Удалить')
+  await act(async () => within(screen.getByRole('alertdialog')).getByRole('button', { name: 'Удалить' }).click())
+  await press('Попробовать снова')
+  expect([isDisabled(button('Удалить')), screen.queryByText('Куда установить')]).toEqual([false, null])
+})
+
 test('a package that the user declined is not called installed', async () => {
   const installed = () => screen.queryByText(/^Пакет установлен выключенным/)
   await detail({ extensionPackage: { url: 'https://a.test/x', sha256: 'ab' }, availability: 'source-only' }).shown

@@ -1,2 +1,9 @@
 export { refreshModels, useModelCatalogs, useModelStore } from './catalogs.ts'
-export { EFFORTS, effortIndex, effortsFor, modelLabel, PERMISSION_MODES, permissionModeLabel } from './tables.ts'
+export {
+  EFFORTS,
+  effortIndex,
+  effortsFor,
+  modelLabel,
+  permissionModeLabel,
+  permissionModesFor,
+} from './tables.ts'

@@ -1,5 +1,5 @@
 import type { Option } from '#pages/kit/ui'
-import { modelsFor } from '#shared/programs/harness'
+import { harnessCaps, modelsFor } from '#shared/programs/harness'
 
 const option = (value: string, label: string, title: string): Option => ({ value, label, title })
 
@@ -25,7 +25,7 @@ export const effortIndex = (value: string | undefined, steps: readonly Option[])
     steps.findIndex((step) => step.value === (value ?? '')),
   )
 
-export const PERMISSION_MODES: readonly Option[] = [
+const PERMISSION_MODES: readonly Option[] = [
   option('', 'авто', 'Как настроено в самом claude (permissions.defaultMode)'),
   option('default', 'спрашивать', 'default (manual) — подтверждение на каждое действие'),
   option('auto', 'авто-режим', 'auto — режим CLI по умолчанию: сам решает, что безопасно, остальное спрашивает'),
@@ -41,6 +41,23 @@ export const PERMISSION_MODES: readonly Option[] = [
     danger: true,
   },
 ]
+
+/** Codex asks by the place that it wants to change, whether by an edit or by a command. */
+const CODEX_MODES: Readonly<Record<string, string>> = {
+  default: 'Читает сам, на правки и команды спрашивает',
+  acceptEdits: 'Правки и команды в папке проекта — без вопросов. Спрашивает, когда нужны сеть или другие папки',
+  plan: 'Исследует и планирует, изменить что-то может только с вашего разрешения',
+}
+
+/** The modes of a program's panes, in its own terms. */
+export function permissionModesFor(program: string): readonly Option[] {
+  const { label, permissionModes } = harnessCaps(program)
+  const own: typeof CODEX_MODES = program === 'codex' ? CODEX_MODES : {}
+  return PERMISSION_MODES.filter(({ value }) => value === '' || permissionModes.includes(value)).map((mode) => {
+    const title = mode.value === '' && program !== 'claude' ? `Как настроено в самом ${label}` : own[mode.value]
+    return title ? { ...mode, title } : mode
+  })
+}
 
 const labelIn = (options: readonly Option[], value: string | undefined): string =>
   value ? (options.find((known) => known.value === value)?.label ?? value) : ''

@@ -85,6 +85,7 @@ test('an answer becomes one short line', () => {
 
 test.each<[string, AgentStatusEvent['status'] | undefined, string, RegExp | undefined]>([
   ['an agent at work', 'working', '', /агенты ещё работают или ждут вас \(1\)/],
+  ['both', 'working', 'node', /ждут вас \(1\).*ещё идёт работа: node/],
   ['a program in a terminal', undefined, 'node', /ещё идёт работа: node/],
   ['nothing at work', 'idle', '', undefined],
 ])('an archive with %s', async (_, status, program, question) => {

@@ -76,12 +76,15 @@ export async function cutOffByArchive(workspace: Workspace): Promise<string> {
   const { statuses } = useAgentStatusStore.getState()
   const { working, waiting } = workspaceStatusCounts(statuses, paneIdsOf(workspace))
   const busy = working + waiting
-  if (busy > 0) {
-    return `В воркспейсе «${name}» агенты ещё работают или ждут вас (${busy}). Архивация остановит их процессы и оборвёт текущий ход.`
-  }
   const programs = (await Promise.all(panes.map(programInTerminal))).filter(Boolean)
-  if (programs.length === 0) return ''
-  return `В терминалах воркспейса «${name}» ещё идёт работа: ${programs.join(', ')}. Архивация её остановит.`
+  return [
+    busy > 0 &&
+      `В воркспейсе «${name}» агенты ещё работают или ждут вас (${busy}). Архивация остановит их процессы и оборвёт текущий ход.`,
+    programs.length > 0 &&
+      `В терминалах воркспейса «${name}» ещё идёт работа: ${programs.join(', ')}. Архивация её остановит.`,
+  ]
+    .filter(Boolean)
+    .join(' ')
 }
 
 /** Asks before that. */

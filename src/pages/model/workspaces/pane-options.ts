@@ -1,7 +1,13 @@
 import { record } from '#pages/kit/system'
 import { cleanCodexPaneTitle, cutTitle, findPane, patchPane, UUID_RE } from '#pages/model/records'
 import { foldSpaces } from '#shared/base'
-import { type HarnessSubject, harnessCaps, harnessOf, OPENCODE_SESSION_RE } from '#shared/programs/harness'
+import {
+  type HarnessSubject,
+  harnessCaps,
+  harnessOf,
+  modeForOther,
+  OPENCODE_SESSION_RE,
+} from '#shared/programs/harness'
 import type { SwitchPatch } from '#shared/programs/sessions'
 import {
   AGENT_TITLES,
@@ -41,10 +47,7 @@ const programTitle = (pane: HarnessSubject & Pick<Pane, 'agent'>): string => {
 function switched(pane: Pane, agent: PaneKind, patch: SwitchPatch): Pane {
   const command = patch.customCommand ?? pane.customCommand
   const harness = harnessOf({ agent, customCommand: command, engineId: patch.engineId ?? pane.engineId })
-  const modes = harness ? harnessCaps(harness).permissionModes : []
-  const mode = pane.permissionMode
-  // Full rights that were given to one program are never handed to another.
-  const keepsMode = !!mode && modes.includes(mode) && (mode !== 'bypassPermissions' || harness === harnessOf(pane))
+  const mode = harness && harness === harnessOf(pane) ? pane.permissionMode : modeForOther(pane.permissionMode, harness)
   const stays = agent === 'custom'
   // A pane that never got a name of its own is called after its program.
   const unnamed = !pane.titleLocked && pane.title === programTitle(pane)
@@ -57,7 +60,7 @@ function switched(pane: Pane, agent: PaneKind, patch: SwitchPatch): Pane {
     engineId: patch.engineId ?? (stays ? pane.engineId : undefined),
     model: agent === pane.agent ? pane.model : undefined,
     accountId: (patch.accountId ?? (harness === harnessOf(pane) ? pane.accountId : '')) || undefined,
-    permissionMode: keepsMode ? mode : undefined,
+    permissionMode: mode,
   }
 }
 

@@ -10,20 +10,23 @@ import './account.css'
 export function AccountPage() {
   const { account, loading, hasSession, reload } = useAccountInfo()
   const service = useAccountService()
-  const [leaving, setLeaving] = useState(false)
+  const [busy, setBusy] = useState<'leave' | 'portal'>()
   const [error, setError] = useState('')
 
-  async function leave() {
-    setLeaving(true)
+  async function run(kind: typeof busy, work: () => Promise<void> | undefined, otherwise: string) {
+    setBusy(kind)
     setError('')
     try {
-      await yelto.accountClear()
-      accountChanged()
-      await reload()
+      await work()
     } catch (failure) {
-      setError(messageOf(failure) || 'Не удалось выйти')
+      setError(messageOf(failure) || otherwise)
     }
-    setLeaving(false)
+    setBusy(undefined)
+  }
+  async function leave() {
+    await yelto.accountClear()
+    accountChanged()
+    await reload()
   }
 
   if (loading) return <Progress>Загрузка…</Progress>
@@ -58,14 +61,19 @@ export function AccountPage() {
       <AccountCard name={nameOf(account)} email={account.email} />
       {error && <Notice kind="fail">{error}</Notice>}
       <Row>
-        <Button disabled={leaving} onClick={() => openAccount()}>
-          Личный кабинет
-        </Button>
+        {service?.site && (
+          <Button
+            disabled={busy !== undefined}
+            onClick={() => run('portal', () => yelto.accountPortal(), 'Не удалось открыть личный кабинет')}
+          >
+            {busy === 'portal' ? 'Открываем…' : 'Личный кабинет'}
+          </Button>
+        )}
         <ConfirmButton
-          label={leaving ? 'Выходим…' : 'Выйти'}
+          label={busy === 'leave' ? 'Выходим…' : 'Выйти'}
           confirmLabel="Точно выйти? Нажмите ещё раз"
-          disabled={leaving}
-          onConfirm={leave}
+          disabled={busy !== undefined}
+          onConfirm={() => run('leave', leave, 'Не удалось выйти')}
         />
       </Row>
     </Group>

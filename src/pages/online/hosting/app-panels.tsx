@@ -29,6 +29,13 @@ export function LogsPanel({ server, app }: PanelProps) {
   )
 }
 
+/** When the app runs with a change. */
+function whenTaken({ kind, state }: HostedApp): string {
+  if (kind === 'static') return 'Сайт возьмёт изменения при следующей публикации.'
+  if (state === 'stopped') return 'Приложение возьмёт изменения, когда вы его запустите.'
+  return 'После изменения приложение перезапускается.'
+}
+
 export function EnvPanel({ server, app }: PanelProps) {
   const [names, setNames] = useState<readonly string[]>()
   const [line, setLine] = useState('')
@@ -45,6 +52,8 @@ export function EnvPanel({ server, app }: PanelProps) {
         return true
       } catch (failure) {
         setError(errText(failure))
+        // It may be saved all the same, and the app has crashed with it.
+        if (change) await yelto.hostingEnv(server.id, app.name).then(setNames, () => {})
         return false
       } finally {
         setSaving(false)
@@ -64,9 +73,7 @@ export function EnvPanel({ server, app }: PanelProps) {
 
   return (
     <div className="hosting-panel">
-      <Hint>
-        Значения хранятся только на сервере и здесь не показываются. После изменения приложение перезапускается.
-      </Hint>
+      <Hint>Значения хранятся только на сервере и здесь не показываются. {whenTaken(app)}</Hint>
       <div className="hosting-chips">
         {names?.map((name) => (
           <span key={name} className="hosting-chip">

@@ -20,7 +20,7 @@ export function AppRow(props: PanelProps) {
   const { name, kind, runtime, addons, url, domains, state, previous } = app
   const [open, setOpen] = useState<keyof typeof PANELS>()
   const Panel = open && PANELS[open]
-  const [label, tone] = appStatus(app)
+  const [label, tone] = appStatus(server, app)
   const facts = [KIND_LABEL[kind] ?? kind, runtime !== 'static' && runtime, addons.join(', ')].filter(Boolean)
 
   const toggle = (panel: keyof typeof PANELS, text: string) => (

@@ -45,4 +45,6 @@ const APP_STATUS: Readonly<Record<string, Status>> = {
   missing: ['контейнера нет', 'fail'],
 }
 
-export const appStatus = ({ state }: HostedApp): Status => APP_STATUS[state] ?? [state, 'fail']
+/** What it did when its server was last seen says little while that one is away. */
+export const appStatus = ({ runtime }: HostingServer, { state }: HostedApp): Status =>
+  runtime.state === 'unreachable' ? ['нет связи с сервером', 'idle'] : (APP_STATUS[state] ?? [state, 'fail'])

@@ -17,6 +17,7 @@ import {
   type HostingServer,
   type HostingSnapshot,
   KEY_REFUSED,
+  NO_ANSWER,
   nameTaken,
 } from '#shared/online/hosting'
 import { rub, serverStatus } from './format.ts'
@@ -253,14 +254,57 @@ test('a project is published again under the name that it has on the server', as
   expect(hostingDeploy).toHaveBeenCalledWith(expect.objectContaining({ root: '/b/web', name: 'shop' }))
 })
 
-test('"Обновить" looks at every server anew, and the screen by itself only at unknown ones', async () => {
-  const hostingInspect = vi.fn(async () => machine)
-  const away: HostingServer = { ...machine, id: 'own:2', name: 'away', runtime: { state: 'unknown' } }
-  await open([machine, away], { hostingInspect })
-  await wait(60_000)
-  expect(hostingInspect.mock.calls).toEqual([['own:2']])
+test('"Обновить" looks at every server anew, and the screen by itself at what may have changed', async () => {
+  const hostingInspect = vi.fn(async (_id: string) => machine)
+  const looked = () => hostingInspect.mock.calls.splice(0).flat()
+  const others: HostingServer[] = [
+    { ...machine, id: 'own:2', runtime: { state: 'unknown' } },
+    // It would lock the application out some day.
+    { ...machine, id: 'own:3', runtime: { state: 'unreachable', error: KEY_REFUSED } },
+  ]
+  await open([{ ...machine, runtime: { state: 'ready', checkedAt: Date.now() } }, ...others], { hostingInspect })
+  await wait(59_000)
+  expect(looked()).toEqual(['own:2'])
   await press('Обновить')
-  expect(hostingInspect.mock.calls.slice(1)).toEqual([['own:1'], ['own:2']])
+  expect(looked()).toEqual(['own:1', 'own:2', 'own:3'])
+  // A bot has crashed since it was looked at.
+  await wait(21_000)
+  expect(looked()).toEqual(['own:1'])
+})
+
+test('an app whose server is away is not called running', async () => {
+  const runtime = { state: 'unreachable', error: NO_ANSWER } as const
+  await open([{ ...machine, runtime, apps: [app] }])
+  expect(screen.getByRole('img', { name: 'нет связи с сервером' })).toBeTruthy()
+})
+
+const preparation = { ...job, kind: 'prepare' as const, state: 'failed' as const, lines: ['E: unmet dependencies'] }
+test.each([
+  ['unreachable', KEY_REFUSED, 1, false],
+  ['missing', KEY_REFUSED, 0, false],
+  ['missing', 'Не удалось поставить Docker', 1, true],
+] as const)(
+  'a server that is "%s" after "%s" says so %i times, with its log: %s',
+  async (state, error, times, logged) => {
+    const runtime = { state, ...(state === 'unreachable' && { error }) }
+    await open([{ ...machine, runtime }], {}, [{ ...preparation, error }])
+    expect([screen.queryAllByText(error).length, seen('E: unmet dependencies')]).toEqual([times, logged])
+  },
+)
+
+test('a variable that is saved stands there, also when the app crashes with it', async () => {
+  let names: string[] = []
+  const hostingEnv = async (_server: string, _app: string, change?: { set?: object }) => {
+    names = [...names, ...Object.keys(change?.set ?? {})]
+    if (change) throw new Error('Приложение упало при запуске')
+    return names
+  }
+  await open([{ ...machine, apps: [{ ...app, kind: 'static' }] }], { hostingEnv })
+  await press('Переменные')
+  expect(seen(/при следующей публикации/)).toBe(true)
+  fireEvent.change(screen.getByLabelText('Новая переменная'), { target: { value: 'A=1' } })
+  await press('Сохранить')
+  expect([seen('Приложение упало при запуске'), seen('A')]).toEqual([true, true])
 })
 
 test.each([

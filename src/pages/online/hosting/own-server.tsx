@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button, CopyButton, Field, Hint, Row, TextInput } from '#pages/kit/ui'
-import type { HostingServer } from '#shared/online/hosting'
+import { type HostingServer, keyCommand } from '#shared/online/hosting'
 import { errText } from './format.ts'
 import { Failure } from './parts.tsx'
 
@@ -83,7 +83,7 @@ export function OwnServerPanel({ publicKey, onAdded }: Props) {
 
 /** How a server gets to know the application. */
 export function KeyCard({ publicKey }: { publicKey: string }) {
-  const command = `mkdir -p ~/.ssh && echo "${publicKey}" >> ~/.ssh/authorized_keys && chmod 600 ~/.ssh/authorized_keys`
+  const command = keyCommand(publicKey)
   return (
     <details className="hosting-key">
       <summary>Ключ приложения</summary>

@@ -1,6 +1,12 @@
 import { Icon } from '#pages/kit/icons'
 import { Button, tip } from '#pages/kit/ui'
-import { type HostingServer, hostingLocationName, type RentedServerAction } from '#shared/online/hosting'
+import {
+  type HostingServer,
+  hostingLocationName,
+  KEY_REFUSED,
+  NO_ANSWER,
+  type RentedServerAction,
+} from '#shared/online/hosting'
 import { AppRow } from './app-row.tsx'
 import { ConfirmIcon } from './confirm-icon.tsx'
 import { day, gigabytes, rub, serverStatus } from './format.ts'
@@ -37,8 +43,12 @@ export function ServerCard({ server, jobs, busy, run }: Props) {
   const job = newestJob(jobs, ({ serverId }) => serverId === id)
   const isRunning = job?.state === 'running'
   const isPreparing = isRunning && job.kind === 'prepare'
+  const failure = job?.kind === 'prepare' && job.state === 'failed' ? job.error : undefined
+  const isAway = runtime.state === 'unreachable'
+  // What the server has refused then it may allow by now.
+  const isOver = runtime.state === 'ready' || (!isAway && [KEY_REFUSED, NO_ANSWER].includes(failure ?? ''))
   const isActive = source === 'cloud' && status === 'active'
-  const canPrepare = host && !simulated && (runtime.state === 'missing' || runtime.state === 'unreachable')
+  const canPrepare = host && !simulated && (runtime.state === 'missing' || isAway)
 
   const rented = (action: RentedServerAction, done: string) =>
     run(`${id}:${action}`, () => yelto.hostingServerAction(id, action), done)
@@ -107,14 +117,19 @@ export function ServerCard({ server, jobs, busy, run }: Props) {
           )}
         </div>
       </header>
-      <Failure>{runtime.state === 'unreachable' && runtime.error}</Failure>
+      <Failure>{isAway && runtime.error}</Failure>
       {isRunning && job.kind === 'deploy' && job.by && (
         <p>
           Публикует {job.by}: {job.app}
         </p>
       )}
       {(isPreparing || (isRunning && job.by)) && <Log small lines={job.lines.slice(-8)} />}
-      <Failure>{job?.kind === 'prepare' && job.state === 'failed' && job.error}</Failure>
+      {failure && !isOver && failure !== runtime.error && (
+        <>
+          <Failure>{failure}</Failure>
+          <Log small lines={job?.lines ?? []} />
+        </>
+      )}
       {apps.length > 0 && (
         <ul>
           {apps.map((app) => (

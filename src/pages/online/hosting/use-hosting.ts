@@ -6,7 +6,7 @@ import {
   type HostingCheckout,
   type HostingServer,
   type HostingSnapshot,
-  isAway,
+  isOutdated,
   isUsable,
 } from '#shared/online/hosting'
 import { errText } from './format.ts'
@@ -50,15 +50,17 @@ export function useHosting() {
     }
   }, [])
 
-  /** Looks at servers of which nothing is known yet, each once; `again`: at all of them. */
+  /** Looks at servers that may have changed since; `again`: at all of them. */
   const inspect = useCallback(
     async (servers: readonly HostingServer[] = [], again = false) => {
       const meant = servers.filter(
         (server) =>
           isUsable(server) &&
           (again ||
-            (isAway(server.runtime) && !looking.current.has(server.id)) ||
-            (server.runtime.state === 'unknown' && !inspected.current.has(server.id))),
+            (isOutdated(server.runtime) &&
+              !looking.current.has(server.id) &&
+              // Of one that stays unknown the look itself has failed.
+              !(server.runtime.state === 'unknown' && inspected.current.has(server.id)))),
       )
       if (meant.length === 0) return
       const look = async ({ id }: HostingServer) => {

@@ -24,6 +24,8 @@ const RIGHT = 2
 
 interface PhoneScreenProps {
   phone: PhoneDevice
+  /** Whatever is typed in the pane is for this phone. */
+  takesLetters: boolean
   /** The window shows this view. */
   visible: boolean
   frameKey: string
@@ -42,7 +44,7 @@ function usePending(phoneId: string): number {
 }
 
 /** The live picture of a connected phone, and all that hand and keyboard do with it. */
-export function PhoneScreen({ phone, visible, frameKey, send, typing }: PhoneScreenProps) {
+export function PhoneScreen({ phone, takesLetters, visible, frameKey, send, typing }: PhoneScreenProps) {
   const { id, os } = phone
   const picture = useRef<HTMLDivElement>(null)
   const shown = useLivePicture(picture, visible ? id : undefined, frameKey)
@@ -101,7 +103,7 @@ export function PhoneScreen({ phone, visible, frameKey, send, typing }: PhoneScr
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it takes what is typed, like a terminal
         tabIndex={0}
         {...KEEPS_KEYBOARD}
-        {...TAKES_LETTERS}
+        {...(takesLetters && TAKES_LETTERS)}
         onPointerDown={onPointerDown}
         onPointerMove={(event) => pointer.move(event)}
         onPointerUp={(event) => event.button === 0 && pointer.up(event)}

@@ -36,7 +36,7 @@ const handoff = (to: ProviderId): SessionCommand => ({
 })
 
 /** The palette has closed by then: in silence a failure would pass for a success. */
-const tellFailure = ({ ok, error }: SyncResult, otherwise: string) => ok || tellUser(error || otherwise)
+const tellFailure = ({ ok, error }: SyncResult, otherwise: string) => (ok && !error) || tellUser(error || otherwise)
 
 const FIRST_TARGET: ProviderId = 'codex'
 const HANDOFF_TARGETS = [

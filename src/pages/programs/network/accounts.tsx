@@ -189,7 +189,9 @@ export function Accounts({ snapshot, onClose }: AccountsProps) {
           </Button>
         </div>
         {!snapshot.encrypted && provider === 'claude' && (
-          <Notice kind="warn">Ключница ОС недоступна: вход в ещё один аккаунт Claude не сохранится.</Notice>
+          <Notice kind="warn">
+            Ключница ОС недоступна: вход в ещё один аккаунт Claude не сохранится. Откройте её и перезапустите YeltoCode.
+          </Notice>
         )}
         {error && <Notice kind="fail">Не сохранено: {error}</Notice>}
       </Field>

@@ -108,8 +108,8 @@ function Behind({ count }: { count: number }) {
   if (count === 0) return null
   return (
     <Notice kind="warn">
-      Агентов, которые работают с прежней сетью или прежним аккаунтом: {count}. Беседы при перезапуске сохранятся,
-      незаконченные ответы прервутся.
+      Агентов, которые работают с прежней сетью или прежним аккаунтом: {count}. При перезапуске незаконченные ответы
+      прервутся, а беседу продолжат Claude Code, Codex и OpenCode.
       <Button size="small" disabled={busy} onClick={() => run(() => yelto.panesRenew())}>
         Перезапустить сейчас
       </Button>

@@ -142,7 +142,10 @@ function AddProxies({ snapshot }: { snapshot: NetSnapshot }) {
         </Button>
       </Row>
       {!snapshot.encrypted && (
-        <Notice kind="warn">Ключница ОС недоступна: без неё можно сохранить только прокси без пароля.</Notice>
+        <Notice kind="warn">
+          Ключница ОС недоступна: без неё можно сохранить только прокси без пароля. Откройте её и перезапустите
+          YeltoCode.
+        </Notice>
       )}
       {error && <Notice kind="fail">Не сохранено: {error}</Notice>}
       {outcome && (

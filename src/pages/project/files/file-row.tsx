@@ -1,6 +1,7 @@
 import type { ComponentProps } from 'react'
 import { tip } from '#pages/kit/ui'
 import type { ShownFile } from '#pages/model/files'
+import { inWrittenOrder } from '#shared/base'
 
 export const ROW_HEIGHT = 24
 
@@ -15,5 +16,5 @@ export interface FileListProps {
 }
 
 export const FileRow = ({ tooltip, ...rest }: { tooltip: string } & ComponentProps<'button'>) => (
-  <button type="button" className="files-row" {...tip(tooltip)} {...rest} />
+  <button type="button" className="files-row" {...tip(inWrittenOrder(tooltip))} {...rest} />
 )

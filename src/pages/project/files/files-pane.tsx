@@ -10,7 +10,7 @@ import { DocumentView } from './document-view.tsx'
 import { useFiles } from './documents.ts'
 import { SearchResults } from './search-results.tsx'
 import { Tree } from './tree.tsx'
-import { watchFiles } from './watch-files.ts'
+import { followShown, watchFiles } from './watch-files.ts'
 import './files.css'
 
 const isMod = ({ ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) => (ctrlKey || metaKey) && !altKey && !shiftKey
@@ -25,6 +25,12 @@ function Browser({ paneId, root }: { paneId: string; root: string }) {
   const column = useRef<HTMLDivElement>(null)
 
   useEffect(() => watchFiles(root, refresh), [root])
+
+  /** For folders in which the system reports no changes. */
+  function refreshAll() {
+    refresh()
+    followShown()
+  }
 
   async function toggleHidden() {
     const { update, flush } = useSettingsStore.getState()
@@ -56,7 +62,7 @@ function Browser({ paneId, root }: { paneId: string; root: string }) {
           pressed={showsHidden}
           onClick={toggleHidden}
         />
-        <IconButton icon="refresh" label="Обновить дерево" onClick={refresh} />
+        <IconButton icon="refresh" label="Обновить дерево" onClick={refreshAll} />
       </header>
       <div className="files-search">
         <TextInput

@@ -13,6 +13,7 @@ const TYPING_PAUSE_MS = 150
 
 interface Found {
   query: string
+  inContent: boolean
   rows: readonly (FsSearchHit | { path: string })[]
   /** Why there may be more. */
   remark?: string
@@ -22,6 +23,7 @@ const CUT = `Показаны первые ${LIMIT} совпадений`
 
 const firstOf = (query: string, paths: readonly string[]): Found => ({
   query,
+  inContent: false,
   rows: paths.slice(0, LIMIT).map((path) => ({ path })),
   remark: paths.length > LIMIT ? CUT : undefined,
 })
@@ -31,7 +33,7 @@ async function search(root: string, query: string, inContent: boolean): Promise<
   if (!inContent) return firstOf(query, (await yelto.fsFindFiles(root, query, LIMIT + 1)) ?? [])
   const { hits = [], truncated, error } = (await yelto.fsSearch(root, query, { limit: LIMIT })) ?? {}
   if (error) throw new Error(error)
-  return { query, rows: hits, remark: truncated ? remarkOn(hits.length) : undefined }
+  return { query, inContent, rows: hits, remark: truncated ? remarkOn(hits.length) : undefined }
 }
 
 /** Of a long project without git only a part is looked at. */
@@ -58,12 +60,14 @@ export function SearchResults(props: SearchResultsProps) {
     if (first) onOpen(first.path, 'line' in first ? first.line : 'last')
     props.onEntered()
   })
+  // What an earlier question found stays until the next answer; that it found nothing tells nothing of this one.
+  const found = value?.query === query && value.inContent === inContent ? value : undefined
   useEffect(() => {
-    if (entered && value?.query === query) openFirst(value)
-  }, [entered, value, query])
+    if (entered && found) openFirst(found)
+  }, [entered, found])
   return (
     <>
-      {value?.rows.length === 0 && <ListEmpty>Ничего не найдено.</ListEmpty>}
+      {!value?.rows.length && !error && query.trim() && <ListEmpty>{found ? 'Ничего не найдено.' : 'Ищу…'}</ListEmpty>}
       <VirtualList
         className="files-list"
         items={value?.rows ?? []}

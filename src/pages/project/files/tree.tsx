@@ -57,7 +57,7 @@ export function Tree({ root, selected, revision, onOpen }: FileListProps) {
           const folder = isFolder(row.entry)
           return (
             <FileRow
-              tooltip={inWrittenOrder(path)}
+              tooltip={path}
               style={indent(row.depth)}
               aria-label={name}
               aria-expanded={folder ? row.open : undefined}

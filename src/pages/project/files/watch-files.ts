@@ -5,7 +5,7 @@ import { useFiles } from './documents.ts'
  * Shown documents are looked at after every change: one opened through a link, or whose folder was moved, is not
  * among the paths under its own name. The others catch up when they are shown again.
  */
-function followShown(): void {
+export function followShown(): void {
   const { docs, follow } = useFiles.getState()
   const shown = new Set(Object.values(useShownFiles.getState()).map(({ path }) => path))
   for (const path of shown) if (docs[path]) void follow(path)

@@ -1,6 +1,7 @@
 import { type DragEvent, useState } from 'react'
 import { viewerKind } from '#pages/kit/links'
 import { knows } from '#pages/kit/system'
+import { tellUser } from '#pages/kit/ui'
 import type { MediaItem } from '#shared/window/state'
 
 function itemOf(file: File): MediaItem[] {
@@ -34,6 +35,7 @@ export function useFileDrop(onItems: (items: MediaItem[]) => void) {
       event.stopPropagation()
       const items = files.flatMap(itemOf)
       if (items.length > 0) onItems(items)
+      else void tellUser('Сюда можно добавить картинки, видео, звук и PDF. Другие файлы эта панель не показывает.')
     },
   }
   return { over, events }

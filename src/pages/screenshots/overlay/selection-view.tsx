@@ -46,7 +46,7 @@ function SizeLabel() {
     <output className="shot-size" style={{ left: sel.x, top }}>
       {width} × {height}
       {pins > 0 && ` · пинов: ${pins}`}
-      {isProtected && ' · область защищена от захвата'}
+      {isProtected && ' · почти всё чёрное: возможно, защищено от захвата'}
     </output>
   )
 }

@@ -2,6 +2,12 @@
 export const KEY_REFUSED = 'Сервер не пустил ключ приложения YeltoCode'
 /** Why a server can't be used that is switched off, or still starting. */
 export const NO_ANSWER = 'Сервер не отвечает по SSH'
+/** Why a server can't be used that has too much to do. */
+export const TOO_SLOW = 'Сервер слишком долго не отвечал'
+/** Why an operation has ended half-way, as when the computer has slept. */
+export const BROKEN_OFF = 'Связь с сервером прервалась'
+/** The same, when ssh does not say why. */
+export const UNEXPLAINED = 'SSH завершился с ошибкой'
 
 const NAME_TAKEN = 'На сервере уже есть приложение'
 

@@ -1,4 +1,5 @@
 export * from './failures.ts'
+export * from './key-command.ts'
 export * from './names.ts'
 export * from './prices.ts'
 export type * from './records.ts'

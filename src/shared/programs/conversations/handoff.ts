@@ -68,6 +68,7 @@ export interface SyncResult {
   ok: boolean
   /** absent after real work */
   code?: 'nothing' | 'unknown-conversation' | 'diverged' | 'failed'
+  /** When `ok`: why single sessions were left out. */
   error?: string
   conversationId: string
   /** messages that were new to us */

@@ -288,6 +288,15 @@ export const harnessCaps = (id: string): HarnessCaps => HARNESS_CAPS[isHarnessId
 
 export const harnessLabel = (id: string | undefined): string => (id ? harnessCaps(id).label : 'Терминал')
 
+/**
+ * The rights with which another program goes on in a pane or a chat: only what can be chosen for it too, and never all of them.
+ * The user has given those to the one that he had there.
+ */
+export const modeForOther = (mode: string | undefined, program: HarnessId | undefined): string | undefined =>
+  program && mode !== 'bypassPermissions' && HARNESS_CAPS[program].permissionModes.includes(mode ?? '')
+    ? mode
+    : undefined
+
 /** What starts the program: the user's own command, or its name. */
 export function programCommand(id: HarnessId, settings: Partial<AppSettings>): string {
   const { setting } = HARNESS_CAPS[id]

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { HARNESS_CAPS, HARNESS_IDS, harnessCaps, harnessLabel } from './caps.ts'
-import { harnessOf } from './detect.ts'
+import { harnessOf, resumesConversation } from './detect.ts'
 import { newOpencodeSessionId, OPENCODE_SESSION_RE } from './opencode-session.ts'
 
 describe('harnessOf', () => {
@@ -32,6 +32,16 @@ describe('harnessOf', () => {
     }
     expect(harnessOf(undefined)).toBeUndefined()
   })
+})
+
+it.each([
+  [{ agent: 'claude' }, true],
+  [{ agent: 'custom', customCommand: 'opencode' }, true],
+  [{ agent: 'custom', customCommand: 'gemini' }, false],
+  [{ agent: 'custom', customCommand: 'npm run dev' }, false],
+  [{ agent: 'shell' }, false],
+])('a new program of %j goes on with its conversation: %s', (pane, resumes) => {
+  expect(resumesConversation(pane)).toBe(resumes)
 })
 
 describe('capability table', () => {

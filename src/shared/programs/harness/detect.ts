@@ -59,6 +59,12 @@ export function harnessOf(pane: HarnessSubject | null | undefined): HarnessId | 
   return toldByCommand(engineId) ? engineId : 'generic'
 }
 
+/** Whether the pane's next program goes on with the conversation of the last one. */
+export function resumesConversation(pane: HarnessSubject): boolean {
+  const harness = harnessOf(pane)
+  return harness !== undefined && HARNESS_CAPS[harness].resume !== 'none'
+}
+
 /** Whether the pane is that of an agent program which we know, and not of a shell or some command of the user's own. */
 export function isForAgent(pane: HarnessSubject | null | undefined): boolean {
   const harness = harnessOf(pane)

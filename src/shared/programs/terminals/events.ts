@@ -50,3 +50,8 @@ export interface PtySnapshot {
   /** Absent when the program was started by an earlier run of the application. */
   launch?: PaneLaunch
 }
+
+export interface PaneNotes {
+  paneId: string
+  notes: readonly string[]
+}

@@ -1,5 +1,13 @@
 export type { Delivered } from './delivered.ts'
-export type { PaneLaunch, ProgramEnd, PtyActivityEvent, PtyDataEvent, PtyExitEvent, PtySnapshot } from './events.ts'
+export type {
+  PaneLaunch,
+  PaneNotes,
+  ProgramEnd,
+  PtyActivityEvent,
+  PtyDataEvent,
+  PtyExitEvent,
+  PtySnapshot,
+} from './events.ts'
 export { isMultiplexer } from './multiplexer.ts'
 export { limitOutputCost } from './output-limits.ts'
 export { nextParseStep } from './parse-step.ts'

@@ -1,6 +1,7 @@
 import { existingFolder } from '#main/base/path-guards'
 import { onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import type { HandoffResult } from '#shared/programs/conversations'
+import type { Panes } from '../panes.ts'
 import { boolean, NOT_SHOWN, number, schema, string, type Tool } from '../tool.ts'
 import { checkOptions, paneOptions } from './pane-options.ts'
 import { waitForPane } from './pane-wait.ts'
@@ -42,6 +43,12 @@ export const shownKeys = (keys: string): string =>
     .split(/\s+/)
     .map((word) => (keyFor(word) ? word : '…'))
     .join(' ')
+
+/** A new start would break the turn off, and nobody would notice. */
+function requireRest(panes: Panes, paneId: string): void {
+  const { status, error } = panes.statusOf(paneId) ?? {}
+  if (status === 'working' || (status === 'waiting' && !error)) throw new Error(IN_TURN)
+}
 
 /** The panes of workspaces and of the canvas, and what goes on in them. */
 export const paneTools: readonly Tool[] = [
@@ -91,7 +98,7 @@ export const paneTools: readonly Tool[] = [
       const [paneId, text] = [required('paneId'), required('text')]
       if (panes.statusOf(paneId)?.status === 'waiting') {
         throw new Error(
-          'терминал ждёт твоего ответа (вопрос или разрешение) — текст не отправил: Enter ответил бы на диалог',
+          'терминал ждёт ответа человека (вопрос или разрешение) — текст не отправил: Enter ответил бы на диалог. Скажи об этом человеку, за него не отвечай',
         )
       }
       note(`задача в панель ${paneId}`)
@@ -107,7 +114,7 @@ export const paneTools: readonly Tool[] = [
   {
     name: 'pane_keys',
     description:
-      'Нажать клавиши в панели: esc (прервать работающего агента), enter, ctrl+c, up, down, tab или любой текст без Enter. Несколько клавиш — через пробел: «esc esc».',
+      'Нажать клавиши в панели: esc (прервать работающего агента), enter, ctrl+c, up, down, tab или одно слово без Enter. Несколько клавиш — через пробел: «esc esc»; текст с пробелами вводит pane_send с submit false. На вопросы и разрешения программ отвечай, только если человек сказал, что ответить.',
     inputSchema: schema({ paneId: PANE, keys: string('esc | enter | ctrl+c | up | …') }, 'paneId', 'keys'),
     async run({ required }, { panes }, { note }) {
       const [paneId, keys] = [required('paneId'), required('keys')]
@@ -143,7 +150,7 @@ export const paneTools: readonly Tool[] = [
   {
     name: 'pane_opts',
     description:
-      'Сменить модель, усилия или режим разрешений панели. Живой CLI на лету их не меняет, поэтому панель перезапустится (restart false — только записать, применится при следующем запуске). Что не указано, не меняется.',
+      'Сменить модель, усилия или режим разрешений панели. Живой CLI на лету их не меняет, поэтому панель перезапустится, но не посреди хода (restart false — только записать, применится при следующем запуске). Что не указано, не меняется.',
     inputSchema: schema(
       {
         paneId: PANE,
@@ -160,6 +167,7 @@ export const paneTools: readonly Tool[] = [
       const options = { model: sent('model'), effort: sent('effort'), permissionMode: sent('permissionMode') }
       checkOptions(options)
       const restarts = raw('restart') !== false && panes.isAlive(paneId)
+      if (restarts) requireRest(panes, paneId)
       const isRestarted = restarts && (await panes.change('setPaneOpts', { paneId, ...options, restart: true }))
       if (!restarts) await inPage('setPaneOpts', { paneId, ...options, restart: false })
       note(`настройки панели${options.model ? ` · ${options.model}` : ''}`)
@@ -188,18 +196,14 @@ export const paneTools: readonly Tool[] = [
       if (!home || !pane) throw new Error(`панель не найдена: ${paneId}`)
       if (pane.agent === agent) return `В панели уже ${agent}, ничего не менял`
 
-      const requireRest = () => {
-        const { status, error } = panes.statusOf(paneId) ?? {}
-        if (status === 'working' || (status === 'waiting' && !error)) throw new Error(IN_TURN)
-      }
-      requireRest()
+      requireRest(panes, paneId)
       let moved: HandoffResult | undefined
       if (agent !== 'shell' && pane.agent !== 'shell' && raw('history') !== false) {
         const { conversationId, cwd } = pane
         moved = await handoff({ paneId, conversationId, cwd: cwd || home.root, to: agent })
         if (!moved.ok) throw new Error(`${moved.error}\nСменить агента без беседы можно с history false.`)
         // What was said there meanwhile did not come along.
-        requireRest()
+        requireRest(panes, paneId)
       }
       const patch = moved && (moved.patch ?? { agentSessionId: moved.sessionId, resume: true })
       if (!(await panes.change('switchPaneAgent', { paneId, agent, patch }))) throw new Error(NOT_RESTARTED)

@@ -14,18 +14,20 @@ export interface PlannerQuestion
   extends PlannerOptions,
     Pick<EngineQuestion, 'engine' | 'model' | 'effort' | 'cwd' | 'env'> {
   phrase: string
+  /** What was said before it. */
+  before: string
   snapshot: Snapshot
 }
 
 /** Has an agent program think out a plan, which is not checked yet. Never rejects. */
 export async function askBrain(
-  { phrase, snapshot, allowScreen, maxPanes, workspacesRoot, ...run }: PlannerQuestion,
+  { phrase, before, snapshot, allowScreen, maxPanes, workspacesRoot, ...run }: PlannerQuestion,
   runEngine: (question: EngineQuestion) => Promise<EngineOutcome>,
 ): Promise<{ plan: AgentPlan } | AgentRefusal> {
   const outcome = await runEngine({
     ...run,
     system: buildSystemPrompt({ allowScreen, maxPanes, workspacesRoot }),
-    user: buildUserPrompt(phrase, snapshot),
+    user: buildUserPrompt(phrase, before, snapshot),
     slot: 'yelt',
   })
   if (!outcome.ok) {

@@ -1,7 +1,8 @@
 import { knownModelsHint } from '#main/programs/harness'
 import type { Snapshot } from '../snapshot.ts'
 
-const PHRASE_LENGTH = 4000
+/** No longer command is planned: what was cut off would be missing from the tasks. */
+export const LONGEST_PHRASE = 4000
 
 export interface PlannerOptions {
   allowScreen: boolean
@@ -60,7 +61,7 @@ ${allowScreen ? '' : `${SCREEN_LOCKED}\n`}- Любой closePane обязыва�
 - Уложись в 2000 символов.`
 }
 
-export function buildUserPrompt(phrase: string, { activeWorkspaceId, workspaces }: Snapshot): string {
+export function buildUserPrompt(phrase: string, before: string, { activeWorkspaceId, workspaces }: Snapshot): string {
   const shown = workspaces.map(({ id, name, root, panes }) => {
     return { id, name, root, panes: panes.map((pane) => ({ id: pane.id, title: pane.title, agent: pane.agent })) }
   })
@@ -68,8 +69,9 @@ export function buildUserPrompt(phrase: string, { activeWorkspaceId, workspaces 
     'СНИМОК СОСТОЯНИЯ:',
     JSON.stringify({ activeWorkspaceId, workspaces: shown }),
     '',
+    ...(before ? ['РАНЬШЕ В ЭТОЙ БЕСЕДЕ (для понимания; сделанного не повторяй):', before, ''] : []),
     'ФРАЗА ЧЕЛОВЕКА:',
-    phrase.slice(0, PHRASE_LENGTH),
+    phrase,
     '',
     'Верни только JSON-план.',
   ].join('\n')

@@ -9,7 +9,7 @@ import { AGENT_STATUSES } from '../commands/route.ts'
 import { createdPane, NEW_WORKSPACE } from './references.ts'
 
 /** How long a program that was only just started may wait for the user's answer, about the trust in its folder say. */
-const ANSWER_MS = 120_000
+const ANSWER_MS = 30 * 60_000
 
 const ASKS = 'терминал ждёт вашего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог'
 

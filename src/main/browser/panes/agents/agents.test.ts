@@ -223,6 +223,32 @@ test('one agent at a time waits for the human, and takes back only its own call'
   ])
 })
 
+test('who has come to help gets the time that he needs, within limits', async () => {
+  browser.show('p', 'https://a.example/')
+  const over = vi.fn()
+  const ask = () =>
+    void tools()
+      .requestHuman('p', 'код из письма', 30_000)
+      .then(({ resolved }) => over(resolved))
+  async function work(seconds: number) {
+    for (let second = 0; second < seconds; second += 20) {
+      await vi.advanceTimersByTimeAsync(20_000)
+      browser.views[0]!.human('gesture', true)
+    }
+  }
+  ask()
+  await work(60)
+  expect(over).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(over.mock.calls).toEqual([['timeout']])
+  ask()
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(over).toHaveBeenCalledTimes(2)
+  ask()
+  await work(11 * 60)
+  expect(over).toHaveBeenCalledTimes(3)
+})
+
 test('an agent calls once in three minutes, and tears nobody out of another program', () => {
   const broadcast = vi.fn()
   const window = browser.desktop.windows.create({ title: '', width: 9, height: 9, backgroundColor: '' })
@@ -291,6 +317,34 @@ test('a sign-in page that an agent opens keeps its window, any other becomes a t
   ])
 })
 
+test('what the human opens from an agent’s page comes to the front and is his', () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  const tab = tools().tabForAgent('p', { paneId: 'anna' })!
+  tools().driverForTab('p', tab)
+  const view = browser.views[0]!
+  const open = (url: string, disposition: WindowOpenRequest['disposition']) => {
+    vi.advanceTimersByTime(1000)
+    browser.manager.tabs.activateTab(pane, tab)
+    view.human('gesture', false)
+    const accept: WindowOpenRequest['accept'] = (handlers) => browser.makeView('adopted', handlers)
+    view.handlers.windowOpen({ url, disposition, accept })
+  }
+  open('https://found.example/', 'foreground-tab')
+  expect(pane.tabs.map(({ id, agent }) => [id === pane.activeTabId, agent?.paneId])).toEqual([
+    [false, 'anna'],
+    [true, undefined],
+  ])
+  open('https://receipt.example/', 'new-window')
+  open('https://b.example/oauth2/start', 'new-window')
+  expect([pane.tabs.length, pane.tabs[0]?.popups.size]).toEqual([2, 2])
+  expect([tools().takeSpawned('p', tab), tools().takeAgentNotes('p', tab)]).toEqual([undefined, []])
+
+  // What he listens to goes on while he looks elsewhere.
+  view.state.audible = true
+  browser.manager.tabs.openTab(pane)
+  expect(view.setMuted).not.toHaveBeenCalledWith(true)
+})
+
 test('what a page asks of a human in an agent’s tab is answered without him, and the agent hears of it', async () => {
   browser.show('p', 'https://a.example/')
   const tab = tools().openTab('p', 'https://b.example/', { activate: false, owner: { paneId: 'anna' } })!
@@ -305,6 +359,38 @@ test('what a page asks of a human in an agent’s tab is answered without him, a
     expect.stringContaining('приложение для звонков'),
   ])
   expect(browser.system.openAddress).not.toHaveBeenCalled()
+})
+
+test('whoever did something in the page last is asked by it: the human too, a moment after the agent', async () => {
+  const { pane } = browser.show('p', 'https://stage.example/')
+  const { dialogs } = browser.desktop
+  const tab = tools().tabForAgent('p', { paneId: 'anna' })!
+  const view = browser.views.at(-1)!
+  const login = () => {
+    const challenge = { url: 'https://stage.example/', host: 'stage.example', realm: '', isProxy: false }
+    void view.handlers.login(challenge, new AbortController().signal)
+    return pane.tabs[0]?.auth !== undefined
+  }
+  const mayLeave = () =>
+    view.handlers.dialog({ type: 'beforeunload', url: '', message: '', asked: true }, new AbortController().signal)
+  const act = () => expect(tools().driverForTab('p', tab)!.snapshot()).rejects.toThrow()
+  await act()
+  expect(login()).toBe(false)
+
+  // It has called him for that, and he loads the page anew.
+  void tools().requestHuman('p', 'войти', MINUTE, { tabId: tab, agentPaneId: 'anna' })
+  vi.advanceTimersByTime(1000)
+  browser.manager.commands.reload(pane, false)
+  expect(login()).toBe(true)
+
+  vi.advanceTimersByTime(1000)
+  await act()
+  pane.tabs[0]?.auth?.answer()
+  expect(login()).toBe(false)
+  vi.advanceTimersByTime(2000)
+  view.human('gesture', true)
+  dialogs.answer.button = ({ buttons }) => buttons.indexOf('Остаться')
+  expect([await mayLeave(), dialogs.boxes.length]).toEqual([{ accept: false }, 1])
 })
 
 test('a number names one element for good, and no word of a page can press a key', () => {

@@ -46,6 +46,7 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
       viewportHint: () => (tab.view === pane.attached ? pane.appliedRect : undefined),
       onBusy(busy) {
         tab.driving = busy
+        if (tab.agent) tab.agent.touchedAt = Date.now()
         activity.keepAwake(tab)
         activity.setBusy(pane, busy)
       },
@@ -74,7 +75,6 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
       if (tab === activeTab(pane)) views.mountActive(pane)
       reports.broadcast(pane)
     }
-    if (tab.agent) tab.agent.touchedAt = Date.now()
     activity.keepAwake(tab)
     if (!tab.driver) {
       tab.driver = lockLikeOthers(pane, createDriver(place))

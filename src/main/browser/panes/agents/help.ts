@@ -12,6 +12,10 @@ const TAKEOVER_MS = 30_000
 /** The drivers' own locks have ended by then. */
 const UNLOCK_AFTER_MS = 200
 const SHORTEST_MS = 1000
+/** Who does something in the page has come to help, and is not left in the middle of it. */
+const AT_IT_MS = 60_000
+/** The most that agents are told of. */
+const LONGEST_MS = 600_000
 
 export interface HelpDeps {
   panes: Panes
@@ -37,12 +41,23 @@ export function createHelp({ panes, reports, tabs, activity, signInWindows, call
         throw new BrowserCommandError('human_pending', 'человека уже ждёт другой вызов browser_request_human')
       activity.noteActivity(pane)
       const asked = pane.tabs.find(({ id }) => id === tabId)
-      const waitMs = Math.max(SHORTEST_MS, timeoutMs)
+      const calledAt = Date.now()
       const outcome = new Promise<HumanOutcome>((resolve) => {
-        const timer = setTimeout(() => request.settle('timeout'), waitMs).unref()
+        let timer: NodeJS.Timeout
+        function wait(ms: number) {
+          request.until = Date.now() + ms
+          timer = setTimeout(endUnlessHelped, ms).unref()
+        }
+        function endUnlessHelped() {
+          const { humanAt = 0 } = asked ?? activeTab(pane)
+          const left = Math.min(humanAt + AT_IT_MS, calledAt + LONGEST_MS) - Date.now()
+          if (humanAt <= calledAt || left <= 0) return request.settle('timeout')
+          wait(left)
+          reports.broadcast(pane)
+        }
         const request: HelpRequest = {
           reason,
-          until: Date.now() + waitMs,
+          until: 0,
           tabId: asked?.id,
           agentPaneId,
           settle(resolved) {
@@ -54,6 +69,7 @@ export function createHelp({ panes, reports, tabs, activity, signInWindows, call
             reports.broadcast(pane)
           },
         }
+        wait(Math.max(SHORTEST_MS, timeoutMs))
         pane.helpRequest = request
       })
       // The human is taken to the agent's page, and need not look for it. One who is writing goes there himself.

@@ -3,8 +3,8 @@ import type { SpawnExtras } from '#main/programs/terminals'
 
 /** In the configuration of every program. */
 export const SERVER_NAME = 'yelto-browser'
-/** Longer than the longest wait for the human. */
-export const TOOL_TIMEOUT_MS = 660_000
+/** Longer than the longest wait for the human, which is the one at a phone. */
+export const TOOL_TIMEOUT_MS = 960_000
 const START_TIMEOUT_MS = 20_000
 
 const BROWSER_TOKEN_ENV = 'YELTO_BROWSER_TOKEN'

@@ -186,7 +186,7 @@ export function createInstaller(deps: InstallerDeps) {
     return replaceServer(deps.replaced, { name, scope, cwd }, { old, add: args, run })
   }
 
-  async function install(request: InstallRequest, report: Report): Promise<void> {
+  async function installStoppable(request: InstallRequest, report: Report, signal: AbortSignal): Promise<void> {
     const item = await itemOf(request)
     check(item, request)
     const isSkill = item.install.via === 'skill-copy'
@@ -194,15 +194,16 @@ export function createInstaller(deps: InstallerDeps) {
     if (Object.keys(serverEnv(item, request.inputs ?? {})).length > 0 && !deps.canSeal()) {
       throw new Refusal('failed', NO_KEYCHAIN)
     }
+    if (signal.aborted) throw stopped(signal)
     report('start', 'Готовим установку…')
     deps.invalidate()
-    await cancellable(item.id, (signal) =>
-      isSkill
-        ? skills.install(item, request, signal, report)
-        : atLevel(item, request, true, () => installByClaude(item, request, { program, signal, report })),
-    )
-    if (!isSkill) report('done', 'Готово')
+    if (isSkill) return skills.install(item, request, signal, report)
+    await atLevel(item, request, true, () => installByClaude(item, request, { program, signal, report }))
+    report('done', 'Готово')
   }
+
+  const install = (request: InstallRequest, report: Report): Promise<void> =>
+    cancellable(request.itemId, (signal) => installStoppable(request, report, signal))
 
   async function removeByClaude(item: CatalogItem, request: InstallRequest, report: Report) {
     const { scope, workspaceId } = request

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import type { HostedApp, HostingServer } from '#shared/online/hosting'
-import { CloudError } from '../errors.ts'
+import { CloudError, HostError } from '../errors.ts'
 import type { HostingService } from '../service.ts'
 import { destructiveCommand, execNeedsConfirm } from './command-rules.ts'
 import { hostingToolHandler } from './handler.ts'
@@ -257,6 +257,22 @@ test('a task goes on after its call, and every later call gets its outcome', asy
   finish({ app: site, files: 1, bytes: 1 })
   expect(await use('hosting_job')).toMatch(/^Опубликовано/)
   expect(await use('hosting_job', { id: /t-\w+/.exec(answer)![0] })).toMatch(/^Опубликовано/)
+})
+
+test('an agent hears how things stand now, and what it can do about them', async () => {
+  let server = { ...machine, runtime: { state: 'ready' as const, checkedAt: Date.now() - 61_000 } }
+  const snapshot = async () =>
+    ({ cloud: { state: 'absent' }, servers: [server], sshAvailable: true, jobs: [] }) as never
+  const inspect = vi.fn(async () => {
+    server = { ...server, runtime: { ...server.runtime, checkedAt: Date.now() }, apps: [{ ...site, state: 'exited' }] }
+    return server
+  })
+  const changeEnv = async () => Promise.reject(new HostError('NOT_READY', 'Выполните setup.'))
+  const { use } = agent({ snapshot, inspect, changeEnv })
+  expect(await use('hosting_status')).toContain('site: упало')
+  await use('hosting_status')
+  expect(inspect).toHaveBeenCalledOnce()
+  await expect(use('hosting_env', { app: 'site', set: { A: '1' } })).rejects.toThrow('action=prepare')
 })
 
 test('the human reads the whole command', async () => {

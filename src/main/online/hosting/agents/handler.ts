@@ -7,13 +7,15 @@ import {
   type EnvChange,
   type HostingServer,
   hostingAppName,
-  isAway,
+  isOutdated,
   isUsable,
+  keyCommand,
   knownAppName,
   nameTaken,
 } from '#shared/online/hosting'
 import { isInside } from '#shared/platform'
 import type { HostedAddon } from '../apps.ts'
+import { HostError, withLog } from '../errors.ts'
 import { sourceOf } from '../publishing.ts'
 import { asText, oneOf, optText, type ToolArguments, waitMs } from './arguments.ts'
 import { destructiveCommand, execNeedsConfirm } from './command-rules.ts'
@@ -24,25 +26,25 @@ import {
   ago,
   appFacts,
   appLine,
+  appLines,
   clip,
   cloudLine,
   deployText,
   jobTail,
-  keyCommand,
   serverLine,
   takesChange,
-  withLog,
 } from './texts.ts'
 import type { HostingCall, HostingTool, HostingToolDeps } from './tool.ts'
 import { ToolTasks, within } from './tool-tasks.ts'
 
 const CONFIRM_MS = 300_000
 const INSPECT_MS = 60_000
-const AWAY_MS = 30_000
 const EXEC_SEC = 120
 const LONGEST_EXEC_SEC = 600
 
 const ADDONS = ['postgres', 'redis'] as const
+
+const NOT_READY = 'Сервер ещё не подготовлен. Подготовь его (hosting_server action=prepare) и повтори.'
 
 const serverArg = (args: ToolArguments) => optText(args, 'server', 100)
 const appArg = (args: ToolArguments) => asText(args, 'app', 64)
@@ -59,9 +61,9 @@ const status: HostingTool = async ({ args, service, signal }) => {
   const refresh = args.refresh === true
   const isMeant = ({ id, name }: HostingServer) => !hint || id === hint || name === hint
   let snapshot = await service.snapshot(refresh)
-  const isStale = ({ runtime }: HostingServer) =>
-    refresh || runtime.state === 'unknown' || (isAway(runtime) && Date.now() - (runtime.checkedAt ?? 0) > AWAY_MS)
-  const stale = snapshot.servers.filter((server) => isUsable(server) && isMeant(server) && isStale(server))
+  const stale = snapshot.servers.filter(
+    (server) => isUsable(server) && isMeant(server) && (refresh || isOutdated(server.runtime)),
+  )
   if (stale.length > 0) {
     await within(Promise.allSettled(stale.map(({ id }) => service.inspect(id))), INSPECT_MS, signal)
     snapshot = await service.snapshot()
@@ -71,11 +73,7 @@ const status: HostingTool = async ({ args, service, signal }) => {
   const lines = servers.filter(isMeant).flatMap((server) => {
     const needsKey = server.source === 'own' && server.runtime.state === 'unreachable' && publicKey
     const advice = 'Если ключ приложения не добавлен, пользователь выполняет на сервере'
-    return [
-      serverLine(server),
-      ...server.apps.map(appLine),
-      ...(needsKey ? [`  ${advice}: ${keyCommand(publicKey)}`] : []),
-    ]
+    return [serverLine(server), ...appLines(server), ...(needsKey ? [`  ${advice}: ${keyCommand(publicKey)}`] : [])]
   })
   if (servers.length === 0) {
     lines.push(
@@ -318,7 +316,8 @@ export function hostingToolHandler(deps: HostingToolDeps) {
     try {
       return await TOOLS[name]!(call)
     } catch (error) {
-      throw withLog(error)
+      // The server names its own command, which agents don't have.
+      throw error instanceof HostError && error.code === 'NOT_READY' ? new Error(NOT_READY) : withLog(error)
     }
   }
 }

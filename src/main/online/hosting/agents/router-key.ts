@@ -1,5 +1,6 @@
+import { withLog } from '../errors.ts'
 import { asText, optText } from './arguments.ts'
-import { takesChange, withLog } from './texts.ts'
+import { takesChange } from './texts.ts'
 import type { HostingTool, HostingToolDeps } from './tool.ts'
 
 const KEY = 'YELTO_ROUTER_API_KEY'

@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { ConsentRequest } from '#main/window/shell'
 import { messageOf, numberOnly } from '#shared/base'
-import { type HostingPlan, type HostingServer, hostingLocationName, priceAt } from '#shared/online/hosting'
+import { type HostingPlan, type HostingServer, hostingLocationName, keyCommand, priceAt } from '#shared/online/hosting'
 import { CloudError } from '../errors.ts'
 import type { HostingService } from '../service.ts'
 import { asText, optText, waitMs } from './arguments.ts'
-import { appLine, cloudLine, gigabytes, keyCommand, rub, serverLine } from './texts.ts'
+import { appLines, cloudLine, gigabytes, rub, serverLine } from './texts.ts'
 import type { HostingCall, HostingTool } from './tool.ts'
 import type { HostingToolTask } from './tool-tasks.ts'
 
@@ -87,7 +87,7 @@ const server: HostingTool = async (call) => {
   switch (action) {
     case 'check': {
       const checked = await service.inspect(id)
-      return [serverLine(checked), ...checked.apps.map(appLine)].join('\n')
+      return [serverLine(checked), ...appLines(checked)].join('\n')
     }
     case 'prepare': {
       const label = `подготовка сервера ${name}`
@@ -148,7 +148,9 @@ async function paid({ money }: HostingService, paymentId: string): Promise<void>
     }
     await pause(PAYMENT_POLL_MS)
   }
-  throw new Error('Оплаты так и не было за 30 минут. Сервер не заказан.')
+  throw new Error(
+    'Оплаты не было 30 минут. Если пользователь ещё оплатит, сервер создастся сам: прежде чем заказывать снова, посмотри hosting_status.',
+  )
 }
 
 /** Waits until the cloud has made the server. */

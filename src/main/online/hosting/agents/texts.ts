@@ -1,4 +1,3 @@
-import { messageOf } from '#shared/base'
 import {
   type DeployResult,
   type HostedApp,
@@ -10,7 +9,6 @@ import {
 } from '#shared/online/hosting'
 
 const OUTPUT_LIMIT = 30_000
-const LOG_LINES = 60
 
 const RUNTIME_STATE: Readonly<Record<string, string>> = {
   unknown: 'не проверен',
@@ -53,21 +51,9 @@ export const progress = (lines: readonly string[], most: number): string => {
 
 export const jobTail = (job: HostingJob | null, lines = 15): string => progress(job?.lines ?? [], lines)
 
-/** The same failure with what its log said last. */
-export function withLog(error: unknown): Error {
-  const { log, detail } = error as { log?: unknown; detail?: unknown }
-  const said = String(log || detail || '').trim()
-  const tail = said.split('\n').slice(-LOG_LINES).join('\n')
-  return new Error(said ? `${messageOf(error)}\n--- журнал ---\n${tail}` : messageOf(error))
-}
-
 /** What an app does with changed variables. It may be stopped, a site, or not published yet. */
 export const takesChange = (restarted: boolean): string =>
   restarted ? 'приложение перезапущено' : 'приложение возьмёт это при следующем запуске или публикации'
-
-/** Lets the application's key onto a server. */
-export const keyCommand = (publicKey: string): string =>
-  `mkdir -p ~/.ssh && chmod 700 ~/.ssh && echo '${publicKey}' >> ~/.ssh/authorized_keys && chmod 600 ~/.ssh/authorized_keys`
 
 export function cloudLine({ cloud }: Pick<HostingSnapshot, 'cloud'>): string {
   const { state, email, wallet, mode, salesOpen, error } = cloud
@@ -137,6 +123,12 @@ export function appFacts({ name, state, kind, runtime, url, domains, addons, rel
 }
 
 export const appLine = (app: HostedApp): string => `  • ${appFacts(app)}`
+
+/** What runs on a server, as far as it is known. */
+export const appLines = ({ apps, runtime }: HostingServer): string[] => [
+  ...(apps.length > 0 && runtime.state === 'unreachable' ? ['  Приложения, какими они были при последней связи:'] : []),
+  ...apps.map(appLine),
+]
 
 export function deployText({ app, files, notice, envKeys, envKept, left }: DeployResult, server: string): string {
   const { name, kind, release, url, domains } = app

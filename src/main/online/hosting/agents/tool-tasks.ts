@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { withLog } from '../errors.ts'
 import type { HostingService } from '../service.ts'
-import { ago, jobTail, progress, withLog } from './texts.ts'
+import { ago, jobTail, progress } from './texts.ts'
 
 const MOST_TASKS = 50
 

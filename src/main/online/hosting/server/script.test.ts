@@ -17,6 +17,7 @@ const LIMITS = {
   AUTO_IS_WORKER_AFTER: 0.5,
   STALLED: 5,
   MOST_PRINTED: 1_000_000,
+  CERTIFICATE_WAIT: 0.1,
 }
 const quickScript = Object.entries(LIMITS).reduce(
   (script, [name, limit]) => script.replace(new RegExp(`^${name} = .*$`, 'm'), `${name} = ${limit}`),
@@ -74,6 +75,16 @@ describe.skipIf(reason)('the host script', () => {
     expect(await shell('cat /usr/local/lib/yelto-host/VERSION; yelto-host version')).toBe(
       `${RUNTIME_VERSION}YELTO_RESULT {"version": ${RUNTIME_VERSION}}\n`,
     )
+  })
+
+  it('does not promise an address that has no certificate yet', async ({ onTestFinished }) => {
+    onTestFinished(async () => void (await host(`setup --domain ${SERVER} --tls off`)))
+    await host(`setup --domain ${SERVER} --tls auto`)
+    const published = await host('deploy fresh', site('one'))
+    expect(published).toMatchObject({
+      data: { url: `https://fresh.${SERVER}`, notice: expect.stringContaining('откройте у провайдера сервера порты') },
+    })
+    await host('remove fresh')
   })
 
   it('prepares a server at the cost of nothing that runs there', async () => {
@@ -139,6 +150,11 @@ describe.skipIf(reason)('the host script', () => {
     const copy = 'copy_site("/etc/apt", "/run/copied")'
     const refused = { code: 'NO_SPACE' }
     expect(await callOn(server, [free('0'), unpack, copy, build])).toMatchObject([null, refused, refused, refused])
+    // Whoever makes room there needs commands.
+    const input = '__import__("io").BytesIO(b"echo tidied; sleep 0.5")'
+    const given = `setattr(sys, "stdin", type("", (), {"buffer": ${input}}))`
+    const command = 'cmd_exec(type("", (), {"app": None, "timeout": 30}))'
+    expect(await callOn(server, [free('0'), given, command])).toMatchObject([null, null, { output: 'tidied\n' }])
     // What a build has left goes at once, also when it was of no use.
     const fails = `exec("""
 def receive_project(target):

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { endWithApplication } from '#main/base/processes'
 import { messageOf, settledWithin } from '#shared/base'
-import { KEY_REFUSED, NO_ANSWER } from '#shared/online/hosting'
+import { BROKEN_OFF, KEY_REFUSED, NO_ANSWER, TOO_SLOW, UNEXPLAINED } from '#shared/online/hosting'
 import { fileFailure, platform } from '#shared/platform'
 import { SshError, type SshFailure } from '../errors.ts'
 
@@ -109,13 +109,14 @@ const FAILURES: readonly [SshFailure, RegExp, string][] = [
     /timed out|Connection (?:refused|reset|closed|to \S+ closed)|No route to host|Could not resolve|Network is unreachable/i,
     NO_ANSWER,
   ],
+  ['network', /Broken pipe/, BROKEN_OFF],
 ]
 
 function sshFailure(said: string): SshError {
   const detail = said.trim()
   const known = FAILURES.find(([, pattern]) => pattern.test(detail))
   if (known) return new SshError(known[0], known[2], detail)
-  return new SshError('remote', detail.split(/\r?\n/).at(-1) || 'SSH завершился с ошибкой', detail)
+  return new SshError('remote', detail.split(/\r?\n/).at(-1) || UNEXPLAINED, detail)
 }
 
 /** Keeps the end of a long output. */
@@ -194,7 +195,7 @@ export function sshRun(
       reject(error)
     }
     const cancel = () => give(new SshError('timeout', 'Операция отменена'))
-    const timer = setTimeout(() => give(new SshError('timeout', 'Сервер слишком долго не отвечал')), timeoutMs)
+    const timer = setTimeout(() => give(new SshError('timeout', TOO_SLOW)), timeoutMs)
     const clean = () => {
       clearTimeout(timer)
       signal?.removeEventListener('abort', cancel)

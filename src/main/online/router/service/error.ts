@@ -1,3 +1,6 @@
+/** The account page still shows him as signed in. */
+const REFUSED = 'Yelto Router не принял ваш вход в YeltoCode — выйдите из аккаунта и войдите заново'
+
 const DEFAULT_MESSAGES = {
   /** No user is signed in, or the service does not take the account. */
   account: 'Войдите в аккаунт YeltoCode — Yelto Router работает по нему',
@@ -19,7 +22,7 @@ export class RouterClientError extends Error {
   readonly status: number
 
   constructor(code: RouterErrorCode, message = '', status = 0) {
-    super(message || DEFAULT_MESSAGES[code])
+    super(message || (code === 'account' && status > 0 ? REFUSED : DEFAULT_MESSAGES[code]))
     this.code = code
     this.status = status
   }

@@ -9,6 +9,7 @@ import { providerOfPane } from '#shared/programs/sessions'
 import type { SpawnOptions } from '#shared/programs/terminals'
 import type { SessionLists } from '../list/session-lists.ts'
 import { derivedConversationId, entryOf, homeIn, nativeOf, sameSession } from '../providers.ts'
+import { seeFile } from '../store/link-rules.ts'
 import type { Links } from '../store/links.ts'
 import type { SourceSession, StoreEnv } from '../types.ts'
 
@@ -103,6 +104,12 @@ export function createPaneLinks(deps: PaneLinkDeps) {
     if (link) deps.launched(link)
   }
 
+  async function noteFile(paneId: string, path: string): Promise<void> {
+    const { conversationId, provider, sessionId } = panes.get(paneId) ?? {}
+    if (!conversationId || !provider || !sessionId || !path.includes(sessionId) || !(await seeFile(path))) return
+    await links.backfillEntryPaths([{ conversationId, provider, sessionId, path }])
+  }
+
   function tracked(change: Promise<void>, failure: string): Promise<void> {
     const work = change.catch((error) => console.error(`[session] ${failure}`, error))
     underWay.add(work)
@@ -158,6 +165,10 @@ export function createPaneLinks(deps: PaneLinkDeps) {
       panes.set(paneId, pane)
       await recorded(pane)
     },
+
+    /** The pane's program keeps its session in this file, once that is there. Never rejects. */
+    noteFile: (paneId: string, path: string): Promise<void> =>
+      tracked(noteFile(paneId, path), 'файл беседы не записан'),
 
     /** A pane whose session was split off goes with it. */
     async followBranch(branchId: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { mkdirSync, utimesSync } from 'node:fs'
+import { mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { isHandshake } from '#shared/programs/canon'
@@ -231,4 +231,18 @@ test('a listed conversation is found by its hint or by listing, never in the tar
   expect(hinted).toMatchObject({ from, cwd: PROJECT, customCommand: 'aider' })
   expect(hinted.env).toEqual({ CODEX_HOME: '/codex' })
   expect(await prepare({ native: other.from, paneId: undefined })).toMatchObject({ from, cwd: PROJECT })
+})
+
+test('it is remembered where the session of a pane was kept, and nothing of one that was never written', async () => {
+  const { start, conversations, claude } = withPanes()
+  const sessionId = 'fedcba98-7654-4321-8765-0123456789ab'
+  await start('p1', { agentSessionId: sessionId })
+  const file = claude.path.replace(claude.sessionId, sessionId)
+  await conversations.panes.noteFile('p1', file)
+  expect(await conversations.fileOf({ provider: 'claude', sessionId })).toBeUndefined()
+  writeFileSync(file, '{}\n')
+  await conversations.panes.noteFile('p1', file)
+  await conversations.panes.noteFile('p1', claude.path)
+  rmSync(file)
+  expect(await conversations.fileOf({ provider: 'claude', sessionId })).toBe(file)
 })

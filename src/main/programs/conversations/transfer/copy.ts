@@ -15,7 +15,7 @@ import { ensureConversation, leftUnread, NO_SOURCE, requestedSource, SOURCE_MISS
 import { withWaiting } from './waiting.ts'
 
 const DIVERGED =
-  'Беседа разошлась: в источнике есть ход, которого нет в остальных CLI. Копия не сделана, создана ветка.'
+  'Беседа разошлась: в источнике есть ход, которого нет в остальных CLI. Копия не сделана, создана ветка. Повторите перенос.'
 const NOT_SEPARATED = 'копия не отделена в свою беседу — осталась записью исходной'
 
 /** Makes the written session a conversation of its own; null when it stayed with the source. */

@@ -407,7 +407,8 @@ describe('a sync', () => {
     const { sessionId = '' } = await handTo('opencode')
     opencode.say(sessionId, 'user', 'своё')
     claude.add(...claudeTurn('в2', 'о2'))
-    expect(await sync()).toMatchObject({ ok: true, warnings: [expect.stringMatching(/^opencode: досинк не удался/)] })
+    const refused = expect.stringMatching(/^opencode: досинк не удался/)
+    expect(await sync()).toMatchObject({ ok: true, error: refused, warnings: [refused] })
     expect([said(rollout), opencode.textsOf(sessionId).at(-1)]).toEqual(['в1 о1 в2 о2', 'своё'])
   })
 
@@ -416,7 +417,8 @@ describe('a sync', () => {
     const repair = () => conversations.repairConversation(conversationId)
     const [content = ''] = bytesOf(claude.path)
     rmSync(claude.path)
-    expect((await repair()).warnings).toEqual([`claude: сессия ${claude.sessionId} не найдена на диске`])
+    const lost = `claude: сессия ${claude.sessionId} не найдена на диске`
+    expect(await repair()).toMatchObject({ error: lost, warnings: [lost] })
     const moved = claudeTranscript(claudeHome, '/home/user/moved', claude.sessionId)
     appendFileSync(moved.path, content)
     moved.add(...claudeTurn('в2', 'о2'))

@@ -50,11 +50,21 @@ async function splitGrown(run: Run, link: ConversationLink, grown: LinkEntry[], 
   return { ...failedSync(link.conversationId, 'diverged', error), forkedTo }
 }
 
+/** Among the warnings of what was done they would pass for one. */
+function withFailures<Result extends Pick<SyncResult, 'error' | 'warnings'>>(
+  result: Result,
+  failures: string[],
+): Result {
+  const error = [...failures, result.error].filter(Boolean).join('; ')
+  return { ...result, warnings: [...failures, ...result.warnings], ...(error && { error }) }
+}
+
 /** Gives the head's conversation to every other session. One that fails is a warning and stops no other. */
 async function deliverToOthers(run: Run, link: ConversationLink, head: LinkEntry, { session }: CollectedCanon) {
   const { conversationId, links } = run
   const targets = usable(link).filter((entry) => !sameSession(entry, head))
   const result: Pick<SyncResult, 'delivered' | 'warnings'> = { delivered: [], warnings: [] }
+  const failures: string[] = []
   const delivered = {}
   for (const [done, target] of targets.entries()) {
     run.progress('write', done, targets.length)
@@ -69,13 +79,13 @@ async function deliverToOthers(run: Run, link: ConversationLink, head: LinkEntry
       result.delivered.push({ ...nativeOf(delivery.entry), written: delivery.record.messages })
       result.warnings.push(...delivery.record.warnings)
     } catch (error) {
-      result.warnings.push(`${target.provider}: досинк не удался — ${messageOf(error)}`)
+      failures.push(`${target.provider}: досинк не удался — ${messageOf(error)}`)
     }
   }
   const synced = await links.upsertLink({ conversationId, head })
   await run.sidecars.amendSidecar(conversationId, session, { handoffs: synced.handoffs, delivered })
   await links.flushLinks()
-  return { ...result, link: synced }
+  return { ...withFailures(result, failures), link: synced }
 }
 
 /** Appends the turns of the one session that grew to all others. `full`: also when the read brought nothing new. */
@@ -125,18 +135,17 @@ export async function repairConversation(run: Run): Promise<SyncResult> {
   const { conversationId, links } = run
   const link = await links.verifyLinks(conversationId)
   if (!link) return failedSync(conversationId, 'unknown-conversation', UNKNOWN)
-  const warnings: string[] = []
+  const lost: string[] = []
   for (const entry of link.links) {
     if ((entry.path && entry.state === 'ok') || !run.adapters.adapterFor(entry.provider).caps.canDiscover) continue
     const path = await locatePath(run, link, entry)
     if (!path) {
-      warnings.push(`${entry.provider}: сессия ${entry.sessionId} не найдена на диске`)
+      lost.push(`${entry.provider}: сессия ${entry.sessionId} не найдена на диске`)
       continue
     }
     // The file may be another than the one that the cursor was taken from.
     const found = { ...nativeOf(entry), path, readCursor: undefined, ...(await seeFile(path)) }
     await links.upsertLink({ conversationId, entry: { ...found, state: 'ok' } })
   }
-  const synced = await syncConversation(run, true)
-  return { ...synced, warnings: [...warnings, ...synced.warnings] }
+  return withFailures(await syncConversation(run, true), lost)
 }

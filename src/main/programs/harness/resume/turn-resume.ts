@@ -90,7 +90,7 @@ export class TurnResume {
     if (this.working.delete(paneId)) this.write()
   }
 
-  /** The pane's process was lost together with the terminal daemon. */
+  /** The pane's process was lost together with the terminal daemon, or is about to be replaced. */
   interrupted(paneId: string): void {
     const entry = this.working.get(paneId)
     if (!entry) return

@@ -303,6 +303,24 @@ test('the user can wait, and take that back for good', async () => {
   expect(service.wait('p', 'another')).toMatchObject({ ok: false, error: 'Предложение уже закрыто.' })
 })
 
+test('who only closes the offer goes on after the reset as it has told him', async () => {
+  await report(soon)
+  service.dismiss('p', shown().id)
+  await report(soon)
+  expect([offer(), waitAt]).toEqual([undefined, soon.resetsAt + 3 * MINUTE])
+})
+
+test('nothing happens by itself once the user has called the wait off', async () => {
+  policy.mode = 'auto'
+  retryAt = START + HOUR
+  Object.assign(states, spent)
+  await report({ resetsAt: START + 70 * HOUR })
+  service.cancelWait('p', shown().id)
+  states[CODEX.label] = 'available'
+  await settle(2 * HOUR)
+  expect([shown().mode, waitAt, moves]).toEqual(['ask', undefined, []])
+})
+
 test('a switch checks an old answer anew, runs once, and leaves the offer when it fails', async () => {
   await report()
   const { id } = shown()

@@ -217,11 +217,10 @@ export class LimitFallbackService {
     await open.check
   }
 
+  /** The pane's wait stays: the offer has said when the pane goes on, and calls that off by a button of its own. */
   dismiss(paneId: string, id: string): void {
     const open = this.shown(paneId, id)
-    if (!open || open.offer.status === 'switching') return
-    this.deps.disarm(paneId)
-    this.remove(paneId)
+    if (open && open.offer.status !== 'switching') this.remove(paneId)
   }
 
   cancelAuto(paneId: string, id: string): void {
@@ -236,7 +235,8 @@ export class LimitFallbackService {
     const open = this.shown(paneId, id)
     if (open?.offer.waitAt === undefined) return
     this.deps.disarm(paneId)
-    open.offer.waitAt = undefined
+    this.stopCountdown(open)
+    Object.assign(open.offer, { waitAt: undefined, mode: 'ask' })
     open.declined = true
     this.tell()
   }

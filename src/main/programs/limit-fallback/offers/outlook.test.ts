@@ -4,15 +4,20 @@ import { failureOf, newsOf } from './outlook.ts'
 
 const RESET = new Date(2100, 0, 5, 18, 0).getTime()
 
+const free = { candidates: [{ status: 'ready' }] } as Partial<LimitFallbackOffer>
+
 test.each<[Partial<LimitFallbackOffer>, string]>([
-  [{ status: 'checking' }, 'Сессия исчерпана'],
-  [{ mode: 'ask' }, 'Сессия исчерпана\nМожно продолжить в другом аккаунте или CLI — откройте панель.'],
-  [{ mode: 'auto', choice: 'wait', waitAt: RESET }, 'Сессия исчерпана\nПродолжу сам после сброса в 05.01 18:00.'],
-  [{ mode: 'auto', choice: 'codex', autoAt: 1 }, 'Сессия исчерпана\nПродолжу сам в другом аккаунте или CLI.'],
-  [{ mode: 'auto' }, 'Сессия исчерпана\nНужно ваше решение — откройте панель.'],
+  [{ status: 'checking' }, ''],
+  [{ mode: 'ask', ...free }, '\nМожно продолжить в другом аккаунте или CLI — откройте панель.'],
+  [{ mode: 'ask' }, '\nНужно ваше решение — откройте панель.'],
+  [{ mode: 'ask', choice: 'wait', waitAt: RESET }, '\nПродолжу сам после сброса в 05.01 18:00.'],
+  [{ mode: 'auto', choice: 'codex', waitAt: RESET, ...free }, '\nПродолжу сам после сброса в 05.01 18:00.'],
+  [{ mode: 'auto', choice: 'codex', autoAt: 1, ...free }, '\nПродолжу сам в другом аккаунте или CLI.'],
+  [{ mode: 'auto', ...free }, '\nНужно ваше решение — откройте панель.'],
 ])('%j is told as "%s"', (offer, text) => {
   const limit = { kind: 'session', source: 'hook', text: 'Сессия исчерпана', resetsAt: RESET }
-  expect(newsOf({ status: 'ready', limit, ...offer } as LimitFallbackOffer)).toBe(text)
+  const told = newsOf({ status: 'ready', limit, candidates: [], ...offer } as unknown as LimitFallbackOffer)
+  expect(told).toBe(`Сессия исчерпана${text}`)
 })
 
 test.each<[Partial<LimitFallbackOffer>, string]>([

@@ -61,6 +61,39 @@ test('previews of two tasks run side by side, each on its own port, and end when
   await until(second.id, (task) => task.preview?.state === 'stopped')
 })
 
+test('a preview that builds for longer than the first look can be opened once it answers', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const ports = [
+    { name: 'web', port: await freePort() },
+    { name: 'api', port: await freePort() },
+  ]
+  const project = taskProject({ '.yelto/workspace.json': JSON.stringify({ version: 1, run: 'make', ports }) })
+  const { service, until } = taskService(project, () => undefined, {
+    runCheck: (_folder, command, _limit, signal) =>
+      new Promise((resolve) => {
+        signal.addEventListener('abort', () => resolve({ command, ok: false, output: '', durationMs: 0 }))
+      }),
+  })
+  const { digest } = await inspectWorkspace(project.root)
+  const input = taskInput(project.root, { workspaceConsent: { digest, privateData: false } })
+  await service.create(input)
+  await service.runWorkspace(input.id)
+  vi.setSystemTime(Date.now() + 31_000)
+  const reachable = ({ allocatedPorts = [] }: TaskRecord) => allocatedPorts.map((port) => port.reachable)
+  const { allocatedPorts = [] } = await until(input.id, (task) => reachable(task)[0] === false)
+  for (const [place, expected] of [
+    [0, [true, false]],
+    [1, [true, true]],
+  ] as const) {
+    const server = createServer().listen(allocatedPorts[place]?.port, '127.0.0.1')
+    onTestFinished(() => void server.close())
+    const task = await until(input.id, (task) => reachable(task)[place] === true)
+    expect(reachable(task)).toEqual(expected)
+  }
+  await service.stopPreview(input.id)
+})
+
 test.each([
   ['/', true],
   ['/готов?имя=web%201', true],

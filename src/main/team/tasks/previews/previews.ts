@@ -7,9 +7,11 @@ import { allocatePorts } from './ports.ts'
 import { probeHealth, probePort } from './probes.ts'
 
 const NOT_BEFORE = ['preparing', 'archiving', 'archived', 'failed']
-/** A preview that isn't ready by then is left to the user. */
+/** The user is told of a preview that isn't ready by then. */
 const READY_WITHIN_MS = 30_000
 const PROBE_EVERY_MS = 250
+/** Some projects install and build for minutes before they answer. Each look stands in their logs. */
+const PROBE_LATE_EVERY_MS = 2000
 /** Another round of probes takes up to a second. */
 const LAST_ROUND_MS = 500
 
@@ -80,7 +82,7 @@ export class Previews {
     }
   }
 
-  /** Says once whether the ports answer. */
+  /** Says whether the ports answer, and tells of those that come to do so later: until then their buttons lead nowhere. */
   private async observe(
     id: string,
     controller: AbortController,
@@ -90,29 +92,38 @@ export class Previews {
     const { signal } = controller
     const deadline = Date.now() + READY_WITHIN_MS
     const isOver = () => signal.aborted || this.records.previews.get(id) !== controller
+    async function look(port: AllocatedPort): Promise<AllocatedPort> {
+      const health = config.ports.find(({ name }) => name === port.name)?.health
+      const reachable = await (health ? probeHealth(port.port, health, signal) : probePort(port.port, signal))
+      return { ...port, check: health ? 'http' : 'tcp', reachable }
+    }
+    /** As the user was told of them. */
+    let told: readonly AllocatedPort[] | undefined
 
     while (!isOver()) {
-      const ports = await Promise.all(
-        allocated.map(async (port): Promise<AllocatedPort> => {
-          const health = config.ports.find(({ name }) => name === port.name)?.health
-          const reachable = await (health ? probeHealth(port.port, health, signal) : probePort(port.port, signal))
-          return { ...port, check: health ? 'http' : 'tcp', reachable }
-        }),
-      )
-      const ready = ports.every(({ reachable }) => reachable)
-      if (ready || deadline - Date.now() < LAST_ROUND_MS) {
-        const checks = ports.map(({ name, check }) => `${name} (${check})`).join(', ')
+      const ports = await Promise.all((told ?? allocated).map((port) => (port.reachable ? port : look(port))))
+      const answering = ports.filter(({ reachable }) => reachable)
+      const ready = answering.length === ports.length
+      const isNews = told
+        ? answering.length > told.filter(({ reachable }) => reachable).length
+        : deadline - Date.now() < LAST_ROUND_MS
+      if (ready || isNews) {
+        const checks = answering.map(({ name, check }) => `${name} (${check})`).join(', ')
         const message = ready
           ? `Готовность preview подтверждена: ${checks}. Это не полная проверка приложения.`
-          : 'Не все проверки preview прошли за 30 секунд. Проверьте YELTO_PORT_* и health в workspace.json.'
+          : told
+            ? `Часть preview уже отвечает: ${checks}.`
+            : 'Не все проверки preview прошли за 30 секунд. Если проект ещё запускается, подождите; иначе проверьте YELTO_PORT_* и health в workspace.json.'
         await this.records.serial(async () => {
           const record = this.records.get(id)
           if (isOver() || record.preview?.state !== 'running') return
           await this.records.save(record, record.status, message, { allocatedPorts: ports })
         })
-        return
+        told = ports
       }
-      await pause(PROBE_EVERY_MS, undefined, { signal }).catch(() => {}) // a stop ends the wait early
+      if (ready) return
+      // A stop ends the wait early.
+      await pause(told ? PROBE_LATE_EVERY_MS : PROBE_EVERY_MS, undefined, { signal }).catch(() => {})
     }
   }
 }

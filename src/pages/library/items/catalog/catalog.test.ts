@@ -49,11 +49,12 @@ test('what a card says of an item that says little of itself', () => {
   expect(requireBadges(secret).map(({ label }) => label)).toEqual(['Удалённый', 'Нужен ключ'])
 })
 
+const SKILL = { via: 'skill-copy', source: { type: 'github', url: 'u', path: 'p', sha: 's' } } as const
 const ITEMS = [
   item('Notes', { category: 'docs', popularity: { stars: 9 } }),
   item('GitHub', { category: 'development', popularity: { installs: 900_000 }, compatibility: ['yelto'] }),
   item('Mail', { category: 'odd', popularity: { installs: 1 }, vendor: { name: 'Gitty' }, compatibility: [] }),
-  item('Review', { kind: 'skill', category: 'docs', tags: ['Ёлка'] }),
+  item('Review', { kind: 'skill', category: 'docs', tags: ['Ёлка'], install: SKILL }),
 ]
 const ALL = { type: 'all', agent: 'all', category: '', query: '' } as const
 
@@ -65,6 +66,7 @@ test.each([
   ['a type', { type: 'skill' }, ['Review']],
   ['a category', { category: 'docs' }, ['Review', 'Notes']],
   ['those that name no program work with Claude Code', { agent: 'claude' }, ['Review', 'Notes']],
+  ['and those that are skills with Codex too', { agent: 'codex' }, ['Review']],
   ['and not with the application', { agent: 'yelto' }, ['GitHub']],
 ] as const)('finds %s', (_name, filter, names) => {
   const found = findItems(byPopularity(ITEMS), { ...ALL, ...filter }, new Set(['mcp:test/Review']))

@@ -11,8 +11,11 @@ export interface Filter {
   query: string
 }
 
-/** An item that names no agent programs works with these. */
-const USUAL_AGENTS: readonly string[] = programsWith('skillsReach')
+const SKILL_AGENTS: readonly string[] = programsWith('skillsReach')
+
+/** Servers and plugins are installed into Claude Code alone, skills for each program that reads them. */
+const worksWith = ({ compatibility, install }: CatalogItem): readonly string[] =>
+  compatibility ?? (install.via === 'skill-copy' ? SKILL_AGENTS : ['claude'])
 
 const texts = new WeakMap<CatalogItem, string>()
 
@@ -50,7 +53,7 @@ export function findItems(
   for (const { item, text } of items) {
     if (type !== 'all' && libraryType(item) !== type) continue
     if (category && item.category !== category) continue
-    if (agent !== 'all' && !(item.compatibility ?? USUAL_AGENTS).includes(agent)) continue
+    if (agent !== 'all' && !worksWith(item).includes(agent)) continue
     if (sought && !text.includes(sought)) continue
     ;(installed.has(item.id) ? first : others).push(item)
   }

@@ -70,7 +70,7 @@ function Preview({ item, place, values }: { item: CatalogItem; place: InstallPla
   return (
     <>
       <Hint>{viaLabel(item)}</Hint>
-      <pre>{asWritten(text) || 'команда собирается…'}</pre>
+      <pre>{asWritten(text) || (error ? `Команду показать не удалось: ${error}` : 'команда собирается…')}</pre>
     </>
   )
 }

@@ -33,7 +33,7 @@ export function whatInstalls(item: CatalogItem): string[] {
       ]
     case 'plugin':
       return [
-        'Плагин поставит сам Claude Code командой plugin install из каталога с закреплённой ревизией.',
+        'Плагин поставит сам Claude Code командой plugin install.',
         'Мы не правим конфиги руками: всё делает штатная команда, её результат виден в claude plugin list.',
       ]
     default:
@@ -48,19 +48,27 @@ function publisher({ vendor }: CatalogItem): string {
   return `${known} Это сообщество, а не сам сервис — стоит прочитать код перед подключением.`
 }
 
+/** By whom what was looked at can become something else. */
+function whoUpdates(item: CatalogItem): string {
+  if (item.availability === 'source-only') return ''
+  if (item.runtime === 'remote') return 'Сервер работает на стороне сервиса: тот обновляет его сам, когда захочет.'
+  if (item.install.via === 'plugin')
+    return 'Плагин обновляет сам Claude Code, когда в каталоге плагинов выходит новая версия.'
+  const pin = pinLabel(item)
+  if (!pin) return 'Версия не закреплена: со временем может запуститься другая.'
+  return `Версия закреплена (${pin}) и сама не обновится. Когда в каталоге появится новая, удалите эту и установите снова.`
+}
+
 /** How far the item can be trusted. */
 export function trustLines(item: CatalogItem): string[] {
   const { kind, safety } = item
-  const pin = pinLabel(item)
   const tools = safety?.toolCount
   return [
     publisher(item),
     kind === 'mcp'
       ? 'MCP-сервер получает право вызывать свои инструменты от вашего имени: он видит то, что вы ему открыли, и делает то, что умеет.'
       : '',
-    pin
-      ? `Версия закреплена (${pin}): обновление придёт только вместе с обновлением каталога.`
-      : 'Версия закрепляется каталогом: обновление придёт только вместе с обновлением каталога.',
+    whoUpdates(item),
     plainText(safety?.notes ?? ''),
     typeof tools === 'number' ? `Инструментов у сервера: ${tools}.` : '',
   ].filter(Boolean)

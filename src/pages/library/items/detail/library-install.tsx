@@ -21,8 +21,8 @@ function words({ install, kind }: CatalogItem) {
     return { installed: 'Плагин подключён к Claude Code.', done: 'Плагин установлен для Claude Code.' }
   }
   return {
-    installed: 'MCP-сервер подключён — он заработает в терминалах после их перезапуска.',
-    done: 'MCP заработает после перезапуска терминалов воркспейса.',
+    installed: 'MCP-сервер подключён к Claude Code — он заработает в его терминалах после их перезапуска.',
+    done: 'MCP заработает в терминалах Claude Code после их перезапуска.',
     removed: 'Уже запущенные терминалы отпустят сервер после перезапуска.',
   }
 }
@@ -167,7 +167,7 @@ export function LibraryInstall(props: LibraryInstallProps) {
           <>
             <Button onClick={() => void yelto.libraryCancel(item.id)}>Отменить</Button>
             <Button kind="primary" disabled>
-              Установка…
+              {phase.kind === 'install' ? 'Установка…' : 'Удаление…'}
             </Button>
           </>
         )}
@@ -180,7 +180,11 @@ export function LibraryInstall(props: LibraryInstallProps) {
           </>
         )}
         {(phase.name === 'idle' || phase.name === 'error') && (
-          <Button kind="primary" onClick={() => show('form')}>
+          // Another removal begins with the buttons of an installed item.
+          <Button
+            kind="primary"
+            onClick={() => show(phase.name === 'error' && phase.kind === 'uninstall' ? 'idle' : 'form')}
+          >
             {phase.name === 'error' ? 'Попробовать снова' : 'Установить'}
           </Button>
         )}

@@ -13,7 +13,9 @@ export type InstallPlace = ChangedPlace & Pick<InstallRequest, 'cwd'>
 type Failure = Extract<InstallResult, { ok: false }>
 
 export type Phase =
-  { name: 'idle' | 'form' | 'busy' } | { name: 'done'; kind: ChangeKind } | { name: 'error'; failure: Failure }
+  | { name: 'idle' | 'form' }
+  | { name: 'busy' | 'done'; kind: ChangeKind }
+  | { name: 'error'; kind: ChangeKind; failure: Failure }
 
 /** Enough to see what the program does. */
 const SHOWN_LINES = 61
@@ -39,7 +41,7 @@ export function useInstall(item: CatalogItem, onChanged: (kind: ChangeKind, plac
 
   async function run(kind: ChangeKind, { scope, workspaceId, cwd }: InstallPlace, inputs?: Record<string, string>) {
     const send = kind === 'install' ? yelto.libraryInstall : yelto.libraryUninstall
-    setPhase({ name: 'busy' })
+    setPhase({ name: 'busy', kind })
     setLines([])
     const failed = (error: unknown): Failure => ({
       ok: false,
@@ -49,7 +51,7 @@ export function useInstall(item: CatalogItem, onChanged: (kind: ChangeKind, plac
     })
     const result = await send({ itemId: item.id, scope, workspaceId, cwd, inputs }).catch(failed)
     if (!result.ok) {
-      setPhase({ name: 'error', failure: result })
+      setPhase({ name: 'error', kind, failure: result })
       // Who has closed the panel meanwhile would take it for done.
       const failure = `Не удалось ${kind === 'install' ? 'установить' : 'удалить'} «${itemName(item)}». ${result.error}`
       if (!isShown.current) void tellUser(failure)

@@ -162,7 +162,13 @@ export function LibraryView() {
       )}
       {restart && <McpRestartModal {...restart} onClose={closeRestart} />}
       {dialog === 'discovery' && <Discovery root={root} close={() => closeDialog()} />}
-      {dialog === 'import' && <ImportDialog close={closeDialog} onSearch={(query) => change({ tab: 'all', query })} />}
+      {dialog === 'import' && (
+        <ImportDialog
+          close={closeDialog}
+          // With the filters of an earlier search it might not be found.
+          onSearch={(query) => change({ tab: 'all', agent: 'all', category: '', query })}
+        />
+      )}
     </main>
   )
 }

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { AIMED_CLICKS_ONLY, Badge, Button, Dialog, Notice } from '#pages/kit/ui'
-import { restartPane } from '#pages/programs/terminal'
 import type { ClaudePaneInfo } from './claude-panes.ts'
 
 export interface McpRestartProps {
@@ -33,7 +32,7 @@ export function McpRestartModal({ itemName, kind, panes, onClose }: McpRestartPr
     setRestarting(true)
     await Promise.all(
       left.map(async ({ paneId }) => {
-        const outcome = (await restartPane(paneId).catch(() => false)) ? 'restarted' : 'failed'
+        const outcome = (await yelto.turnRestart(paneId).catch(() => false)) ? 'restarted' : 'failed'
         setOutcomes((before) => new Map([...before, [paneId, outcome]]))
       }),
     )

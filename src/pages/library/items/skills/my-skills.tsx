@@ -24,7 +24,7 @@ const savedNote = ({ slug, warning }: Extract<SkillSaved, { ok: true }>, isNew: 
 const reachNote = (skill: MySkill, reach: SkillReach): string =>
   reach.mode === 'selected'
     ? `Скилл «${nameOf(skill)}» теперь только там, где отмечено: ${reachSummary(reach)}. Уже открытые терминалы подхватят правило после перезапуска.`
-    : `Скилл «${nameOf(skill)}» снова работает везде.`
+    : `Скилл «${nameOf(skill)}» снова работает везде. Уже открытые терминалы увидят его после перезапуска.`
 
 /** The skills in the user's own folders and in those of his projects. */
 export function MySkills({ onToast }: { onToast(text: string): void }) {

@@ -70,7 +70,7 @@ const SkillsCard = ({ bundle: { title, items } }: { bundle: Skills }) => (
         <code>{source}</code>
       </small>
     ))}
-    <small>Установить: Библиотека → вставьте источник в строку поиска</small>
+    <small>Установить: Библиотека → введите название в строку поиска</small>
   </div>
 )
 

@@ -59,7 +59,14 @@ function useRoomActions(room: string) {
   const pasted = useRef(new Set<string>())
   const { message: error, run, runAtOnce, tell: setError } = useRunner()
 
-  useEffect(() => () => tellOfScreen(room, (item) => panes.current.has(item)), [room])
+  const shownRoom = useRef<string>(undefined)
+  useEffect(() => {
+    shownRoom.current = room
+    return () => {
+      shownRoom.current = undefined
+      tellOfScreen(room, (item) => panes.current.has(item))
+    }
+  }, [room])
 
   const markLive = (item: string, live: RoomItem['live']) =>
     useCommunity.setState(({ rooms }) => ({
@@ -104,7 +111,9 @@ function useRoomActions(room: string) {
         hidden.delete(item.id)
         await tellLive(item, true)
         // The user may have thought better of it before the service answered.
-        if (!hidden.has(item.id)) await yelto.rtLive({ room, item: item.id, paneId, on: true })
+        if (hidden.has(item.id)) return
+        await yelto.rtLive({ room, item: item.id, paneId, on: true })
+        if (shownRoom.current !== room) tellOfScreen(room, (id) => id === item.id)
       }),
     hide: (item: RoomItem) => runAtOnce(() => hide(item, () => tellLive(item, false))),
     remove: (item: RoomItem) => runAtOnce(() => hide(item, () => rt({ t: 'room.remove', room, item: item.id }))),

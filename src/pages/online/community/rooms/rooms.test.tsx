@@ -114,6 +114,17 @@ test('a screen is hidden at once while the service answers nothing, and a late a
   expect(calls).toEqual([])
 })
 
+test('whoever leaves before his screen is shown is told so when it is', async () => {
+  useCommunity.setState({ chats: { r: room } })
+  await putPane()
+  waiting = 'room.put'
+  await pressIn(own(), 'Показать экран')
+  await renderPage(null)
+  calls.length = 0
+  await act(async () => answer())
+  expect(calls).toEqual(['stream of "p1" true', 'Комната «Комната»: Экран панели «Сборка»'])
+})
+
 test('whoever leaves a room in which his screen is shown is told so', async () => {
   useCommunity.setState({ chats: { r: room } })
   await putPane()

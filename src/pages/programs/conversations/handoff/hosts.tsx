@@ -108,12 +108,16 @@ function transferIntro(source: Pane, pane: Pane, { provider }: HandoffTarget): s
   return provider && provider !== providerOfPane(source) ? `${start} в ${label}.` : `${start}.`
 }
 
-function transferWarning({ agent, title, conversationId, agentSessionId }: Pane, working: boolean): string | undefined {
+function transferWarning(pane: Pane, working: boolean): string | undefined {
+  const { agent, title, conversationId, agentSessionId } = pane
+  // Of other programs we know no sessions.
+  const isListed = providerOfPane(pane) !== 'generic'
   if (working) {
-    return `агент в «${title}» сейчас работает — незаконченный ответ прервётся, его беседа останется в списке сессий`
+    const rest = isListed ? ', его беседа останется в списке сессий' : ''
+    return `агент в «${title}» сейчас работает — незаконченный ответ прервётся${rest}`
   }
   if (agent === 'shell' || !(conversationId || agentSessionId)) return undefined
-  return `текущая беседа «${title}» закроется — она останется в списке сессий`
+  return `текущая беседа «${title}» закроется${isListed ? ' — она останется в списке сессий' : ''}`
 }
 
 function TransferDialog({ request }: { request: PaneTransferRequest }) {

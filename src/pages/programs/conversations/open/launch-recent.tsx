@@ -1,6 +1,6 @@
 import { Fragment, useEffect, useMemo, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { Button, List, ListHeading, ListItem, Notice, tip, useClock } from '#pages/kit/ui'
+import { Button, List, ListHeading, ListItem, Notice, tellUser, tip, useClock } from '#pages/kit/ui'
 import { useChromeStore } from '#pages/model/modes'
 import { type SessionListRow, sessionWhen } from '#shared/programs/conversations'
 import type { Workspace } from '#shared/window/state'
@@ -32,9 +32,12 @@ export function LaunchRecent({ workspace }: { workspace: Workspace }) {
   const rows = useLatestSessions(workspace.root)
   const [note, setNote] = useState('')
   useClock()
-  const { opening, asking, actions } = useOpening(workspace, (result) =>
-    setNote(!result || result.ok ? '' : result.error || 'Не удалось открыть беседу.'),
-  )
+  const { opening, asking, actions } = useOpening(workspace, (result) => {
+    setNote(!result || result.ok ? '' : result.error || 'Не удалось открыть беседу.')
+    // The conversation takes the place of this list.
+    const cautions = new Set(result?.warnings)
+    if (cautions.size > 0) void tellUser(`Что учесть: ${[...cautions].join(' · ')}`)
+  })
   const [openingKey] = Object.keys(opening)
   if (rows.length === 0) return null
 

@@ -22,16 +22,18 @@ async function sync({ conversationId }: SessionListRow): Promise<Note> {
   const { ok, error, delivered } = await syncConversation(conversationId)
   if (!ok) return error || 'Синхронизировать не вышло.'
   const written = delivered.reduce((sum, session) => sum + session.written, 0)
-  return written === 0 ? 'Всё уже синхронно.' : `Синхронизировано: ${messagesCounted(written)} дописано.`
+  if (written === 0) return error ? `Не синхронизировано: ${error}` : 'Всё уже синхронно.'
+  return `Синхронизировано: ${messagesCounted(written)} дописано.${error ? ` Не вышло: ${error}` : ''}`
 }
 
 async function repair({ conversationId }: SessionListRow): Promise<Note> {
   const { ok, error } = await repairConversation(conversationId)
-  return ok ? 'Связи проверены и пересобраны.' : error || 'Починить не вышло.'
+  if (!ok) return error || 'Починить не вышло.'
+  return error ? `Починено не всё: ${error}` : 'Связи проверены и пересобраны.'
 }
 
 async function forget({ conversationId, title }: SessionListRow): Promise<Note> {
-  const text = `Забыть связи беседы «${title}»?\n\nФайлы CLI останутся на месте — исчезнет только запись реестра YeltoCode.`
+  const text = `Забыть связи беседы «${title}»?\n\nФайлы CLI останутся на месте — исчезнут запись реестра YeltoCode и его копия беседы.`
   if (!(await askUser({ text, confirm: 'Забыть' }))) return undefined
   forgetConversation(conversationId)
   return 'Связь забыта.'
@@ -76,7 +78,7 @@ export function RowMenu({ row, at, onOpen, onDone, onClose }: RowMenuProps) {
 
   const targets = handoffTargets(providers, launchOf(row)).map((provider) => ({
     label: `Открыть в ${providerLabel(provider)}`,
-    detail: `вся история переедет в ${providerLabel(provider)}`,
+    detail: `история переедет в ${providerLabel(provider)}`,
     disabled: busy,
     run: () => onOpen(row, provider),
   }))

@@ -154,7 +154,7 @@ function QuickButtons({ row, busy, actions, onMenu }: SessionRowProps & { busy: 
         <IconButton
           key={provider}
           icon={PROVIDERS[provider].icon}
-          label={`Открыть всю историю в ${providerLabel(provider)}`}
+          label={`Открыть с историей в ${providerLabel(provider)}`}
           aria-label={`Открыть в ${providerLabel(provider)}`}
           disabled={busy}
           onClick={() => void moveTo(provider)}

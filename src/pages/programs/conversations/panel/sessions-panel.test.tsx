@@ -145,6 +145,27 @@ test('a conversation of another workspace is gone to only when the user agrees',
   expect(useStore.getState().activeWorkspaceId).toBe('other')
 })
 
+test.each([
+  ['Синхронизировать', { written: 0 }, 'Всё уже синхронно.'],
+  ['Синхронизировать', { written: 2 }, 'Синхронизировано: 2 сообщения дописано.'],
+  ['Синхронизировать', { written: 0, error: 'на диске нет места' }, 'Не синхронизировано: на диске нет места'],
+  [
+    'Синхронизировать',
+    { written: 2, error: 'нет места' },
+    'Синхронизировано: 2 сообщения дописано. Не вышло: нет места',
+  ],
+  ['Починить', { written: 0 }, 'Связи проверены и пересобраны.'],
+  ['Починить', { written: 0, error: 'файла нет' }, 'Починено не всё: файла нет'],
+])('«%s» with %o says: %s', async (action, { written, error }: { written: number; error?: string }, note) => {
+  const delivered = written ? [{ provider: 'codex' as const, sessionId: 's', written }] : []
+  const answer = async () => ({ ok: true, conversationId: 'c_1', added: 0, delivered, warnings: [], error })
+  Object.assign(yelto, { sessionSync: answer, sessionRepair: answer })
+  await renderPage(<Drawer />)
+  await act(async () => void fireEvent.contextMenu(screen.getByText('Почини вход')))
+  await click(action)
+  expect(texts('.ui-notice')).toEqual([note])
+})
+
 test("rows stay put under the pointer, except for the user's own change", async () => {
   await renderPage(<Drawer />)
   const before = listed()

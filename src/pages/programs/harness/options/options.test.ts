@@ -4,7 +4,13 @@ import { createElement } from 'react'
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
-import { effortsFor, refreshModels, useModelCatalogs, useModelStore } from '#pages/model/agent-options'
+import {
+  effortsFor,
+  permissionModesFor,
+  refreshModels,
+  useModelCatalogs,
+  useModelStore,
+} from '#pages/model/agent-options'
 import { EffortPicker } from './effort-picker.tsx'
 
 let optionsFor: ReturnType<typeof useModelCatalogs> | undefined
@@ -46,4 +52,14 @@ test('a bar sets its effort, the same bar again takes it back', async () => {
   bars[5]?.click()
   bars[1]?.click()
   expect(onChange.mock.calls).toEqual([['ultra'], ['']])
+})
+
+test.each([
+  ['claude', 'default auto dontAsk acceptEdits plan bypassPermissions', /в самом claude/],
+  ['codex', 'default acceptEdits plan bypassPermissions', /в самом Codex/],
+  ['opencode', 'bypassPermissions', /в самом OpenCode/],
+  ['gemini', '', /./],
+])('the rights of %s are those that it knows', (program, values, own) => {
+  const [first, ...modes] = permissionModesFor(program)
+  expect([first?.title, modes.map(({ value }) => value).join(' ')]).toEqual([expect.stringMatching(own), values])
 })

@@ -5,8 +5,8 @@ import { type Anchor, Button, Hint, IconButton, Popover, tip, useLoad } from '#p
 import {
   effortsFor,
   modelLabel,
-  PERMISSION_MODES,
   permissionModeLabel,
+  permissionModesFor,
   useModelCatalogs,
 } from '#pages/model/agent-options'
 import { openSettings } from '#pages/model/modes'
@@ -14,7 +14,7 @@ import { isPaneRuntimeStale, usePaneRuntime } from '#pages/model/pane-runtime'
 import { usePaneStatus } from '#pages/model/statuses'
 import { usePane } from '#pages/model/workspaces'
 import { accountsFor, defaultAccountId, useNetSnapshot } from '#pages/programs/network'
-import { harnessCaps, type ModelOption } from '#shared/programs/harness'
+import type { ModelOption } from '#shared/programs/harness'
 import { CLAUDE_ROUTER_ID, type ProviderAccount } from '#shared/programs/network'
 import type { ProviderId } from '#shared/programs/sessions'
 import type { Pane } from '#shared/window/state'
@@ -36,11 +36,13 @@ import './actions.css'
 const accountLabel = ({ id, name, builtin, ready }: ProviderAccount): string =>
   (id === CLAUDE_ROUTER_ID ? 'Yelto Router' : builtin ? 'Основной' : name) + (ready ? '' : ' ⚠')
 
-function accountHint({ id, email, ready, proxyId }: ProviderAccount): string {
+function accountHint({ id, email, ready, builtin, proxyId }: ProviderAccount): string {
+  // The program's own login is its own matter: it may also have a key that we don't know of.
+  const lacking = builtin ? 'входа не видно — программа спросит сама' : 'входа нет — панель не запустится'
   const parts =
     id === CLAUDE_ROUTER_ID
       ? ['Без подписки: оплата с баланса Yelto Router', !ready && 'войдите в аккаунт YeltoCode']
-      : [email, ready ? 'вход есть' : 'входа нет — панель не запустится']
+      : [email, ready ? 'вход есть' : lacking]
   return [...parts, proxyId && 'свой прокси'].filter(Boolean).join(' · ')
 }
 
@@ -147,7 +149,7 @@ function useSteadyModels({ pane, program }: AgentSetting): readonly ModelOption[
 function ProgramOptions({ setting, onNote }: PartProps) {
   const { pane, program } = setting
   const models = useSteadyModels(setting)
-  const offered = harnessCaps(program.id).permissionModes
+  const modes = permissionModesFor(program.id)
   return (
     <>
       {program.model && (
@@ -172,24 +174,22 @@ function ProgramOptions({ setting, onNote }: PartProps) {
           </Section>
         </>
       )}
-      {offered.length > 0 && (
+      {modes.length > 1 && (
         <>
           <Section title="Режим прав">
-            {PERMISSION_MODES.filter(({ value }) => value === '' || offered.includes(value)).map(
-              ({ value, label, title, danger }) => (
-                <Chip
-                  key={value}
-                  label={label}
-                  hint={value === '' && program.id !== 'claude' ? `Как настроено в самом ${program.label}` : title}
-                  danger={danger}
-                  pressed={value === (pane.permissionMode ?? '')}
-                  onClick={async () => {
-                    const note = await setPermissionMode(setting, value)
-                    if (note) onNote(note)
-                  }}
-                />
-              ),
-            )}
+            {modes.map(({ value, label, title, danger }) => (
+              <Chip
+                key={value}
+                label={label}
+                hint={title}
+                danger={danger}
+                pressed={value === (pane.permissionMode ?? '')}
+                onClick={async () => {
+                  const note = await setPermissionMode(setting, value)
+                  if (note) onNote(note)
+                }}
+              />
+            ))}
           </Section>
           <Hint>Режим прав меняется только при перезапуске панели.</Hint>
         </>

@@ -2,7 +2,7 @@ import { type CSSProperties, type KeyboardEvent, type PointerEvent, useEffect, u
 import { TextArea } from '#pages/kit/ui'
 import type { FinishNotice } from '#shared/programs/notices'
 import { NoticeText } from './notice-text.tsx'
-import { canReply, setInteractive, useNotices } from './notices.ts'
+import { canReply, holdsText, setInteractive, useNotices } from './notices.ts'
 
 /** The window has the keyboard by then. */
 const FOCUS_DELAY_MS = 60
@@ -22,7 +22,8 @@ export function NoticeCard({ notice, textHeight, onStretch }: Props) {
   const { remove, expand } = useNotices.getState()
   const activate = () => {
     // In this order the main window gets the focus last.
-    remove(id)
+    if (!holdsText(notice)) remove(id)
+    else if (open) expand(undefined)
     yelto.notifyActivate(paneId, notice.target)
   }
   return (

@@ -208,6 +208,16 @@ test('a reply that an agent could not take stays beside the next news of its pan
   await post('a', refused)
   await post('a', { text: 'Новое' })
   expect(cards().map((card) => card.querySelector('.notice-text')?.textContent)).toEqual([refused.text, 'Новое'])
+
+  // He goes to see why, and has it nowhere else.
+  await click('article')
+  expect(sent).toContainEqual(['activate', 'a', undefined])
+  await click(OPEN)
+  await click('[data-open] .notice-title')
+  expect(cards().map((card) => card.querySelector('.notice-text')?.textContent)).toEqual([refused.text, 'Новое'])
+  expect(sent.filter(([name]) => name === 'interactive').at(-1)).toEqual(['interactive', false])
+  await click('[aria-label="Убрать"]')
+  expect(cards()).toHaveLength(1)
 })
 
 test('news of the same pane closes the open card, Escape closes it too', async () => {

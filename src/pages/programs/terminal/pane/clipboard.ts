@@ -90,8 +90,15 @@ export function createClipboard(core: PaneCore): Clipboard {
     })
   }
 
-  const write = (text: string) => {
-    if (!state.disposed) return inTime(yelto.clipboardWrite(text))
+  const write = async (text: string): Promise<void> => {
+    if (state.disposed) return
+    try {
+      await inTime(yelto.clipboardWrite(text))
+    } catch (error) {
+      // The next paste would bring what was copied before.
+      tellWhy('Скопировать не удалось')(error)
+      throw error
+    }
   }
 
   const doCopy = (): boolean => {

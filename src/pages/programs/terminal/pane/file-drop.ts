@@ -72,6 +72,10 @@ export function takeDrops(core: PaneCore): void {
     core.clipboard.pasteText(`${paths.map((path) => quotePath(path, posixShell)).join(' ')} `)
     page.onFocus()
     widget.term.focus()
+    if (paths.length < files.length) {
+      const count = `${paths.length} из ${files.length}`
+      void tellUser(`Вставлены не все файлы (${count}). Остальные сохраните на диск и перетащите оттуда.`)
+    }
   }
 
   const on = (type: 'dragenter' | 'dragover' | 'dragleave' | 'drop', handle: (event: DragEvent) => void): void =>

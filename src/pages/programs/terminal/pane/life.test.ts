@@ -187,6 +187,16 @@ describe('what a pane finds when it opens', () => {
     expect(text()).toContain('— процесс завершён сигналом SIGKILL —')
   })
 
+  test.each([
+    ['codex', { agent: 'codex' }, true],
+    ['gemini', { agent: 'custom', customCommand: 'gemini' }, false],
+    ['a shell', { agent: 'shell' }, false],
+  ] as const)('a restart goes on with the conversation of %s only where it can', async (_program, pane, goesOn) => {
+    const { text } = await open({ pane, bridge: live() })
+    await exit(1, { interrupted: true })
+    expect([text().includes('сессия прервана'), text().includes('продолжит беседу')]).toEqual([true, goesOn])
+  })
+
   test('a program that was woken out of sight: its next sleep is noticed', async () => {
     const { noteAsleep } = usePaneRuntimeStore.getState()
     noteAsleep('p1')

@@ -1,4 +1,4 @@
-import { AIMED_CLICKS_ONLY, Button, useClock } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button, tellWhy, useClock } from '#pages/kit/ui'
 import { HARNESS_CAPS, harnessOf } from '#shared/programs/harness'
 import type { ProgramEnd, Refused } from '#shared/programs/terminals'
 import type { Pane } from '#shared/window/state'
@@ -76,7 +76,7 @@ export function RefusedBar({ lines, onClose }: { lines: readonly Refused[]; onCl
         size="small"
         onClick={(event) => {
           event.stopPropagation()
-          void yelto.clipboardWrite(lines.map((line) => line.text).join('\n'))
+          yelto.clipboardWrite(lines.map((line) => line.text).join('\n')).catch(tellWhy('Скопировать не удалось'))
         }}
       >
         Копировать

@@ -1,7 +1,8 @@
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { isMissing } from '#pages/model/programs'
-import { harnessOf } from '#shared/programs/harness'
+import { harnessOf, resumesConversation } from '#shared/programs/harness'
 import { type ProgramEnd, type PtyExitEvent, RESTORED_SEPARATOR, untagSnapshot } from '#shared/programs/terminals'
+import type { Pane } from '#shared/window/state'
 import { BIG_CHAT_BYTES, START_OVERLAY_MAX_MS } from './constants.ts'
 import type { PaneCore, Size } from './core.ts'
 
@@ -12,7 +13,8 @@ export const dimLine = (text: string): string => `\r\n\x1b[2m─── ${text} �
 const greyLine = (text: string): string => `\r\n\x1b[90m— ${text} —\x1b[0m\r\n`
 const exitLine = ({ exitCode, signal }: ProgramEnd): string =>
   greyLine(signal ? `процесс завершён сигналом ${signal}` : `процесс завершён (код ${exitCode})`)
-const INTERRUPTED_LINE = greyLine('сессия прервана, «Перезапуск» продолжит беседу')
+const interruptedLine = (pane: Pane): string =>
+  greyLine(resumesConversation(pane) ? 'сессия прервана, «Перезапустить» продолжит беседу' : 'сессия прервана')
 const RESPAWN_LINE = dimLine('перезапуск агента')
 /**
  * Takes back what a program that was killed has left switched on: colours, a hidden cursor, keys and mouse reports,
@@ -158,7 +160,7 @@ export function createProcess(core: PaneCore): Process {
       finishRespawn()
       return
     }
-    if (!event.missing) output.say(event.interrupted ? INTERRUPTED_LINE : exitLine(event))
+    if (!event.missing) output.say(event.interrupted ? interruptedLine(page.pane()) : exitLine(event))
     state.exited = true
     state.liveFrame = false
     page.show({ ended: event })

@@ -5,6 +5,7 @@ import { useAsksToStart } from '#pages/model/statuses'
 import { LimitFallbackBanner } from '#pages/programs/limits'
 import type { Pane } from '#shared/window/state'
 import { type PanePage, QUIET_VIEW } from './core.ts'
+import { CoveredNotes } from './covered-notes.tsx'
 import { markedLinks } from './links.ts'
 import { MissingProgram } from './missing-program.tsx'
 import { type OpenPane, openPane } from './open-pane.ts'
@@ -22,8 +23,9 @@ export interface TerminalPaneProps {
   onFocus(): void
 }
 
-/** The banner is used beside the terminal: a press in it leaves the keyboard where it is. */
-const inTerminal = ({ target }: SyntheticEvent): boolean => !(target as Element).closest('.limit-banner')
+/** The banners are used beside the terminal: a press in them leaves the keyboard where it is. */
+const inTerminal = ({ target }: SyntheticEvent): boolean =>
+  !(target as Element).closest('.limit-banner, .terminal-notes')
 
 function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneProps) {
   const host = useRef<HTMLDivElement>(null)
@@ -95,6 +97,7 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
           onStart={(takesKeyboard) => opened.current?.restart(takesKeyboard)}
         />
       )}
+      <CoveredNotes paneId={pane.id} />
       <LimitFallbackBanner paneId={pane.id} />
     </div>
   )

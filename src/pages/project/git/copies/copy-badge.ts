@@ -11,6 +11,9 @@ interface Badge {
 
 const RELEASE_ON_CLICK = 'Клик — попросить агента выпустить работу на прод.'
 
+/** Neither goes on by itself, also when its reason is gone. */
+const AGAIN_ON_CLICK = 'Клик — попросить агента выпустить работу снова.'
+
 const OWN_COPY: Badge = {
   text: 'своя копия',
   tone: '',
@@ -64,13 +67,13 @@ export function copyBadge(
       return {
         text: 'выпуск ждёт',
         tone: 'warn',
-        tip: `${note || 'В основной папке правят те же файлы.'} Работа окна цела.`,
+        tip: `${note || 'В основной папке правят те же файлы.'} Работа окна цела.\n${AGAIN_ON_CLICK}`,
       }
     case 'failed':
       return {
         text: 'не выкатилось',
         tone: 'warn',
-        tip: note || 'Выкатка не удалась — подробности в терминале.',
+        tip: `${note || 'Выкатка не удалась — подробности в терминале.'}\n${AGAIN_ON_CLICK}`,
       }
   }
   if (phase === 'released' && at && now - at < RELEASED_SHOWN_MS) {

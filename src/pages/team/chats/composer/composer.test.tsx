@@ -300,6 +300,11 @@ test('what is typed while the words are recognised stays', async () => {
   expect(input().value).toBe('см. и сборку')
 })
 
+test('who corrects the text before his words while he speaks gets nothing twice', async () => {
+  await dictate({}, {}, () => void type('смотри сбор'))
+  expect(input().value).toBe('смотри сборку')
+})
+
 test('a refused message that comes back while the user dictates stays', async () => {
   await dictate({}, {}, () => putBack('вопрос\n\nсм. сбор'))
   expect(input().value).toBe('вопрос\n\nсм. сборку')

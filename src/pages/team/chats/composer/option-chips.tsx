@@ -1,14 +1,15 @@
 import { useState } from 'react'
 import { Button, type Option, tip } from '#pages/kit/ui'
-import { EFFORTS, PERMISSION_MODES, refreshModels, useModelCatalogs, useModelStore } from '#pages/model/agent-options'
+import { EFFORTS, permissionModesFor, refreshModels, useModelCatalogs, useModelStore } from '#pages/model/agent-options'
 import type { ChatEngineId, EngineOptions } from '#shared/programs/chats'
 import type { ModelProvider } from '#shared/programs/harness'
 import { ChipSelect } from '../engines/chip-select.tsx'
 import { EngineSelect } from '../engines/engine-select.tsx'
 import { OpenCodeConnection } from '../engines/opencode-connection.tsx'
 
-/** The plan mode has a button of its own. */
-const RIGHTS = PERMISSION_MODES.filter(({ value }) => value !== 'plan')
+/** The plan mode has a button of its own, and a chat never goes by the program's own setting: without a choice it asks. */
+const rightsOf = (engine: ChatEngineId) =>
+  permissionModesFor(engine).filter(({ value }) => value !== '' && value !== 'plan')
 
 const labelOf = (options: readonly Option[], current: string) => options.find(({ value }) => value === current)?.label
 
@@ -94,6 +95,7 @@ export function OptionChips({ engine, onEngineChange, options, onOptions, ...sta
   })
   const effort = chip('effort')
   const mode = chip('permissionMode')
+  const rights = rightsOf(engine)
   return (
     <>
       {onEngineChange && <EngineSelect value={engine} disabled={locked} onChange={onEngineChange} />}
@@ -114,8 +116,8 @@ export function OptionChips({ engine, onEngineChange, options, onOptions, ...sta
               {...mode}
               label="Права"
               title="Что агент делает без вопросов"
-              value={labelOf(RIGHTS, mode.current) ?? 'спрашивать'}
-              items={RIGHTS}
+              value={labelOf(rights, mode.current) ?? 'спрашивать'}
+              items={rights}
             />
           )}
         </>

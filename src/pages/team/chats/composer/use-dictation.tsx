@@ -63,6 +63,8 @@ export function useDictation(options: DictationOptions): ComposerDictation {
   const prefix = useRef('')
   /** What the input holds by the dictation and the keys. */
   const own = useRef(value)
+  /** The words that the dictation has put behind the prefix so far. */
+  const said = useRef('')
   const [draft, setDraft] = useState<Dictated>()
   const [correction, setCorrection] = useState<Correction>()
   const isLeft = useRef(false)
@@ -81,7 +83,10 @@ export function useDictation(options: DictationOptions): ComposerDictation {
     const before = own.current
     if (text.endsWith(before)) prefix.current = text.slice(0, text.length - before.length) + prefix.current
     else if (text.startsWith(before)) prefix.current += text.slice(before.length)
-    else prefix.current = text
+    else {
+      const [words, at] = [said.current, text.lastIndexOf(said.current)]
+      prefix.current = words && at >= 0 ? text.slice(0, at) + text.slice(at + words.length).trimStart() : text
+    }
     own.current = text
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the text is followed
@@ -99,10 +104,12 @@ export function useDictation(options: DictationOptions): ComposerDictation {
     onPartial(text) {
       follow(textNow())
       put(joined(prefix.current, text))
+      said.current = text
     },
-    onFinal(said) {
+    onFinal(words) {
       follow(textNow())
-      const text = joined(prefix.current, said)
+      said.current = ''
+      const text = joined(prefix.current, words)
       // Whoever left may have cut himself short, and a command would mean what he looks at by now.
       const isReviewed = voiceReviewBeforeSend || isLeft.current
       prefix.current = isReviewed ? text : ''
@@ -128,6 +135,7 @@ export function useDictation(options: DictationOptions): ComposerDictation {
   function toggle() {
     if (!active) {
       prefix.current = value
+      said.current = ''
       setDraft(undefined)
       // Focuses the text field, whose keys also end the dictation.
       write(value)

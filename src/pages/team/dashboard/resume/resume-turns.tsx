@@ -47,7 +47,11 @@ const whatHappened = (count: number): string =>
 /** Whoever leaves his agents to go on must know of those that don't. */
 function tellLeft(count: number) {
   const where = `${count} ${plural(count, 'панели', 'панелях', 'панелях')}`
-  const advice = count === 1 ? 'Откройте её и напишите агенту сами.' : 'Откройте их и напишите агентам сами.'
+  // An agent that he had started by hand in a terminal is not there any more.
+  const advice =
+    count === 1
+      ? 'Откройте её и напишите агенту сами. Если его там нет, сначала запустите его.'
+      : 'Откройте их и напишите агентам сами. Где агента нет, сначала запустите его.'
   return tellUser(`Не удалось продолжить работу в ${where}. ${advice}`)
 }
 

@@ -52,7 +52,7 @@ const Figures = ({ totals, bySource, rolling, today, byDay, bySession, filesScan
       </div>
       <small>
         Фактический расход за окна, по которым Claude считает лимиты подписки (≈5 ч и ≈неделя). Точный <b>% лимита</b>{' '}
-        вашего плана — серверный, его показывает только команда <code>/usage</code> в самом Claude Code.
+        вашего плана знает сервер: его показывают шкалы в шапке окна и команда <code>/usage</code> в самом Claude Code.
       </small>
     </Section>
     <Section title="Сегодня">

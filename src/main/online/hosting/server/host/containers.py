@@ -26,6 +26,11 @@ def inspect(container):
     return found[0] if found else {}
 
 
+def inner_address(facts):
+    """Where this server reaches the container."""
+    return facts.get("NetworkSettings", {}).get("Networks", {}).get(NETWORK, {}).get("IPAddress")
+
+
 def remove_container(container):
     ok(["docker", "rm", "-f", container])
 

@@ -130,7 +130,9 @@ def cmd_exec(args):
 
         def is_full():
             file = output.fileno()
-            return os.fstat(file).st_size > min(MOST_PRINTED, shutil.disk_usage(file).free)
+            # Whoever makes room on a full disk needs commands too.
+            most = max(EXEC_OUTPUT, min(MOST_PRINTED, shutil.disk_usage(file).free))
+            return os.fstat(file).st_size > most
 
         with Guard(limit, lambda: end_command("{}={}".format(MARK, token)), is_full) as guard:
             if is_inside:

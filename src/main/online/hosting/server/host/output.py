@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 12
+VERSION = 13
 
 writing = threading.Lock()
 

@@ -2,11 +2,14 @@
 
 import os
 import re
+import socket
+import ssl
+import time
 
 from .apps import hosted_app
 from .commands import ok, run, run_streamed
-from .containers import LOG_OPTIONS, NETWORK, container_state, inspect, remove_container
-from .output import Failure, say
+from .containers import LOG_OPTIONS, NETWORK, container_state, inner_address, inspect, remove_container
+from .output import Failure, reader_left, say
 from .state import ROOT, SITES, Lock, app_lock, check_name, config, load_app, published_apps, save_app, write_file
 
 CADDY = ROOT + "/caddy"
@@ -21,6 +24,8 @@ CADDY_LOCK = ROOT + "/.caddy.lock"
 LABEL = r"[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?"
 DOMAIN_RE = re.compile(r"(?=.{4,253}$)(?:" + LABEL + r"\.)+(?:[a-z]{2,63}|xn--[a-z0-9-]{2,59})")
 MOST_DOMAINS = 20
+# The authority first looks at the server from outside.
+CERTIFICATE_WAIT = 60
 
 
 def tidy_domain(text):
@@ -155,6 +160,37 @@ def ensure_caddy():
             " открывались по HTTPS",
             failure.log,
         ) from None
+
+
+def has_certificate(host):
+    """Without one the proxy breaks off the connection."""
+    context = ssl.create_default_context()
+    context.check_hostname = False
+    context.verify_mode = ssl.CERT_NONE
+    try:
+        with socket.create_connection((inner_address(inspect(CADDY_NAME)), 443), timeout=5) as connection:
+            context.wrap_socket(connection, server_hostname=host).close()
+        return True
+    except (OSError, Failure):
+        return False
+
+
+def await_certificate(record):
+    """Answers what the user should know when his new address doesn't open yet."""
+    settings = config()
+    host = "{}.{}".format(record["name"], settings["domain"])
+    if settings["tls"] != "auto" or record["kind"] == "worker" or has_certificate(host):
+        return ""
+    say("Жду сертификат HTTPS для нового адреса...")
+    deadline = time.monotonic() + CERTIFICATE_WAIT
+    while time.monotonic() < deadline:
+        time.sleep(1)
+        if reader_left() or has_certificate(host):
+            return ""
+    return (
+        "К концу публикации сертификат HTTPS ещё не выпущен, и без него адрес не откроется. Обычно это минута-другая;"
+        " если дольше, откройте у провайдера сервера порты 80 и 443."
+    )
 
 
 def change_domain(record, action, domain):

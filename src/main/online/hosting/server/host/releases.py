@@ -11,7 +11,7 @@ from .commands import ok, run_streamed
 from .containers import container_state, remove_container, stop_container
 from .output import Failure, say
 from .projects import BUILD_VARIABLES, detect, manifest, read_text
-from .proxy import apply_routes
+from .proxy import apply_routes, await_certificate
 from .sites import build_static, served_release, site_path, switch_static
 from .starting import clear_cut_off, drain, end_leftovers, known_kind, start_ready, wake
 from .state import app_lock, app_path, check_name, find_app, load_app, save_app, write_file
@@ -258,6 +258,7 @@ def cmd_deploy(args):
             take_variables_back(name)
             raise
         prune_releases(record)
+    notice = " ".join(filter(None, [notice, await_certificate(record)]))
     result = dict(hosted_app(record), notice=notice)
     say("Готово: " + (result["url"] or "фоновый процесс запущен"))
     return result

@@ -7,7 +7,7 @@ import time
 
 from .apps import container_name
 from .commands import ok, run
-from .containers import LOG_OPTIONS, NETWORK, containers, inspect, logs_tail, remove_container
+from .containers import LOG_OPTIONS, NETWORK, containers, inner_address, inspect, logs_tail, remove_container
 from .output import Failure, reader_left, say
 from .proxy import apply_routes
 from .state import APPS, app_path, find_app, save_app
@@ -155,8 +155,7 @@ def wait_ready(record, container, kind):
             time.sleep(POLL)
             continue
 
-        networks = facts.get("NetworkSettings", {}).get("Networks", {})
-        address = networks.get(NETWORK, {}).get("IPAddress")
+        address = inner_address(facts)
         if address and accepts(address, port):
             return "web", port, ""
         public, local = listening(container)

@@ -9,8 +9,9 @@ import type { Emit } from '../outlet.ts'
 export const STILL_ANSWERING = 'Codex ещё отвечает'
 export const START_CANCELLED = 'Запуск Codex отменён'
 
+/** Stands below the input until the user's next step, also when the turn has ended. */
 const OLD_RIGHTS =
-  'Новые права Codex получит со следующим ходом. Чтобы прежние не действовали уже сейчас, остановите этот.'
+  'Новые права Codex получает со следующим ходом. Ход, который уже идёт, заканчивается с прежними, если его не остановить.'
 
 /** Codex takes options with each turn. `status`: that of the turn under way. */
 export function takeOptions(config: ChatEngineConfig, options: EngineOptions, emit: Emit, status?: ChatStatus): void {

@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { knows } from '#pages/kit/system'
+import { isPopoutWindow, knows } from '#pages/kit/system'
 import { tip } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
 import { kindOf } from '#pages/model/panes'
@@ -15,9 +15,13 @@ const STATUS_TITLES: Record<AgentStatus, string> = {
 }
 
 const dragHint = (pane: Pane): string =>
-  harnessOf(pane) && knows('sessionTransfer')
-    ? 'Перетащите на другой терминал — там откроется копия этой беседы. На «Главный холст» в сайдбаре — панель встанет на холст.'
-    : 'Перетащите на «Главный холст» в сайдбаре — панель встанет на холст.'
+  [
+    harnessOf(pane) && knows('sessionTransfer') && 'Перетащите на другой терминал — там откроется копия этой беседы.',
+    // A window of its own has no sidebar.
+    !isPopoutWindow() && 'Перетащите на «Главный холст» в сайдбаре — панель встанет на холст.',
+  ]
+    .filter(Boolean)
+    .join('\n')
 
 const ARROWS: Partial<Record<string, Side>> = {
   ArrowLeft: 'left',
@@ -39,7 +43,7 @@ interface PaneGripProps {
 /** A pane's status and program, and the handle by which it is dragged. */
 export function PaneGrip({ workspaceId, pane, status, onPress, onArrow }: PaneGripProps) {
   const { label, icon, color, fixed } = kindOf(pane)
-  const text = [status && STATUS_TITLES[status], fixed ? label : dragHint(pane)].filter(Boolean).join('\n')
+  const text = [status && STATUS_TITLES[status], (!fixed && dragHint(pane)) || label].filter(Boolean).join('\n')
 
   function onKeyDown(event: KeyboardEvent) {
     const side = ARROWS[event.key]

@@ -2,6 +2,7 @@ import { type ComponentProps, type ReactNode, useRef } from 'react'
 import { relativeFolder } from '#pages/kit/format'
 import { EditableLabel, IconButton, MenuButton, type MenuEntry, tip } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
+import { usePaneRuntime } from '#pages/model/pane-runtime'
 import { useStore } from '#pages/model/workspaces'
 import { accountsFor, defaultAccountId, useNetSnapshot } from '#pages/programs/network'
 import { PaneCopyBadge } from '#pages/project/git'
@@ -69,12 +70,15 @@ export function PaneHead({
 /** Names the account that pays for the pane's agent, unless that is the usual one. */
 function PaneAccount({ pane }: { pane: Pane }) {
   const snapshot = useNetSnapshot()
+  const running = usePaneRuntime(pane.id)
   const provider = harnessOf(pane) ?? ''
   const account = accountsFor(snapshot, provider).find(({ id }) => id === pane.accountId)
   if (!account || account.id === defaultAccountId(snapshot, provider)) return null
   const name = account.builtin ? 'основной' : account.name
+  const isToCome = running !== undefined && running.accountId !== pane.accountId
+  const works = isToCome ? 'После перезапуска будет работать' : 'Работает'
   return (
-    <span className="pane-note" {...tip(`Работает в аккаунте «${name}».\nСменить: меню панели → «Модель и усилия»`)}>
+    <span className="pane-note" {...tip(`${works} в аккаунте «${name}».\nСменить: меню панели → «Модель и усилия»`)}>
       {name}
     </span>
   )

@@ -1,0 +1,24 @@
+// @vitest-environment happy-dom
+
+import { screen } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import type { PaneCore } from './core.ts'
+import { takeDrops } from './file-drop.ts'
+
+test('a picture that could not be saved does not keep the others out, and the user is told', async () => {
+  fakeBridge({
+    pathForFile: ({ name }: File) => (name === 'a.txt' ? '/a.txt' : ''),
+    saveImageBytes: () => Promise.reject(new Error('диск полон')),
+  })
+  const host = document.createElement('div')
+  const pasteText = vi.fn()
+  const page = { pane: () => ({ agent: 'claude' }), onFocus() {} }
+  const widget = { term: { focus() {} } }
+  takeDrops({ host, page, state: {}, widget, clipboard: { pasteText } } as unknown as PaneCore)
+  const files = [new File(['a'], 'a.txt'), new File(['b'], 'b.png', { type: 'image/png' })]
+  const dataTransfer = { types: ['Files'], files, getData: () => '' }
+  host.dispatchEvent(Object.assign(new Event('drop'), { dataTransfer }))
+  await screen.findByText(/не все файлы \(1 из 2\)/)
+  expect(pasteText).toHaveBeenCalledExactlyOnceWith('/a.txt ')
+})
