@@ -420,8 +420,9 @@ const DIALECTS: Readonly<Record<string, Dialect<never>>> = {
 /** After so many seconds a limit is reset. */
 const LIMIT_S = 3 * 3600
 
-/** What chats add about a turn that was cut off; it steers nothing. */
-const RECALLED = /\s*<interrupted-turn>.*?<\/interrupted-turn>/gs
+/** What chats add about a turn that was cut off, and what was said before a command of the dock; it steers nothing. */
+const RECALLED =
+  /\s*<interrupted-turn>.*?<\/interrupted-turn>|раньше в этой беседе \(.*(?:Новый запрос\.|ФРАЗА ЧЕЛОВЕКА:)/gis
 /** The application's general agent hears its user in JSON. */
 const asked = (prompt: string, word: string) =>
   new RegExp(`(?<![а-яё])${word} ([^;]+)`).exec(prompt.replace(RECALLED, ''))?.[1]?.trim().replaceAll('\\"', '"')
@@ -438,7 +439,7 @@ const searchFor = (calls: readonly AppCall[]): AppCall => ({
  * in front: "notes.add".
  */
 function appCalls(prompt: string, body: string): AppCall[] {
-  return [...prompt.matchAll(/вызови (?:(\w+)\.)?(\w+) (\{[^;]*\})/g)].map(([, server, tool = '', args = '']) => ({
+  return [...prompt.replace(RECALLED, '').matchAll(/вызови (?:(\w+)\.)?(\w+) (\{[^;]*\})/g)].map(([, server, tool = '', args = '']) => ({
     server,
     tool,
     args: JSON.parse(

@@ -121,7 +121,7 @@ test('after a crash each program goes on in its conversation with what was chose
   expect(used).not.toBe('gpt-6-sol')
   const chosen = () =>
     ['claude', 'codex'].map((id) => [app.savedPane(id).model, app.savedPane(id).permissionMode].join())
-  await until('the choices saved', () => chosen().join(' ') === `haiku,acceptEdits ${used},plan`).catch((error) => {
+  await until('the choices saved', () => chosen().join(' ') === `haiku,acceptEdits ${used},default`).catch((error) => {
     throw new Error(`Saved are ${chosen()}`, { cause: error })
   })
 
@@ -278,7 +278,7 @@ test.each([1, 2] as const)(
         expect(app.model.bodies.findLast((body) => body.includes(`${id}-после${at}`))).toContain(`${id}-раз`)
       }
       await app.shows('claude', /accept edits on/)
-      expect(await app.launchOf('codex')).toMatchObject({ permissionMode: 'plan' })
+      expect(await app.launchOf('codex')).toMatchObject({ permissionMode: 'default' })
       await app.shows(opencodeId, /Plan +· second/)
     }
   },

@@ -88,7 +88,7 @@ export class TurnContinuation {
     const { turns, paneHands, userProgram } = this.deps
     // An editor, say: it would end with all that is not saved.
     const isTaken = (await userProgram(paneId)) !== ''
-    turns.interrupted(paneId)
+    if (!isTaken) turns.interrupted(paneId)
     const restarted = !isTaken && (await paneHands.change('respawnPane', { paneId }).catch(() => false))
     if (!restarted) turns.drop(paneId)
     return restarted

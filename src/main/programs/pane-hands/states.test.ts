@@ -259,7 +259,8 @@ test.concurrent.each<State>([
     pane: SHELL,
     async before(pane) {
       await atShell(pane)
-      pane.press("printf '\\033[?1049h\\033[Hopen'; cat\r")
+      // The editor itself must have drawn this: before it has started, the shell would take the text.
+      pane.press("printf '\\033[?1049h\\033[Hopen' >editor; cat editor -\r")
       await pane.shows(/^open/m)
     },
     refused: 'во весь экран',

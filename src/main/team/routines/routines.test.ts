@@ -225,24 +225,27 @@ test('a start that never ends holds up no other routine', async () => {
 test.each([
   ['уже 8 чатов работают одновременно', 'skipped'],
   ['агент рутины удалён', 'error'],
-])('a start refused with "%s" is recorded as %s and calls the user; asked for by hand it always fails', async (reason, status) => {
-  const run = () => Promise.reject(new Error(reason))
-  const { scheduler, store, save, runs, missed } = startLife({ run })
-  const { id } = await save(daily('09:00'))
-  await store.setEnabled(id, false)
-  await expect(scheduler.runNow(id)).rejects.toThrow(reason)
-  expect(runs(id)).toMatchObject([{ status: 'error', error: reason }])
-  expect(store.get(id)?.nextRunAt).toBe(at('2026-01-01T09:00'))
-  // He sees it fail.
-  expect(missed).not.toHaveBeenCalled()
+])(
+  'a start refused with "%s" is recorded as %s and calls the user; asked for by hand it always fails',
+  async (reason, status) => {
+    const run = () => Promise.reject(new Error(reason))
+    const { scheduler, store, save, runs, missed } = startLife({ run })
+    const { id } = await save(daily('09:00'))
+    await store.setEnabled(id, false)
+    await expect(scheduler.runNow(id)).rejects.toThrow(reason)
+    expect(runs(id)).toMatchObject([{ status: 'error', error: reason }])
+    expect(store.get(id)?.nextRunAt).toBe(at('2026-01-01T09:00'))
+    // He sees it fail.
+    expect(missed).not.toHaveBeenCalled()
 
-  await store.setEnabled(id, true)
-  vi.setSystemTime(at('2026-01-01T09:00'))
-  await scheduler.start()
-  expect(runs(id)[0]).toMatchObject({ status, error: reason })
-  expect(missed).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id }), reason)
-  scheduler.stop()
-})
+    await store.setEnabled(id, true)
+    vi.setSystemTime(at('2026-01-01T09:00'))
+    await scheduler.start()
+    expect(runs(id)[0]).toMatchObject({ status, error: reason })
+    expect(missed).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id }), reason)
+    scheduler.stop()
+  },
+)
 
 test('a run that was under way when the application ended reads as broken off, also when the quit ended its chat', async () => {
   const { scheduler, store, save, runs } = startLife()

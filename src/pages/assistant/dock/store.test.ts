@@ -136,13 +136,14 @@ test('a dangerous plan runs only once it is confirmed, and its refusal is told',
 })
 
 test('with a command goes what was said in its chat before, and a plan gives way to remarks on it', async () => {
-  bridge.yeltSubmit.mockResolvedValueOnce({ plan: plan({ needsConfirm: true, summary: 'Закрыть все' }) })
+  const actions: AgentPlan['actions'] = [{ kind: 'closePane', pane: 'one', destructive: true }]
+  bridge.yeltSubmit.mockResolvedValueOnce({ plan: plan({ needsConfirm: true, summary: 'Закрыть все', actions }) })
   await dock().submit('закрой все')
   await dock().submit('кроме второго')
   expect(bridge.yeltSubmit).toHaveBeenLastCalledWith(
     expect.objectContaining({
       text: 'кроме второго',
-      before: 'Человек: закрой все\nТы предложил план: Закрыть все\n(план не выполнен)',
+      before: `Человек: закрой все\nТы предложил план: Закрыть все\n${JSON.stringify(actions)}\n(план не выполнен)`,
     }),
   )
   expect(bridge.yeltCancel).toHaveBeenCalledWith('p1')

@@ -7,7 +7,7 @@ import type { YeltChatMessage } from './chats.ts'
 
 const PROMPT_LENGTH = 220
 /** So much of a chat goes along with a command. */
-const TALK = { messages: 12, length: 800 }
+const TALK = { messages: 12, length: 800, plan: 6000 }
 const DAY_MS = 24 * 60 * 60 * 1000
 
 /** `mayAsk`: the user lets the agent ask a model. */
@@ -22,14 +22,18 @@ export function yeltErrorText(code: AgentErrorCode, text: string, mayAsk: boolea
   return text || 'Команда не выполнена.'
 }
 
-function talkLine(message: YeltChatMessage): string | undefined {
+function talkLine(message: YeltChatMessage, isLatestPlan: boolean): string | undefined {
   switch (message.kind) {
     case 'user':
       return `Человек: ${cut(message.text, TALK.length)}`
     case 'agent':
       return `Ты: ${cut(message.text, TALK.length)}`
-    case 'plan':
-      return `Ты предложил план: ${message.plan.summary}`
+    case 'plan': {
+      const { summary, actions } = message.plan
+      // Remarks are about its steps.
+      const steps = isLatestPlan ? `\n${cut(JSON.stringify(actions), TALK.plan)}` : ''
+      return `Ты предложил план: ${summary}${steps}`
+    }
     case 'error':
       return `Не вышло: ${cut(message.text, TALK.length)}`
     case 'note':
@@ -40,11 +44,13 @@ function talkLine(message: YeltChatMessage): string | undefined {
 }
 
 /** What was said, for the agent: he remembers nothing of a chat himself. */
-export const talkOf = (messages: readonly YeltChatMessage[]): string =>
-  messages
-    .flatMap((message) => talkLine(message) ?? [])
+export function talkOf(messages: readonly YeltChatMessage[]): string {
+  const plan = messages.findLast(({ kind }) => kind === 'plan')
+  return messages
+    .flatMap((message) => talkLine(message, message === plan) ?? [])
     .slice(-TALK.messages)
     .join('\n')
+}
 
 /** What the run's last message says. An agent words it by itself, and an answer is no work that was done. */
 export function resultText(text: string, { mode, actions }: AgentPlan): string {

@@ -89,7 +89,7 @@ export const useWsAgent = create<WsAgentStore>()((set, get) => {
       const { log, unseen } = slot(id)
       const isKnown = log.some((known) => known.id === entry.id)
       const next = isKnown ? log.map((known) => (known.id === entry.id ? entry : known)) : [...log, entry]
-      // A task may have waited for half an hour, and stood in the log as sent.
+      // The user may have seen the task half an hour ago, when it only waited for its pane.
       const hasFailed = entry.kind === 'route' && entry.state === 'failed'
       const isNews = !get().open[id] && NOTABLE.includes(entry.kind) && (!isKnown || hasFailed)
       patch(id, { log: next.slice(-LOG_MAX), unseen: unseen + (isNews ? 1 : 0) })

@@ -52,7 +52,11 @@ export function FixPackage(props: FixPackageProps) {
         <>
           <TextArea rows={9} readOnly value={text} label="Текст пакета исправлений" onChange={() => {}} />
           <Picker value={chatId} options={options} onChange={setChatId} label="Чат" />
-          <Button kind="primary" disabled={!chatId && (threads.length > 0 ? 'Сначала выберите чат' : NO_CHATS)} onClick={addToDraft}>
+          <Button
+            kind="primary"
+            disabled={!chatId && (threads.length > 0 ? 'Сначала выберите чат' : NO_CHATS)}
+            onClick={addToDraft}
+          >
             Добавить в черновик чата
           </Button>
         </>

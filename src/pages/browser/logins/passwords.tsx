@@ -149,7 +149,7 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
       )}
       {never.length > 0 && (
         <>
-          <Hint>Сайты, для которых вы выбрали «Никогда не сохранять»:</Hint>
+          <Hint>Сайты, для которых вы выбрали «Никогда»:</Hint>
           <ul className="logins-list">
             {never.map((site) => (
               <li key={`${site.profileId}|${site.origin}`} className="logins-row">

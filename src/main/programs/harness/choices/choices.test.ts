@@ -96,7 +96,7 @@ test.each([
   ],
   ['full rights', { approval_policy: 'never' }, { permissionMode: 'bypassPermissions' }],
   ['the project to write in', { permission_profile: managed('write') }, { permissionMode: 'acceptEdits' }],
-  ['only to read', { permission_profile: managed('read') }, { permissionMode: 'plan' }],
+  ['only to read', { permission_profile: managed('read') }, { permissionMode: 'default' }],
   [
     'rights for which no mode stands, so that Codex keeps them itself',
     { permission_profile: managed('write'), approvals_reviewer: 'auto_review' },

@@ -18,7 +18,7 @@ function modeOf(settings: Record<string, unknown>): string {
   if (type !== 'managed' || settings.approval_policy !== 'on-request') return ''
   const { entries } = objectOrEmpty(files)
   if (!Array.isArray(entries)) return ''
-  return entries.some((entry) => objectOrEmpty(entry).access === 'write') ? 'acceptEdits' : 'plan'
+  return entries.some((entry) => objectOrEmpty(entry).access === 'write') ? 'acceptEdits' : 'default'
 }
 
 const effortOf = (word: unknown): string =>

@@ -88,6 +88,9 @@ export function createProgramChoices(deps: ProgramChoicesDeps): void {
       const chosen = choicesIn(lines, program.since)
       if (Object.keys(chosen).length === 0) continue
       program.since = endOf(lines) + 1
+      // Codex has the same rights in both.
+      const isPlan = terminals.output.launchOf(paneId)?.permissionMode === 'plan'
+      if (isPlan && chosen.permissionMode === 'default') delete chosen.permissionMode
       take(paneId, chosen)
     }
   }

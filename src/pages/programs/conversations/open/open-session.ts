@@ -121,6 +121,7 @@ export async function openSessionAs(
   }
 
   const place: Place = owner ? { target: owner } : await placeFor(session, workspace)
+  if (cancelled?.()) return { ok: false, cancelled: true }
 
   function openNew(
     sessionId: string,

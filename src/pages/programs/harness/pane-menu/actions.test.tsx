@@ -13,7 +13,7 @@ import type { ConversationLink } from '#shared/programs/conversations'
 import type { ModelCatalog } from '#shared/programs/harness'
 import type { Delivered } from '#shared/programs/terminals'
 import type { Pane } from '#shared/window/state'
-import { type AgentSetting, restart, setEffort } from './agent-actions.ts'
+import { type AgentSetting, restart, setEffort, setPermissionMode } from './agent-actions.ts'
 import { PROGRAMS } from './agent-label.ts'
 import { agentItems } from './pane-actions.tsx'
 
@@ -67,6 +67,18 @@ test('a command that the program did not take, as when it asks something meanwhi
   bridge.ptyInputEmpty.mockResolvedValue(true)
   bridge.paneSubmit.mockResolvedValueOnce({ ok: false, reason: 'вопрос' })
   expect(await setEffort(setting(), 'high')).toBe(RESTART)
+})
+
+test.each([
+  ['claude', 'bypassPermissions', undefined],
+  ['codex', 'bypassPermissions', 'acceptEdits'],
+  ['codex', undefined, undefined],
+] as const)('rights that %s had (%s) are taken back', async (agent, permissionMode, next) => {
+  const pane: Pane = { ...claude, agent, permissionMode }
+  openWorkspace(pane)
+  const program = PROGRAMS.find(({ id }) => id === agent)!
+  const note = await setPermissionMode(setting({ pane, program }), '')
+  expect([paneNow()?.permissionMode, note?.includes('«авто-правки»')]).toEqual([next, next !== undefined])
 })
 
 test('a restart is told to have failed where no window can do it', async () => {

@@ -12,6 +12,10 @@ import type { Program } from './agent-label.ts'
 const SAVED = 'Сохранено: применится при следующем запуске панели.'
 export const ELSEWHERE = 'Этот терминал открыт в другом окне — перезапустите его там.'
 
+/** Told of no rights, Codex goes on in a conversation with those that it had there, be it all of them. */
+const CODEX_OWN = 'acceptEdits'
+const KEEPS_OLD = 'Сам Codex оставил бы беседе прежние права, поэтому выбран его обычный режим — «авто-правки».'
+
 export interface AgentSetting {
   workspaceId: string
   pane: Pane
@@ -59,8 +63,10 @@ export async function setPermissionMode(
     const text = `Режим «без спроса» для «${pane.title}»?\n\n${program.label} перестанет спрашивать разрешение НА ВСЁ: правки и удаление файлов, запуск любых команд, обращения в сеть. Включайте только для папок, содержимое которых не жалко.`
     if (!(await askUser({ text, confirm: 'Включить', danger: true }))) return
   }
-  useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { permissionMode })
-  return live ? 'Режим прав применится после перезапуска — кнопка ниже.' : SAVED
+  const keepsOld = program.id === 'codex' && permissionMode === '' && Boolean(pane.permissionMode)
+  useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { permissionMode: keepsOld ? CODEX_OWN : permissionMode })
+  const when = live ? 'Режим прав применится после перезапуска — кнопка ниже.' : SAVED
+  return keepsOld ? `${KEEPS_OLD} ${when}` : when
 }
 
 export function setAccount(

@@ -153,7 +153,12 @@ function PolicyForm({ start, agreed, sequence, onClose }: PolicyFormProps) {
               disabled={!isCurrent}
               onChange={setConfirmed}
             />
-            <Button size="small" kind="primary" type="submit" disabled={isCurrent ? !confirmed && UNTICKED : 'Задача изменилась. Просмотрите новую политику ещё раз'}>
+            <Button
+              size="small"
+              kind="primary"
+              type="submit"
+              disabled={isCurrent ? !confirmed && UNTICKED : 'Задача изменилась. Просмотрите новую политику ещё раз'}
+            >
               Применить режим
             </Button>
           </>
