@@ -439,18 +439,20 @@ const searchFor = (calls: readonly AppCall[]): AppCall => ({
  * in front: "notes.add".
  */
 function appCalls(prompt: string, body: string): AppCall[] {
-  return [...prompt.replace(RECALLED, '').matchAll(/вызови (?:(\w+)\.)?(\w+) (\{[^;]*\})/g)].map(([, server, tool = '', args = '']) => ({
-    server,
-    tool,
-    args: JSON.parse(
-      args.replace(/<([^>]+)>/g, (_, name: string) => {
-        const [, number] = /^панель (\d)$/.exec(name) ?? []
-        if (number) return /Панели: ([\w, -]+)/.exec(body)?.[1]?.split(', ')[Number(number) - 1] ?? 'no-pane'
-        const lines = body.split(/\\+n/).filter((line) => line.includes(name))
-        return lines.flatMap((line) => /\be\d+\b/.exec(line)?.[0] ?? []).at(-1) ?? `no-${name}`
-      }),
-    ),
-  }))
+  return [...prompt.replace(RECALLED, '').matchAll(/вызови (?:(\w+)\.)?(\w+) (\{[^;]*\})/g)].map(
+    ([, server, tool = '', args = '']) => ({
+      server,
+      tool,
+      args: JSON.parse(
+        args.replace(/<([^>]+)>/g, (_, name: string) => {
+          const [, number] = /^панель (\d)$/.exec(name) ?? []
+          if (number) return /Панели: ([\w, -]+)/.exec(body)?.[1]?.split(', ')[Number(number) - 1] ?? 'no-pane'
+          const lines = body.split(/\\+n/).filter((line) => line.includes(name))
+          return lines.flatMap((line) => /\be\d+\b/.exec(line)?.[0] ?? []).at(-1) ?? `no-${name}`
+        }),
+      ),
+    }),
+  )
 }
 
 /** A model on this machine. Prompts steer it in the words that the stand-ins know: think, ask, answer, fail, limit. */

@@ -18,6 +18,8 @@ export function appOf(value: unknown): HostedApp {
 /** What each server last told of itself and its apps. */
 export function createChecks(link: Link) {
   const checks = new Map<string, Check>()
+  /** When an app of each server was last changed from here. */
+  const changedAt = new Map<string, number>()
 
   const of = (serverId: string): Check => checks.get(serverId) ?? { runtime: { state: 'unknown' }, apps: [] }
 
@@ -51,8 +53,11 @@ export function createChecks(link: Link) {
       if (server.simulated || !server.host) return
       try {
         const version = await link.installedVersion(server)
-        if (version === 0) note(server, { state: 'missing' }, [])
-        else await noteInfo(server, version, objectOrEmpty(await link.host(server, ['info'], { timeoutMs: INFO_MS })))
+        if (version === 0) return note(server, { state: 'missing' }, [])
+        const askedAt = Date.now()
+        const info = objectOrEmpty(await link.host(server, ['info'], { timeoutMs: INFO_MS }))
+        // It may tell how things stood before a change that has just ended.
+        if ((changedAt.get(server.id) ?? 0) <= askedAt) await noteInfo(server, version, info)
       } catch (error) {
         noteFailure(server, error)
       }
@@ -65,6 +70,7 @@ export function createChecks(link: Link) {
         check.apps = [...others, app].sort((one, other) => (one.name < other.name ? -1 : 1))
         // What has just been started may crash in the next moment.
         check.runtime = { ...check.runtime, checkedAt: 0 }
+        changedAt.set(id, Date.now())
       }
       return app
     },
@@ -74,7 +80,9 @@ export function createChecks(link: Link) {
     },
     forgetApp({ id }: HostingServer, appName: string) {
       const check = checks.get(id)
-      if (check) check.apps = check.apps.filter(({ name }) => name !== appName)
+      if (!check) return
+      check.apps = check.apps.filter(({ name }) => name !== appName)
+      changedAt.set(id, Date.now())
     },
     forget: (serverId: string) => checks.delete(serverId),
   }

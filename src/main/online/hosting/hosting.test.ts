@@ -96,6 +96,9 @@ test('a user without sudo is told so, and nothing of a command is lost on the wa
   await expect(link.host(server, ['info'])).rejects.toThrow('yelto-host на сервере не ответил')
   answer('echo "Welcome to vps 12!"; echo 6')
   expect(await link.installedVersion(server)).toBe(6)
+  // Windows and macOS have words of their own for a network that is away.
+  answer('echo "ssh: connect to host vps port 22: Unknown error" >&2; exit 255')
+  await expect(link.host(server, ['info'])).rejects.toThrow('Сервер не отвечает по SSH')
   // The computer has slept meanwhile.
   answer('echo "client_loop: send disconnect: Broken pipe" >&2; exit 255')
   await expect(link.host(server, ['info'])).rejects.toThrow('Связь с сервером прервалась')
@@ -126,6 +129,33 @@ test('what is known of an app is doubted after each change, and kept while Docke
   expect(known()).toEqual([1, true])
   await checks.noteInfo(server, 1, { ready: false, docker: false, apps: [] })
   expect(known()).toEqual([1, false])
+})
+
+test('an answer from before a change does not undo it', async () => {
+  vi.useFakeTimers()
+  const server = { id: 'own:1', host: '10.0.0.1' } as HostingServer
+  const info = { ready: true, apps: [{ name: 'bot', state: 'running' }, { name: 'old' }] }
+  let meanwhile = () => {}
+  const host = async () => {
+    vi.advanceTimersByTime(500)
+    meanwhile()
+    return info
+  }
+  const checks = createChecks({
+    runtime: async () => ({ RUNTIME_VERSION: 1 }),
+    installedVersion: async () => 1,
+    host,
+  } as never)
+  await checks.run(server)
+  meanwhile = () => {
+    checks.noteApp(server, { name: 'bot', state: 'stopped' } as HostedApp)
+    checks.forgetApp(server, 'old')
+  }
+  await checks.run(server)
+  expect(checks.of('own:1').apps).toEqual([{ name: 'bot', state: 'stopped' }])
+  meanwhile = () => {}
+  await checks.run(server)
+  expect(checks.of('own:1').apps).toHaveLength(2)
 })
 
 test('a page hears of each line once, however fast a build prints them', () => {

@@ -5,6 +5,8 @@ import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { withParts } from '#pages/model/parts/testing'
+import { useStore } from '#pages/model/workspaces'
+import { workspace } from '#pages/model/workspaces/testing'
 import type { AgentPlan } from '#shared/assistant'
 import { YeltDock } from './dock.tsx'
 
@@ -14,11 +16,12 @@ test('Enter confirms a plan that the user can have seen, and not the one that it
     source: 'router',
     confidence: 1,
     summary: 'Закрыть все терминалы',
-    actions: [],
+    actions: [{ kind: 'closePane', pane: 'b', destructive: true }],
     needsConfirm: true,
   }
   const yeltConfirm = vi.fn(async () => ({ plan }))
   fakeBridge({ yeltSubmit: async () => ({ plan }), yeltConfirm })
+  useStore.setState({ workspaces: [workspace('w', [{ id: 'b', agent: 'shell', title: 'Сборка' }])] })
   await renderPage(withParts(<YeltDock />))
   vi.useFakeTimers({ toFake: ['Date'] })
   const input = screen.getByLabelText('Сообщение')
@@ -26,6 +29,8 @@ test('Enter confirms a plan that the user can have seen, and not the one that it
   fireEvent.change(input, { target: { value: 'закрой все терминалы' } })
   await enter()
   expect(screen.getByRole('button', { name: 'Выполнить' })).toBeTruthy()
+  // He sees what he is about to lose.
+  expect(screen.getByRole('listitem').textContent).toBe('Закрыть терминал (процесс будет остановлен) Сборка')
   await enter()
   vi.setSystemTime(Date.now() + 1000)
   await enter({ repeat: true })

@@ -121,7 +121,9 @@ function PlanCard({ plan }: { plan: AgentPlan }) {
       <ol>
         {actions.map((action, i) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a plan never changes
-          <li key={i}>{describeAction(action)}</li>
+          <li key={i}>
+            {describeAction(action)} {'pane' in action && <TargetChip target={{ paneId: action.pane }} />}
+          </li>
         ))}
       </ol>
       {waits && (

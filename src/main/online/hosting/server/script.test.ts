@@ -80,10 +80,22 @@ describe.skipIf(reason)('the host script', () => {
   it('does not promise an address that has no certificate yet', async ({ onTestFinished }) => {
     onTestFinished(async () => void (await host(`setup --domain ${SERVER} --tls off`)))
     await host(`setup --domain ${SERVER} --tls auto`)
-    const published = await host('deploy fresh', site('one'))
-    expect(published).toMatchObject({
-      data: { url: `https://fresh.${SERVER}`, notice: expect.stringContaining('откройте у провайдера сервера порты') },
-    })
+    // Whoever has waited in vain is told so at once from then on.
+    for (const [name, waits] of [
+      ['fresh', true],
+      ['fresh', false],
+      ['another', false],
+    ] as const) {
+      const published = await host(`deploy ${name}`, site('one'))
+      expect(published).toMatchObject({
+        data: {
+          url: `https://${name}.${SERVER}`,
+          notice: expect.stringContaining('откройте у провайдера сервера порты'),
+        },
+      })
+      expect(published.lines.some((line: string) => line.startsWith('Жду сертификат'))).toBe(waits)
+    }
+    await host('remove another')
     await host('remove fresh')
   })
 

@@ -106,7 +106,7 @@ const FAILURES: readonly [SshFailure, RegExp, string][] = [
   ['auth', /Permission denied|Too many authentication failures/i, KEY_REFUSED],
   [
     'network',
-    /timed out|Connection (?:refused|reset|closed|to \S+ closed)|No route to host|Could not resolve|Network is unreachable/i,
+    /connect to host|timed out|Connection (?:refused|reset|closed|to \S+ closed)|No route to host|Could not resolve|Network is unreachable/i,
     NO_ANSWER,
   ],
   ['network', /Broken pipe/, BROKEN_OFF],

@@ -20,6 +20,8 @@ CADDYFILE = CADDY + "/etc/Caddyfile"
 CADDY_GLOBAL_D = CADDY + "/etc/global.d"
 CADDY_SITES_D = CADDY + "/etc/sites.d"
 CADDY_LOCK = ROOT + "/.caddy.lock"
+RELOAD = ["docker", "exec", CADDY_NAME, "caddy", "reload"]
+RELOAD += ["--config", "/etc/caddy/Caddyfile", "--adapter", "caddyfile"]
 
 LABEL = r"[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?"
 DOMAIN_RE = re.compile(r"(?=.{4,253}$)(?:" + LABEL + r"\.)+(?:[a-z]{2,63}|xn--[a-z0-9-]{2,59})")
@@ -41,6 +43,10 @@ def own_domain(text, server):
     if not DOMAIN_RE.fullmatch(domain) or is_default_address(domain, server):
         raise Failure("INVALID_DOMAIN", "Некорректный домен: " + domain)
     return domain
+
+
+def default_host(record, settings):
+    return record["name"] + "." + settings["domain"]
 
 
 def site_block(record, addresses):
@@ -78,7 +84,7 @@ def caddyfile(settings, records):
             continue
         own = [host for host in record["domains"] if host not in taken and not is_default_address(host, server)]
         taken.update(own)
-        lines += site_block(record, map(address, [record["name"] + "." + server] + own))
+        lines += site_block(record, map(address, [default_host(record, settings)] + own))
     return "\n".join(lines + ["import /etc/caddy/sites.d/*.caddy", ""])
 
 
@@ -98,17 +104,15 @@ def copy_text(source, target):
 
 
 def reload_caddy():
-    reload = ["docker", "exec", CADDY_NAME, "caddy", "reload"]
-    reload += ["--config", "/etc/caddy/Caddyfile", "--adapter", "caddyfile"]
     try:
-        run(reload, limit=60)
+        run(RELOAD, limit=60)
     except Failure as refusal:
         # A proxy that doesn't run reads the file when it starts.
         if not ok(["docker", "exec", CADDY_NAME, "true"]):
             return
         if os.path.exists(CADDYFILE + ".prev"):
             copy_text(CADDYFILE + ".prev", CADDYFILE)
-            ok(reload)
+            ok(RELOAD)
         raise Failure("PROXY_FAILED", "Caddy не принял новую настройку, вернул прежнюю", refusal.log) from None
 
 
@@ -175,21 +179,33 @@ def has_certificate(host):
         return False
 
 
+def is_worth_waiting(record, settings):
+    """Behind closed ports no certificate ever comes: whoever has waited in vain is only told so from then on."""
+    if record["previous"]:
+        return False
+    others = [known for known in published_apps() if known["name"] != record["name"] and known["kind"] != "worker"]
+    return not others or any(has_certificate(default_host(known, settings)) for known in others)
+
+
 def await_certificate(record):
     """Answers what the user should know when his new address doesn't open yet."""
     settings = config()
-    host = "{}.{}".format(record["name"], settings["domain"])
+    host = default_host(record, settings)
     if settings["tls"] != "auto" or record["kind"] == "worker" or has_certificate(host):
         return ""
-    say("Жду сертификат HTTPS для нового адреса...")
-    deadline = time.monotonic() + CERTIFICATE_WAIT
-    while time.monotonic() < deadline:
-        time.sleep(1)
-        if reader_left() or has_certificate(host):
-            return ""
+    if is_worth_waiting(record, settings):
+        say("Жду сертификат HTTPS для нового адреса...")
+        deadline = time.monotonic() + CERTIFICATE_WAIT
+        while time.monotonic() < deadline:
+            time.sleep(1)
+            if reader_left() or has_certificate(host):
+                return ""
+    else:
+        # Caddy tries ever more rarely, and the ports may be open by now.
+        ok([*RELOAD, "--force"])
     return (
         "К концу публикации сертификат HTTPS ещё не выпущен, и без него адрес не откроется. Обычно это минута-другая;"
-        " если дольше, откройте у провайдера сервера порты 80 и 443."
+        " если дольше, откройте у провайдера сервера порты 80 и 443 и опубликуйте снова."
     )
 
 
