@@ -138,6 +138,12 @@ export function createCommands({ reports, views, web, system, searchTemplate, di
       wake(pane)
     },
 
+    go(pane: BrowserPaneRecord, way: 'goBack' | 'goForward'): void {
+      const tab = activeTab(pane)
+      tab.humanAt = Date.now()
+      tab.view?.[way]()
+    },
+
     zoom,
 
     find(pane: BrowserPaneRecord, text: string, { forward, findNext }: { forward: boolean; findNext: boolean }) {

@@ -20,7 +20,7 @@ export interface AppHotkeys {
 
 export interface KeysDeps {
   tabs: Pick<Tabs, 'openTab' | 'leaveTab' | 'activateTab' | 'cycleTab'>
-  commands: Pick<Commands, 'reload' | 'zoom' | 'toggleDevTools' | 'print'>
+  commands: Pick<Commands, 'reload' | 'go' | 'zoom' | 'toggleDevTools' | 'print'>
   picks: Pick<Picks, 'startPick' | 'cancelPick'>
   hotkeysOf(window: DesktopWindow): AppHotkeys | undefined
 }
@@ -51,8 +51,8 @@ export function createKeys({ tabs, commands, picks, hotkeysOf }: KeysDeps) {
   }
 
   const ACTIONS: Record<Exclude<Shortcut, 'stop'>, (place: TabPlace) => void> = {
-    back: ({ tab }) => tab.view?.goBack(),
-    forward: ({ tab }) => tab.view?.goForward(),
+    back: ({ pane }) => commands.go(pane, 'goBack'),
+    forward: ({ pane }) => commands.go(pane, 'goForward'),
     reload: ({ pane }) => commands.reload(pane, false),
     'reload-hard': ({ pane }) => commands.reload(pane, true),
     'focus-url': ({ pane }) => focusField(pane, 'browser:focusUrl'),

@@ -146,8 +146,9 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
         if (focus) tellAndFocus(paneId, page, navigate)
         else tell(paneId, navigate)
       },
-      'browser:back': (paneId, page) => tellAndFocus(paneId, page, (_, pane) => activeTab(pane).view?.goBack()),
-      'browser:forward': (paneId, page) => tellAndFocus(paneId, page, (_, pane) => activeTab(pane).view?.goForward()),
+      'browser:back': (paneId, page) => tellAndFocus(paneId, page, ({ commands }, pane) => commands.go(pane, 'goBack')),
+      'browser:forward': (paneId, page) =>
+        tellAndFocus(paneId, page, ({ commands }, pane) => commands.go(pane, 'goForward')),
       'browser:reload': (paneId, page) =>
         tellAndFocus(paneId, page, ({ commands }, pane) => commands.reload(pane, false)),
       'browser:focusPage': (paneId, page) => tellAndFocus(paneId, page, () => {}),

@@ -18,8 +18,9 @@ export function appOf(value: unknown): HostedApp {
 /** What each server last told of itself and its apps. */
 export function createChecks(link: Link) {
   const checks = new Map<string, Check>()
-  /** When an app of each server was last changed from here. */
-  const changedAt = new Map<string, number>()
+  /** How often apps of each server were changed from here. */
+  const changes = new Map<string, number>()
+  const noteChange = (id: string) => changes.set(id, (changes.get(id) ?? 0) + 1)
 
   const of = (serverId: string): Check => checks.get(serverId) ?? { runtime: { state: 'unknown' }, apps: [] }
 
@@ -54,10 +55,10 @@ export function createChecks(link: Link) {
       try {
         const version = await link.installedVersion(server)
         if (version === 0) return note(server, { state: 'missing' }, [])
-        const askedAt = Date.now()
+        const before = changes.get(server.id)
         const info = objectOrEmpty(await link.host(server, ['info'], { timeoutMs: INFO_MS }))
         // It may tell how things stood before a change that has just ended.
-        if ((changedAt.get(server.id) ?? 0) <= askedAt) await noteInfo(server, version, info)
+        if (changes.get(server.id) === before) await noteInfo(server, version, info)
       } catch (error) {
         noteFailure(server, error)
       }
@@ -70,7 +71,7 @@ export function createChecks(link: Link) {
         check.apps = [...others, app].sort((one, other) => (one.name < other.name ? -1 : 1))
         // What has just been started may crash in the next moment.
         check.runtime = { ...check.runtime, checkedAt: 0 }
-        changedAt.set(id, Date.now())
+        noteChange(id)
       }
       return app
     },
@@ -82,7 +83,7 @@ export function createChecks(link: Link) {
       const check = checks.get(id)
       if (!check) return
       check.apps = check.apps.filter(({ name }) => name !== appName)
-      changedAt.set(id, Date.now())
+      noteChange(id)
     },
     forget: (serverId: string) => checks.delete(serverId),
   }

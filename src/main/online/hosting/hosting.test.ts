@@ -132,12 +132,10 @@ test('what is known of an app is doubted after each change, and kept while Docke
 })
 
 test('an answer from before a change does not undo it', async () => {
-  vi.useFakeTimers()
   const server = { id: 'own:1', host: '10.0.0.1' } as HostingServer
   const info = { ready: true, apps: [{ name: 'bot', state: 'running' }, { name: 'old' }] }
   let meanwhile = () => {}
   const host = async () => {
-    vi.advanceTimersByTime(500)
     meanwhile()
     return info
   }

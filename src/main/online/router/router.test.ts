@@ -20,7 +20,9 @@ let place: ReturnType<typeof createTestHarness>
 let router: ReturnType<typeof createTestRouter>
 
 async function quit() {
-  for (const { run } of [...router.quit.kills, ...router.quit.saves]) await run()
+  // The network too: what it notes of started panes is still on its way to the folder.
+  const { kills } = place.network.quit
+  for (const { run } of [...router.quit.kills, ...router.quit.saves, ...kills]) await run()
 }
 
 function start() {
@@ -233,8 +235,11 @@ test('a pane on the router has to start anew for another model, and no other pan
     const options = { paneId, agent: 'claude', accountId, cwd: folder, cols: 80, rows: 24 }
     await network.stages.plan.run({ options, extras: { env: {}, settingsEnv: {} } } as never)
   }
+  const chosen = network.choices()
   for (const _again of [1, 2]) await ask()['router:setModel']('vendor/large')
   expect([network.panesBehind(), changed.mock.calls.length]).toEqual([['on-router'], 1])
+  // Tasks in the background are to ask anew before their next start.
+  expect(network.choices()).not.toBe(chosen)
 })
 
 test("OpenCode's chats follow the router, unless they have a connection of their own", async () => {

@@ -102,17 +102,13 @@ export function changeByCard(meta: ChatMeta, card: AgentCard, before: AgentCard)
   return permissionMode === present ? change : { ...change, permissionMode, fullMode: isLimited ? fullMode : undefined }
 }
 
-/** What a thread may do with another engine. A teammate's chat may do what its card says. */
-export function rightsWith(
-  engine: ChatEngineId,
-  { kind, permissionMode, modeBeforePlan }: ChatMeta,
-): Partial<ChatMeta> {
-  if (kind === 'agent') return {}
-  const isPlanning = permissionMode === 'plan'
-  return {
-    permissionMode: isPlanning ? permissionMode : modeForOther(permissionMode, engine),
-    modeBeforePlan: modeForOther(modeBeforePlan, engine),
-  }
+/** The chat with the rights that it has with another engine: a teammate's has no more than the `card` gives. */
+export function withRightsFor(engine: ChatEngineId, meta: ChatMeta, card?: AgentCard): ChatMeta {
+  if (card) return patchedMeta(meta, changeByCard(meta, card, { ...card, access: 'full' }))
+  const { permissionMode, modeBeforePlan } = meta
+  if (permissionMode !== 'plan') return metaWith(meta, { permissionMode: modeForOther(permissionMode, engine) })
+  // Always named: else the page would go back to the mode that it remembers itself.
+  return metaWith(meta, { modeBeforePlan: modeForOther(modeBeforePlan, engine) ?? 'default' })
 }
 
 export function requireAllowed(meta: ChatMeta, patch: ChatChange): void {

@@ -23,7 +23,7 @@ import {
   patchedMeta,
   requireAllowed,
   requireRoom,
-  rightsWith,
+  withRightsFor,
 } from './chat-rules.ts'
 import { Delivery } from './delivery.ts'
 import type { ChatManagerDeps } from './deps.ts'
@@ -298,14 +298,15 @@ export class ChatManager {
       this.live.drop(chatId, 'engine')
       await this.live.exited(chatId)
       const current = () => this.records.require(chatId)
+      const { agentId } = current()
+      const card = agentId ? (await this.deps.agentContext?.(agentId))?.agent : undefined
       // Without a session there is none to carry, and what was said is in the journal.
       const { sessionId, conversationId, warnings } = current().nativeSessionId
         ? await handOver(current(), engine, this.deps.handoff, () => this.delivery.history(chatId))
         : { ...current(), sessionId: undefined, warnings: [] }
-      const session = { engine, nativeSessionId: sessionId, conversationId, ...rightsWith(engine, current()) }
-      await this.records.putNow(
-        metaWith(current(), { ...session, model: undefined, effort: undefined, status: 'idle' }),
-      )
+      const session = { engine, nativeSessionId: sessionId, conversationId }
+      const allowed = withRightsFor(engine, current(), card)
+      await this.records.putNow(metaWith(allowed, { ...session, model: undefined, effort: undefined, status: 'idle' }))
       for (const detail of warnings) this.events.emitLocal(chatId, { type: 'status', status: 'idle', detail })
       return current()
     } finally {

@@ -75,6 +75,12 @@ const storedMeta = fields<ChatMeta>({
 export function normalizeChatMeta(raw: unknown): ChatMeta | null {
   const meta = storedMeta(raw)
   if (meta.kind === 'thread') delete meta.agentId
+  if (meta.kind === 'thread' && meta.engine === 'opencode') {
+    // An older version has brought them along from another engine. Here the user neither sees nor changes them.
+    for (const name of ['permissionMode', 'modeBeforePlan'] as const) {
+      if (meta[name] === 'bypassPermissions') delete meta[name]
+    }
+  }
   return meta.id && meta.cwd && (meta.kind === 'thread' || meta.agentId) ? meta : null
 }
 

@@ -442,7 +442,17 @@ test.each([
   const id = await thread({ permissionMode: 'bypassPermissions' })
   await manager.update(id, { permissionMode: step.mode })
   const { permissionMode, modeBeforePlan } = (await manager.update(id, { engine: step.engine })) ?? {}
-  expect([permissionMode, modeBeforePlan]).toEqual([step.becomes, undefined])
+  // The page remembers the full rights of before too, unless the record names others.
+  expect([permissionMode, modeBeforePlan]).toEqual([step.becomes, step.mode === 'plan' ? 'default' : undefined])
+})
+
+test("a teammate's chat takes no more rights to another engine than its card gives", async () => {
+  const card = { name: 'Аня', brief: '', home: data, places: [], writeSkills: true, canMessageAgents: true }
+  const agent: AgentContext['agent'] = { ...card, access: 'edits' }
+  const { manager, thread } = createTestManager({ agentContext: async () => ({ agent, memory: [], skills: [] }) })
+  const id = await thread({ kind: 'agent', agentId: 'ann' })
+  await manager.update(id, { permissionMode: 'bypassPermissions' })
+  expect(await manager.update(id, { engine: 'opencode' })).toMatchObject({ permissionMode: 'acceptEdits' })
 })
 
 test('a chat that never ran just changes its engine', async () => {

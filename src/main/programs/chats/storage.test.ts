@@ -39,7 +39,8 @@ test.each<[object, object | null]>([
 })
 
 test('what has no value, or no place in the record, is left out', () => {
-  const meta = metaOf({ agentId: 'x', pinned: 'true', planRevisions: -1, model: ' ', other: 1 })
+  const rights = { engine: 'opencode', permissionMode: 'bypassPermissions' }
+  const meta = metaOf({ ...rights, agentId: 'x', pinned: 'true', planRevisions: -1, model: ' ', other: 1 })
   expect(Object.keys(meta)).toEqual(['id', 'kind', 'cwd', 'engine', 'title', 'status', 'createdAt', 'updatedAt'])
 })
 

@@ -26,7 +26,7 @@ export function createLocateStage({ notePane, fileOf }: LocateStageDeps) {
 
   /** The session had a file, which is gone. */
   async function isDeleted(sessionId: string): Promise<boolean> {
-    const file = await fileOf({ provider: 'claude', sessionId })
+    const file = await fileOf({ provider: 'claude', sessionId }).catch(() => undefined) // only a note depends on it
     return file !== undefined && !(await isThere(file))
   }
 

@@ -166,7 +166,7 @@ export function createNetGuard(deps: GuardDeps) {
     /** Names all that `choicesChanged` tells of, and whether a VPN that the user demands is missing. */
     choices(): string {
       const asked = file.read()
-      return sha256(`${choicesOf(asked)} ${asked.policy.requireVpn && presentVpn().length === 0}`)
+      return sha256(`${choicesOf(asked)} ${asked.policy.requireVpn && presentVpn().length === 0} ${router?.model()}`)
     },
 
     async start(): Promise<void> {

@@ -27,6 +27,8 @@ export class CoveredNotes {
   /** in sight so far */
   private readonly shown = new Map<string, readonly Note[]>()
   private readonly covered = new Map<string, readonly Note[]>()
+  /** What the user has read there: each launch of the program tells it again. */
+  private readonly read = new Map<string, Set<string>>()
 
   constructor(private readonly deps: CoveredNotesDeps) {
     const { events, isFullScreen, repeat } = deps
@@ -34,14 +36,25 @@ export class CoveredNotes {
       const shown = this.shown.get(paneId)
       if (!shown || !isFullScreen(paneId)) return
       this.shown.delete(paneId)
-      this.cover(paneId, since(shown, READ_MS))
+      const read = this.read.get(paneId)
+      this.cover(
+        paneId,
+        since(shown, READ_MS).filter(({ text }) => !read?.has(text)),
+      )
     })
     events.on('exited', ({ paneId }) => {
       const last = since(this.covered.get(paneId) ?? [], LAST_WORDS_MS)
       this.forget(paneId)
-      for (const { text } of last) repeat(paneId, text)
+      for (const { text } of last) {
+        // Why it is ended now is news each time.
+        this.read.get(paneId)?.delete(text)
+        repeat(paneId, text)
+      }
     })
-    events.on('gone', (paneId) => this.forget(paneId))
+    events.on('gone', (paneId) => {
+      this.forget(paneId)
+      this.read.delete(paneId)
+    })
   }
 
   of(paneId: string): readonly string[] {
@@ -53,12 +66,20 @@ export class CoveredNotes {
     const note = { text, at: performance.now() }
     const isCovered = this.deps.isFullScreen(paneId)
     if (isCovered) this.cover(paneId, [note])
-    else this.shown.set(paneId, [...since(this.shown.get(paneId) ?? [], READ_MS), note])
+    else {
+      const others = since(this.shown.get(paneId) ?? [], READ_MS).filter((other) => other.text !== text)
+      this.shown.set(paneId, [...others, note])
+    }
     return !isCovered
   }
 
   /** The user has read them. */
-  forget(paneId: string): void {
+  noteRead(paneId: string): void {
+    this.read.set(paneId, new Set([...(this.read.get(paneId) ?? []), ...this.of(paneId)]))
+    this.forget(paneId)
+  }
+
+  private forget(paneId: string) {
     this.shown.delete(paneId)
     if (this.covered.delete(paneId)) this.deps.changed(paneId, [])
   }

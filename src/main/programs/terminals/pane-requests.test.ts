@@ -205,6 +205,11 @@ test('what the application tells in a pane is not lost below a program that has 
   })
   requests['pane:notesRead']('t1')
   expect(told()).toEqual([])
+  // The next launch tells the same.
+  print('\x1b[?1049l')
+  notePane('t1', 'Беседы больше нет')
+  print('\x1b[?1049hClaude')
+  expect(told()).toEqual([])
 
   notePane('t1', 'Старое')
   vi.advanceTimersByTime(20_000)

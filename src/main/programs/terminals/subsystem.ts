@@ -118,7 +118,7 @@ export function createTerminals(deps: TerminalsDeps) {
     requests: {
       ...paneRequests(parts),
       'pane:notes': (paneId) => coveredNotes.of(paneId),
-      'pane:notesRead': (paneId) => coveredNotes.forget(paneId),
+      'pane:notesRead': (paneId) => coveredNotes.noteRead(paneId),
     },
     start: [
       {

@@ -67,7 +67,7 @@ export function questionsAboutWork(atWork: AtWork): MessageBox[] {
     ...questionsAbout(
       publications,
       publications.length === 1 ? 'Публикация на сервер ещё идёт.' : `Публикации ещё идут: ${publications.length}.`,
-      'Если выйти, публикация прервётся, и на сервере ничего не изменится. Чтобы она закончилась, сверните окно.',
+      'Если выйти, публикация прервётся. Чтобы она закончилась, сверните окно.',
     ),
   ]
 }

@@ -127,7 +127,7 @@ export function ServerCard({ server, jobs, busy, run }: Props) {
       {failure && !isOver && failure !== runtime.error && (
         <>
           <Failure>{failure}</Failure>
-          <Log small lines={job?.lines ?? []} />
+          {job && job.lines.length > 0 && <Log small lines={job.lines} />}
         </>
       )}
       {apps.length > 0 && (

@@ -35,7 +35,7 @@ export function useFileDrop(onItems: (items: MediaItem[]) => void) {
       event.stopPropagation()
       const items = files.flatMap(itemOf)
       if (items.length > 0) onItems(items)
-      else void tellUser('Сюда можно добавить картинки, видео, звук и PDF. Другие файлы эта панель не показывает.')
+      else void tellUser('Сюда можно добавить картинки, видео, звук и PDF, которые сохранены на диске.')
     },
   }
   return { over, events }

@@ -391,6 +391,12 @@ test('whoever did something in the page last is asked by it: the human too, a mo
   view.human('gesture', true)
   dialogs.answer.button = ({ buttons }) => buttons.indexOf('Остаться')
   expect([await mayLeave(), dialogs.boxes.length]).toEqual([{ accept: false }, 1])
+
+  // It has looked at the page once more, and «Назад» would take his text.
+  await act()
+  vi.advanceTimersByTime(2000)
+  browser.manager.commands.go(pane, 'goBack')
+  expect([await mayLeave(), dialogs.boxes.length]).toEqual([{ accept: false }, 2])
 })
 
 test('a number names one element for good, and no word of a page can press a key', () => {

@@ -29,7 +29,7 @@ async function requestHuman(call: BrowserCall): Promise<string> {
     if (resolved === 'closed') throw new ToolError('closed', 'панель браузера закрыта, человек ничего не подтвердил')
     const page = pageLine({ title, url })
     if (resolved === 'human') return `Человек закончил. ${page}\nПосмотри browser_snapshot и продолжай.`
-    return `Человек не ответил за ${seconds} с. ${page}\nСделай, что можно без него, или скажи ему об этом в ответе.`
+    return `Человек так и не подтвердил, что закончил. ${page}\nСделай, что можно без него, или скажи ему об этом в ответе.`
   } finally {
     signal.removeEventListener('abort', giveUp)
   }

@@ -103,7 +103,7 @@ const FAILURES: readonly [SshFailure, RegExp, string][] = [
     /UNPROTECTED PRIVATE KEY|bad permissions|Load key [\s\S]*: invalid format/i,
     'ssh не принял файл ключа приложения',
   ],
-  ['auth', /Permission denied|Too many authentication failures/i, KEY_REFUSED],
+  ['auth', /(?<!connect to host .*)Permission denied|Too many authentication failures/i, KEY_REFUSED],
   [
     'network',
     /connect to host|timed out|Connection (?:refused|reset|closed|to \S+ closed)|No route to host|Could not resolve|Network is unreachable/i,

@@ -12,9 +12,9 @@ const MENU_ECHO_MS = 1000
 const CLIPBOARD_MS = 3000
 const NO_ANSWER = 'программа, из которой скопировано, не отвечает. Скопируйте ещё раз.'
 
-const inTime = <T>(work: T | Promise<T>): Promise<T> =>
+const inTime = <T>(work: T | Promise<T>, late = NO_ANSWER): Promise<T> =>
   withDeadline(work, CLIPBOARD_MS, () => {
-    throw new Error(NO_ANSWER)
+    throw new Error(late)
   })
 
 export interface Clipboard {
@@ -93,7 +93,7 @@ export function createClipboard(core: PaneCore): Clipboard {
   const write = async (text: string): Promise<void> => {
     if (state.disposed) return
     try {
-      await inTime(yelto.clipboardWrite(text))
+      await inTime(yelto.clipboardWrite(text), 'буфер обмена не отвечает. Повторите.')
     } catch (error) {
       // The next paste would bring what was copied before.
       tellWhy('Скопировать не удалось')(error)

@@ -300,9 +300,13 @@ test('what is typed while the words are recognised stays', async () => {
   expect(input().value).toBe('см. и сборку')
 })
 
-test('who corrects the text before his words while he speaks gets nothing twice', async () => {
-  await dictate({}, {}, () => void type('смотри сбор'))
-  expect(input().value).toBe('смотри сборку')
+test.each([
+  ['смотри сбор', 'смотри сборку'],
+  // Letters of his own that are like the words.
+  ['сборник', 'сборник сборку'],
+])('who changes the text to «%s» while he speaks loses nothing, and gets nothing twice', async (typed, text) => {
+  await dictate({}, {}, () => void type(typed))
+  expect(input().value).toBe(text)
 })
 
 test('a refused message that comes back while the user dictates stays', async () => {

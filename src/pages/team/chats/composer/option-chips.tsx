@@ -116,6 +116,7 @@ export function OptionChips({ engine, onEngineChange, options, onOptions, ...sta
               {...mode}
               label="Права"
               title="Что агент делает без вопросов"
+              current={labelOf(rights, mode.current) ? mode.current : 'default'}
               value={labelOf(rights, mode.current) ?? 'спрашивать'}
               items={rights}
             />

@@ -55,6 +55,17 @@ export interface ComposerDictation {
 const joined = (before: string, said: string): string =>
   [before, said].filter(Boolean).join(/\s$/.test(before) ? '' : ' ')
 
+/** `text`, which was `before`, without the dictated words. Once the user has changed those, they are his own. */
+function withoutSaid(before: string, text: string, words: string): string {
+  const at = before.lastIndexOf(words)
+  if (!words || at < 0) return text
+  const start = before.slice(0, at)
+  const rest = before.slice(at + words.length)
+  if (text.endsWith(words + rest)) return text.slice(0, text.length - words.length - rest.length) + rest.trimStart()
+  if (text.startsWith(start + words)) return start + text.slice(start.length + words.length).trimStart()
+  return text
+}
+
 /** Dictation into a composer, and the names that the user corrects afterwards. */
 export function useDictation(options: DictationOptions): ComposerDictation {
   const { value, textNow, root, from, disabled, write, fill, send, onError } = options
@@ -83,10 +94,7 @@ export function useDictation(options: DictationOptions): ComposerDictation {
     const before = own.current
     if (text.endsWith(before)) prefix.current = text.slice(0, text.length - before.length) + prefix.current
     else if (text.startsWith(before)) prefix.current += text.slice(before.length)
-    else {
-      const [words, at] = [said.current, text.lastIndexOf(said.current)]
-      prefix.current = words && at >= 0 ? text.slice(0, at) + text.slice(at + words.length).trimStart() : text
-    }
+    else prefix.current = withoutSaid(before, text, said.current)
     own.current = text
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the text is followed
