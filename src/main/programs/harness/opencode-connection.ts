@@ -168,7 +168,7 @@ export function createOpenCodeConnection({
   async function saveOwn(input: Fields) {
     const { provider, apiKey, model, protocol, baseUrl } = checkedInput(input)
     if (!apiKey) return write({ version: 2, provider, model, baseUrl, protocol, ciphertext: '' })
-    if (!keychain.available()) throw new Error(NO_KEYCHAIN)
+    if (!keychain.available()) throw new Error(`API-ключ не сохранён. ${NO_KEYCHAIN}`)
     const secret: Secret = { apiKey, provider, baseUrl: baseUrl ?? '' }
     const ciphertext = Buffer.from(keychain.encrypt(JSON.stringify(secret))).toString('base64')
     await write({ version: 2, provider, model, baseUrl, protocol, ciphertext })
