@@ -80,6 +80,8 @@ beforeAll(async () => {
   ;({ browser, page: application } = await attachTo(port, 'the page', async (page) =>
     page.url().includes('index.html'),
   ))
+  // The driver would answer in the place of the application, and let each window close.
+  application.context().on('dialog', () => {})
   partition = (await desktop.web()).partition('test', {
     identity: ({ userAgent }) => ({ userAgent, acceptLanguage: 'ru', brands: [], platform: 'Linux' }),
     blockedPorts: () => [],
