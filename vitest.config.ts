@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os'
 import { configDefaults, defineConfig, type TestProjectInlineConfiguration } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 import { directImports } from './tests/direct-imports.ts'
@@ -40,6 +41,8 @@ const plugins = [directImports(import.meta.dirname)]
 export default defineConfig({
   test: {
     sequence: { sequencer: LongFirst },
+    // Many tests wait for git and other programs: with a worker for each core but one, a sixth of the machine rests.
+    maxWorkers: availableParallelism() + 1,
     // The contexts of past files stay in a process: a fresh one takes over in time.
     vmMemoryLimit: '1GB',
     projects: [
