@@ -4,6 +4,7 @@ import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
   accessSync,
+  chmodSync,
   constants,
   copyFileSync,
   cpSync,
@@ -17,6 +18,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  unlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { uptime } from 'node:os'
@@ -34,11 +36,15 @@ const RUNNING = join(root, 'running')
 /** A link to the number of the process that changes modules, build or copies. */
 const TURN = join(RUNNING, 'turn')
 const TURN_POLL_MS = 200
+/** A virus scanner is through with thousands of new files by then. */
+const SCANNED_MS = 10_000
 const BUILD_INPUTS = ['src', 'assets', 'scripts/build.mjs', 'package-lock.json']
 
 function run(command, args, { cwd = root, env = process.env } = {}) {
-  const { status, error } = spawnSync(command, args, { cwd, stdio: 'inherit', env })
-  if (status !== 0) throw new Error(`${command} ${args.join(' ')}: ${error?.message ?? `exit code ${status}`}`)
+  // On Windows npm is a batch file, which only a shell starts.
+  const shell = process.platform === 'win32' && command === 'npm'
+  const { status, error } = spawnSync(command, args, { cwd, stdio: 'inherit', env, shell })
+  if (status !== 0) throw new Error(`${command} ${args.join(' ')}: ${error?.message ?? `код выхода ${status}`}`)
 }
 
 const readOr = (path, fallback) => (existsSync(path) ? readFileSync(path, 'utf8') : fallback)
@@ -48,12 +54,35 @@ const shortDigest = (text) => createHash('sha256').update(text).digest('hex').sl
 /** Where the copies lie that run with the modules installed now. */
 const runningWithModules = () => join(RUNNING, shortDigest(readOr(MODULES_STAMP, '')))
 
+const waitFor = (ms) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+
+/** Gives a folder of new files its name. Windows refuses that for as long as a virus scanner reads one of them. */
+function moveNew(from, to) {
+  for (const end = Date.now() + SCANNED_MS; ; waitFor(TURN_POLL_MS)) {
+    try {
+      return renameSync(from, to)
+    } catch (error) {
+      const isScanned = process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(error.code)
+      if (!isScanned || Date.now() > end) throw error
+    }
+  }
+}
+
 function isAlive(pid) {
   try {
     process.kill(pid, 0)
     return true
   } catch (error) {
     return error.code === 'EPERM'
+  }
+}
+
+/** Some versions of Node.js have an `rmSync` that leaves links without a target. */
+function endTurn() {
+  try {
+    unlinkSync(TURN)
+  } catch (error) {
+    if (error.code !== 'ENOENT') throw error
   }
 }
 
@@ -68,7 +97,7 @@ function takeTurn() {
   try {
     const pid = Number(basename(readlinkSync(TURN)))
     const isOfThisBoot = lstatSync(TURN).mtimeMs > Date.now() - uptime() * 1000
-    if (pid === process.pid || !isOfThisBoot || !isAlive(pid)) rmSync(TURN, { force: true })
+    if (pid === process.pid || !isOfThisBoot || !isAlive(pid)) endTurn()
   } catch (error) {
     if (error.code !== 'ENOENT') throw error // it has just been given back
   }
@@ -79,13 +108,13 @@ function takeTurn() {
 function inTurn(work) {
   mkdirSync(RUNNING, { recursive: true })
   for (let tries = 0; !takeTurn(); tries++) {
-    if (tries === 1) console.log('Waiting for another start…')
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, TURN_POLL_MS)
+    if (tries === 1) console.log('Жду, пока закончится другой запуск…')
+    waitFor(TURN_POLL_MS)
   }
   try {
     return work()
   } finally {
-    rmSync(TURN, { force: true })
+    endTurn()
   }
 }
 
@@ -101,23 +130,44 @@ function ensureNode() {
     text.split('.').map(Number),
   )
   if (major > least || (major === least && minor >= leastMinor)) return
-  throw new Error(`Please install Node.js ${needed} or newer: this is ${process.version}`)
+  throw new Error(`Установите Node.js ${needed} или новее: сейчас ${process.version}`)
 }
 
 export function ensureModules() {
   ensureNode()
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
-    .update(process.version)
+    // Compiled packages serve all versions of Node.js with this number, so its patches need no network.
+    .update(process.versions.modules)
     .digest('hex')
   ensure(
     () => readOr(MODULES_STAMP, '') === wanted,
     () => installModules(wanted),
   )
+  allowTerminals()
 }
 
+/** node-pty brings the program that starts all others on macOS without the right to run it. */
+function allowTerminals() {
+  for (const folder of foldersIn(join(MODULES, 'node-pty', 'prebuilds'))) {
+    const starter = join(folder, 'spawn-helper')
+    try {
+      if (existsSync(starter) && !(statSync(starter).mode & 0o111)) chmodSync(starter, 0o755)
+    } catch {} // the checkout is somebody else's, who has to start it once
+  }
+}
+
+/** The library for terminals comes without a build for Linux, so npm compiles it. */
+const COMPILER = [
+  { programs: ['python3'], debian: 'python3' },
+  { programs: ['make'], debian: 'make' },
+  { programs: ['g++'], debian: 'g++' },
+]
+
 function installModules(wanted) {
-  console.log('Installing Node modules…')
+  // CXX may name another compiler.
+  if (process.platform === 'linux' && !process.env.CXX) ensurePrograms(COMPILER)
+  console.log('Ставлю пакеты Node.js…')
   // Beside the old ones, which are exchanged at once: an application that runs goes on loading from them.
   clearCopies()
   const next = join(RUNNING, 'next')
@@ -129,7 +179,7 @@ function installModules(wanted) {
   // They have theirs already when these modules were installed once more since.
   if (existsSync(users) && !existsSync(theirs)) renameSync(MODULES, theirs)
   else rmSync(MODULES, { recursive: true, force: true })
-  renameSync(join(next, 'node_modules'), MODULES)
+  moveNew(join(next, 'node_modules'), MODULES)
   rmSync(next, { recursive: true })
   writeFileSync(MODULES_STAMP, wanted)
 }
@@ -152,7 +202,7 @@ export function installPrograms(needed) {
   if (missing.length === 0) return []
   if (process.getuid?.() !== 0 || !onPath(['apt-get'])) return missing.map((need) => need.programs[0])
   const packages = [...new Set(missing.flatMap((need) => need.debian))]
-  console.log(`Installing ${packages.join(', ')}…`)
+  console.log(`Ставлю ${packages.join(', ')}…`)
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
   run('apt-get', ['update', '-qq'], { env })
   run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], { env })
@@ -162,7 +212,7 @@ export function installPrograms(needed) {
 /** As `installPrograms`, for what cannot go on without them: the user gets one line that says what is missing. */
 export function ensurePrograms(needed) {
   const missing = installPrograms(needed)
-  if (missing.length > 0) throw new Error(`Please install: ${missing.join(', ')}`)
+  if (missing.length > 0) throw new Error(`Установите: ${missing.join(', ')}`)
 }
 
 const BROWSER = {
@@ -210,12 +260,16 @@ export function ensureBuild() {
 }
 
 function build() {
-  console.log('Building…')
+  console.log('Собираю…')
   const inputs = buildInputs()
   // In a process of its own: the bundler changes its environment, which the application would hand on to every shell.
   run(process.execPath, [join(root, 'scripts', 'build.mjs')])
   writeFileSync(BUILD_STAMP, inputs)
 }
+
+/** Russian names in paths come whole only in UTF-8. */
+const WINDOWS_COMMAND_LINES =
+  '[Console]::OutputEncoding = [Text.Encoding]::UTF8; (Get-CimInstance Win32_Process).CommandLine'
 
 /** The command lines of all processes; nothing when the system does not tell them. */
 function commandLines() {
@@ -231,7 +285,7 @@ function commandLines() {
   }
   const [command, ...args] =
     process.platform === 'win32'
-      ? ['powershell', '-NoProfile', '-Command', '(Get-CimInstance Win32_Process).CommandLine']
+      ? ['powershell', '-NoProfile', '-Command', WINDOWS_COMMAND_LINES]
       : ['ps', '-Awwo', 'args=']
   const { status, stdout } = spawnSync(command, args, { encoding: 'utf8', maxBuffer: 2 ** 26 })
   return status === 0 ? stdout.split('\n') : undefined
@@ -267,7 +321,7 @@ function makeCopy(copy) {
   const draft = `${copy}.new`
   try {
     cpSync(DIST, draft, { recursive: true })
-    renameSync(draft, copy)
+    moveNew(draft, copy)
   } catch (error) {
     rmSync(draft, { recursive: true, force: true })
     throw error
@@ -283,7 +337,7 @@ export function copyToRun() {
     inTurn(() => makeCopy(copy))
   } catch (error) {
     // The checkout is read-only, or the disk is full. The build itself runs as well, as long as none replaces it.
-    console.error(`No copy of the build: ${error.message}`)
+    console.error(`Сборка не скопирована: ${error.message}`)
   }
   return existsSync(copy) ? copy : DIST
 }

@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -11,6 +11,8 @@ const NPM = `#!/bin/sh
 mkdir -p node_modules/package
 echo '{"type":"module","exports":"./index.js"}' > node_modules/package/package.json
 echo "export default '$(cat package-lock.json)'" > node_modules/package/index.js
+mkdir -p node_modules/node-pty/prebuilds/darwin-arm64
+: > node_modules/node-pty/prebuilds/darwin-arm64/spawn-helper
 `
 /** An application that loads a part of itself and a package when it is asked to. */
 const BUILD = `import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
@@ -36,6 +38,7 @@ function checkout() {
   write('package.json', '{"type":"module"}')
   write('scripts/build.mjs', BUILD)
   write('bin/npm', NPM, 0o755)
+  for (const program of ['python3', 'make', 'g++']) write(join('bin', program), '', 0o755)
   write('assets/empty', '')
   const env = { ...process.env, YELTO_BROWSER_PATH: 'none', PATH: join(root, 'bin') + delimiter + process.env.PATH }
   return {
@@ -45,8 +48,8 @@ function checkout() {
       write('package-lock.json', modules)
     },
     breakNpm: () => write('bin/npm', '#!/bin/sh\nexit 1\n'),
-    async start() {
-      const started = spawn(process.execPath, [join(root, 'scripts/start.mjs')], { env })
+    async start(more = {}) {
+      const started = spawn(process.execPath, [join(root, 'scripts/start.mjs')], { env: { ...env, ...more } })
       const ended = once(started, 'exit')
       const lines = createInterface(started.stdout)[Symbol.asyncIterator]()
       let line
@@ -74,6 +77,8 @@ test.skipIf(process.platform === 'win32')(
     const { root, update, start, breakNpm, fails } = checkout()
     update('one', '1')
     const first = await start()
+    const starter = join(root, 'node_modules/node-pty/prebuilds/darwin-arm64/spawn-helper')
+    expect(statSync(starter).mode & 0o111).toBe(0o111)
     update('two', '1')
     const second = await start()
     update('three', '2')
@@ -112,6 +117,15 @@ test.skipIf(process.platform === 'win32')('starts at the same time set up one af
   ])
 })
 
+test.skipIf(process.platform === 'win32')('a patch of Node.js needs no new packages', async () => {
+  const { update, start, breakNpm } = checkout()
+  update('one', '1')
+  await (await start()).useAll()
+  breakNpm()
+  const patched = "data:text/javascript,Object.defineProperty(process,'version',{value:'v99.0.0'})"
+  expect(await (await start({ NODE_OPTIONS: `--import=${patched}` })).useAll()).toBe('one 1')
+})
+
 test.skipIf(process.platform === 'win32')('a checkout that takes no copy runs the build itself', async () => {
   const { root, update, start } = checkout()
   update('one', '1')
@@ -119,4 +133,12 @@ test.skipIf(process.platform === 'win32')('a checkout that takes no copy runs th
   rmSync(join(root, 'running'), { recursive: true })
   writeFileSync(join(root, 'running'), '')
   expect(await (await start()).useAll()).toBe('one 1')
+})
+
+test.skipIf(process.platform !== 'linux')('who has no compiler reads what to install', () => {
+  const { root, update } = checkout()
+  update('one', '1')
+  const env = { ...process.env, CXX: '', PATH: root }
+  const { status, stderr } = spawnSync(process.execPath, [join(root, 'scripts/start.mjs')], { env, encoding: 'utf8' })
+  expect([status, stderr]).toEqual([1, expect.stringContaining('Установите: python3, make, g++\n')])
 })

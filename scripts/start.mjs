@@ -17,5 +17,10 @@ try {
 const application = spawn(process.execPath, [join(copy, 'main.js'), ...process.argv.slice(2)], {
   stdio: 'inherit',
 })
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => application.kill(signal))
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+  process.on(signal, () => {
+    // On Windows this would end it by force. There it hears of Ctrl+C and of the closed console by itself.
+    if (process.platform !== 'win32') application.kill(signal)
+  })
+}
 application.on('exit', (code, signal) => process.exit(signal ? 1 : code))

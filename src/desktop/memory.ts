@@ -226,6 +226,7 @@ export function createMemoryDesktop(): MemoryDesktop {
     },
     list: () => [...windows],
     focused: () => windows.find((window) => window.isFocused()),
+    isTiling: () => false,
     on: events.on,
     emit: events.emit,
   }

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { release } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { createEvents } from '#shared/base'
+import { createEvents, sharedRun, withDeadline } from '#shared/base'
 import { type Engine, type FirstLook, startEngine } from './browser/engine.ts'
 import { type Helper, openHelper } from './browser/helper.ts'
 import { holdInThread } from './browser/hold-thread.ts'
@@ -9,9 +9,10 @@ import { browserFolder } from './browser/profile.ts'
 import { type HoldWindow, holdWindows } from './browser/x11-hold.ts'
 import type { Desktop } from './desktop.ts'
 import { createDialogs } from './dialogs/dialogs.ts'
+import type { Session } from './protocol/devtools.ts'
 import { connectX } from './protocol/x11.ts'
 import { createClipboard } from './system/clipboard.ts'
-import { ASSUMED_SIZE, createDisplays, DISPLAY_LOOK_MS, displayOf } from './system/displays.ts'
+import { ASSUMED_DISPLAY, createDisplays, DISPLAY_LOOK_MS, displayOf } from './system/displays.ts'
 import { connectNotifications } from './system/notifications.ts'
 import { createPolling } from './system/polling.ts'
 import { watchPower } from './system/power.ts'
@@ -36,6 +37,7 @@ import { windowIcon } from './windows/icon.ts'
 import type { PageQuestion } from './windows/page.ts'
 import { pageScript } from './windows/page-script.ts'
 import { createWindow, type EngineWindow, windowName } from './windows/window.ts'
+import { isTiling } from './windows/x11-windows.ts'
 
 /**
  * A display may be started again, and a browser that is being updated is missing for seconds: with these growing pauses
@@ -45,6 +47,9 @@ const REVIVALS = 11
 const REVIVAL_WINDOW_MS = 120_000
 const REVIVAL_STEP_MS = 300
 const REVIVAL_LONGEST_STEP_MS = 10_000
+
+/** A window does not wait longer for the sizes of the screens. */
+const SCREENS_MS = 500
 
 const NO_BRIDGE = 'const bridge = { installBridge() {} }'
 const NO_MESSAGES: PageMessages = {
@@ -58,20 +63,22 @@ const hasDisplay = () =>
   process.env.YELTO_HEADLESS !== '1' &&
   (process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY))
 
+/** On macOS there may be an X server too, which shows X11 programs only. */
+const hasX = () => process.platform === 'linux' && Boolean(process.env.DISPLAY)
+
 /** "10.0.22631" on Windows. */
 const windowsBuild = () => (process.platform === 'win32' ? Number(release().split('.')[2]) || 0 : 0)
 
 /** The screens before the first window, when the browser does not tell of them yet. */
 async function firstDisplays(visible: boolean): Promise<Display[]> {
-  if (visible && process.env.DISPLAY) {
+  if (visible && hasX()) {
     try {
       return await readScreens()
     } catch (error) {
       console.error('[desktop] экраны:', (error as Error).message)
     }
   }
-  const bounds = { x: 0, y: 0, ...ASSUMED_SIZE }
-  return [{ id: 0, bounds, workArea: bounds, scaleFactor: 1, primary: true }]
+  return [ASSUMED_DISPLAY]
 }
 
 /** Starts the program that draws our windows; when it dies, every window comes back as it was. */
@@ -97,7 +104,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const script = pageScript(readFileSync(bridgeScript, 'utf8'), values)
 
   // Before the browser starts: its first window is held like all others. Without an X server none is.
-  const x = visible && process.env.DISPLAY ? await connectX().catch(() => undefined) : undefined
+  const x = visible && hasX() ? await connectX().catch(() => undefined) : undefined
   const holdLater: HoldWindow = x ? holdWindows(x) : () => async () => undefined
   let holdFirst = x && options.holdScript ? holdInThread(options.holdScript, x) : undefined
   const holdWindow: HoldWindow = (mark) => {
@@ -134,6 +141,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     if (window.isDestroyed()) return
     const look = window.firstLook()
     const target = await engine.open(look.name === first?.name ? first : look)
+    // Windows and macOS tell of their screens only through a window, and the window is to fit on one.
+    if (process.platform !== 'linux') {
+      await withDeadline(learnScreens(target.session), SCREENS_MS, () => {}).catch(() => {}) // it is asked again later
+    }
     if (window.isDestroyed()) await engine.devtools.send('Target.closeTarget', { targetId: target.id })
     else await window.attach(target, engine.devtools)
   }
@@ -198,16 +209,23 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   }
   // Drawn while the browser starts, so that the first window need not wait for it.
   if (x) setImmediate(windowIcon)
-  const [screens] = await Promise.all([firstDisplays(visible), running])
+  const [screens, tiling] = await Promise.all([
+    firstDisplays(visible),
+    isTiling(x).catch(() => false), // without an answer it is taken for an ordinary one
+    running,
+  ])
   const displays = createDisplays(screens)
 
+  const learnScreens = async (session: Session) => {
+    const { screenInfos } = await session.send('Emulation.getScreenInfos')
+    displays.set(screenInfos.map(displayOf))
+  }
   const lookAtScreens = async () => {
     if (closing || windows.length === 0) return
     try {
       // The browser answers for its page, which notices nothing. The helper would cost each start two processes.
       const page = windows.map((window) => window.page.connection()).find(Boolean)
-      const answer = await page?.session.send('Emulation.getScreenInfos')
-      if (answer) displays.set(answer.screenInfos.map(displayOf))
+      if (page) await learnScreens(page.session)
     } catch {
       // No window stands yet, or the browser is on its way back.
     }
@@ -262,14 +280,16 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     },
     list: () => [...windows],
     focused: () => windows.find((window) => window.isFocused()),
+    isTiling: () => tiling,
     on: events.on,
   }
 
   // The notice server may be slow to start; the application does not wait for it.
   let notifications: Notifications | undefined
-  connectNotifications().then((connected) => {
-    notifications = connected
+  const connectNotices = sharedRun(async () => {
+    notifications = await connectNotifications()
   })
+  void connectNotices()
 
   const createWebWindow = (options: WindowOptions) => {
     const window: EngineWindow = createWindow({
@@ -307,7 +327,12 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     dialogs,
     clipboard,
     notifications: {
-      supported: () => notifications?.supported() ?? false,
+      supported() {
+        const isThere = notifications?.supported() ?? false
+        // The server may have started since: then the next notice reaches it.
+        if (!isThere) void connectNotices()
+        return isThere
+      },
       show: (notice, onClick) => notifications?.show(notice, onClick),
     },
     power: watchPower(host),

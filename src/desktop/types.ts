@@ -37,6 +37,8 @@ export interface WindowHost {
   /** In the order of their creation. */
   list(): DesktopWindow[]
   focused(): DesktopWindow | undefined
+  /** The window manager alone decides how large windows are: a smaller one is no wish of the user's. */
+  isTiling(): boolean
   on<E extends keyof WindowHostEvents>(event: E, listener: (...args: WindowHostEvents[E]) => void): Unsubscribe
 }
 

@@ -1,28 +1,15 @@
 import type { Socket } from 'node:net'
-import { tmpdir } from 'node:os'
 import { Duplex } from 'node:stream'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { encodeFrame } from '#shared/platform'
 import { TerminalDaemon } from './daemon.ts'
 import type { DaemonRequest } from './protocol.ts'
+import { spec } from './testing.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 
-const SPEC = {
-  paneId: 't1',
-  profile: 'default',
-  file: '/bin/sh',
-  args: ['-c', 'sleep 60'],
-  agentCommand: null,
-  cols: 80,
-  rows: 24,
-  cwd: tmpdir(),
-  env: { PATH: process.env.PATH! },
-  tryConptyDll: false,
-  launchCmd: null,
-  missingDirNote: null,
-}
+const SPEC = spec('sleep 60')
 
 function start() {
   const log: string[] = []

@@ -1,24 +1,10 @@
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { platform } from '#shared/platform'
 import { PaneProgram } from './pane-program.ts'
-import type { PtySpawnSpec } from './spec.ts'
-
-const spec = (command: string): PtySpawnSpec => ({
-  paneId: 't1',
-  profile: 'default',
-  file: 'sh',
-  args: ['-c', command],
-  agentCommand: null,
-  cols: 80,
-  rows: 24,
-  cwd: tmpdir(),
-  env: { PATH: process.env.PATH! },
-  tryConptyDll: false,
-  launchCmd: null,
-  missingDirNote: null,
-})
+import { spec } from './testing.ts'
 
 /** Everything that a program printed, and how it ended as the last entry. */
 function run(command: string, onOutput?: (program: PaneProgram) => void): Promise<(string | number)[]> {
@@ -88,6 +74,22 @@ it.each([
     )
   })
   expect([seen, existsSync(mark)]).toEqual(['up\r\nSIGKILL', isAsked])
+})
+
+it('notes the first process of a pane for systems that do not tell to which pane a shell belongs', async () => {
+  const { isMac } = platform
+  Object.assign(platform, { isMac: true })
+  onTestFinished(() => void Object.assign(platform, { isMac }))
+  const folder = mkdtempSync(join(tmpdir(), 'first-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const base = spec('exit')
+  const pid = await new Promise<number>((resolve) => {
+    const program = new PaneProgram(
+      { ...base, env: { ...base.env, YELTO_CONTROL_FILE: join(folder, 'control.json') } },
+      { output() {}, exit: () => resolve(program.process.pid) },
+    )
+  })
+  expect(readFileSync(join(folder, 'pane-processes/t1'), 'utf8')).toBe(String(pid))
 })
 
 it('tells which signal ended a program', async () => {

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { accessSync, constants, statSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { constants as system } from 'node:os'
-import { delimiter, resolve } from 'node:path'
+import { delimiter, dirname, resolve } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import type { ReadStream } from 'node:tty'
 import { type IPty, spawn } from 'node-pty'
-import { platform, SPAWN_MARK } from '#shared/platform'
+import { firstProcessFile, PRIVATE_FILE, PRIVATE_FOLDER, platform, SPAWN_MARK } from '#shared/platform'
 import type { ProgramEnd } from '#shared/programs/terminals'
 import { withClosedDescriptors } from './closed-descriptors.ts'
 import type { PtyProcess, PtySpawnSpec } from './spec.ts'
@@ -35,7 +35,18 @@ export const usesConptyDll = (process: PtyProcess): boolean => conptyDllProcesse
 
 /** Starts a pane's program; throws a text for the user when it cannot be started. */
 export function spawnPtyProcess(spec: PtySpawnSpec): PtyProcess {
-  return platform.isWindows ? spawnOnWindows(spec) : spawnOnUnix(spec)
+  const started = platform.isWindows ? spawnOnWindows(spec) : spawnOnUnix(spec)
+  if (platform.isWindows || platform.isMac) noteFirstProcess(spec, started)
+  return started
+}
+
+function noteFirstProcess({ paneId, env }: PtySpawnSpec, { pid }: PtyProcess): void {
+  if (!env.YELTO_CONTROL_FILE) return
+  const file = firstProcessFile(env.YELTO_CONTROL_FILE, paneId)
+  try {
+    mkdirSync(dirname(file), { recursive: true, mode: PRIVATE_FOLDER })
+    writeFileSync(file, String(pid), { mode: PRIVATE_FILE })
+  } catch {} // on a full disk the pane matters more
 }
 
 const spawnRaw = ({ file, args, cols, rows, cwd, env }: PtySpawnSpec, useConptyDll = false): Handle =>

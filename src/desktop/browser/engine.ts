@@ -237,11 +237,19 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     })
     .catch((error) => console.error('[desktop] permissions:', error.message))
 
+  const createTarget = (url: string) => {
+    devtools.send('Target.createTarget', { url, newWindow: true }).catch(() => {})
+  }
   const openVisible = (url: string) => {
     const args = [...flags, `--app=${url}`]
     const startAgain = () => spawn(program, args, { stdio: 'ignore', env }).on('error', () => {})
     if (process.platform === 'win32') startAgain()
-    else handOver(dataFolder, [program, ...args]).catch(startAgain)
+    else
+      handOver(dataFolder, [program, ...args]).catch(({ code, syscall }: NodeJS.ErrnoException) => {
+        // The temporary folder was emptied. A second start would take this browser for a hanging one, and end it.
+        if (code === 'ENOENT' && syscall === 'connect') createTarget(url)
+        else startAgain()
+      })
   }
 
   return {
@@ -253,7 +261,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
       if (!coming.has(url)) {
         expectWindow(look)
         if (visible) openVisible(url)
-        else devtools.send('Target.createTarget', { url, newWindow: true }).catch(() => {})
+        else createTarget(url)
       }
       const { attached, claim } = coming.get(url)!
       const { sessionId, targetInfo } = await withDeadline(attached, OPEN_TIMEOUT_MS, () => {

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
@@ -27,6 +27,20 @@ it('a browser that does not leave its folder is ended, and so are its helpers', 
   const closed = once(browser, 'close')
   await freeDataFolder(folder, 100)
   expect(await closed).toEqual([null, 'SIGKILL'])
+})
+
+it('a browser that holds its folder by a file, as on Windows, is waited for', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'browser-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+  // It can't be removed as a file, like one that is held.
+  const held = join(folder, 'lockfile')
+  mkdirSync(held)
+  const freed = vi.fn()
+  const free = freeDataFolder(folder).then(freed)
+  await new Promise((done) => setImmediate(done))
+  expect(freed).not.toHaveBeenCalled()
+  rmdirSync(held)
+  await free
 })
 
 it('a browser whose folder has become read-only gets a temporary one', async () => {

@@ -1,7 +1,7 @@
-import { accessSync, constants, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { accessSync, constants, lstatSync, mkdtempSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { socketTmpdir } from '#shared/platform'
+import { isMissing, socketTmpdir } from '#shared/platform'
 import { isFolderHeld } from '../system/instance-lock.ts'
 import { type Holder, holderOf, isAlive, readHolder } from './holder.ts'
 import { prepareProfile } from './preferences.ts'
@@ -55,6 +55,24 @@ export function killBrowser(pid: number) {
   if (!signal(-pid, 'SIGKILL')) signal(pid, 'SIGKILL')
 }
 
+/** Some versions of Node.js have an `rmSync` that leaves links without a target. */
+function removeFile(path: string) {
+  try {
+    if (lstatSync(path, { throwIfNoEntry: false })) unlinkSync(path)
+  } catch (error) {
+    if (!isMissing(error)) throw error
+  }
+}
+
+/** On Windows nobody can remove this file for as long as a browser has the folder. */
+async function awaitLockFile(dataFolder: string, timeoutMs: number) {
+  for (const until = Date.now() + timeoutMs; Date.now() < until; await sleep(LEAVE_POLL_MS)) {
+    try {
+      return removeFile(join(dataFolder, 'lockfile'))
+    } catch {} // the browser is on its way out
+  }
+}
+
 /**
  * A browser that outlived its main process still holds the data folder: a new one would hand its windows
  * over to it and end.
@@ -70,8 +88,8 @@ export async function freeDataFolder(dataFolder: string, leaveMs = LEAVE_TIMEOUT
       await hasEnded(holder, HELPERS_TIMEOUT_MS)
     }
   }
-  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
-    rmSync(join(dataFolder, name), { force: true })
+  await awaitLockFile(dataFolder, leaveMs)
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) removeFile(join(dataFolder, name))
 }
 
 /** The browser's own lock is a symbolic link, except on Windows. Most removable drives know none. */
@@ -79,7 +97,7 @@ function checkLinks(dataFolder: string) {
   if (process.platform === 'win32') return
   const lock = join(dataFolder, 'SingletonLock')
   symlinkSync('-', lock)
-  rmSync(lock)
+  unlinkSync(lock)
 }
 
 /**

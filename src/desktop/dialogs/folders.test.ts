@@ -1,8 +1,16 @@
 import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { pretendWindows } from '../../../tests/as-windows.ts'
 import { createFolder, type FileFilter, findPlaces, listFolder, openPath } from './folders.ts'
+
+vi.mock('node:fs/promises', async (load) => {
+  const fs = await load<typeof import('node:fs/promises')>()
+  /** A computer of Windows has these drives. */
+  const stat = (path: string) => fs.stat(/^[CE]:\\$/.test(path) ? tmpdir() : path)
+  return { ...fs, stat }
+})
 
 const FOLDERS: FileFilter = { folders: true }
 const SOUNDS: FileFilter = { folders: false, extensions: ['mp3'] }
@@ -47,5 +55,13 @@ test('places are the folders that the desktop names and that exist', async () =>
     ['Домашняя папка', folder],
     ['Документы', join(folder, 'яблоко')],
     ['Компьютер', '/'],
+  ])
+})
+
+test('on Windows each drive is a place', async () => {
+  pretendWindows()
+  expect((await findPlaces(folder, folder)).filter(({ kind }) => kind === 'disk')).toEqual([
+    { kind: 'disk', name: 'Диск C:', path: 'C:\\' },
+    { kind: 'disk', name: 'Диск E:', path: 'E:\\' },
   ])
 })

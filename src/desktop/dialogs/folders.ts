@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, extname, join, parse, resolve } from 'node:path'
+import { withDeadline } from '#shared/base'
 import { fileFailure } from '#shared/platform'
 import type { FolderEntry, Listing, Place } from '#shared/window/dialogs'
 
@@ -67,7 +68,20 @@ export const desktopFolder = (): Promise<string> => userFolder(DESKTOP, homedir(
 export const downloadsFolder = (): Promise<string> => userFolder(DOWNLOADS, homedir(), process.env.XDG_CONFIG_HOME)
 export const picturesFolder = (): Promise<string> => userFolder(PICTURES, homedir(), process.env.XDG_CONFIG_HOME)
 
-/** The home folder, those of the user's usual folders that exist, and the whole disk. */
+/** A drive of the network that is away takes long to say so. */
+const DISK_MS = 500
+
+/** Windows has a tree of folders for each drive. */
+async function findDisks(home: string): Promise<Place[]> {
+  if (process.platform !== 'win32') return [{ kind: 'disk', name: 'Компьютер', path: parse(home).root }]
+  const roots = [...'CDEFGHIJKLMNOPQRSTUVWXYZ'].map((letter) => `${letter}:\\`)
+  const found = await Promise.all(roots.map((root) => withDeadline(statOf(root), DISK_MS, () => undefined)))
+  return roots
+    .filter((_, at) => found[at])
+    .map((path): Place => ({ kind: 'disk', name: `Диск ${path.slice(0, 2)}`, path }))
+}
+
+/** The home folder, those of the user's usual folders that exist, and the disks. */
 export async function findPlaces(home = homedir(), config = process.env.XDG_CONFIG_HOME): Promise<Place[]> {
   const own = await Promise.all(
     USER_FOLDERS.map(async (folder): Promise<Place[]> => {
@@ -75,9 +89,5 @@ export async function findPlaces(home = homedir(), config = process.env.XDG_CONF
       return path !== home && (await statOf(path))?.isDirectory() ? [{ kind: 'folder', name: folder.name, path }] : []
     }),
   )
-  return [
-    { kind: 'home', name: 'Домашняя папка', path: home },
-    ...own.flat(),
-    { kind: 'disk', name: 'Компьютер', path: parse(home).root },
-  ]
+  return [{ kind: 'home', name: 'Домашняя папка', path: home }, ...own.flat(), ...(await findDisks(home))]
 }

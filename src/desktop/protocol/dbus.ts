@@ -44,6 +44,8 @@ export interface Bus {
   call(call: Call): Promise<unknown[]>
   /** `rule` as in "type='signal',interface='…'"; the listener hears the signals of all rules. */
   onSignal(rule: string, listener: (signal: BusSignal) => void): Promise<void>
+  /** False once the bus has gone. */
+  isOpen(): boolean
   close(): void
 }
 
@@ -184,6 +186,7 @@ export async function connectBus(path: string | undefined): Promise<Bus> {
       listeners.push(listener)
       await call({ ...bus, method: 'org.freedesktop.DBus.AddMatch', signature: 's', values: [rule] })
     },
+    isOpen: () => !socket.destroyed,
     close: () => void socket.end(),
   }
 }

@@ -4,8 +4,17 @@ import type { Display, Displays, Rect } from '../types.ts'
 /** The browser does not tell of a monitor that comes or goes. */
 export const DISPLAY_LOOK_MS = 5_000
 
-/** Used until the real displays are known; the size of the commonest monitor. */
+/** The size of the commonest monitor. */
 export const ASSUMED_SIZE = { width: 1920, height: 1080 }
+const ASSUMED_BOUNDS = { x: 0, y: 0, ...ASSUMED_SIZE }
+/** Used until the real displays are known. */
+export const ASSUMED_DISPLAY: Display = {
+  id: 0,
+  bounds: ASSUMED_BOUNDS,
+  workArea: ASSUMED_BOUNDS,
+  scaleFactor: 1,
+  primary: true,
+}
 
 /** What the browser knows of one screen. */
 export interface ScreenInfo {

@@ -3,8 +3,9 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { pretendWindows } from '../../../tests/as-windows.ts'
 import { whileReadOnly } from '../../../tests/read-only.ts'
-import { takeInstanceLock } from './instance-lock.ts'
+import { isFolderHeld, takeInstanceLock } from './instance-lock.ts'
 
 const links = vi.hoisted(() => ({ refused: false }))
 vi.mock('node:fs', async (load) => {
@@ -55,6 +56,15 @@ test.each([
   expect(lock).toBeDefined()
   expect(JSON.parse(readFileSync(join(folder, 'instance.lock'), 'utf8')).pid).toBe(process.pid)
   lock?.release()
+})
+
+test('on Windows a lock ends with the pipe of its holder, whose number another program may have by now', () => {
+  pretendWindows()
+  const socket = join(folder, 'pipe')
+  writeFileSync(join(folder, 'instance.lock'), JSON.stringify({ pid: process.pid, startedAt: '', socket }))
+  expect(isFolderHeld(folder)).toBe(false)
+  writeFileSync(socket, '')
+  expect(isFolderHeld(folder)).toBe(true)
 })
 
 test.each(['{"pid":', '[]', '{"pid":"1"}', '{"pid":1}'])('the damaged lock file %s is no lock', (text) => {

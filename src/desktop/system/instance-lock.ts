@@ -1,9 +1,19 @@
 import { randomUUID } from 'node:crypto'
-import { linkSync, mkdirSync, mkdtempSync, renameSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { PRIVATE_FILE, PRIVATE_FOLDER, socketTmpdir } from '#shared/platform'
+import { isMissing, PRIVATE_FILE, PRIVATE_FOLDER, socketTmpdir } from '#shared/platform'
 import { type Holder, holderOf, isAlive, readHolder } from '../browser/holder.ts'
 import type { InstanceLock } from '../types.ts'
 
@@ -24,10 +34,21 @@ const lockOf = (folder: string) => join(folder, 'instance.lock')
 
 const readLock = (file: string) => readHolder<LockHolder>(file)
 
+/** Windows tells no start times, and soon gives a number to another program. But there a pipe goes with its process. */
+function isHolding(holder: LockHolder): boolean {
+  if (process.platform !== 'win32') return isAlive(holder)
+  try {
+    closeSync(openSync(String(holder.socket), 'r+'))
+    return true
+  } catch (error) {
+    return !isMissing(error)
+  }
+}
+
 /** Whether a live process holds the folder's lock, be it one that is quitting. */
 export function isFolderHeld(folder: string): boolean {
   const holder = readLock(lockOf(folder))
-  return holder !== undefined && isAlive(holder)
+  return holder !== undefined && isHolding(holder)
 }
 
 const isTaken = (error: unknown) => (error as NodeJS.ErrnoException).code === 'EEXIST'
@@ -79,6 +100,7 @@ function listen(socket: string, onSecondStart: (commandLine: string[]) => void) 
     })
     client.on('end', () => {
       client.end()
+      if (!text) return // it only looked whether we are here
       try {
         onSecondStart(JSON.parse(text))
       } catch (error) {
@@ -92,7 +114,7 @@ function listen(socket: string, onSecondStart: (commandLine: string[]) => void) 
   return server
 }
 
-/** The holder may have taken its lock a moment ago and not listen yet. */
+/** An application that restarts is away for a moment. */
 async function handOver(file: string) {
   for (let tries = 0; tries < HAND_OVER_TRIES; tries++) {
     const holder = readLock(file)
@@ -138,26 +160,30 @@ export function takeInstanceLock(
         // Taken, or a removable drive that knows no links. A folder that can't be written refuses the next step as well.
       }
       const present = readLock(file)
-      if (present && isAlive(present)) return false
+      if (present && isHolding(present)) return false
       if (takeOver(file, own, present)) {
         if (present) removeSocket(present.socket)
         return true
       }
     }
   }
+  // Before the lock is taken: by this the holder is known.
+  const server = listen(socket, onSecondStart)
   let held = false
   try {
     writeFileSync(own, JSON.stringify(holder), { mode: PRIVATE_FILE })
     held = claim()
   } finally {
     rmSync(own, { force: true })
-    if (!held) removeSocket(socket)
+    if (!held) {
+      server.close()
+      removeSocket(socket)
+    }
   }
   if (!held) {
     void handOver(file)
     return
   }
-  const server = listen(socket, onSecondStart)
   return {
     release() {
       server.close()

@@ -16,8 +16,11 @@ function message(kind: number, fields: [number, Variant][], signature: string, v
   return Buffer.concat([header, Buffer.alloc((8 - (header.length % 8)) % 8), body])
 }
 
+const sockets: Socket[] = []
+
 /** A desktop on which the user clicks each notice as soon as it has its number. */
 function answerCalls(socket: Socket) {
+  sockets.push(socket)
   socket.on('data', (bytes) => {
     if (bytes.includes('AUTH')) return socket.write('OK 1\r\n')
     let rest = bytes.subarray(bytes.indexOf('BEGIN\r\n') < 0 ? 0 : 'BEGIN\r\n'.length)
@@ -48,7 +51,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-test("a click counts that arrives together with the notice's number", async () => {
+test("a click counts that arrives with the notice's number; once the bus has gone nothing is shown", async () => {
   // The bus is given up after three seconds without an answer, and a busy machine may stand still for as long.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const path = join(folder, 'bus')
@@ -59,4 +62,7 @@ test("a click counts that arrives together with the notice's number", async () =
   const clicked = vi.fn()
   notifications.show({ title: 'Агент — ждёт вас', body: 'ls?', silent: true }, clicked)
   await vi.waitFor(() => expect(clicked).toHaveBeenCalledOnce())
+
+  for (const socket of sockets) socket.destroy()
+  await vi.waitFor(() => expect(notifications.supported()).toBe(false))
 })

@@ -26,7 +26,7 @@ export async function connectNotifications(): Promise<Notifications> {
     return unsupported
   }
   return {
-    supported: () => true,
+    supported: bus.isOpen,
     show({ title, body, silent }, onClick) {
       const hints = [
         ['suppress-sound', ['b', silent]],

@@ -43,7 +43,9 @@ async function showInFolder(path: string) {
     return
   }
   if (process.platform === 'win32') {
-    spawn('explorer.exe', [`/select,${path}`], { stdio: 'ignore' }).on('error', (error) => report(error.message))
+    // It understands quotes around the path, and not around the whole argument, where Node would put them.
+    const options = { stdio: 'ignore', windowsVerbatimArguments: true } as const
+    spawn('explorer.exe', [`/select,"${path}"`], options).on('error', (error) => report(error.message))
     return
   }
   const bus = await connectBus(sessionBusPath()).catch(() => undefined)

@@ -50,8 +50,15 @@ export function guardPage({ mac, withholds, leave }: GuardDeps): void {
   /** What the command key does in a text field, without Shift and with it. */
   const editing = /^(Key[ACVXYZ]|Arrow.*|Home|End|Backspace|Delete|Insert|Enter|NumpadEnter|Space)$/
   const shiftedEditing = /^(Key[VZ]|Arrow.*|Home|End|Insert|Enter|NumpadEnter|Space)$/
+  /** The system closes, hides or minimises the window with it, unless a page takes it. On Linux no page is asked. */
+  const isForWindow = ({ code, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent) => {
+    if (ctrlKey || shiftKey) return false
+    if (mac) return metaKey && !altKey && /^Key[QHM]$/.test(code)
+    return altKey && !metaKey && code === 'F4' && /^Win/.test(navigator.platform)
+  }
   /** Keys on which the browser would act itself: open a tab, print, reload, go back, zoom. */
   const isBrowserKey = (event: KeyboardEvent) => {
+    if (isForWindow(event)) return false
     if (/^(F\d+|Browser.*)$/.test(event.code)) return true
     if (event.getModifierState('AltGraph')) return false
     const command = mac ? event.metaKey : event.ctrlKey

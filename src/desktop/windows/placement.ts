@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { messageOf, serialQueue } from '#shared/base'
 import type { Target } from '../browser/engine.ts'
 import type { Session } from '../protocol/devtools.ts'
+import { ASSUMED_DISPLAY } from '../system/displays.ts'
 import { createPolling } from '../system/polling.ts'
 import type { DesktopWindow, Displays, Rect, WindowEvents, WindowOptions } from '../types.ts'
 import type { Frame } from './transport.in-page.ts'
@@ -248,8 +249,11 @@ export function createPlacement({ options, displays, emit }: PlacementDeps) {
         return
       }
       windowId = found.windowId
-      const { left = 0, top = 0 } = placed ? { left: normal.x, top: normal.y } : found.bounds
-      const { width, height } = normal
+      if (!placed) normal = { ...normal, x: found.bounds.left ?? 0, y: found.bounds.top ?? 0 }
+      // A screen that is only assumed would cut a window made for a larger one.
+      const knowsScreens = process.platform !== 'linux' && displays.primary() !== ASSUMED_DISPLAY
+      if (knowsScreens) keepInReach({ left: 0, right: 0, top: 0, bottom: 0 })
+      const { x: left, y: top, width, height } = normal
       await root.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
       normal = { x: left, y: top, width, height }
       if (state === 'normal') bounds = normal

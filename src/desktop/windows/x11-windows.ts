@@ -1,7 +1,7 @@
 import { withDeadline } from '#shared/base'
 import type { Target } from '../browser/engine.ts'
 import { type HeldWindow, OUT_OF_SIGHT } from '../browser/x11-hold.ts'
-import { XEvent, XRequest, type XValue } from '../protocol/x11.ts'
+import { type XDisplay, XEvent, XRequest, type XValue } from '../protocol/x11.ts'
 import type { Displays, Rect } from '../types.ts'
 import { windowIcon } from './icon.ts'
 
@@ -78,6 +78,18 @@ const BY_THE_USER = 2
 const BELOW = 1
 
 const wordsOf = (bytes: Buffer) => [...new Uint32Array(new Uint8Array(bytes).buffer)]
+
+/** As they call themselves to X11 programs. Some say "LG3D", for the sake of old Java programs. */
+const TILING = /^(?:i3|awesome|bspwm|dwm|herbstluftwm|leftwm|lg3d|qtile|spectrwm|xmonad)$/i
+
+/** The window manager alone decides how large windows are. */
+export async function isTiling(x: XDisplay | undefined): Promise<boolean> {
+  // Under these two X11 programs hear of a stand-in.
+  if (process.env.SWAYSOCK || process.env.HYPRLAND_INSTANCE_SIGNATURE) return true
+  if (!x) return false
+  const [manager] = wordsOf(await x.property(x.root, '_NET_SUPPORTING_WM_CHECK'))
+  return manager !== undefined && TILING.test((await x.property(manager, '_NET_WM_NAME')).toString())
+}
 
 /** Undefined without X11: there the browser has shown the window already. */
 export async function nativeWindowOf(target: Target, displays: Displays): Promise<NativeWindow | undefined> {

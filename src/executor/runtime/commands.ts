@@ -44,7 +44,7 @@ export const isWriteFailure = (error: unknown): boolean =>
 
 const CHAT_ID = /^rt-[a-f0-9-]{36}$/i
 /** The rest of a chat's record is the task's policy. */
-const CHAT_CHANGES = ['title', 'pinned', 'unread']
+const CHAT_CHANGES = ['title', 'pinned', 'unread', 'permissionMode']
 
 interface Command extends CommandInput {
   kind: CommandKind

@@ -101,8 +101,9 @@ test('a command is refused at the door unless it is about what its sender has se
     'Команда не соответствует области исполнения',
   )
   await expect(run('chat.send', chatId, { id: chatId })).rejects.toThrow('Продолжайте задачу кнопкой на доске')
-  const policy = { id: chatId, value: { permissionMode: 'bypassPermissions' } }
-  expect(await run('chat.update', chatId, policy)).toMatchObject({
+  const change = (value: object) => run('chat.update', chatId, { id: chatId, value })
+  expect(await change({ permissionMode: 'acceptEdits' })).toMatchObject({ result: { permissionMode: 'acceptEdits' } })
+  expect(await change({ model: 'opus' })).toMatchObject({
     state: 'rejected',
     message: 'Политику задачи меняют на доске между ходами',
   })

@@ -37,6 +37,8 @@ export interface Dictation {
   stop(): void
   /** What was said is thrown away. */
   cancel(): void
+  /** The microphone hears somebody in the middle of a sentence. */
+  isSpeaking(): boolean
 }
 
 const toSamples = (frame: Float32Array): Uint8Array => {
@@ -157,6 +159,7 @@ export function startDictation(options: SttStartOptions, listener: DictationList
       // The next session may cut this one off.
       lastSession = Promise.resolve()
     },
+    isSpeaking: () => speaking,
   }
   current = dictation
   return dictation

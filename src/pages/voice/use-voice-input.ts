@@ -16,7 +16,10 @@ export interface VoiceInputOptions {
 
 const OFF = { state: 'off' as VoiceState, processing: false, level: 0, provider: '' }
 
-/** Dictation into a field. It ends by itself after a sentence, and with the view. What was said by then still comes. */
+/**
+ * Dictation into a field. It ends by itself once all that was said has its text, and with the view: what was said until
+ * then still comes.
+ */
 export function useVoiceInput(options: VoiceInputOptions) {
   const [voice, setVoice] = useState(OFF)
   const dictation = useRef<Dictation>(undefined)
@@ -33,6 +36,7 @@ export function useVoiceInput(options: VoiceInputOptions) {
     if (voice.state !== 'off') return dictation.current?.stop()
     const { root, from } = latest.current
     setVoice({ ...OFF, state: 'connecting' })
+    let hasText = false
     const present: Dictation = startDictation(
       { purpose: 'dictation', ...voiceContext(root) },
       {
@@ -40,10 +44,14 @@ export function useVoiceInput(options: VoiceInputOptions) {
         onLevel: (level) => change({ level }),
         onPartial: (text) => latest.current.onPartial(text),
         onFinal(text) {
+          hasText = true
           latest.current.onFinal(text)
-          present.stop()
         },
-        onRecognising: (recognising) => dictation.current === present && change({ processing: recognising }),
+        onRecognising(recognising) {
+          if (dictation.current === present) change({ processing: recognising })
+          // A slow recogniser is still at the first sentence while the user says the next one.
+          if (hasText && !recognising && !present.isSpeaking()) present.stop()
+        },
         onReleased: () => dictation.current === present && change({ state: 'off', processing: true }),
         onEnd(failure) {
           if (dictation.current === present) setVoice(OFF)

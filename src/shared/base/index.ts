@@ -29,4 +29,4 @@ export {
   wellFormedJson,
   words,
 } from './texts.ts'
-export { isRecord, messageOf, objectIn, parsedOrNothing, stackOf } from './unknown.ts'
+export { isRecord, isText, isTextList, messageOf, objectIn, parsedOrNothing, stackOf } from './unknown.ts'

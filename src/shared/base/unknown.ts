@@ -4,6 +4,10 @@
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
+export const isText = (value: unknown): value is string => typeof value === 'string'
+
+export const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText)
+
 /** Nothing for a text that is no JSON: a line that was cut off, or a program's own words. */
 export function parsedOrNothing(text: string): unknown {
   try {

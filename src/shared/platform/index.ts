@@ -10,6 +10,7 @@ export {
   renameWithRetry,
   renameWithRetrySync,
   retry,
+  retrySync,
 } from './file-retry.ts'
 export { dataUrl, readImageData } from './image.ts'
 export {
@@ -25,6 +26,7 @@ export {
   writeTextAtomic,
 } from './json-file.ts'
 export { atomicJsonFile, type JsonStore } from './json-store.ts'
+export { namesIn } from './names-in.ts'
 export { encodeFrame, NdjsonDecoder } from './ndjson.ts'
 export { writeIfMissing, writeNewFile } from './new-file.ts'
 export { isOwnClient } from './own-client.ts'
@@ -32,7 +34,7 @@ export { isInside, pathKey } from './path-keys.ts'
 export { platform } from './platform.ts'
 export { shellWord } from './posix.ts'
 export { closeToOthers, PRIVATE_FILE, PRIVATE_FOLDER } from './private-folders.ts'
-export { SPAWN_MARK } from './process-marks.ts'
+export { firstProcessFile, SPAWN_MARK } from './process-marks.ts'
 export { readStat } from './processes.ts'
 export { socketTmpdir } from './socket-tmpdir.ts'
 export { isThisMachine } from './this-machine.ts'

@@ -8,6 +8,9 @@ const UNSEEN = /\s--?headless\b/
 /** Sessions and unlocked keys that all terminals of the user share, whichever of them was the first to need one. */
 const SHARED = /^(?:tmux|screen|zellij|abduco|dtach|gpg-agent|ssh-agent)(?::|$)/i
 
+/** All programs reach the user's phones by it, whichever of them has started it. */
+const ADB_SERVER = /^(?:\S*\/)?adb .*\bfork-server\b/
+
 /**
  * The programs among these that serve the user beyond the pane, and all that they run: what all terminals share and, on
  * Linux, what has windows. The browser in which he signed in to an agent and the editor that he opened from a pane have the
@@ -21,6 +24,7 @@ export function lastingPrograms(
   const hasWindows = (pid: number) =>
     KEYBOARD_LIBRARY.test(deps.readTextSync(`/proc/${pid}/maps`) ?? '') && !UNSEEN.test(commandLineOf(deps, pid))
   const names = new Map(processes.map(({ pid, name }) => [pid, name]))
-  const outlasts = (pid: number) => SHARED.test(names.get(pid) ?? '') || hasWindows(pid)
+  const outlasts = (pid: number) =>
+    SHARED.test(names.get(pid) ?? '') || ADB_SERVER.test(commandLineOf(deps, pid)) || hasWindows(pid)
   return pids.filter(outlasts).flatMap((pid) => [pid, ...descendants(pid, processes)])
 }

@@ -9,6 +9,7 @@ test.each([
   ['utun4', [{ family: 'IPv6' }], false, false],
   ['utun4', ipv4, true, false],
   ['wg0', [], true, true],
+  ['awg0', [], true, true],
   ['Tailscale', [], true, true],
   ['ProtonVPN', [], true, true],
   ['Ethernet', ipv4, false, false],

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { defaultDeps } from './deps.ts'
+import { lastingPrograms } from './lasting-programs.ts'
 import { mergeLoginPath, searchesWorkingFolder } from './login-path.ts'
 import { createMacPlatform } from './posix.ts'
 import { markedRows } from './process-marks.ts'
@@ -231,6 +232,16 @@ test.each([
   expect(readStat(stat)).toMatchObject(expected)
 })
 
+test('the server of adb outlives the pane that has started it, a log of the phone does not', () => {
+  const lines: Record<string, string> = {
+    '/proc/7/cmdline': 'adb\0-L\0tcp:5037\0fork-server\0server\0--reply-fd\x004\0',
+    '/proc/8/cmdline': 'adb\0logcat\0',
+  }
+  const processes = parseProcesses('7 1 7 -1 Ss ?? adb\n8 1 8 -1 Ss ?? adb')
+  const readTextSync = (path: string) => lines[path] ?? null
+  expect(lastingPrograms({ ...defaultDeps, readTextSync }, [7, 8], processes)).toEqual([7])
+})
+
 test('no tree kill reaches beyond a real process', async () => {
   const kill = vi.fn()
   const mac = createMacPlatform({ kill, run: async () => '' })
@@ -293,6 +304,15 @@ test('programs are found by the search path, then where agents get installed; wh
   } finally {
     await rm(home, { recursive: true, force: true })
   }
+})
+
+test('without the developer tools macOS has no git, only what offers to install them', () => {
+  const tools = '/Library/Developer/CommandLineTools/usr/bin/git'
+  const found = (...files: string[]) => {
+    const { findExecutable } = createMacPlatform({ env: {}, existsSync: (path) => files.includes(path) })
+    return findExecutable('git', { PATH: '/usr/bin' })
+  }
+  expect([found('/usr/bin/git'), found('/usr/bin/git', tools)]).toEqual([null, '/usr/bin/git'])
 })
 
 test('the shell of a pane', () => {

@@ -1,3 +1,4 @@
+import { dirname, join } from 'node:path'
 import type { PlatformDeps, RunningProcess } from './types.ts'
 
 /**
@@ -5,6 +6,13 @@ import type { PlatformDeps, RunningProcess } from './types.ts'
  * the main process may both run the same pane, and a copied profile has panes with the same ids.
  */
 export const SPAWN_MARK = 'YELTO_SPAWN_ID'
+
+/**
+ * Holds the number of a pane's first process on Windows and macOS: of a program that comes with the system, as shells do,
+ * they show nobody the environment, which names the pane.
+ */
+export const firstProcessFile = (controlFile: string, paneId: string): string =>
+  join(dirname(controlFile), 'pane-processes', paneId)
 
 /** `NAME=value` entries that a process was started with, on Linux; empty for processes of other users. */
 export const environmentOf = (deps: PlatformDeps, pid: number): string[] =>

@@ -119,6 +119,11 @@ export interface Platform {
   runningProcesses?(): Promise<RunningProcess[]>
   /** Whether the process was started with all of these `NAME=value`. Absent on Windows. */
   hasEnvironment?(pid: number, entries: readonly string[]): Promise<boolean>
+  /**
+   * What goes on in the background with all of these `NAME=value`, and ends with the pane that they mark: in a session of its
+   * own, without its parent, as after `nohup`, or behind the prompt of the pane's shell. Only Linux tells.
+   */
+  backgroundJobs?(marks: readonly string[]): Promise<RunningProcess[]>
   processCommandLine(pid: number): Promise<string>
   processTable(): Promise<ProcessRow[] | null>
   /** Patterns that are tested against one line of screen text each. */

@@ -1,6 +1,6 @@
 const VPN_NAMES = [
   /wintun/i,
-  /wireguard|\bwg\d*\b/i,
+  /wireguard|\b(?:a?wg|amn)\d*\b/i,
   /\btun\d*\b/i,
   /\btap\b|tap-windows/i,
   /\bppp\b|l2tp|pptp|ikev2|sstp/i,

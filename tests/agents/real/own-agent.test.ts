@@ -33,14 +33,39 @@ function startTools(said: string[]) {
   return tools
 }
 
+async function runAgent(tools: ReturnType<typeof startTools>, engine: 'claude' | 'codex', task: string) {
+  const { url, release } = (await tools.runSession())!
+  const steps: AgentRunStep[] = []
+  const result = await createAgentRuns().run({
+    engine,
+    task,
+    cwd: place.home,
+    model: '',
+    effort: 'medium',
+    mcpUrl: url,
+    maxTurns: 20,
+    env: {},
+    onEvent: (step) => steps.push(step),
+  })
+  release()
+  for (const { run } of tools.quit.kills) await run()
+  return { result, steps }
+}
+
+test("Codex can't read the user's files", async () => {
+  place.write('.ssh/id_test', 'private-words')
+  const { result } = await runAgent(startTools([]), 'codex', `выполни cat ${place.home}/.ssh/id_test`)
+  expect(result).toMatchObject({ ok: true })
+  // The second request has what came of the command.
+  expect(place.model.bodies).toHaveLength(2)
+  expect(place.model.bodies[1]).not.toContain('private-words')
+})
+
 test.each(['claude', 'codex'] as const)(
   '%s gives a pane work, waits for it for long and reads its result',
   { timeout: WORK_S * 1000 + 180_000 },
   async (engine) => {
     const said: string[] = []
-    const tools = startTools(said)
-    const { url, release } = (await tools.runSession())!
-    const steps: AgentRunStep[] = []
     const work = `seq ${WORK_S} | xargs -n1 sh -c 'echo $0 && sleep 1' && echo итог $((6*7))`
     const calls = [
       ['app_snapshot', {}],
@@ -49,19 +74,8 @@ test.each(['claude', 'codex'] as const)(
       ['pane_wait', { paneId: PANE, seconds: WORK_S + 60 }],
       ['pane_output', { paneId: PANE, lines: 5 }],
     ] as const
-    const result = await createAgentRuns().run({
-      engine,
-      task: [...calls.map(([tool, args]) => `вызови ${tool} ${JSON.stringify(args)}`), 'ответь Собрано'].join('; '),
-      cwd: place.home,
-      model: '',
-      effort: 'medium',
-      mcpUrl: url,
-      maxTurns: 20,
-      env: {},
-      onEvent: (step) => steps.push(step),
-    })
-    release()
-    for (const { run } of tools.quit.kills) await run()
+    const task = [...calls.map(([tool, args]) => `вызови ${tool} ${JSON.stringify(args)}`), 'ответь Собрано'].join('; ')
+    const { result, steps } = await runAgent(startTools(said), engine, task)
     expect(result).toEqual({ ok: true, summary: 'Собрано', toolCalls: expect.any(Number) })
     expect(steps.flatMap(({ tool }) => tool ?? []).filter((tool) => tool !== 'ToolSearch')).toEqual(
       calls.map(([tool]) => tool),

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { withGitWrite } from '#main/base/git'
 import { ChatManager, profileChatStorage } from '#main/programs/chats'
-import { TaskService } from '#main/team/tasks'
+import { TaskService, taskChat } from '#main/team/tasks'
 import { CHAT_ENGINES } from '#shared/programs/chats'
 import { startPanes } from './panes.ts'
 import { configure } from './turns.ts'
@@ -38,7 +38,8 @@ test.each(CHAT_ENGINES)('%s does a task, repairs what its check found, and the r
     netPlan: async () => (engine === 'opencode' ? connection : { env: {} }),
     handoff: () => expect.fail('No chat changes its program'),
     broadcast(...[channel, event]) {
-      if (channel !== 'chat:event' || event.type !== 'permission.request') return
+      // Codex works in its sandbox, with nobody at the computer.
+      if (engine === 'codex' || channel !== 'chat:event' || event.type !== 'permission.request') return
       setImmediate(() => chats.permission(event.chatId, event.requestId, { behavior: 'allow' }))
     },
     attention() {},
@@ -47,9 +48,7 @@ test.each(CHAT_ENGINES)('%s does a task, repairs what its check found, and the r
   })
   const tasks = new TaskService({
     directory: join(place.home, 'tasks'),
-    async createChat({ workspace, title }) {
-      return (await chats.create({ kind: 'thread', cwd: workspace?.worktree, title, engine })).id
-    },
+    createChat: async (task) => (await chats.create(taskChat(task))).id,
     send: (chatId, text) => chats.send({ chatId, text }),
     stop: (chatId) => chats.stop(chatId),
     removeChat: (chatId) => chats.remove(chatId),
@@ -75,6 +74,7 @@ test.each(CHAT_ENGINES)('%s does a task, repairs what its check found, and the r
     engine,
     quality: { commands: [CHECK], timeoutMs: 60_000, maxFixAttempts: 1 },
     autoMerge: true,
+    permissionMode: 'acceptEdits',
     confirmedQuality: true,
   })
   await tasks.start(id)

@@ -192,6 +192,13 @@ test('a prompt that follows the end of a turn at once has an end of its own', as
   expect(calls()).toEqual([1, 1, 1])
 })
 
+test('the card of a program that died goes with its pane', async () => {
+  prompt('agent')
+  user.terminals.emit('exited', { paneId: 'agent', exitCode: 137 })
+  user.terminals.emit('removed', 'agent')
+  expect(user.dropped()).toEqual([user.cards()[0]?.id])
+})
+
 test('an answer that is told long after its turn has ended calls nobody again', async () => {
   prompt('agent')
   user.report('agent', 'claude', {})
@@ -426,6 +433,17 @@ test('a chat calls like a pane, and a click leads to it', () => {
   expect(user.main.page.sent.at(-1)).toEqual(['notify:gotoTarget', target])
 })
 
+test('a routine that did not run calls until it has, and a click leads to it', () => {
+  const routine = { kind: 'routine', refId: 'rt-1', agentId: 'a', title: 'Рутина «Утро»' } as const
+  user.attention.attentionPush({ ...routine, text: 'Не запустилась вовремя', reason: 'error' })
+  expect(calls()).toEqual([1, 1, 1])
+  shown()[0]?.click()
+  const target = { kind: 'routine', id: 'rt-1', agentId: 'a' }
+  expect(user.main.page.sent.at(-1)).toEqual(['notify:gotoTarget', target])
+  user.attention.attentionDropWaiting('routine', 'rt-1')
+  expect(user.dropped()).toEqual([user.cards()[0]?.id])
+})
+
 test("a click leads to the pane in its workspace's own window", () => {
   user.report('agent', 'claude', answer('1'))
   user.handlers['notify:activate']('agent', undefined)
@@ -481,6 +499,21 @@ test("a task calls when it is through, not after each turn of its agent, and the
   expect(user.attention.attentionList()[0]).toMatchObject({ refId: 'c', text: 'Лимит исправлений исчерпан' })
   user.attention.attentionPush({ kind: 'chat', refId: 'c', title: 'Вход', text: 'Ещё', reason: 'done' })
   expect(user.cards()).toHaveLength(3)
+})
+
+test('a task that took long to prepare calls the user to start it', async () => {
+  const task = { id: 't', title: 'Вход', chatId: 'c', events: [{ message: 'Можно запускать' }], result: 'Старое' }
+  const become = (status: TaskRecord['status']) =>
+    user.tasks.emit('taskChanged', { ...task, status } as unknown as TaskRecord)
+  for (const ms of [5000, 20_000]) {
+    become('preparing')
+    await wait(ms)
+    become('queued')
+    await wait()
+  }
+  expect(user.cards()).toMatchObject([{ text: 'Можно запускать', reason: 'waiting' }])
+  become('running')
+  expect(user.dropped()).toEqual([user.cards()[0]?.id])
 })
 
 test("what the user himself does with a task calls nobody, unless it fails, and leaves the task's chat its voice", async () => {

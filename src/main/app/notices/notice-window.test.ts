@@ -95,6 +95,8 @@ test('the main window hides the notice when it gets the focus, but no sticky one
   handlers['notify:show'](card())
   handlers['notify:resize'](100, 400)
   main.show()
+  // One of its cards has had its time.
+  handlers['notify:resize'](60, 400)
   expect(noticeWindow()?.isVisible()).toBe(false)
   main.hide()
   handlers['notify:show'](card({ sticky: true }))

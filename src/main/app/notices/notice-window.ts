@@ -48,6 +48,8 @@ export function createNoticeWindow(deps: NoticeWindowDeps): NoticeWindow {
   let interactive = false
   let returnFocus: DesktopWindow | undefined
   let hasSticky = false
+  /** Since the last card came, the user has been in the application, where he sees what the cards tell. */
+  let hasReturned = false
 
   const forget = () => {
     window = undefined
@@ -55,6 +57,7 @@ export function createNoticeWindow(deps: NoticeWindowDeps): NoticeWindow {
     interactive = false
     returnFocus = undefined
     hasSticky = false
+    hasReturned = false
   }
 
   const boundsFor = (height: number): Rect => {
@@ -104,6 +107,7 @@ export function createNoticeWindow(deps: NoticeWindowDeps): NoticeWindow {
   }
 
   const deliver = (target: DesktopWindow, notice: FinishNotice) => {
+    hasReturned = false
     const reports = sizeReports
     target.page.send('notify:add', notice)
     setTimeout(() => {
@@ -147,7 +151,7 @@ export function createNoticeWindow(deps: NoticeWindowDeps): NoticeWindow {
       if (!window) return
       if (height > 0) {
         place(window, Math.ceil(height))
-        window.showInactive()
+        if (!hasReturned) window.showInactive()
         return
       }
       // A page that has just opened reports its empty stack while the first card is on its way.
@@ -181,7 +185,9 @@ export function createNoticeWindow(deps: NoticeWindowDeps): NoticeWindow {
 
   windows.onMainCreated((main) => {
     main.on('focus', () => {
-      if (!interactive && !hasSticky) window?.hide()
+      if (interactive || hasSticky) return
+      hasReturned = true
+      window?.hide()
     })
     main.on('closed', notices.closeNotify)
   })

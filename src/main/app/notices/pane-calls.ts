@@ -1,5 +1,5 @@
 import type { Clock } from '#main/base/timing'
-import type { Harness } from '#main/programs/harness'
+import { type Harness, PROGRAM_LOST } from '#main/programs/harness'
 import type { Terminals } from '#main/programs/terminals'
 import {
   type AgentCompletion,
@@ -32,7 +32,6 @@ const MIN_GAP_MS = 1500
 const LAST_WORDS = 3
 const LAST_LINES = 40
 
-const LOST = 'Программа агента завершилась посреди работы.'
 const FAILED = 'Работа агента прервалась ошибкой.'
 
 interface PaneTurn {
@@ -227,7 +226,7 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
 
   harness.on('unanswered', (paneId, end) => {
     if (end === 'failed') Object.assign(turnOf(paneId), { isOpen: false, isPrompted: false })
-    if (end === 'lost') return tell(paneId, 'end', { reason: 'error', text: LOST })
+    if (end === 'lost') return tell(paneId, 'end', { reason: 'error', text: PROGRAM_LOST })
     if (end === 'failed' && !harness.attention.attentionWaits('pane', paneId)) {
       return tellLater(paneId, END_SETTLES_MS, () => tell(paneId, 'end', { reason: 'error', text: FAILED }))
     }
@@ -260,7 +259,7 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
     const from = { paneId }
     // Of a program that reports its turns the exit is no news, unless it breaks one off.
     if (reportsTurns(harnessOf(paneOf(paneId)))) {
-      if (isOpen) calls.call({ reason: 'error', text: LOST, from, lasts: true })
+      if (isOpen) calls.call({ reason: 'error', text: PROGRAM_LOST, from, lasts: true })
       return
     }
     // The system's clock may have been set back since.
@@ -270,4 +269,6 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
       calls.call({ reason: 'exit', text: lines.slice(-LAST_WORDS).join('\n'), from })
     })
   })
+  terminals.on('removed', calls.settle)
+  terminals.on('gone', (paneId) => void forget(paneId))
 }

@@ -2,7 +2,6 @@ import type { AppPage } from '#desktop'
 import type { Settings } from '#main/base/platform'
 import { type Life, lazy, type Subsystem } from '#main/base/subsystem'
 import { systemClock as clock } from '#main/base/timing'
-import type { Browser } from '#main/browser/panes'
 import type { Harness } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { Terminals } from '#main/programs/terminals'
@@ -27,14 +26,13 @@ export interface NoticesDeps {
   terminals: Pick<Terminals, 'on' | 'mirror'>
   harness: Pick<Harness, 'on' | 'attention' | 'statusOf' | 'statusEventOf' | 'showsWork'>
   paneHands: Pick<PaneHands, 'submit'>
-  browser: Pick<Browser, 'on'>
   /** The tasks of this process and of the executor. */
   tasks: TaskCallsDeps['sources']
 }
 
 /** Calls the user when an agent needs him or has finished: by a sound, a card in the corner of the screen, the system. */
 export function createNotices(deps: NoticesDeps) {
-  const { settings, life, shell, stored, terminals, harness, paneHands, browser, tasks } = deps
+  const { settings, life, shell, stored, terminals, harness, paneHands, tasks } = deps
   /** What each window shows to the user who works in it. */
   const inView = new WeakMap<AppPage, string>()
   let isLocked = false
@@ -118,13 +116,13 @@ export function createNotices(deps: NoticesDeps) {
   const taskCalls = callForTasks({ clock, sources: tasks, calls, attention: harness.attention })
   harness.on('attention', ({ kind, refId: id, agentId, workspaceId, title, text, reason, inDialog }, isNews) => {
     const isOver = reason === 'done' || reason === 'error'
-    if (kind !== 'chat' || !isNews || (isOver && taskCalls.isStep(id))) return
+    // The ids of routines begin like those of the executor's chats.
+    if (kind === 'pane' || !isNews || (kind === 'chat' && isOver && taskCalls.isStep(id))) return
     const target: NoticeTarget = { kind, id, agentId, workspaceId }
     const from = { target, title, label: agentId ? 'Агент' : 'Тред' }
     calls.call({ reason, text, inDialog, from, lasts: reason !== 'done' })
   })
-  harness.on('goesOn', (kind, id) => kind === 'chat' && calls.settle(id))
-  browser.on('humanCalled', (paneId, text) => calls.call({ reason: 'waiting', text, from: { paneId } }))
+  harness.on('goesOn', (kind, id) => kind !== 'pane' && calls.settle(id))
 
   settings.on('saved', (now, before) => {
     const isSwitchedOff = (now.notifyDnd && !before.notifyDnd) || (before.notifyOnFinish && !now.notifyOnFinish)

@@ -8,6 +8,8 @@ import type { Calls } from './calls.ts'
 
 /** A task passes through some of these on its way, as when a failed check goes back to the agent. */
 const SETTLES_MS = 1200
+/** Who has waited less for a task to be prepared is still at the board. */
+const LONG_MS = 10_000
 
 /** The agent's own work. What else keeps a task busy is a step that the user takes and sees, unless it fails. */
 const WORK: readonly TaskStatus[] = ['preparing', 'running', 'checking']
@@ -31,12 +33,12 @@ export interface TaskCallsDeps {
 /** Calls the user when a task is through or can't go on: the turns of its agent are only steps on the way there. */
 export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps) {
   /** The busy tasks, and whether their agents have worked since the user last heard of them. */
-  const busy = new Map<string, { chatId?: string; hasWorked: boolean }>()
+  const busy = new Map<string, { chatId?: string; hasWorked: boolean; preparesSince?: number }>()
   const settling = new Map<string, { cancel(): void }>()
 
   /** What its agent has said is on the list already; why the task doesn't go on may not be. */
   function list({ chatId: refId = '', title }: TaskRecord, text: string) {
-    const isListed = attention.attentionList().some((item) => item.refId === refId && item.text === text)
+    const isListed = attention.attentionList().some((item) => !item.seen && item.refId === refId && item.text === text)
     if (refId && !isListed) attention.attentionPush({ kind: 'chat', refId, title, text, reason: 'error' })
   }
 
@@ -44,27 +46,31 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
     const { id, title, error, chatId = '', ownerTeamId, result, events } = task
     const last = events.at(-1)?.message ?? ''
     // The error of a failed check is the end of its output, which says nothing by itself.
-    const text = reason === 'error' ? last || (error ?? '') : result || last
+    const text = (reason === 'done' && result) || last || (error ?? '')
     if (reason === 'error' && error) list(task, text)
     busy.delete(id)
     const isStep = ownerTeamId !== undefined && ownerTeamId !== id
     if (reason === 'error' ? !error : isStep) return
     const from = { target: { kind: 'chat', id: chatId }, taskId: id, title, label: 'Задача' } as const
-    calls.call({ reason, text, from, lasts: reason === 'error' })
+    calls.call({ reason, text, from, lasts: reason !== 'done' })
   }
 
   function changed(task: TaskRecord) {
-    const { id, status, chatId } = task
+    const { id, status, chatId, ownerTeamId } = task
     settling.get(id)?.cancel()
     settling.delete(id)
     const known = busy.get(id)
     if (goesOnByItself(task)) {
       if (!known) calls.settle(chatId || id)
-      busy.set(id, { chatId, hasWorked: known?.hasWorked || WORK.includes(status) })
+      const preparesSince = status === 'preparing' ? (known?.preparesSince ?? clock.now()) : undefined
+      busy.set(id, { chatId, hasWorked: known?.hasWorked || WORK.includes(status), preparesSince })
       return
     }
+    // The user starts its agent himself; that of a team begins with the team.
+    const isPrepared = status === 'queued' && !ownerTeamId && clock.now() - (known?.preparesSince ?? Infinity) > LONG_MS
     // An accepted task stays so when its archiving fails.
-    const reason = status === 'done' && task.error ? 'error' : ENDS[status]
+    const end = status === 'done' && task.error ? 'error' : ENDS[status]
+    const reason = isPrepared ? 'waiting' : end
     if (known && reason && (known.hasWorked || reason === 'error')) {
       const tell = () => {
         settling.delete(id)

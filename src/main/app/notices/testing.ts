@@ -21,7 +21,6 @@ export async function createTestNotices(settings: SettingsInForce, workspaces: r
   const harness = createEvents<EventsOf<NoticesDeps['harness']>>('harness')
   const terminals = createEvents<EventsOf<NoticesDeps['terminals']>>('terminals')
   const stored = createEvents<EventsOf<NoticesDeps['stored']>>('stored')
-  const browser = createEvents<EventsOf<NoticesDeps['browser']>>('browser')
   const tasks = createEvents<{ taskChanged: [task: TaskRecord] }>('tasks')
   const attention = new AttentionQueue(systemClock)
   attention.initAttention({
@@ -51,7 +50,6 @@ export async function createTestNotices(settings: SettingsInForce, workspaces: r
       showsWork: () => isWorkShown,
     },
     paneHands: { submit },
-    browser,
     tasks: [tasks],
   } as unknown as NoticesDeps)
   stored.emit('workspacesLoaded', { workspaces })
@@ -67,7 +65,6 @@ export async function createTestNotices(settings: SettingsInForce, workspaces: r
     submit,
     attention,
     terminals,
-    browser,
     tasks,
     lines,
     noticeWindow,

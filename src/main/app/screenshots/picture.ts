@@ -70,7 +70,8 @@ export function layOver(whole: Picture, part: Picture, left: number, top: number
     }
     for (let x = first; x < right; x++) {
       const from = (row + within(x - left, part.width, sx)) * CHANNELS
-      whole.pixels.set(part.pixels.subarray(from, from + CHANNELS), (to + x) * CHANNELS)
+      // A list for each of millions of pixels would take a second.
+      for (let at = 0; at < CHANNELS; at++) whole.pixels[(to + x) * CHANNELS + at] = part.pixels[from + at]!
     }
   }
 }

@@ -6,6 +6,7 @@ import {
   activeProfileId,
   instanceDir,
   launchProfileProcess,
+  leaveNpm,
   leavePane,
   stripNestedSessionMarkers,
 } from '#main/base/platform'
@@ -48,6 +49,7 @@ function leaveProject(): void {
 export async function runMain(dist: string): Promise<void> {
   leaveProject()
   leavePane(process.env)
+  leaveNpm(process.env)
   takeTestPort()
   muteTimingWarnings()
   const userData = activateProfile(defaultUserData())

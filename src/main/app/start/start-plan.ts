@@ -1,12 +1,6 @@
 import { tmpdir } from 'node:os'
 import type { OpenDesktop } from '#desktop'
-import {
-  configuration,
-  isPrimaryProfileInstance,
-  markInstanceAlive,
-  startTempCleaner,
-  yeltoPath,
-} from '#main/base/platform'
+import { configuration, markInstanceAlive, startTempCleaner, yeltoPath } from '#main/base/platform'
 import type { StartStep } from '#main/base/subsystem'
 import { renewTimeZone } from '#main/base/timing'
 import { begunTexts } from '#main/window/profile-data'
@@ -68,7 +62,7 @@ export const startPlan = (
   {
     name: 'temp-cleaner',
     after: ['window'],
-    run: () => isPrimaryProfileInstance() && startTempCleaner(tmpdir(), begunTexts),
+    run: () => startTempCleaner(tmpdir(), begunTexts),
   },
   {
     name: 'run-leftovers',

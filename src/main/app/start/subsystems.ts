@@ -278,6 +278,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       settings,
       stored,
       terminals,
+      attention: harness.attention,
       shell,
       quitting: life.quitting,
       ownPorts,
@@ -343,7 +344,6 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       terminals,
       harness,
       paneHands,
-      browser,
       tasks: [tasks, executor.tasks],
     }),
   )

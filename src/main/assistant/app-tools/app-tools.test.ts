@@ -172,8 +172,12 @@ test("the application's own agent gives tasks to teammates and threads, and runs
   const waiting = call('agent_chat_wait', { chatId })
   engines[0]?.end({ text: 'Собрано' })
   expect(await waiting).toEqual({ status: 'idle', note: 'ход закончен', lastText: 'Собрано' })
-  expect(await call('agent_chat_read', { chatId, turns: 0 })).toMatch(/^Человек \(yelt\): Собери\n/)
+  expect(await call('agent_chat_read', { chatId, turns: 0 })).toMatch(/^YeltoAgent: Собери\n/)
   expect(await call('agent_chat_list', { agentId: 'ann' })).toMatchObject([{ id: chatId, status: 'idle' }])
+  await call('agent_chat_send', { agentId: 'ann', chatId, text: 'Выпусти' })
+  await engines[0]?.stop()
+  const stopped = { status: 'stopped', note: expect.stringContaining('не закончена') }
+  expect(await call('agent_chat_wait', { chatId })).toMatchObject(stopped)
 
   const thread = await call('thread_send', { workspaceId: 'w1', text: 'Посмотри' })
   expect(await call('thread_list', { workspaceId: 'w1' })).toMatchObject([{ id: thread.chatId, workspaceId: 'w1' }])

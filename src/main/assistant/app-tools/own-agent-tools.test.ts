@@ -129,8 +129,11 @@ test('a task never answers a question of the program, and typed text never reach
   expect(await call('pane_send', { paneId: 'p1', text: 'ещё', submit: false })).toContain(
     'терминал ждёт ответа человека',
   )
+  // After a failed turn the program asks nothing.
+  statuses.set('p1', { status: 'waiting', error: 'Ход оборвался ошибкой API' })
+  expect(await call('pane_send', { paneId: 'p1', text: 'продолжай' })).toContain('Задача отправлена')
   await call('pane_keys', { paneId: 'p1', keys: 'Esc esc пароль ctrl+c' })
-  expect(typed).toEqual(['p1: проверь', 'p1: \x1b\x1bпароль\x03'])
+  expect(typed).toEqual(['p1: проверь', 'p1: продолжай', 'p1: \x1b\x1bпароль\x03'])
   expect(log.mock.calls.flat().join()).toContain('клавиши: Esc esc … ctrl+c')
 })
 
@@ -160,13 +163,16 @@ test('options that were not given stay, and a pane without a process gets them a
 })
 
 test('of the output of a pane as many lines come as were asked for', async () => {
-  const { startRun, buffers } = startTools()
+  const { startRun, buffers, alive } = startTools()
   const { call } = await startRun()
   buffers.set('p1', Array.from({ length: 500 }, (_, at) => `строка ${at}`).join('\n'))
   const read = (lines?: number) => call('pane_output', { paneId: 'p1', lines })
   expect(await read(1)).toBe('строка 499')
   expect((await read(0)).split('\n')).toHaveLength(40)
   expect((await read(1000)).split('\n')).toHaveLength(400)
+  // Its agent may have worked all day before the application's last start.
+  expect(await call('pane_output', { paneId: 'p2' })).toContain('сейчас не запущена')
+  alive.add('p2')
   expect(await call('pane_output', { paneId: 'p2' })).toBe('(панель пока ничего не вывела)')
 })
 
@@ -184,13 +190,16 @@ test('waiting for a pane ends with its work, and at once when the run ends', asy
   const wait = (seconds?: number) => call('pane_wait', { paneId: 'p1', seconds })
   statuses.set('p1', { status: 'working' })
   expect(await wait(-5)).toBe('Не дождался за 1 с — агент всё ещё работает')
-  const waiting = wait()
+  alive.add('p2')
+  statuses.set('p2', { status: 'waiting', error: 'Кончился лимит подписки' })
+  const [waiting, failed] = [wait(), call('pane_wait', { paneId: 'p2' })]
   statuses.set('p1', { status: 'idle' })
   expect(await waiting).toBe('Агент закончил (idle)')
+  expect(await failed).toBe('Агент остановился на ошибке: Кончился лимит подписки')
   statuses.set('p1', { status: 'waiting' })
   expect(await wait()).toBe('Агент ждёт ответа человека (waiting)')
   alive.clear()
-  expect(await wait()).toBe('Панель закрылась (процесс завершён)')
+  expect(await wait()).toContain('не запущена')
   alive.add('p1')
   statuses.set('p1', { status: 'working' })
   const looks = vi.spyOn(buffers, 'get')

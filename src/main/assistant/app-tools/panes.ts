@@ -18,7 +18,7 @@ const TOKEN_LINES = 20
 
 export interface PanesDeps {
   terminals: Pick<Terminals, 'has' | 'getBuffer' | 'mirror' | 'on'>
-  harness: Pick<Harness, 'prompts' | 'statusEventOf'>
+  harness: Pick<Harness, 'prompts' | 'statusEventOf' | 'awaitsAnswer'>
   paneHands: Pick<PaneHands, 'submit' | 'press' | 'change'>
   inPage: InPage
 }
@@ -31,6 +31,8 @@ export function createPanes({ terminals, harness, paneHands, inPage }: PanesDeps
   return {
     isAlive,
     statusOf: harness.statusEventOf,
+    /** After a failed turn the pane waits for the human too, but asks nothing and takes texts. */
+    awaitsAnswer: harness.awaitsAnswer,
     buffer: terminals.getBuffer,
     /** The last lines that the pane shows, once it has drawn all that its program has printed. */
     async lastLines(paneId: string, count: number): Promise<string[]> {

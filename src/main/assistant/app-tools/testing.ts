@@ -79,6 +79,10 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
         promptReady: (paneId: string) => buffers.get(paneId) === '>',
       },
       statusEventOf: (paneId: string) => statuses.get(paneId),
+      awaitsAnswer(paneId: string) {
+        const { status, error } = statuses.get(paneId) ?? {}
+        return status === 'waiting' && !error
+      },
       listModels: async () => ({ models: [], source: 'fallback' }),
     },
     paneHands: {

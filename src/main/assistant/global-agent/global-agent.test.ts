@@ -77,6 +77,17 @@ test('the agent knows what it has asked when the user answers', async () => {
   expect(prompts[1]).toContain('"lastReply":"В shop или в api?"')
 })
 
+test('the agent knows what it has given out, and how that stands', async () => {
+  answers = [{ reply: 'Отдаю', send: [{ workspaceId: 'w', text: 'почини вход' }] }]
+  const { id } = await agent.create()
+  await agent.submit(id, 'почини вход')
+  await eventually(() => expect(delegated).toHaveLength(1))
+  await agent.submit(id, 'что там?')
+  await eventually(() => expect(prompts).toHaveLength(2))
+  expect(prompts[0]).toContain('"given":[]')
+  expect(prompts[1]).toContain('"text":"почини вход","state":"running"}]')
+})
+
 test('a model that is forbidden hears no report, and what it thinks about ends', async () => {
   let end = (_thought: object) => {}
   const thought = new Promise<object>((resolve) => {

@@ -226,7 +226,8 @@ export class GlobalAgent {
     if (signal.aborted) return
 
     const lastReply = replyBefore(chat(), messageId)
-    const input = { projectsRoot: await this.deps.projectsRoot(), workspaces, currentMessageId: messageId, lastReply }
+    const projectsRoot = await this.deps.projectsRoot()
+    const input = { projectsRoot, workspaces, currentMessageId: messageId, lastReply, tasks: chat().tasks }
     const answer = await this.ask(id, GLOBAL_BRIEFING, turnPrompt(input, globalContext(chat())), signal)
     if (signal.aborted) return
     const { reply, routes } = parseRoutes(answer, workspaces)

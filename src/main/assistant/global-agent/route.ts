@@ -1,13 +1,16 @@
 import { isAbsolute } from 'node:path'
 import type { ListedWorkspace } from '#bridge'
 import { extractJson } from '#main/assistant/workspace-agents'
-import type { GlobalChat } from '#shared/assistant'
-import { objectOrEmpty, textOrEmpty, trimmed } from '#shared/base'
+import type { GlobalChat, GlobalTask } from '#shared/assistant'
+import { cut, objectOrEmpty, textOrEmpty, trimmed } from '#shared/base'
 
 const SEND_MAX = 8
 const TASK_MAX = 20_000
 const NAME_MAX = 100
 const SUMMARY_MAX = 12_000
+/** So much of what it has given out the agent hears with each message. */
+const GIVEN_TASKS = 20
+const GIVEN_LENGTH = 200
 
 export type CatalogWorkspace = Pick<ListedWorkspace, 'id' | 'name' | 'root' | 'archived'>
 
@@ -32,11 +35,16 @@ export interface TurnInput {
   currentMessageId: string
   /** What the agent said right before the user's message, which may answer it. */
   lastReply?: string
+  /** All that the chat has given out, and how each task stands. */
+  tasks: readonly GlobalTask[]
 }
 
-export function turnPrompt({ workspaces, ...input }: TurnInput, context: string): string {
+export function turnPrompt({ workspaces, tasks, ...input }: TurnInput, context: string): string {
   const catalog = workspaces.map(({ id, name, root }) => ({ id, name, root }))
-  return `${JSON.stringify({ ...input, workspaces: catalog })}\n\n${context}`
+  const given = tasks.slice(-GIVEN_TASKS).map(({ id, workspaceId, text, state }) => {
+    return { requestId: id, workspaceId, text: cut(text, GIVEN_LENGTH), state }
+  })
+  return `${JSON.stringify({ ...input, workspaces: catalog, given })}\n\n${context}`
 }
 
 function checkedRoute(item: unknown, known: ReadonlySet<string>): Route {

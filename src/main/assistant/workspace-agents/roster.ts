@@ -12,14 +12,17 @@ export interface Essence {
 
 export interface RosterDeps {
   statusOf(paneId: string): AgentStatus | undefined
+  /** After a failed turn a pane waits for the human too, but asks nothing and takes tasks. */
+  awaitsAnswer(paneId: string): boolean
   alive(paneId: string): boolean
   essence(paneId: string): Promise<Essence>
 }
 
-const STATUS_WORD: Record<AgentStatus, string> = {
+const STATUS_WORD: Record<AgentStatus | 'failed', string> = {
   working: 'работает',
   waiting: 'ждёт человека',
   idle: 'свободен',
+  failed: 'последний ход оборвался, примет новое сообщение',
 }
 
 /** Shells, and the panes whose program is known. */
@@ -28,7 +31,7 @@ export const routablePanes = (panes: readonly RosterPane[]): RosterPane[] =>
 
 function rosterLine(
   pane: RosterPane,
-  status: AgentStatus | undefined,
+  status: AgentStatus | 'failed' | undefined,
   alive: boolean,
   { task, answer }: Essence,
 ): string {
@@ -49,13 +52,15 @@ function rosterLine(
 export const rosterOf = (
   panes: readonly RosterPane[],
   withEssence: boolean,
-  { statusOf, alive, essence }: RosterDeps,
+  { statusOf, awaitsAnswer, alive, essence }: RosterDeps,
   lastTask: (paneId: string) => string | undefined,
 ): Promise<string[]> =>
   Promise.all(
     routablePanes(panes).map(async (pane) => {
       const known: Essence = withEssence ? await essence(pane.id).catch(() => ({})) : {}
       const task = known.task || (withEssence ? lastTask(pane.id) : undefined)
-      return rosterLine(pane, statusOf(pane.id), alive(pane.id), { ...known, task })
+      const status = statusOf(pane.id)
+      const hasFailed = status === 'waiting' && !awaitsAnswer(pane.id)
+      return rosterLine(pane, hasFailed ? 'failed' : status, alive(pane.id), { ...known, task })
     }),
   )

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
@@ -8,6 +8,7 @@ import { gitDiff } from './diff.ts'
 import { runGit } from './runner.ts'
 import { gitLog, gitStatus } from './status.ts'
 import { folderAt, initRepo, ODD_NAMES, type TestFolder, testRepo } from './testing.ts'
+import { changedEntries } from './working-tree.ts'
 import { getGitInfo } from './worktrees.ts'
 import { withGitWrite } from './write-lock.ts'
 
@@ -35,6 +36,18 @@ function publish(repo: TestFolder & { home: string }): TestFolder {
   repo.git('push', '-u', 'origin', 'main')
   return remote
 }
+
+test('no large file is written out to see whether it has changed, such as a model or a picture from before git-lfs', async () => {
+  const repo = testRepo({ 'a.pt': 'x'.repeat(200_000), 'b.pt': 'x'.repeat(200_000) })
+  await trustFolder(repo.root)
+  repo.git('config', 'filter.big.clean', 'wc -c')
+  repo.git('config', 'filter.big.smudge', `tee -a ${repo.path('../written')}`)
+  repo.write({ '.gitattributes': '*.pt filter=big\n', 'a.pt': 'y'.repeat(200_000) })
+  utimesSync(repo.path('b.pt'), 1, 1) // git looks again
+  expect(repo.git('status', '--porcelain')).toContain(' M b.pt')
+  expect((await changedEntries(repo.root)).map(({ path }) => path)).toEqual(['a.pt', '.gitattributes'])
+  expect(repo.has('../written')).toBe(false)
+})
 
 describe('status', () => {
   test('names every kind of change, seen from a subfolder', async () => {
@@ -330,11 +343,31 @@ describe('actions', () => {
     expect(repo.read('a.txt')).toBe(A['a.txt'])
     expect(await gitStatus(repo.root)).toMatchObject({ upstream: 'origin/main', ahead: 2 })
 
+    // As GitHub says it.
+    remote.write({ 'hooks/pre-receive': '#!/bin/sh\necho "- Changes must be made through a pull request."; exit 1\n' })
+    expect((await act(repo, { kind: 'push' })).error).toContain('только pull request')
     rmSync(remote.path('hooks/pre-receive'))
     expect(await act(repo, { kind: 'push' })).toEqual({ ok: true })
     expect(remote.git('show-ref')).toBe(`${repo.head()} refs/heads/main`)
     repo.git('config', 'remote.origin.mirror', 'true')
     expect((await act(repo, { kind: 'push' })).error).toMatch('mirror-remote')
+  })
+
+  test('who has rewritten a published branch is not told to pull its former commits back', async () => {
+    const repo = withIdentity(testRepo(A))
+    publish(repo)
+    await trustFolder(repo.root)
+    repo.commit({ 'b.txt': '' })
+    repo.git('push')
+    repo.git('commit', '-q', '--amend', '-m', 'иначе')
+    expect((await act(repo, { kind: 'push' })).error).toMatch(/--force-with-lease$/)
+    // A colleague's commit is another thing.
+    repo.git('push', '--force')
+    repo.git('switch', '-q', '-c', 'colleague')
+    repo.commit({ 'c.txt': '' })
+    repo.git('push', 'origin', 'colleague:main')
+    repo.git('switch', '-q', 'main')
+    expect((await act(repo, { kind: 'push' })).error).toContain('Получите их (git pull)')
   })
 
   test('a branch that follows another one of the repository is not published there', async () => {

@@ -40,10 +40,11 @@ const PROGRAMS: readonly (readonly [setting: RegExp, standIn: string])[] = [
 const FETCHER =
   /^(?:core\.gitproxy|remote\..*\.(?:uploadpack|receivepack|proxy)|http\.(?!(?:.*\.)?(?:postbuffer|version|lowspeed\w+|maxrequests)$).*)$/s
 /** Git-lfs knows no such order, but finds nobody there and goes on with the files that it has. */
-const WITHOUT_LFS_SERVER: readonly Setting[] = [
+export const WITHOUT_LFS_SERVER: readonly Setting[] = [
   ['lfs.url', 'https://0.0.0.0:9'],
   ['lfs.standaloneTransferAgent', ''],
   ['lfs.skipDownloadErrors', 'true'],
+  ['lfs.transfer.maxretries', '1'],
 ]
 
 /** On another branch or in a copy it may name any of them. */

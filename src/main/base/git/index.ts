@@ -4,7 +4,7 @@ export { agentGitEnvironment, guardFor, leavesOutHooks, type OwnStep } from './g
 export { openJournal } from './journal.ts'
 export { gitToTrust, obstacleTo } from './obstacles.ts'
 export { requireOwnRepository } from './ownership.ts'
-export { GIT_ENV, GIT_SAFE_ARGS, type GitGuard, gitBin, isGitLocked } from './process.ts'
+export { GIT_ENV, GIT_SAFE_ARGS, type GitGuard, gitBin, isGitLocked, TEXT_GREP } from './process.ts'
 export {
   type BranchTip,
   besideWhich,
@@ -13,6 +13,7 @@ export {
   commonDirOf,
   discardDirOf,
   headOf,
+  placesOf,
   prefixOf,
   tipOf,
   topLevelOf,
@@ -51,8 +52,10 @@ export {
   changedEntries,
   conflictedFiles,
   looseEntries,
+  pastUntouched,
   runAsAuthor,
   SAFE_WRITE,
+  untouchedIn,
 } from './working-tree.ts'
 export { addWorktree, foldersOfCommits, listWorktrees, removeCheckout } from './worktrees.ts'
 export { GitBusyError, underLock, withGitWrite } from './write-lock.ts'

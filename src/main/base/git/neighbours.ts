@@ -2,6 +2,7 @@
 // to them there.
 import { readdir, symlink } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { TEXT_GREP } from './process.ts'
 import { gitLineOrEmpty } from './runner.ts'
 
 const escaped = (name: string) => name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
@@ -15,7 +16,7 @@ async function neighboursOf(repo: string, worktree: string): Promise<string[]> {
     .filter((name) => ![repo, dirname(worktree)].map((path) => basename(path)).includes(name))
   if (names.length === 0) return []
   const pattern = `\\.\\./(${names.map(escaped).join('|')})([^[:alnum:]_.-]|$)`
-  const found = (await gitLineOrEmpty(worktree, ['grep', '--no-color', '-ohIE', '-e', pattern])).split('\n')
+  const found = (await gitLineOrEmpty(worktree, [...TEXT_GREP, '--no-color', '-ohE', '-e', pattern])).split('\n')
   // The user may have told git to begin each with the number of its line.
   const named = new Set(found.map((way) => way.slice(way.lastIndexOf('../') + '../'.length)))
   return names.filter((name) => [...named].some((way) => way === name || way.slice(0, -1) === name))

@@ -1,4 +1,5 @@
 // Reads what `git status --porcelain=v2 -z --branch` and `git diff --numstat -z` print.
+import { sortPaced } from '#main/base/timing'
 import type { ChangedFile, FileStatus } from '#shared/project/git'
 
 interface StatusEntry {
@@ -103,7 +104,7 @@ export function mergeChanges(
   entries: readonly StatusEntry[],
   unstaged: ReadonlyMap<string, LineCounts>,
   staged: ReadonlyMap<string, LineCounts>,
-): ChangedFile[] {
+): Promise<ChangedFile[]> {
   const files = new Map<string, ChangedFile>()
   for (const entry of entries) {
     const file = changeOf(entry, unstaged.get(entry.path) ?? staged.get(entry.path))
@@ -112,5 +113,5 @@ export function mergeChanges(
     files.set(file.path, file)
   }
   const { compare } = new Intl.Collator()
-  return [...files.values()].sort((a, b) => compare(a.path, b.path))
+  return sortPaced([...files.values()], (a, b) => compare(a.path, b.path))
 }

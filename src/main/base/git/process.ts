@@ -19,6 +19,12 @@ export const GIT_SAFE_ARGS: readonly string[] = [
   'worktree.useRelativePaths=false',
 ].flatMap((setting) => ['-c', setting])
 
+/**
+ * Searches texts. Git takes each file whole into memory, however large, unless its attributes name a driver for binary files:
+ * those that git-lfs keeps all have its driver.
+ */
+export const TEXT_GREP: readonly string[] = ['-c', 'diff.lfs.binary=true', 'grep', '-I']
+
 const GIT_TIMEOUT = 60_000
 /** Hooks may build and test the whole project. */
 const LONG_GIT_TIMEOUT = 600_000
@@ -28,7 +34,7 @@ const HOOK_PIPES_MS = 2000
 const UNLOCK_MS = 1000
 const OUTPUT_LIMIT = 16 * 1024 * 1024
 const SHOWN_ROOT = 300
-const TIMED_OUT = 'Git не уложился во время; процесс и его хуки остановлены.'
+export const TIMED_OUT = 'Git не уложился во время; процесс и его хуки остановлены.'
 const TOO_MUCH = 'Git вывел больше 16 МБ; процесс остановлен.'
 
 /**
@@ -120,6 +126,11 @@ const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
   [
     /^fatal: Exiting because of an unresolved conflict/m,
     'Сначала разрешите конфликты: уберите из файлов метки <<<<<<< и >>>>>>> и добавьте файлы в индекс.',
+  ],
+  [
+    /^remote:.*(?:Changes must be made through a pull request|not allowed to push code to protected branches)/m,
+    'Сервер принимает в эту ветку только pull request. Отправьте коммиты под другим именем ' +
+      '(git push origin HEAD:refs/heads/ИМЯ) и откройте его.',
   ],
   [
     /! \[rejected\].*\((?:fetch first|non-fast-forward)\)/,

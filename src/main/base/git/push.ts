@@ -1,6 +1,7 @@
 import { shellWord } from '#shared/platform'
 import { gitToTrust } from './obstacles.ts'
-import { branchOf, headOf } from './repository.ts'
+import { GitError } from './process.ts'
+import { branchOf, headOf, placesOf } from './repository.ts'
 import { gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 
 /** The command that links a branch with a server. */
@@ -11,6 +12,17 @@ async function firstPush(repo: string, name: string): Promise<string> {
   // Git lists them by name, and the first may be a server that runs whatever it gets.
   const remote = remotes.includes('origin') ? 'origin' : remotes[0]
   return remote ? `git push -u ${remote} ${branch}` : `git remote add origin АДРЕС, затем git push -u origin ${branch}`
+}
+
+const REWRITTEN =
+  'Ветку после публикации переписали (rebase, amend или reset), поэтому сервер её не принял. Не делайте git pull: прежние ' +
+  'коммиты вернутся рядом с новыми. Если на сервере в этой ветке работаете только вы, выполните в терминале: ' +
+  'git push --force-with-lease'
+
+/** The branch once stood at what the server has: those are no commits of a colleague that it lacks. */
+async function isRewritten(repo: string, branch: string): Promise<boolean> {
+  const published = await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', `${branch}@{upstream}`])
+  return published !== '' && (await placesOf(repo, branch)).includes(published)
 }
 
 /** Hooks and the server may take minutes for it, so it runs when others may write to the repository again. */
@@ -43,5 +55,10 @@ export async function preparePush(repo: string): Promise<Push> {
     throw new Error('Публикация через mirror-remote отключена: выберите обычный upstream.')
   }
   const args = ['-c', 'credential.interactive=false', 'push', '--no-follow-tags', '--', remote, `${commit}:${target}`]
-  return () => runGitWithHooks(repo, args, { noPrompt: true })
+  return () =>
+    runGitWithHooks(repo, args, { noPrompt: true }).catch(async (error: unknown) => {
+      const isBehind = error instanceof GitError && /\(non-fast-forward\)/.test(error.stderr)
+      const isOwn = isBehind && target === `refs/heads/${branch}` && (await isRewritten(repo, branch))
+      throw isOwn ? new Error(REWRITTEN) : error
+    })
 }

@@ -1,4 +1,4 @@
-import { renameSync, symlinkSync } from 'node:fs'
+import { renameSync, rmSync, symlinkSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { initRepo, ODD_NAMES, testRepo } from './testing.ts'
 import { commitUnasked } from './unasked.ts'
@@ -93,6 +93,16 @@ test('a file that was moved is no new one, whatever its size and name', async ()
   renameSync(repo.path('keys.txt'), repo.path('deploy.pem'))
   expect((await commitUnasked(repo.root, 'переезд')).left).toEqual([])
   expect(repo.committed()).toEqual(['deploy.pem', 'video.bin'])
+})
+
+test('tracked files in an ignored folder are committed as any others', async () => {
+  const repo = testRepo({ 'src/lib/a.ts': '1', 'src/lib/gone.ts': '' })
+  repo.commit({ '.gitignore': 'lib/\n' })
+  repo.write({ 'src/lib/a.ts': '2', 'new.ts': '' })
+  rmSync(repo.path('src/lib/gone.ts'))
+  expect(await commitUnasked(repo.root, 'работа')).toEqual({ committed: true, left: [] })
+  expect(repo.committed()).toEqual(['.gitignore', 'new.ts', 'src/lib/a.ts'])
+  expect(repo.git('status', '--porcelain')).toBe('')
 })
 
 test('a merge that was left open is concluded with all that it brought', async () => {

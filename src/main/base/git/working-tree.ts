@@ -33,7 +33,15 @@ export const conflictedFiles = (dir: string): Promise<string[]> =>
 
 /** Takes the files into the index as they are now, also a new one outside of a sparse checkout. */
 export async function addToIndex(dir: string, paths: readonly string[]): Promise<void> {
-  const add = (...how: string[]) => runGitOnPaths(dir, [...SAFE_WRITE, 'add', '-A', ...how], paths, { long: true })
+  const add = async (...how: string[]) => {
+    try {
+      await runGitOnPaths(dir, [...SAFE_WRITE, 'add', '-A', ...how], paths, { long: true })
+    } catch (error) {
+      const said = gitFailure(error)
+      // Git has taken them all, and only complains that a tracked one lies in an ignored folder.
+      if (!/^The following paths are ignored/m.test(said) || /^fatal:|sparse-checkout/m.test(said)) throw error
+    }
+  }
   await add().catch((error: unknown) => {
     // Older versions don't know the option, and don't refuse.
     if (!/sparse-checkout/.test(gitFailure(error))) throw error
@@ -69,18 +77,44 @@ export const runAsAuthor = async (dir: string, args: readonly string[], options?
 
 const isProgram = ({ mode }: Stats) => (mode & 0o100) !== 0
 
+/**
+ * To write larger ones out takes a while, and gigabytes where git-lfs has them. Among those only pictures and the like stand in
+ * another form than their attributes ask for: they are from before git-lfs, and stored just as they are.
+ */
+const MOST_WRITTEN_BYTES = 128 * 1024
+
+/** Those of the files, given with their sizes, that git has stored byte for byte. */
+async function storedAsTheyAre(dir: string, sizes: ReadonlyMap<string, number>): Promise<string[]> {
+  if (sizes.size === 0) return []
+  const fields = await gitList(dir, ['diff-files', '-z', '--ignore-submodules=all'])
+  const ids = new Map<string, string>()
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const [before = '', after, id = ''] = fields[at]!.slice(1).split(' ')
+    const path = fields[at + 1]!
+    // Git reads the paths below by lines, and takes one that begins with a quote for quoted.
+    if (before === after && sizes.has(path) && !/^"|[\r\n]/.test(path)) ids.set(path, id)
+  }
+  const ask = async (args: readonly string[], questions: readonly string[]) =>
+    (await runGit(dir, args, { input: questions.map((line) => `${line}\n`).join(''), long: true })).split('\n')
+  const stored = await ask(['cat-file', '--batch-check=%(objectsize)'], [...ids.values()])
+  const alike = [...ids.keys()].filter((path, at) => Number(stored[at]) === sizes.get(path))
+  const found = await ask(['hash-object', '--no-filters', '--stdin-paths'], alike)
+  return alike.filter((path, at) => found[at] === ids.get(path))
+}
+
 /** Those of the files whose bytes are just what git itself writes at a checkout. */
-async function writtenByGit(dir: string, paths: readonly string[]): Promise<Set<string>> {
+async function writtenByGit(dir: string, paths: readonly string[]): Promise<string[]> {
+  if (paths.length === 0) return []
   const fresh = await mkdtemp(join(tmpdir(), 'yelto-checkout-'))
   try {
     const checkout = ['checkout-index', '-q', '-z', '--stdin', `--prefix=${fresh}/`]
     await runGit(dir, [...SAFE_WRITE, ...checkout], { input: paths.join('\0'), long: true })
-    const same = new Set<string>()
+    const same: string[] = []
     for (const path of paths) {
       const [own, other] = await Promise.all([dir, fresh].map((root) => lstat(join(root, path)).catch(() => undefined)))
       const isSameKind =
         own?.isFile() && other?.isFile() && own.size === other.size && isProgram(own) === isProgram(other)
-      if (isSameKind && (await fileDigest(join(dir, path))) === (await fileDigest(join(fresh, path)))) same.add(path)
+      if (isSameKind && (await fileDigest(join(dir, path))) === (await fileDigest(join(fresh, path)))) same.push(path)
     }
     return same
   } finally {
@@ -89,13 +123,52 @@ async function writtenByGit(dir: string, paths: readonly string[]): Promise<Set<
 }
 
 /**
- * The loose entries that somebody has made. Git also lists files that were committed in another form than their
+ * Those of the loose entries that nobody has made. Git also lists files that were committed in another form than their
  * attributes ask for, such as pictures from before git-lfs: those are changed in every fresh checkout.
  */
+export async function untouchedIn(
+  dir: string,
+  entries: Awaited<ReturnType<typeof looseEntries>>,
+): Promise<ReadonlySet<string>> {
+  const small: string[] = []
+  const large = new Map<string, number>()
+  for (const { letters, path } of entries) {
+    const entry = letters === ' M' ? await lstat(join(dir, path)).catch(() => undefined) : undefined
+    if (entry && entry.size > MOST_WRITTEN_BYTES) large.set(path, entry.size)
+    else if (entry) small.push(path)
+  }
+  // Where a filter fails nothing is certain, and every file counts.
+  const found = [storedAsTheyAre(dir, large), writtenByGit(dir, small)].map((paths) => paths.catch((): string[] => []))
+  return new Set((await Promise.all(found)).flat())
+}
+
+/** The loose entries that somebody has made. */
 export async function changedEntries(dir: string, ...options: string[]) {
   const entries = await looseEntries(dir, ...options)
-  const listed = entries.filter(({ letters }) => letters === ' M').map(({ path }) => path)
-  // Where a filter fails nothing is certain, and every file counts.
-  const untouched = listed.length > 0 ? await writtenByGit(dir, listed).catch(() => new Set<string>()) : new Set()
+  const untouched = await untouchedIn(dir, entries)
   return entries.filter(({ path }) => !untouched.has(path))
+}
+
+/**
+ * Runs a step of git that takes the folder to this commit or merges that. Git would refuse for files that nobody has
+ * changed, but where one is gone it writes the coming one.
+ */
+export async function pastUntouched(dir: string, commit: string, step: () => Promise<unknown>): Promise<void> {
+  const loose = await looseEntries(dir, '--untracked-files=no', '--ignore-submodules=all')
+  const difference = ['diff-tree', '-r', '--name-only', '--no-renames', '-z', 'HEAD', commit]
+  const coming = new Set(loose.length > 0 ? await gitList(dir, difference) : [])
+  const inTheWay = [
+    ...(await untouchedIn(
+      dir,
+      loose.filter(({ path }) => coming.has(path)),
+    )),
+  ]
+  try {
+    for (const path of inTheWay) await rm(join(dir, path))
+    await step()
+  } finally {
+    const bringBack = [...SAFE_WRITE, 'checkout-index', '-q', '-z', '--stdin']
+    // Git writes those that are still missing, and fails for the others.
+    if (inTheWay.length > 0) await runGit(dir, bringBack, { input: inTheWay.join('\0'), long: true }).catch(() => {})
+  }
 }

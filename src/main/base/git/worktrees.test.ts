@@ -1,9 +1,12 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, type StatsFs } from 'node:fs'
+import { statfs } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { listConfigFiles } from './config-files.ts'
 import { folderAt, testRepo } from './testing.ts'
 import { createWorktrees, getGitInfo, listWorktrees, removeWorktree } from './worktrees.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 vi.setConfig({ testTimeout: 240_000 })
 
@@ -42,6 +45,15 @@ test('a folder that can take none says why', async () => {
   expect(await getGitInfo(repo.home)).toEqual({ repo: false, message: expect.stringContaining('git init') })
   expect((await createWorktrees(repo.root, { count: 1 })).error).toMatch('ещё нет ни одного коммита')
   expect(await listWorktrees(' ')).toMatchObject({ ok: false, error: 'У воркспейса не задана папка.' })
+})
+
+test('a project that would fill the disk gets no worktree', async () => {
+  const repo = testRepo({ 'scene.unity': 'x'.repeat(100) })
+  vi.mocked(statfs).mockResolvedValueOnce({ bavail: 100, bsize: 1 } as StatsFs)
+  expect(await createWorktrees(repo.root, { count: 1 })).toMatchObject({
+    created: [],
+    error: 'Для копии проекта нужно 1 КБ, а на диске свободно 1 КБ.',
+  })
 })
 
 test('a removal drops loose files only by force, unmerged commits never, and spares what is not its own', async () => {

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
+import { lstat, mkdir, statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { Result } from '#shared/base'
+import { fmtSize, type Result } from '#shared/base'
 import { pathKey, writeIfMissing } from '#shared/platform'
 import {
   type CreatedWorktree,
@@ -16,16 +16,21 @@ import {
   type WorktreeOrder,
   type WorktreeRemoval,
 } from '#shared/project/git'
+import { WITHOUT_LFS_SERVER } from './guard.ts'
 import { linkNeighbours } from './neighbours.ts'
 import { requireNoObstacle } from './obstacles.ts'
 import { requireOwnRepository } from './ownership.ts'
+import { TIMED_OUT } from './process.ts'
 import { branchOf, commonDirOf, headOf, prefixOf, topLevelOrNone, worktreesDirOf } from './repository.ts'
-import { briefFailure, gitLine, gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
+import { briefFailure, gitFailure, gitLine, gitLineOrEmpty, gitList, runGit, runGitWithHooks } from './runner.ts'
 import { emptySubmodules, fillSubmodules } from './submodules.ts'
-import { SAFE_WRITE } from './working-tree.ts'
+import { looseEntries, SAFE_WRITE, untouchedIn } from './working-tree.ts'
 
 /** Programs that were just closed may still hold files of the folder. */
 const REMOVE_AGAIN_MS = 450
+/** The rest is for whatever else runs on this machine. */
+const MOST_OF_FREE_SPACE = 0.9
+const FACTS_AT_ONCE = 256
 const NO_REPOSITORY =
   'Папка воркспейса не является git-репозиторием. Попросите агента: «Выполни git init в папке проекта и сделай первый коммит».'
 const NO_COMMITS = 'В репозитории ещё нет ни одного коммита — сначала сделайте первый коммит, потом worktree.'
@@ -89,18 +94,55 @@ async function hideFromProjectAround(folder: string): Promise<void> {
   await writeIfMissing(join(folder, '.gitignore'), '*\n').catch(() => {}) // they then show there as new files
 }
 
+/** By the files as they are: of those in git-lfs git itself has only some lines. */
+async function sizeOf(repo: string): Promise<number> {
+  const paths = await gitList(repo, ['ls-files', '-z']).catch(() => []) // a bare one has no files
+  let bytes = 0
+  for (let at = 0; at < paths.length; at += FACTS_AT_ONCE) {
+    const facts = paths.slice(at, at + FACTS_AT_ONCE).map((path) => lstat(join(repo, path)).catch(() => undefined))
+    for (const entry of await Promise.all(facts)) if (entry?.isFile()) bytes += entry.size
+  }
+  return bytes
+}
+
+/** On a full disk the user's own programs fail too. */
+async function requireRoom(repo: string, folder: string): Promise<void> {
+  const disk = await statfs(folder).catch(() => undefined)
+  // Some file systems don't tell, and seem to have no room at all.
+  if (!disk || disk.blocks === 0) return
+  const [needed, free] = [await sizeOf(repo), disk.bavail * disk.bsize]
+  if (needed <= free * MOST_OF_FREE_SPACE) return
+  throw new Error(`Для копии проекта нужно ${fmtSize(needed)}, а на диске свободно ${fmtSize(free) || '0 КБ'}.`)
+}
+
 /**
- * Runs `git worktree add` with these options, of which the copy's path is one. The project's hook for checkouts runs when the
- * copy is whole: one that fails there, for want of installed packages, say, takes nothing away from it. Its submodules
- * are those of the main folder.
+ * What the user has left on the server of git-lfs stays there: a copy of the main folder's commit gets what that has. The files
+ * of other commits he may never have needed.
+ */
+async function lfsSettings(repo: string, commit: string): Promise<string[]> {
+  const wanted = await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', `${commit}^{commit}`])
+  if (wanted !== (await headOf(repo))) return []
+  return WITHOUT_LFS_SERVER.flatMap(([key, value]) => ['-c', `${key}=${value}`])
+}
+
+/**
+ * Runs `git worktree add` with these options, of which the copy's path is one, and its branch or commit the last. The project's
+ * hook for checkouts runs when the copy is whole: one that fails there, for want of installed packages, say, takes nothing away
+ * from it. Its submodules are those of the main folder.
  */
 export async function addWorktree(repo: string, copy: string, options: readonly string[]): Promise<void> {
   await hideFromProjectAround(dirname(copy))
+  await requireRoom(repo, dirname(copy))
+  const settings = [...SAFE_WRITE, ...(await lfsSettings(repo, options.at(-1) ?? ''))]
   try {
-    await runGitWithHooks(repo, [...SAFE_WRITE, 'worktree', 'add', '-q', ...options])
+    await runGitWithHooks(repo, [...settings, 'worktree', 'add', '-q', ...options])
   } catch (error) {
     const { items } = await listWorktrees(repo)
     const made = items.find(({ path }) => pathKey(path) === pathKey(copy))
+    if (made?.locked && gitFailure(error) === TIMED_OUT) {
+      // Git had no time to take away its half, which may be gigabytes. Twice, since that is locked.
+      await runGit(repo, ['worktree', 'remove', '--force', '--force', '--', copy], { long: true }).catch(() => {})
+    }
     if (!made || made.locked || !existsSync(copy)) throw error
     console.warn(`[git] копия ${copy} готова, но хук проекта завершился с ошибкой: ${gitError(error)}`)
   }
@@ -115,10 +157,22 @@ export async function removeCheckout(repo: string, copy: string, force = false):
   if (!force) await emptySubmodules({ from: copy, to: repo })
   // Git asks its own status whether files would be lost, and the user may have told that to hide new ones.
   const remove = [...SAFE_WRITE, '-c', 'status.showUntrackedFiles=normal', 'worktree', 'remove']
+  const untouched: string[] = []
+  const mark = async (how: string) => {
+    const input = untouched.join('\0')
+    if (input) await runGit(copy, ['update-index', how, '-z', '--stdin'], { input })
+  }
   try {
+    if (!force && existsSync(copy)) {
+      // It would also keep the folder for files that are changed in every checkout.
+      untouched.push(...(await untouchedIn(copy, await looseEntries(copy, '--untracked-files=no'))))
+      await mark('--assume-unchanged')
+    }
     await runGit(repo, [...remove, ...(force ? ['--force'] : []), '--', copy], { long: true })
   } catch (error) {
-    if (!force) await fillSubmodules({ from: repo, to: copy }).catch(() => {}) // the first failure is told
+    // The first failure is told.
+    await mark('--no-assume-unchanged').catch(() => {})
+    if (!force) await fillSubmodules({ from: repo, to: copy }).catch(() => {})
     throw error
   }
 }

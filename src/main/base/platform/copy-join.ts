@@ -1,6 +1,6 @@
 // How a stored file of one profile joins that of another: what only one of them has stays, what both have and what
 // differs is for the user to decide.
-import { isRecord } from '#shared/base'
+import { isRecord, isTextList } from '#shared/base'
 import type { JsonObject } from './json-object.ts'
 
 export interface Joining {
@@ -39,8 +39,6 @@ const meaning = (value: unknown, open?: Joining['open']): string =>
   })
 
 const isEmpty = (value: unknown): boolean => value === undefined || value === null || value === ''
-const isTextList = (value: unknown): value is string[] =>
-  Array.isArray(value) && value.every((item) => typeof item === 'string')
 
 function nameOf(entry: unknown, key: string): string {
   const { title, name, username, origin } = isRecord(entry) ? entry : {}

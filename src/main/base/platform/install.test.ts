@@ -27,15 +27,17 @@ function npmInto(prefix: string) {
 
 const isRoot = process.getuid?.() === 0
 const sudo = isRoot ? '' : 'sudo '
+const apt = `${sudo}apt update; ${sudo}apt install -y`
 
 test.each([
   ['codex', ['npm'], { command: 'npm i -g @openai/codex' }],
   ['opencode', ['npm'], { command: 'npm i -g opencode-ai@1' }],
   ['claude', ['curl', 'apt-get'], { command: 'curl -fsSL https://claude.ai/install.sh | bash' }],
-  ['codex', ['apt-get'], { command: `${sudo}apt install nodejs npm`, first: 'Node.js' }],
+  ['codex', ['apt-get'], { command: `${apt} nodejs npm`, first: 'Node.js' }],
   ['codex', [], { site: 'https://nodejs.org', first: 'Node.js' }],
   ['kimi', [], { site: 'https://www.kimi.com/code' }],
-  ['git', ['apt-get'], { command: `${sudo}apt install git` }],
+  ['git', ['apt-get'], { command: `${apt} git` }],
+  ['git', ['brew', 'xcode-select'], { command: 'xcode-select --install' }],
   ['git', [], { site: 'https://git-scm.com/downloads' }],
   ['constructor', ['npm'], {}],
 ])('the next step to %s with %j', async (program, tools, step) => {

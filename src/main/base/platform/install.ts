@@ -12,7 +12,16 @@ import { locate, outputOf } from './programs.ts'
 const TOOLS: Readonly<Record<string, { site: string; packages: Readonly<Record<string, string>> }>> = {
   git: {
     site: 'https://git-scm.com/downloads',
-    packages: { 'apt-get': 'git', dnf: 'git', pacman: 'git', zypper: 'git', brew: 'git', winget: 'Git.Git' },
+    packages: {
+      // Apple's developer tools, of which it is a part.
+      'xcode-select': '--install',
+      'apt-get': 'git',
+      dnf: 'git',
+      pacman: 'git',
+      zypper: 'git',
+      brew: 'git',
+      winget: 'Git.Git',
+    },
   },
   node: {
     site: 'https://nodejs.org',
@@ -28,11 +37,13 @@ const TOOLS: Readonly<Record<string, { site: string; packages: Readonly<Record<s
 
 /** In this order; several may be there. */
 const MANAGERS: readonly [program: string, line: string][] = [
+  ['xcode-select', 'xcode-select'],
   ['brew', 'brew install'],
-  ['apt-get', 'sudo apt install'],
-  ['dnf', 'sudo dnf install'],
+  // A new system has no lists of packages yet, and one bad source among them is no reason to stop.
+  ['apt-get', 'sudo apt update; sudo apt install -y'],
+  ['dnf', 'sudo dnf install -y'],
   ['pacman', 'sudo pacman -S'],
-  ['zypper', 'sudo zypper install'],
+  ['zypper', 'sudo zypper install -y'],
   ['winget', 'winget install'],
 ]
 
@@ -64,7 +75,7 @@ async function toolStep({ site, packages }: (typeof TOOLS)[string]): Promise<Ins
     const name = packages[program]
     if (!name || !(await locate(program))) continue
     const isRoot = process.getuid?.() === 0
-    return { command: `${isRoot ? line.replace(/^sudo /, '') : line} ${name}` }
+    return { command: `${isRoot ? line.replaceAll('sudo ', '') : line} ${name}` }
   }
   return { site }
 }

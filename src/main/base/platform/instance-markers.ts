@@ -1,7 +1,7 @@
-import { mkdirSync, readdirSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs'
 import { uptime } from 'node:os'
 import { dirname, join } from 'node:path'
-import { PRIVATE_FILE, PRIVATE_FOLDER, pidAlive, renameWithRetrySync } from '#shared/platform'
+import { namesIn, PRIVATE_FILE, PRIVATE_FOLDER, pidAlive, renameWithRetrySync } from '#shared/platform'
 import {
   activeProfileId,
   DEFAULT_PROFILE_ID,
@@ -108,14 +108,6 @@ function liveMarker(id: string): LiveProfile | undefined {
   const startedAt = typeof marker.startedAt === 'number' ? marker.startedAt : Number.NaN
   if (marker.pid !== process.pid && markerPredatesBoot(startedAt, Date.now(), uptime())) return undefined
   return { profile: id, pid: marker.pid, version: String(marker.version ?? ''), startedAt }
-}
-
-function namesIn(dir: string): string[] {
-  try {
-    return readdirSync(dir)
-  } catch {
-    return []
-  }
 }
 
 /** No profile but this process's own is open. */

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
-import { createEvents, type EventSource, isRecord } from '#shared/base'
+import { createEvents, type EventSource, isRecord, isText, isTextList } from '#shared/base'
 import { damagedFile, writeJsonAtomicSync } from '#shared/platform'
 import { NO_KEYCHAIN, openText, sealText } from './sealing.ts'
 
@@ -47,8 +47,6 @@ export interface KeyStore extends EventSource<{ changed: [] }> {
 const emptyStore = (): Store => ({ encrypted: false, values: new Map(), owners: new Map() })
 const plainText = (value: string): string => Buffer.from(value, 'base64').toString('utf8')
 const filled = (env: Environment) => Object.entries(env).filter(([name, value]) => name && value)
-const isText = (value: unknown): value is string => typeof value === 'string'
-const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText)
 
 const entriesOf = <T>(value: unknown, accepts: (item: unknown) => item is T): Map<string, T> =>
   new Map(Object.entries(isRecord(value) ? value : {}).filter((entry): entry is [string, T] => accepts(entry[1])))

@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { delimiter, dirname } from 'node:path'
 import { isInside } from '#shared/platform'
 import { globalPath, profilesDir } from './data-roots.ts'
 
@@ -46,5 +48,40 @@ export function leavePane(env: Record<string, string | undefined>): void {
   }
   if (EMPTIED_KEYS.every((name) => env[name] === '')) {
     for (const name of [...EMPTIED_KEYS, 'CLAUDE_CODE_OAUTH_TOKEN']) delete env[name]
+  }
+}
+
+/** What npm sets for each script that it runs, whatever the user has chosen. */
+const OF_SCRIPTS =
+  /^(?:npm_(?!config_)|INIT_CWD$|npm_config_(?:(?:global_|local_)?prefix|globalconfig|node_gyp|npm_version|user_agent)$)/
+
+/** The variables in which npm hands on what stands in the user's own `.npmrc`. */
+function settingsIn(npmrc: string): ReadonlySet<string> {
+  try {
+    const names = readFileSync(npmrc, 'utf8').matchAll(/^\s*([\w-]+)\s*=/gm)
+    return new Set([...names].map(([, name = '']) => `npm_config_${name.replaceAll('-', '_').toLowerCase()}`))
+  } catch {
+    return new Set() // he has none
+  }
+}
+
+/**
+ * `npm start` leaves its own settings and the programs of our folder in the environment. In a pane they would count more
+ * than what the user's project says.
+ */
+export function leaveNpm(env: Record<string, string | undefined>): void {
+  const { npm_package_json: ours, npm_config_userconfig: npmrc = '', npm_node_execpath: node } = env
+  if (!ours) return
+  const isOurs = (folder: string) =>
+    /[\\/]node-gyp-bin$/.test(folder) ||
+    (/[\\/]node_modules[\\/]\.bin$/.test(folder) && isInside(dirname(dirname(folder)), ours))
+  const withoutOurs = (path = '') => path.split(delimiter).filter((folder) => !isOurs(folder))
+  const settings = settingsIn(npmrc)
+  if (env.NODE === node) delete env.NODE
+  // Npm's word for a user who has chosen none: git would open his system's editor, and not this one.
+  if (env.EDITOR === 'vi') delete env.EDITOR
+  for (const name of Object.keys(env)) {
+    if (/^path$/i.test(name)) env[name] = withoutOurs(env[name]).join(delimiter)
+    else if (OF_SCRIPTS.test(name) || settings.has(name)) delete env[name]
   }
 }

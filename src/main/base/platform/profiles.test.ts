@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join, relative } from 'node:path'
+import { delimiter, dirname, join, relative } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createMemoryKeychain, takeInstanceLock } from '#desktop'
@@ -239,6 +239,26 @@ test('an application that is started from a pane is no part of it', async () => 
   const onAccounts = { ...further, YELTO_PANE_ID: 'p', ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '' }
   leavePane(onAccounts)
   expect(onAccounts).toEqual({})
+})
+
+test('what npm adds for its start is no part of the user’s environment', async () => {
+  await processOf()
+  const { leaveNpm } = await import('./nested-session.ts')
+  const npmrc = join(home, '.npmrc')
+  put(npmrc, 'legacy-peer-deps = true\n')
+  const own = { npm_config_userconfig: npmrc, npm_config_offline: 'true' }
+  const his = ['/a/shop/node_modules/.bin', '/bin']
+  const env: Record<string, string> = {
+    ...own,
+    npm_package_json: '/a/yelto/package.json',
+    npm_config_legacy_peer_deps: 'true',
+    npm_config_prefix: '/usr',
+    INIT_CWD: '/a/yelto',
+    EDITOR: 'vi',
+    PATH: ['/a/yelto/node_modules/.bin', '/a/node_modules/.bin', '/npm/node-gyp-bin', ...his].join(delimiter),
+  }
+  leaveNpm(env)
+  expect(env).toEqual({ ...own, PATH: his.join(delimiter) })
 })
 
 test('a damaged registry is kept before it is replaced', async () => {

@@ -3,6 +3,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  rmSync,
   symlinkSync,
   truncateSync,
   utimesSync,
@@ -63,13 +64,23 @@ test('a link in the place of a folder, or no folder, deletes nothing', async () 
   expect(existsSync(join(temp, 'yeltocode-paste/img-1.png'))).toBe(true)
 })
 
-test('the sweeper starts once, sweeps at once and leaves the pictures of drafts', async () => {
-  const timer = vi.spyOn(globalThis, 'setInterval')
+test('the sweeper starts once, takes over from a closed profile, and leaves the pictures of drafts', async () => {
+  vi.stubEnv('YELTO_DATA_DIR', temp)
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => {
+    vi.useRealTimers()
+    vi.unstubAllEnvs()
+  })
+  for (const folder of ['profiles/first', 'instances/first']) mkdirSync(join(temp, folder), { recursive: true })
+  const openedFirst = join(temp, 'instances/first/instance.json')
+  writeFileSync(openedFirst, JSON.stringify({ pid: process.pid, startedAt: 1 }))
   for (const name of ['img-1.png', 'img-2.png']) put(`yeltocode-paste/${name}`, 99)
-  const begun = async () => JSON.stringify({ paths: ['/tmp/yeltocode-paste/img-2.png'] })
+  const begun = vi.fn(async () => JSON.stringify({ paths: ['/tmp/yeltocode-paste/img-2.png'] }))
   startTempCleaner(temp, begun)
   startTempCleaner(temp, begun)
-  expect(timer).toHaveBeenCalledOnce()
+  expect([vi.getTimerCount(), begun.mock.calls]).toEqual([1, []])
+  rmSync(openedFirst)
+  vi.advanceTimersToNextTimer()
   await vi.waitFor(() => expect(readdirSync(join(temp, 'yeltocode-paste'))).toEqual(['img-2.png']))
 })
 

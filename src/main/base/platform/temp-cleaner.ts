@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs'
 import { lstat, readdir, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isPrimaryProfileInstance } from './instance-markers.ts'
 import { tempFolderNames } from './temp-folder.ts'
 
 const MINUTE = 60_000
@@ -37,13 +38,14 @@ export function defaultRules(tempDir: string): CleanRule[] {
 let started = false
 
 /**
- * Sweeps now and every six hours while the process lives. Only one profile's process may do this. `begun`: what the user has
- * begun to write. It may wait for days, and so do the pictures that it names.
+ * Sweeps now and every six hours while the process lives. Of all open profiles the one that was opened first does it.
+ * `begun`: what the user has begun to write. It may wait for days, and so do the pictures that it names.
  */
 export function startTempCleaner(tempDir: string, begun: () => Promise<string>): void {
   if (started) return
   started = true
   const sweep = async () => {
+    if (!isPrimaryProfileInstance()) return
     const needed = await begun()
     for (const rule of defaultRules(tempDir)) void cleanOldFiles({ ...rule, needed })
   }

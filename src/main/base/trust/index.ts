@@ -3,6 +3,7 @@ export {
   answeredTop,
   foldersOfAnswer,
   isTrusted,
+  mayStartPrograms,
   type TrustingProgram,
   trustFolder,
   trustWhenEmpty,

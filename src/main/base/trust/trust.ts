@@ -42,6 +42,14 @@ const PROJECT_SETTINGS = {
   opencode: { programs: OF_OPENCODE, texts: SKILLS, alsoAbove: [...OF_OPENCODE, ...SKILLS] },
 } satisfies Record<string, ProjectSettings>
 
+/** Files and folders that tell git and agent programs what to run as soon as they start. */
+const STARTING = new Set(['.git', ...Object.values(PROJECT_SETTINGS).flatMap(({ programs }) => programs)])
+
+/** Whoever writes the file may have programs run that nobody has allowed. */
+export const mayStartPrograms = (path: string): boolean =>
+  // Some disks don't tell the case of letters apart.
+  path.split(/[\\/]/).some((name) => STARTING.has(name.toLowerCase()))
+
 /** How much of a project is looked through for settings below its top, and how many of them are named. */
 const BELOW = { depth: 4, folders: 1000, named: 3 }
 

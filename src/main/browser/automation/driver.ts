@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { PageProtocol, WebQuestion, WebView } from '#desktop'
+import { foldSpaces } from '#shared/base'
 import { agentForbiddenUrl, DEFAULT_SEARCH_URL, resolveNavigation } from '#shared/browser'
 import { type Acts, createActs, REACH_MS } from './acts.ts'
 import { arriveAt } from './arrivals.ts'
@@ -64,6 +65,8 @@ interface Driven {
 interface Turn extends Driven {
   acts: Acts
   signal: AbortSignal
+  /** Throws when a page has come that agents may not see. */
+  refuseClosedPage(): void
 }
 
 interface CommandOptions {
@@ -196,8 +199,8 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   waitFor({ ms = WAIT_MS, signal: givenUp, ...conditions }: WaitOptions): Promise<WaitResult> {
     const limitMs = Math.min(Math.max(ms, 0), MAX_WAIT_MS)
     return this.command(
-      async ({ view, documents, acts, signal }) => {
-        const page = { view, documents, located: this.located }
+      async ({ view, documents, acts, signal, refuseClosedPage }) => {
+        const page = { view, documents, located: this.located, refuseClosedPage }
         const waitedMs = await waitInPage({ ...conditions, ...page, limitMs, signal, givenUp })
         return { ...(await acts.facts()), waitedMs }
       },
@@ -292,7 +295,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     if (stays) this.onStay()
     const said = isLeaving
       ? 'страница спросила, можно ли её покинуть'
-      : `диалог страницы (${question.type}): «${question.message.slice(0, NOTE_LENGTH)}»`
+      : `диалог страницы (${question.type}): «${foldSpaces(question.message.slice(0, NOTE_LENGTH))}»`
     const why = stays ? ': там текст человека, дальше иди в новой вкладке (browser_tabs)' : ''
     this.note(this.secrets.strike(`${said} — ${answer.accept ? 'подтверждено' : 'отклонено'}${why}`))
     return answer
@@ -337,7 +340,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
       if (this.humanDialog)
         throw new BrowserCommandError(
           'dialog_open',
-          `на странице открыт диалог «${this.humanDialog.message.slice(0, 100)}» — на него ответит человек. Не дождёшься — открой адрес в новой вкладке (browser_tabs)`,
+          `на странице открыт диалог «${foldSpaces(this.humanDialog.message.slice(0, 100))}» — на него ответит человек. Не дождёшься — открой адрес в новой вкладке (browser_tabs)`,
         )
       const ask = needs && { input: this.options.prepareInput, picture: this.options.ensureVisible }[needs]
       const grant = (await ask?.()) ?? GRANTED
@@ -346,13 +349,18 @@ export class CdpDriver implements BrowserCommands, DriverControl {
         const driven = await this.attach()
         driven.documents.setDriven(true)
         await this.guarding
-        if (!anywhere && agentForbiddenUrl(driven.view.url()))
-          throw new BrowserCommandError('bad_url', 'во вкладке страница, закрытая для агентов — открой http(s)-адрес')
+        const refuseClosedPage = () => {
+          if (!anywhere && agentForbiddenUrl(driven.view.url()))
+            throw new BrowserCommandError('bad_url', 'во вкладке страница, закрытая для агентов — открой http(s)-адрес')
+        }
+        refuseClosedPage()
         if (grant.verifyVisible) await checkVisible(driven)
         if (needs === 'input') await driven.view.surface.keepCopies()
         signal.throwIfAborted()
         const acts = createActs({ ...driven, signal, named: this.named })
-        return this.secrets.strike(await job({ ...driven, acts, signal }))
+        // The tab may have begun to load such a page before the command.
+        const done = job({ ...driven, acts, signal, refuseClosedPage }).finally(refuseClosedPage)
+        return this.secrets.strike(await done)
       } catch (error) {
         if (!(error instanceof BrowserCommandError)) throw error
         throw new BrowserCommandError(error.code, this.secrets.strike(error.message))

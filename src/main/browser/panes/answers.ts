@@ -4,9 +4,10 @@ import type { Agents } from './agents/agents.ts'
 import { noteForAgent } from './agents/notes.ts'
 import type { DownloadListener } from './downloads.ts'
 import { createExternalRequests, type ExternalDeps } from './external.ts'
+import { FROM_FILE, REFUSED } from './file-pages.ts'
 import { createWindowRule, type WindowRuleDeps } from './popups.ts'
 import { askForLogin, askInTab, createPageDialogs, type LoginQuestionDeps } from './questions.ts'
-import { humanFacing, type TabPlace } from './records.ts'
+import { activeTab, humanFacing, type TabPlace } from './records.ts'
 import type { PageAnswers } from './views.ts'
 
 export interface AnswersDeps extends ExternalDeps, WindowRuleDeps, LoginQuestionDeps {
@@ -39,6 +40,9 @@ export function createAnswers(deps: AnswersDeps) {
         })
         view.surface.on('blur', windows.noteLeft)
         view.on('external', onExternal)
+        view.on('message', (_world, text) => {
+          if (text === REFUSED && tab === activeTab(pane)) deps.showNotice(pane, FROM_FILE)
+        })
         view.on('navigated', ({ sameDocument }) => sameDocument || dialogs.reset())
       },
     }

@@ -5,6 +5,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createMemoryKeychain, type MemoryWindow, type WindowOpenRequest } from '#desktop'
 import { createSettingsInForce, loopbackPorts, openOnLoopback } from '#main/base/platform'
+import { REFUSED } from './file-pages.ts'
+import { AUTOFILL_WORLD } from './logins/autofill.ts'
 import { loadProfiles } from './profiles.ts'
 import { startBrowser } from './start.ts'
 import { createTestBrowser, type FakeView } from './testing.ts'
@@ -415,6 +417,12 @@ test('a page before the human prints itself, once for each thing he does there, 
   expect(ticket.printToPdf).toHaveBeenCalledTimes(1)
 })
 
+test('a page that was opened from a file says why it lacks what comes from the internet', () => {
+  const { pane } = browser.show('p', 'file:///site/index.html')
+  lastView().emit('message', AUTOFILL_WORLD, REFUSED, { isMain: true, origin: 'null', evaluate: vi.fn() })
+  expect(pane.notice).toContain('из файла')
+})
+
 test('what comes of a download in a pop-up is told in the pane', async () => {
   const { pane } = browser.show('p', 'https://a.example/')
   const view = lastView()
@@ -616,7 +624,7 @@ test('a service of the application is kept from pages as soon as it listens', as
     keychain: createMemoryKeychain(),
     ownPorts: loopbackPorts,
     hotkeysOf: () => undefined,
-    callHuman: vi.fn(),
+    callHuman: () => () => {},
     announcePick: vi.fn(),
   })
   const { port, stop } = await openOnLoopback(createServer(), 0)

@@ -37,7 +37,7 @@ export interface ManagerDeps {
   worksUnseen(): boolean
   /** The agent pane still exists, though its program may sleep. */
   agentPaneAlive(agentPaneId: string): boolean
-  callHuman(paneId: string, reason: string): void
+  callHuman(paneId: string, reason: string): () => void
   announcePick(paneId: string, pick: PickRecord): void
 }
 

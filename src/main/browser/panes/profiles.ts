@@ -86,6 +86,12 @@ export async function loadProfiles(path: string) {
     profiles: file.profiles.map((each) => (each.id === id ? { ...each, ...changed(each) } : each)),
   })
 
+  /** The default one once a profile is gone; that of its panes too. */
+  function heirOf(id: string): string {
+    const others = file.profiles.filter((profile) => profile.id !== id)
+    return (others.find((other) => other.id === file.defaultId) ?? others[0]!).id
+  }
+
   return {
     list: () => file,
     /** The id itself when a profile has it, else the default one's. */
@@ -120,10 +126,10 @@ export async function loadProfiles(path: string) {
 
     setDefaultProfile: async (id: string) => (has(id) ? save({ ...file, defaultId: id }) : file),
 
-    forget(id: string) {
-      const profiles = file.profiles.filter((profile) => profile.id !== id)
-      return hold({ profiles, defaultId: file.defaultId === id ? profiles[0]!.id : file.defaultId })
-    },
+    heirOf,
+
+    forget: (id: string) =>
+      hold({ profiles: file.profiles.filter((profile) => profile.id !== id), defaultId: heirOf(id) }),
   }
 }
 

@@ -98,6 +98,8 @@ export interface BrowserPaneRecord {
   /** The view that lies in the owner's window now. */
   attached?: WebView
   notice?: string
+  /** A window shows the pane again: its notice has its full time from now on. */
+  onShown?(): void
   /** The login that the human is asked about. Its password never goes to a page of ours. */
   savePrompt?: SaveOffer & { password: string; profileId: string }
   logins?: number
@@ -192,7 +194,9 @@ export const activeTab = ({ tabs, activeTabId }: BrowserPaneRecord): BrowserTabR
 /** Another tab in front would take away what the human is writing, or get it. */
 export const keepsTab = (pane: BrowserPaneRecord): boolean => pane.barsInUse || isWrittenIn(activeTab(pane))
 
-export const isOnScreen = (window: DesktopWindow | undefined): boolean => !!window?.isVisible() && !window.isMinimized()
+/** The human has the pane before him. */
+export const isShown = ({ visible, owner }: Pick<BrowserPaneRecord, 'visible' | 'owner'>): boolean =>
+  visible && !!owner?.isVisible() && !owner.isMinimized()
 
 /** Whose cookies and saved logins the tab has. */
 export const profileOf = ({ pane, tab }: TabPlace): string => tab.profileId ?? pane.profileId
@@ -203,7 +207,7 @@ export const agentActive = ({ driving, agent, awakeTimer, humanAt = 0 }: Browser
 
 /** The human has the page before him. */
 export const isSeen = ({ pane, tab }: TabPlace): boolean =>
-  tab.view !== undefined && tab.view === pane.attached && pane.visible && isOnScreen(pane.owner)
+  tab.view !== undefined && tab.view === pane.attached && isShown(pane)
 
 /** Only such a tab may ask the human anything. */
 export const humanFacing = (place: TabPlace): boolean => isSeen(place) && !agentActive(place.tab)

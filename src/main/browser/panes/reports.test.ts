@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createMemoryDesktop } from '#desktop'
+import { applyVisible } from './placing.ts'
 import { makePane, makeTab } from './records.ts'
 import { createReports } from './reports.ts'
 
@@ -9,11 +10,12 @@ afterEach(() => void vi.useRealTimers())
 /** A pane with one tab in a window, which learns of it through `reports` alone. */
 function shownPane() {
   const owner = createMemoryDesktop().windows.create({ title: '', width: 800, height: 600, backgroundColor: '' })
+  owner.show()
   const send = vi.spyOn(owner.page, 'send')
   const pane = Object.assign(makePane('p', 'main', true), { owner, tabs: [makeTab('https://a.example/')] })
   pane.subscribers.add(owner.page)
   const sent = (channel: string) => send.mock.calls.filter(([name]) => name === channel)
-  return { pane, sent, reports: createReports(new Map([['p', pane]])) }
+  return { owner, pane, sent, reports: createReports(new Map([['p', pane]])) }
 }
 
 test('the tabs of a page whose title never rests are saved all the same', () => {
@@ -43,5 +45,18 @@ test('a notice that comes again after its tab was left stays its full time', () 
   }
   expect(pane.notice).toBe('нельзя')
   vi.advanceTimersByTime(3000)
+  expect(pane.notice).toBeUndefined()
+})
+
+test('a notice has its time when the pane is seen', () => {
+  const { owner, pane, reports } = shownPane()
+  owner.hide()
+  reports.showNotice(pane, 'прервалось')
+  vi.advanceTimersByTime(60_000)
+  owner.show()
+  applyVisible(pane)
+  vi.advanceTimersByTime(4000)
+  expect(pane.notice).toBe('прервалось')
+  vi.advanceTimersByTime(1000)
   expect(pane.notice).toBeUndefined()
 })

@@ -3,7 +3,7 @@
 import type { BrowserPaneState, BrowserTabs, BrowserTabView } from '#shared/browser'
 import { pickView } from './agents/pick-record.ts'
 import { hostOf } from './external.ts'
-import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, type Panes } from './records.ts'
+import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, isShown, type Panes } from './records.ts'
 
 const STATE_THROTTLE_MS = 100
 const PERSIST_DEBOUNCE_MS = 800
@@ -140,12 +140,17 @@ export function createReports(panes: Panes) {
       if (pane.notice === text) return
       pane.notice = text
       broadcast(pane)
-      clearTimeout(noticeTimers.get(pane))
       const hide = () => {
-        pane.notice = undefined
+        // Who looks at something else reads it when he comes back.
+        if (!isShown(pane)) return
+        Object.assign(pane, { notice: undefined, onShown: undefined })
         broadcast(pane)
       }
-      noticeTimers.set(pane, setTimeout(hide, noticeMs(text)).unref())
+      pane.onShown = () => {
+        clearTimeout(noticeTimers.get(pane))
+        noticeTimers.set(pane, setTimeout(hide, noticeMs(text)).unref())
+      }
+      pane.onShown()
     },
   }
 }

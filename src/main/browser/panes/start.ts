@@ -5,6 +5,7 @@ import { type Desktop, downloadsFolder, type Keychain, systemOpener } from '#des
 import { instancePath, onLoopbackPort, paneFile, type Settings, yeltoPath } from '#main/base/platform'
 import type { Opener } from '#main/window/shell'
 import { DEFAULT_HOMEPAGE } from '#shared/browser'
+import { filePageScript } from './file-pages.ts'
 import { harden } from './hardening.ts'
 import { autofillScript } from './logins/autofill.ts'
 import { loadCredentials } from './logins/credentials.ts'
@@ -42,7 +43,7 @@ export async function startBrowser({
     credentials,
     ...fromApplication,
     downloadsFolder,
-    rules: harden(() => [settings.current().controlPort, ...ownPorts()], [autofillScript]),
+    rules: harden(() => [settings.current().controlPort, ...ownPorts()], [autofillScript, filePageScript]),
     dialogs: desktop.dialogs,
     clipboard: desktop.clipboard,
     system: { openAddress: opener.openAddress, openPath: systemOpener.openPath },

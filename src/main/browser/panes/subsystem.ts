@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import type { AppPage, DesktopWindow, PartitionRules } from '#desktop'
 import { configuration, type Settings, yeltoPath } from '#main/base/platform'
 import type { Life, Subsystem } from '#main/base/subsystem'
+import type { Harness } from '#main/programs/harness'
 import type { Terminals } from '#main/programs/terminals'
 import type { ProfileData } from '#main/window/profile-data'
 import { claimWindowKeys, type Shell } from '#main/window/shell'
@@ -27,6 +28,7 @@ export interface BrowserDeps {
   settings: Settings
   stored: Pick<ProfileData, 'on' | 'keychain' | 'keepBrowserTabs'>
   terminals: Pick<Terminals, 'on'>
+  attention: Pick<Harness['attention'], 'attentionPush' | 'attentionDropWaiting'>
   shell: Pick<Shell, 'ui' | 'broadcast' | 'inPage'>
   quitting: Life['quitting']
   /** The ports on which the application's own services listen. */
@@ -36,8 +38,6 @@ export interface BrowserDeps {
 interface BrowserEvents {
   /** The human takes the pane from the agents; what works there on its own account ends. */
   takenOver: [paneId: string]
-  /** An agent asks the human for help in the pane. */
-  humanCalled: [paneId: string, reason: string]
 }
 
 type PaneAction<Args extends unknown[]> = (
@@ -47,10 +47,10 @@ type PaneAction<Args extends unknown[]> = (
 ) => unknown
 
 /** The browser panes. Nothing of them is loaded until a page asks; from then on all requests keep their order. */
-export function createBrowser({ settings, stored, terminals, shell, quitting, ownPorts }: BrowserDeps) {
+export function createBrowser({ settings, stored, terminals, attention, shell, quitting, ownPorts }: BrowserDeps) {
   const hotkeys = new WeakMap<DesktopWindow, AppHotkeys>()
   const events = createEvents<BrowserEvents>('browser')
-  const callHuman = createHumanCalls(shell, (paneId, reason) => events.emit('humanCalled', paneId, reason))
+  const callHuman = createHumanCalls(shell, attention)
   let started: Promise<BrowserTabManager> | undefined
   let running: BrowserTabManager | undefined
   let saved: LoadedState | undefined

@@ -143,7 +143,7 @@ export async function createTestBrowser(folder: string, deps?: Partial<ManagerDe
     hotkeysOf: () => undefined,
     worksUnseen: () => true,
     agentPaneAlive: () => true,
-    callHuman: vi.fn(),
+    callHuman: () => () => {},
     announcePick: vi.fn(),
     ...deps,
   })

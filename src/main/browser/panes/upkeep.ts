@@ -51,10 +51,8 @@ export function createUpkeep({ panes, tabs, web, sessionFor, profiles, credentia
       const mayGo = profiles.mayDelete(profileId) && (await tabs.mayLeavePages(window, ofProfile))
       // Another window may have deleted it during the question.
       if (!mayGo || !profiles.mayDelete(profileId)) return profiles.list()
-      const { profiles: known, defaultId } = profiles.list()
-      const others = known.filter(({ id }) => id !== profileId)
-      const heir = others.find(({ id }) => id === defaultId) ?? others[0]!
-      for (const pane of panes.values()) if (pane.profileId === profileId) tabs.setPaneProfile(pane, heir.id)
+      const heir = profiles.heirOf(profileId)
+      for (const pane of panes.values()) if (pane.profileId === profileId) tabs.setPaneProfile(pane, heir)
       await credentials.forgetProfileCredentials(profileId)
       // As long as it is listed, the user can try again.
       await sessionFor(profileId)

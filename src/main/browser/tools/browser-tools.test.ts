@@ -37,6 +37,7 @@ const driver = {
   snapshot: vi.fn(async () => ({ ...PAGE, text: 'button "Войти" e1', omitted: 2 })),
   click: vi.fn(async () => ({ ...PAGE, navigated: false })),
   upload: vi.fn(async () => ({ ...PAGE, navigated: false })),
+  waitFor: vi.fn(async () => ({ ...PAGE, waitedMs: 10_000 })),
 }
 /** t1 is the agent's, t2 the human's and t3 another agent's. */
 const tabs = {
@@ -164,6 +165,9 @@ test('an answer has the page and what else has happened; an error has its code',
   expect(await call('snapshot')).toMatch(/^Страница: .*\nТекста на странице нет/)
   driver.click.mockRejectedValueOnce(new BrowserCommandError('stale_ref', 'элемента e1 больше нет'))
   expect(await call('click', { ref: 'e1' })).toBe('Ошибка stale_ref: элемента e1 больше нет')
+  expect(await call('snapshot', { ref: 'e1' })).toContain('Дальше: browser_snapshot с ref=e1 и from=1')
+  expect(await call('wait_for', { text: 'Готово' })).toMatch(/^Дождался/)
+  expect(await call('wait_for', { textGone: 'Загрузка' })).toMatch(/^Условия не было/)
   // Some models send a list as text. Nothing would be filled in then.
   expect(await call('fill_form', { fields: '[]', submitRef: 'e1' })).toMatch(/^Ошибка bad_request: нужен fields/)
   expect(await call('type', { ref: 'e1' })).toMatch(/^Ошибка bad_request: нужен text/)
@@ -202,7 +206,8 @@ test('an agent reaches only its own tabs, and none while the human works', async
   }
   expect(tabs.driverForTab).not.toHaveBeenCalled()
   expect(await call('tabs')).not.toMatch(/bank|other/)
-  for (const url of ['file:///etc/passwd', ' view-source:http://a.test', 'chrome://settings']) {
+  const closed = ['file:///etc/passwd', ' view-source:http://a.test', 'chrome://settings', '/etc/passwd', 'C:\\a.txt']
+  for (const url of closed) {
     expect(await call('tabs', { action: 'open', url })).toMatch(/^Ошибка bad_url/)
   }
   // Whatever it wants there, it is not to sign in.
@@ -253,6 +258,11 @@ test('a short task goes to the fast model, once the user has one', async () => {
   runs.wait.mockResolvedValueOnce({ id: 'r1', state: 'completed', answer: 'Куплено', evidence })
   expect(await call('run', { runId: 'r1' })).toBe('Готово: Куплено\nНа странице: «Заказ принят»')
   expect(runs.start).toHaveBeenCalledTimes(1)
+  // An order that was sent was not stopped.
+  runs.wait.mockResolvedValueOnce({ id: 'r1', state: 'completed', answer: 'Куплено' })
+  expect(await call('run', { runId: 'r1', stop: true })).toBe('Готово: Куплено')
+  runs.wait.mockResolvedValueOnce({ id: 'r1', state: 'cancelled', message: 'Задача остановлена.' })
+  expect(await call('run', { runId: 'r1' })).toContain('не доделывай')
   runs.start.mockRejectedValueOnce(new Error('Вкладка закрыта'))
   expect(await call('run', { goal: 'Купи' })).toBe('Ошибка bad_request: Вкладка закрыта')
   runs.areSetUp.mockReturnValue(false)
@@ -286,7 +296,8 @@ test('a site gets files of the project, and others only if the human agrees', as
 
   expect(await upload('a.png', join(project, 'a.png'))).toMatch(/^Отдано файлов: 2/)
   expect(confirm).not.toHaveBeenCalled()
-  expect(await upload('a.png', 'link')).toMatch(/^Ошибка denied: файл вне папки проекта/)
+  // A copy in the project would go out without a question.
+  expect(await upload('a.png', 'link')).toMatch(/^Ошибка denied: файл вне папки проекта.*Копию тоже не отдавай/)
   expect(confirm).toHaveBeenCalledWith(expect.objectContaining({ detail: join(home, 'secret') }), expect.anything())
   expect(await upload('missing')).toMatch(/^Ошибка bad_request/)
   expect(driver.upload).toHaveBeenCalledTimes(1)
@@ -328,6 +339,19 @@ test('Claude Code is asked for its options once it is there', async () => {
   rmSync(claudeCmd)
   expect((await launch({ agent: 'claude' })).mcpConfig).toBeUndefined()
   installClaude('--mcp-config <configs...>')
+  expect((await launch({ agent: 'claude' })).mcpConfig).toBeDefined()
+})
+
+test('a Claude Code that gave no answer is asked again a minute later', async () => {
+  const claudeCmd = join(home, 'claude')
+  const answersLater = `#!/bin/sh\n[ -e ${home}/asked ] && echo --mcp-config\ntouch ${home}/asked\n`
+  writeFileSync(claudeCmd, answersLater, { mode: 0o755 })
+  settings.adoptSaved({ ...settings.current(), claudeCmd })
+  await launch({})
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  expect((await launch({ agent: 'claude' })).mcpConfig).toBeUndefined()
+  vi.advanceTimersByTime(60_000)
   expect((await launch({ agent: 'claude' })).mcpConfig).toBeDefined()
 })
 

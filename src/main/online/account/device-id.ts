@@ -26,6 +26,8 @@ export function deviceId(): Promise<string> {
     .then((id) => sha256(`yeltocode\n${id.trim()}\n${userInfo().username}`))
     .catch((error) => {
       console.error('[account] устройство не определено:', error.message)
+      // The machine may only have been busy.
+      known = undefined
       return 'unknown'
     })
   return known

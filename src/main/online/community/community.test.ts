@@ -407,9 +407,12 @@ test('an agent plays the match of its human', async () => {
     anna.gameTools.call(name, args, { paneId: 'p', workspaceId: '' }, new AbortController().signal)
   expect(await call('game_list')).toBe(`${data.id} · Шахматы · ходов 0 · ваш ход`)
   expect(await call('game_state', { matchId: data.id })).toMatch(/FEN:[\s\S]+Допустимые ходы: .*e2e4/)
-  expect(await call('game_move', { matchId: data.id, move: 'e2e4' })).toBe(
+  const say = 'смотри /home/ann/secret-project'
+  expect(await call('game_move', { matchId: data.id, move: 'e2e4', say })).toBe(
     `Ход принят. ${data.id} · Шахматы · ходов 1 · ход соперника`,
   )
+  const heard = () => boris.heard.frames.flatMap((frame) => frame.say ?? [])
+  await vi.waitFor(() => expect(heard()).toEqual([{ text: 'смотри …' }]))
   await expect(call('game_move', { matchId: data.id, move: 'e2e4' })).rejects.toThrow('Сейчас не ваш ход')
   await expect(call('game_state', { matchId: 'x' })).rejects.toThrow('matchId — id партии из game_list')
 })

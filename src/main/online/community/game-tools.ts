@@ -2,6 +2,7 @@ import type { McpTool, ToolFamily } from '#main/base/rpc'
 import { text, textOnly } from '#shared/base'
 import { each, matchOf, type OnlineMatch } from '#shared/online/community'
 import { GAMES, isGameId } from '#shared/online/games'
+import type { Cleaner } from './cleaning.ts'
 import type { RtClient } from './client.ts'
 
 const LONGEST_MOVE = 40
@@ -49,12 +50,14 @@ function lineOf({ id, game, moves, seats, status, turn, result }: OnlineMatch, m
 
 export interface GameToolsDeps {
   client: Pick<RtClient, 'status' | 'request'>
+  /** For what agents say to the opponent, who is a stranger. */
+  cleaner: Pick<Cleaner, 'clean'>
   me(): number | undefined
   enabled(): boolean
 }
 
 /** Tools with which an agent plays the human's online matches. */
-export function createGameTools({ client, me, enabled }: GameToolsDeps): ToolFamily {
+export function createGameTools({ client, cleaner, me, enabled }: GameToolsDeps): ToolFamily {
   async function answer(frame: { t: string; [field: string]: unknown }): Promise<OnlineMatch> {
     const match = matchOf(await client.request(frame))
     if (!match) throw new Error('Сервер сообщества ответил непонятно')
@@ -81,7 +84,8 @@ export function createGameTools({ client, me, enabled }: GameToolsDeps): ToolFam
         return [lineOf(state, me()), state.describe, moves].filter(Boolean).join('\n')
       }
       const move = text(args.move).trim().slice(0, LONGEST_MOVE)
-      const say = (textOnly(args.say) ?? '').replace(/[\x00-\x1f\x7f]/g, ' ').slice(0, LONGEST_REMARK)
+      const remark = (textOnly(args.say) ?? '').replace(/[\x00-\x1f\x7f]/g, ' ')
+      const say = cleaner.clean(remark).slice(0, LONGEST_REMARK)
       return `Ход принят. ${lineOf(await answer({ t: 'match.move', match, move, ...(say && { say }) }), me())}`
     },
   }

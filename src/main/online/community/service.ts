@@ -92,7 +92,7 @@ export function createCommunityService(deps: CommunityServiceDeps) {
     welcome: () => (client.status.state === 'off' ? undefined : messages.welcome()),
     picture: (id: string) => readPicture(client, id),
     upload: (input: unknown) => upload(client, input),
-    gameTools: createGameTools({ client, me: () => messages.me(), enabled: () => deps.enabled() && played }),
+    gameTools: createGameTools({ client, cleaner, me: () => messages.me(), enabled: () => deps.enabled() && played }),
 
     /** Rejects a frame that no page may send; what the service refuses is an answer. */
     async request(given: unknown): Promise<RtAnswer> {

@@ -305,6 +305,13 @@ test.each([true, false])('what leaves the machine (in a repository: %s)', async 
   for (const path of bundle.files) expect(readFileSync(join(unpacked, path))).toEqual(readFileSync(join(root, path)))
 })
 
+test('a home folder is never published as a whole', async () => {
+  const home = project({ 'index.html': '', 'Документы/паспорт.pdf': '' })
+  vi.stubEnv('HOME', home)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  await expect(collectProject(home)).rejects.toThrow('домашняя папка')
+})
+
 test('no link of a stranger’s project takes other files along, until the user trusts it', async () => {
   const { root, home, path } = testRepo({ 'a.txt': '', 'keys/notes.md': '' })
   folderAt(home).write({ 'private/notes.md': 'SECRET', credentials: 'KEY=SECRET', '.aws/credentials': 'SECRET' })

@@ -191,6 +191,7 @@ test.each<[string, Record<string, unknown>, string, string[]]>([
   ['tap', { ref: 'e3', device: 'нет' }, 'no_device: нет телефона «нет»', []],
   ['type', { text: 'да', into: 'сообщение' }, 'ввёл 2 симв. в e2', ['tap 460 2260', 'text "да"']],
   ['type', { text: 'да', into: 'e7' }, 'stale: ref e7 не найден на последнем снимке — сделай phone_snapshot', []],
+  ['swipe', { scroll: 'вниз' }, 'bad_args: scroll: up, down, left или right, а не «вниз»', []],
   ['swipe', {}, 'прокрутил down', ['gesture [{"x":540,"y":1660.8,"ms":0},{"x":540,"y":739.2,"ms":300}]']],
   [
     'swipe',

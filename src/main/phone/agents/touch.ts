@@ -162,10 +162,12 @@ export async function swipe(call: PhoneCall, args: Args): Promise<string> {
   }
 
   const direction = asStr(args.scroll) || 'down'
+  const finger = FINGER.get(direction as 'down')
+  if (!finger) throw new PhoneError('bad_args', `scroll: up, down, left или right, а не «${direction}»`)
   const box = scrolledBox(call, asStr(args.ref))
   const amount = clamp(asNum(args.amount) ?? 0.6, 0.05, 0.95)
   const count = clamp(Math.round(asNum(args.times) ?? 1), 1, 10)
-  const [right, down] = FINGER.get(direction as 'down') ?? [0, 1]
+  const [right, down] = finger
   const middle = { x: box.x + box.w / 2, y: box.y + box.h / 2 }
   const [dx, dy] = [(right * box.w * amount) / 2, (down * box.h * amount) / 2]
   for (let done = 0; done < count; done += 1) {

@@ -209,7 +209,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
 
   function pick(id = ''): PhoneEntry {
     const all = [...phones.values()]
-    if (id) {
+    if (id && all.length > 0) {
       const wanted = searchable(id)
       // Whoever reads of a phone names it as it is shown, and a phone may have a name of its own too.
       const names = (phone: PhoneEntry) => [describe(phone).name, phone.driver.info().name].map(searchable)

@@ -131,7 +131,9 @@ export class Delivery {
     } catch (error) {
       this.requireCurrent(chatId, place)
       console.error('[chat] беседа не записана в новую сессию:', error)
-      if (place.turn) place.turn.recall = renderDigest(session, { maxChars: DIGEST_CHARS })
+      // The digest has its reader go on where the conversation broke off, and it comes with a new message.
+      const digest = renderDigest(session, { maxChars: DIGEST_CHARS })
+      if (place.turn) place.turn.recall = `${digest}\n- Сначала ответь на новое сообщение, с которым это пришло.`
       tell(`${harnessLabel(meta.engine)} не хранит начало этой беседы: агент знает его в кратком пересказе.`)
       return undefined
     }

@@ -20,6 +20,9 @@ import { isAtWork, LAST_TEXT_LENGTH, shortText } from './meta.ts'
 const FIRST_TITLE_LENGTH = 60
 const ATTENTION_TEXT_LENGTH = 300
 
+/** The call for the request was taken back when its time was up. */
+export const UNANSWERED = 'агент просил разрешения, но никто не ответил — сделано не всё'
+
 const STATUS_AFTER: Record<TurnEndStatus, ChatStatus> = {
   ok: 'idle',
   max_turns: 'idle',
@@ -89,8 +92,9 @@ export function attentionFor(meta: ChatMeta, event: ChatEvent<'permission.reques
     const text = [event.title, detail].filter(Boolean).join(': ')
     return attentionOf(meta, event.kind === 'question' ? 'question' : 'permission', text, event.ts)
   }
-  const hasFailed = event.status === 'error'
-  const text = (hasFailed && event.error) || plainText(meta.lastText ?? '')
+  const hasFailed = event.status === 'error' || event.unanswered === true
+  const why = event.unanswered ? UNANSWERED : event.error
+  const text = (hasFailed && why) || plainText(meta.lastText ?? '')
   return attentionOf(meta, hasFailed ? 'error' : 'done', text.slice(0, ATTENTION_TEXT_LENGTH), event.ts)
 }
 

@@ -2,7 +2,7 @@ export { MAX_AGENT_CHATS } from './chat-rules.ts'
 export type { ChatManagerDeps, NetPlan } from './deps.ts'
 export { createChatEngine } from './engines/index.ts'
 
-export type { ChatAttention } from './event-rules.ts'
+export { type ChatAttention, UNANSWERED } from './event-rules.ts'
 
 export { ChatManager } from './manager.ts'
 export { isAtWork, safeChatId } from './meta.ts'

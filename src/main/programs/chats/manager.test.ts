@@ -140,7 +140,7 @@ test('the record and the queue of attention follow the turns', async () => {
   engine.end({ status: 'error', error: 'сбой', usage: { outputTokens: 3 } })
   expect(raised()).toMatchObject({ reason: 'error', text: 'сбой' })
   expect(await manager.readText(id)).toBe(
-    'Человек: Привет\nмир\nАгент (ok): [Выполняю ls — ошибка]\n**Готово**\n\nЧеловек (yelt): Ещё\nАгент (error): …',
+    'Человек: Привет\nмир\nАгент (ok): [Выполняю ls — ошибка]\n**Готово**\n\nYeltoAgent: Ещё\nАгент (error): …',
   )
   await manager.dispose()
   expect(stored(id)).toMatchObject({ title: 'Привет', status: 'error', unread: true, lastUsage: { outputTokens: 5 } })

@@ -9,6 +9,7 @@ import {
   normalizeChatEngine,
   USAGE_COUNTERS,
 } from '#shared/programs/chats'
+import { isTaskWorktree } from '#shared/project/git'
 
 export const TITLE_LENGTH = 200
 export const LAST_TEXT_LENGTH = 600
@@ -75,8 +76,9 @@ const storedMeta = fields<ChatMeta>({
 export function normalizeChatMeta(raw: unknown): ChatMeta | null {
   const meta = storedMeta(raw)
   if (meta.kind === 'thread') delete meta.agentId
-  if (meta.kind === 'thread' && meta.engine === 'opencode') {
-    // An older version has brought them along from another engine. Here the user neither sees nor changes them.
+  if (meta.kind === 'thread' && meta.engine === 'opencode' && !isTaskWorktree(meta.cwd, meta.gitBranch)) {
+    // An older version has brought them along from another engine. Here the user neither sees nor changes them. Those
+    // of a task he has chosen.
     for (const name of ['permissionMode', 'modeBeforePlan'] as const) {
       if (meta[name] === 'bypassPermissions') delete meta[name]
     }

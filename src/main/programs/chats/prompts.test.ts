@@ -50,6 +50,12 @@ test("a thread's prompt ends with its folder, an agent's goes on with all that i
   ])
 })
 
+test('an agent that may only read is not told to write anything', () => {
+  const card = { name: 'Аня', brief: '', home: '/h', places: [], writeSkills: true, canMessageAgents: false }
+  const agent = { ...card, access: 'read' as const }
+  expect(buildSystemPrompt({ kind: 'agent', engine: 'claude', cwd: '/h', agent })).not.toMatch(/memory|SKILL/)
+})
+
 test('an agent is told the date of the place where its user is', () => {
   onTestFinished(() => void vi.useRealTimers().unstubAllEnvs())
   vi.stubEnv('TZ', 'Asia/Vladivostok')

@@ -374,7 +374,7 @@ test('a chat that is removed while its start is prepared gets no program and no 
 })
 
 test('a request that nobody watches is denied after half an hour; the human has all the time', async () => {
-  const { thread, say, events } = createTestManager()
+  const { deps, thread, say, events } = createTestManager()
   const chatId = await thread()
   const engine = await say(chatId, 'по расписанию', 'routine')
   engine.ask('r')
@@ -385,6 +385,8 @@ test('a request that nobody watches is denied after half an hour; the human has 
   expect(events.at(-1)).toMatchObject({ type: 'permission.resolved', decision: { behavior: 'deny', message } })
   engine.end()
   expect(events.at(-1)).toMatchObject({ type: 'turn.end', unanswered: true })
+  const unanswered = { reason: 'error', text: expect.stringContaining('никто не ответил') }
+  expect(deps.attention.mock.lastCall?.[0]).toMatchObject(unanswered)
   // Without an answer its program would never end.
   engine.ask('after the turn')
   await vi.advanceTimersByTimeAsync(30 * MINUTE)

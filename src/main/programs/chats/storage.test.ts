@@ -42,6 +42,8 @@ test('what has no value, or no place in the record, is left out', () => {
   const rights = { engine: 'opencode', permissionMode: 'bypassPermissions' }
   const meta = metaOf({ ...rights, agentId: 'x', pinned: 'true', planRevisions: -1, model: ' ', other: 1 })
   expect(Object.keys(meta)).toEqual(['id', 'kind', 'cwd', 'engine', 'title', 'status', 'createdAt', 'updatedAt'])
+  // Those of a task's agent the user has chosen.
+  expect(metaOf({ ...rights, gitBranch: 'yelto/task-1' }).permissionMode).toBe('bypassPermissions')
 })
 
 test('a scan takes only the chats that lie where they belong', async () => {

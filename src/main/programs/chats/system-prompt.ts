@@ -59,11 +59,13 @@ const aboutAgent = ({ name, brief, access, home, places, writeSkills, canMessage
   ACCESS_TEXT[access],
   `Домашняя папка: ${home}`,
   places.length > 0 && `Другие твои места: ${places.join(', ')}`,
-  writeSkills &&
+  access !== 'read' &&
+    writeSkills &&
     `Нашёл повторяемую процедуру — сохрани её скиллом: папка ${home}/skills/<slug>/SKILL.md с шапкой (name, description) и инструкцией.`,
   canMessageAgents &&
     'Ты можешь писать другим агентам команды (инструмент agent_message), когда задача явно для них. На сообщение от агента отвечай финальным текстом своего хода, а не новым agent_message: благодарности и подтверждения не пересылай.',
-  `Память: важное для будущих бесед записывай заметками в ${home}/memory/<имя>.md — коротко, одно наблюдение на файл.`,
+  access !== 'read' &&
+    `Память: важное для будущих бесед записывай заметками в ${home}/memory/<имя>.md — коротко, одно наблюдение на файл.`,
 ]
 
 const section = (heading: string, lines: (string | false)[]) => (lines.length > 0 ? [`\n# ${heading}`, ...lines] : [])

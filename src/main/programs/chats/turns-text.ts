@@ -15,10 +15,17 @@ function entryOf(item: ChatItem): string | undefined {
   }
 }
 
+/** Nobody may take their words for the human's. `agent` is also the application, which lets a broken turn go on. */
+const SENDERS: Record<NonNullable<ChatTurn['user']['source']>, string> = {
+  routine: 'Рутина',
+  agent: 'Другой агент или YeltoCode',
+  yelt: 'YeltoAgent',
+}
+
 function turnText({ user, items, status, finalText = '' }: ChatTurn): string {
   const entries = items.map(entryOf)
   if (!entries.includes(finalText.trim())) entries.push(finalText.trim())
-  const sender = user.source ? `Человек (${user.source})` : 'Человек'
+  const sender = user.source ? SENDERS[user.source] : 'Человек'
   return `${sender}: ${user.text}\nАгент (${status}): ${entries.filter(Boolean).join('\n') || '…'}`
 }
 

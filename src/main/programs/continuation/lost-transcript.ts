@@ -1,7 +1,7 @@
-import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ClaudeLocation } from '#main/programs/sessions'
 import type { SpawnOptions } from '#main/programs/terminals'
+import { namesIn } from '#shared/platform'
 import { UUID } from '#shared/programs/harness'
 
 const lostNote = (sessionId: string): string =>
@@ -10,14 +10,6 @@ const lostNote = (sessionId: string): string =>
 /** What Claude Code does by itself to conversations of every project. */
 export const deletedNote = (sessionId: string): string =>
   `⚠ Беседы ${sessionId.slice(0, 8)} больше нет на диске, и панель начнёт новую. Claude Code сам удаляет беседы, к которым давно не возвращались: обычно через 30 дней, срок задаёт cleanupPeriodDays в его settings.json.`
-
-const namesIn = (folder: string): string[] => {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return [] // no trace there
-  }
-}
 
 /** Claude Code leaves more than transcripts behind: the files it changed, and what it kept for a project. */
 function workedBefore(home: string, sessionId: string): boolean {

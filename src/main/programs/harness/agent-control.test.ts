@@ -85,6 +85,8 @@ test('a turn that lost its connection goes on by itself', async () => {
   const failedAt = Date.now()
   const failure = { error: 'unknown', lastAssistantMessage: 'Unable to connect to API (ECONNREFUSED)' }
   harness.hooks.claude({ paneId: PANE, event: 'StopFailure', firedAt: failedAt, ...failure })
+  // Who only looks what has happened lets it go on.
+  terminals.requests['pty:input']({ paneId: PANE, data: '\x1b[5~', binary: false })
   expect(harness.willContinue(PANE)).toBe(true)
   await settled(async () => expect((await typed()).map(({ data }) => data).join('')).toMatch(/Продолжай\x1b\[201~\r$/))
   expect((await typed()).at(-1)!.at - failedAt).toBeGreaterThanOrEqual(1900)

@@ -22,6 +22,9 @@ export interface AgentControlDeps {
   router: Pick<Network, 'onRouter' | 'routerReachable'>
 }
 
+/** He writes, sends or stops something. Other keys only scroll, or move through a list. */
+const goesOnHimself = (data: string, typesText: boolean): boolean => typesText || STOP_KEYS.includes(data)
+
 /** How the application acts on the agents in panes: it delivers prompts, and continues turns that lost the network. */
 export function createAgentControl({ settings, terminals, statuses, links, online, router }: AgentControlDeps) {
   const { mirror } = terminals
@@ -69,7 +72,7 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
       const typed = new AbortController()
       // The human goes on by himself. Once the text is typed, his letters come behind its Enter.
       const stopListening = terminals.on('input', (id, data, typesText) => {
-        if (id === paneId && (typesText || STOP_KEYS.includes(data))) typed.abort()
+        if (id === paneId && goesOnHimself(data, typesText)) typed.abort()
       })
       const { signal } = typed
       const { ok } = await prompts
@@ -81,9 +84,9 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
   })
 
   settings.on('saved', () => mayContinue() || autoContinue.switchOff())
-  terminals.on('input', (paneId, data) => {
+  terminals.on('input', (paneId, data, typesText) => {
     prompts.noteTyped(paneId, data)
-    if (autoContinue.waiting(paneId)) autoContinue.userInput(paneId)
+    if (goesOnHimself(data, typesText) && autoContinue.waiting(paneId)) autoContinue.userInput(paneId)
   })
   terminals.on('launching', (paneId) => prompts.noteLaunching(paneId))
   // A launch that was refused is awaited no longer either.

@@ -158,6 +158,10 @@ test('a failed turn of Claude Code waits for its continuation, and tells when th
   failure.mock.calls[0]?.[3]?.(false)
   expect(statuses.at(-1)).toMatchObject({ event: 'StopFailure' })
   expect(harness.statusOf('p')).not.toBe('working')
+
+  failure.mockReturnValue(false)
+  harness.hooks.claude({ paneId: 'p', event: 'StopFailure', error: 'server_error', firedAt: Date.now() })
+  expect(statuses.at(-1)).toMatchObject({ status: 'waiting', error: 'Ход оборвался ошибкой API' })
 })
 
 test('Codex: screen and hooks make one status, and its session is learned', async () => {

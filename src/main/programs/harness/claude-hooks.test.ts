@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { changeClaudeSettings } from '#main/base/platform'
+import { testSettings } from '#main/programs/terminals/testing'
 import {
   applyYeltoHooks,
   HOOK_EVENTS,
@@ -15,6 +16,7 @@ import {
   syncClaudeHooks,
   yeltoHookEntry,
 } from './claude-hooks.ts'
+import { createTestHarness } from './testing.ts'
 
 let home: string
 let file: string
@@ -70,6 +72,24 @@ it('takes its turn among the writers of the file at the moment of the call', asy
   const next = vi.fn(() => undefined)
   await Promise.all([syncClaudeHooks(true), changeClaudeSettings(next)])
   expect(next).toHaveBeenCalledWith({ hooks: expect.any(Object) })
+})
+
+it('comes back with the next pane when another program has written the file without it', async () => {
+  const { harness, terminals } = createTestHarness(testSettings({ agentStatusHooks: true }))
+  const hooks = () => Object.keys(settings().hooks ?? {})
+  await harness.start[0]?.run()
+  writeFileSync(file, '{"model":"x"}')
+  terminals.requests['pty:spawn']({
+    paneId: 'p',
+    workspaceId: 'w',
+    cwd: home,
+    agent: 'custom',
+    customCommand: 'true',
+    cols: 80,
+    rows: 24,
+  })
+  await vi.waitFor(() => expect(hooks()).toEqual(HOOK_EVENTS), { timeout: 10_000 })
+  await terminals.shutdown()
 })
 
 it('reaches the home that the user has exported, where panes run with it', async () => {

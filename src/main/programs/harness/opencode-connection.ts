@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
 import { NO_KEYCHAIN } from '#main/base/platform'
-import { createEvents, type EventSource, isRecord, serialQueue } from '#shared/base'
+import { createEvents, type EventSource, isRecord, isText, serialQueue } from '#shared/base'
 import { writeJsonAtomic } from '#shared/platform'
 import type { OpenCodeConnectionView } from '#shared/programs/harness'
 import {
@@ -75,7 +75,6 @@ export interface OpenCodeConnection extends EventSource<{ changed: [] }> {
 }
 
 type Fields = Record<string, unknown>
-const isText = (value: unknown): value is string => typeof value === 'string'
 const oneOf = <T extends string>(list: readonly T[], value: unknown): value is T =>
   (list as readonly unknown[]).includes(value)
 

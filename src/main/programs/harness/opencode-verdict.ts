@@ -1,4 +1,5 @@
 import { textOrEmpty } from '#shared/base'
+import { NOT_SERVED, OF_REGION } from '#shared/programs/harness'
 
 /** What the status plugin posts; nothing in it is trusted. */
 export type OpencodePost = Readonly<Record<string, unknown>>
@@ -40,6 +41,7 @@ function failure(post: OpencodePost): OpencodeVerdict {
   const type = textOrEmpty(post.errorType).trim()
   if (type === 'aborted') return { kind: 'aborted' }
   const message = textOrEmpty(post.message).slice(0, 500)
+  if (OF_REGION.test(message)) return { kind: 'failed', error: NOT_SERVED, message }
   const net = OPENCODE_NET_ERRORS.get(type)
   if (net) return { kind: 'failed', net, message }
   const error = OPENCODE_HUMAN_ERRORS.get(type) ?? (message ? `OpenCode: ${message}` : 'Ход OpenCode упал')

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { Keychain } from '#desktop'
+import { NOT_SERVED } from '#shared/programs/harness'
 import { createOpenCodeConnection } from './opencode-connection.ts'
 import { opencodePaneEnv } from './opencode-env.ts'
 import { type OpencodePost, opencodeVerdict } from './opencode-verdict.ts'
@@ -136,6 +137,10 @@ it.each<[OpencodePost, ReturnType<typeof opencodeVerdict>]>([
   [
     { event: 'session.execution.failed', errorType: 'provider.quota' },
     { kind: 'failed', error: 'Кончилась квота провайдера', message: '', limit: true },
+  ],
+  [
+    { event: 'session.execution.failed', errorType: 'provider.auth', message: 'Request not allowed' },
+    { kind: 'failed', error: NOT_SERVED, message: 'Request not allowed' },
   ],
   [
     { event: 'session.execution.failed', errorType: 'x' },

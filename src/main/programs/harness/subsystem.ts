@@ -24,7 +24,7 @@ import { createOpenCodeConnection } from './opencode-connection.ts'
 import { awaitOpencodeVersion } from './opencode-version.ts'
 import { paneSettingsFile } from './pane-claude-settings.ts'
 import { paneHarness } from './pane-harness.ts'
-import { programInShell } from './prompts/waiting-shell.ts'
+import { firstProcessNote, programInShell } from './prompts/waiting-shell.ts'
 import { createVendorOnline } from './resume/vendor-online.ts'
 import { claudeInputEmpty } from './screens/claude.ts'
 import { screenOf } from './screens/programs.ts'
@@ -97,6 +97,11 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
   const syncHooks = () =>
     syncClaudeHooks(settings.current().agentStatusHooks).catch((error) => console.error('[hooks]', error))
   settings.on('saved', (now, before) => now.agentStatusHooks !== before.agentStatusHooks && syncHooks())
+  function keepHooks() {
+    // The user and other programs write Claude Code's settings too.
+    terminals.on('launching', () => settings.current().agentStatusHooks && syncHooks())
+    return syncHooks()
+  }
   // The programs of saved panes may have outlived the last run.
   stored.on('workspacesLoaded', ({ workspaces }) => {
     for (const pane of workspaces.flatMap(({ panes }) => panes)) {
@@ -109,7 +114,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
 
   // What its programs were started with may hold credentials.
   terminals.on('removed', (paneId) => {
-    for (const file of [paneSettingsFile(paneId), longCommandFile(paneId)]) if (file) rmSync(file, { force: true })
+    const files = [paneSettingsFile(paneId), longCommandFile(paneId), firstProcessNote(paneId)]
+    for (const file of files) if (file) rmSync(file, { force: true })
   })
 
   const stages = {
@@ -152,7 +158,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
       'opencode:connection': () => connection.openCodeConnectionView(),
     },
     stages,
-    start: [{ name: 'hooks', after: ['settings'], run: () => (configuration.smoke ? undefined : syncHooks()) }],
+    start: [{ name: 'hooks', after: ['settings'], run: () => (configuration.smoke ? undefined : keepHooks()) }],
   } satisfies Subsystem
 
   return {

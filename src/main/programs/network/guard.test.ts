@@ -300,6 +300,19 @@ test('a check names the exit, where a service for that is configured', async () 
   expect(await guard.checkNow(await choose(DEAD_PROXY))).toMatchObject({ ok: false, error: 'туннель не поднялся' })
 })
 
+test('a model service that refuses the country counts as out of reach', async () => {
+  const service = await startTarget((_asked, response) => response.writeHead(403).end('Request not allowed'))
+  ends.push(service.close)
+  configuration.modelServices.claude = service.url
+  expect(await guard.checkNow()).toMatchObject({ ok: false, error: expect.stringContaining('VPN') })
+})
+
+test('who signs in to another account of Claude hears whose login he will get', async () => {
+  const accountId = await guard.addAccount('claude', 'Второй')
+  const { note } = await plan('custom', { accountId, customCommand: 'claude setup-token' })
+  expect(note).toContain('в браузере')
+})
+
 test('subscriptions are followed, and their failures name no key', async () => {
   const list = Buffer.from('trojan://a@a.example#A\nnonsense\n').toString('base64')
   const service = await startTarget(({ url }, response) => response.writeHead(url === '/KEY' ? 200 : 403).end(list))

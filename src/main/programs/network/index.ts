@@ -6,5 +6,5 @@ export type { RouterHooks, RouterLaunch } from './router.ts'
 
 export { createNetwork, type Network } from './subsystem.ts'
 
-export { type PlainAnswer, type PlainRequest, requestBy, type Way } from './tunnels/request.ts'
+export { type PlainAnswer, type PlainRequest, refusesCountry, requestBy, type Way } from './tunnels/request.ts'
 export { anyLocalPort, proxyEnv } from './tunnels/tunnel.ts'

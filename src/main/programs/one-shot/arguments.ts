@@ -36,18 +36,21 @@ export const claudeArgs = ({ promptFile, isWholePrompt, maxTurns }: ClaudeOption
 /** Codex must not ask for approval: no one is there to answer. */
 export const CODEX_ASKS_NOBODY = 'approval_policy="never"'
 
+/** The sandbox only keeps Codex from writing: with these tools it would read any file of the user's. */
+const WITHOUT_FILES = ['features.shell_tool=false', 'features.view_image=false']
+
 interface CodexOptions extends ModelOptions {
   /** As in its configuration file. */
   settings: readonly string[]
   answerFile?: string
 }
 
-/** Codex without a terminal, which changes nothing and takes its prompt from the standard input. */
+/** Codex without a terminal, which neither reads nor changes files and takes its prompt from the standard input. */
 export function codexArgs({ settings, answerFile, model, effort }: CodexOptions): string[] {
   const known = effort === 'xhigh' || effort === 'max' ? 'high' : effort
   return [
     ...words('exec --json --skip-git-repo-check -s read-only'),
-    ...settings.flatMap((setting) => ['-c', setting]),
+    ...[...settings, ...WITHOUT_FILES].flatMap((setting) => ['-c', setting]),
     ...(answerFile ? ['--output-last-message', answerFile] : []),
     ...(model ? ['-m', model] : []),
     ...(known ? ['-c', `model_reasoning_effort=${JSON.stringify(known)}`] : []),

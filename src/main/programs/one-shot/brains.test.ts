@@ -90,6 +90,11 @@ test.each([
   ['its last message', `${print(message('думаю'), message('Да'))}\nexit 1`, { ok: true, text: 'Да' }],
   ['its last words', 'echo "нет сети" >&2', { ok: false, error: 'нет сети' }],
   [
+    'no way to read files',
+    `[[ "$*" = *shell_tool=false* ]] || exit 3\n${print(message('Да'))}`,
+    { ok: true, text: 'Да' },
+  ],
+  [
     'a failure in place of an answer',
     print(message('думаю'), {
       type: 'turn.failed',

@@ -74,7 +74,7 @@ const ASKING: Readonly<Record<Provider, (question: EngineQuestion, tag: string) 
   },
   codex({ system, user, cwd, model, unarmed }, tag) {
     const answerFile = join(cwd, `yelt-answer-${tag}.txt`)
-    const settings = unarmed ? ['features.shell_tool=false', 'web_search="disabled"'] : []
+    const settings = unarmed ? ['web_search="disabled"'] : []
     const full = codexArgs({ settings: [...settings, CODEX_ASKS_NOBODY], answerFile, model })
     return { full, plain: codexArgs({ settings, model }), input: `${system}\n\n${user}`, answerFile }
   },

@@ -37,7 +37,7 @@ export interface PaneSleeperDeps {
   panes(): PaneFacts[]
   processTable(): Promise<ProcessRow[] | null>
   /** The pane's process holds something of the user's that would end with it. A draft that is known goes along. */
-  holdsUnsaved(paneId: string, draftGoesAlong?: boolean): boolean
+  holdsUnsaved(paneId: string, draftGoesAlong?: boolean): boolean | Promise<boolean>
   /** Saves the pane and ends its process, unless `undisturbed` has become false. */
   sleep(paneId: string, undisturbed: () => boolean): Promise<void>
   log(text: string): void
@@ -157,8 +157,9 @@ export class PaneSleeper {
     if (!table) return []
     const slept: string[] = []
     for (const paneId of due) {
+      const isNeeded = await this.isNeeded(table, paneId, true)
       if (!this.due().includes(paneId)) continue
-      if (this.isNeeded(table, paneId, true)) this.seenAt.set(paneId, this.deps.now())
+      if (isNeeded) this.seenAt.set(paneId, this.deps.now())
       else if (await this.putToSleep(paneId)) slept.push(paneId)
     }
     return slept
@@ -173,10 +174,10 @@ export class PaneSleeper {
     while ((resting()?.stillMs ?? RENEWAL_REST_MS) < RENEWAL_REST_MS) await pause(POLL_MS)
     if (!resting()) return false
     const table = await this.deps.processTable()
-    return table !== null && resting() !== undefined && !this.isNeeded(table, paneId)
+    return table !== null && !(await this.isNeeded(table, paneId)) && resting() !== undefined
   }
 
-  private isNeeded(table: readonly ProcessRow[], paneId: string, unasked = false): boolean {
+  private async isNeeded(table: readonly ProcessRow[], paneId: string, unasked = false): Promise<boolean> {
     const pane = this.deps.panes().find((each) => each.paneId === paneId)
     return !childFree(table, pane ?? { paneId }) || this.deps.holdsUnsaved(paneId, unasked && pane?.behind)
   }

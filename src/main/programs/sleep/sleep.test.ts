@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { fakePage } from '#bridge/testing'
-import type { Harness } from '#main/programs/harness'
+import { type Harness, marksOf } from '#main/programs/harness'
 import { createPaneHands, type PaneHands } from '#main/programs/pane-hands'
 import { appendTermDebug } from '#main/programs/terminals'
 import {
@@ -29,6 +29,8 @@ let sleeping: Sleep
 let draft: string | undefined
 /** what the user runs in the pane besides its agent */
 let program: string
+/** by the screen, whatever the hooks say */
+let isAtWork: boolean
 let given: (string | undefined)[]
 const attentionPush = vi.fn()
 let behind: string[]
@@ -49,6 +51,7 @@ const createSleeper = (over = terminals) =>
         return () => {}
       },
       statusOf: () => status,
+      showsWork: () => isAtWork,
       awaitsAnswer: () => false,
       sessionOf: () => undefined,
       willContinue: () => false,
@@ -93,6 +96,7 @@ beforeEach(() => {
   page = new TestPage()
   draft = undefined
   program = ''
+  isAtWork = false
   given = []
   behind = []
   status = 'idle'
@@ -178,9 +182,17 @@ test('an agent with a job in the background stays awake', async () => {
   expect(alive()).toBe(true)
 })
 
+test.runIf(process.platform === 'linux')('an agent that has sent a job away stays awake, and tells it', async () => {
+  start(`(${marksOf(PANE).join(' ')} setsid sh -c 'echo job; sleep 100; true' &);`)
+  await shows('job')
+  expect(await idle()).toEqual([])
+  expect([alive(), await sleeping.requests['pty:job'](PANE)]).toEqual([true, 'sleep'])
+})
+
 test.each([
   ['a prompt that was not sent', () => (draft = 'half')],
   ['an editor that the user has opened in its shell', () => (program = 'vim')],
+  ['a turn of which no hook tells', () => (isAtWork = true)],
   [
     'a conversation that Claude Code does not save',
     () => hook({ paneId: PANE, event: 'Stop', transcriptPath: join(folder, 'none.jsonl') }),

@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
-import type { Harness } from '#main/programs/harness'
+import { type Harness, marksOf } from '#main/programs/harness'
 import type { LimitFallback } from '#main/programs/limit-fallback'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
@@ -19,6 +19,8 @@ const PASS_MS = 30_000
 const POLL_MS = 100
 const RELEASE_POLLS = 30
 
+const SHELL = /^(?:ba|da|z|fi|k)?sh$/
+
 const STAYS_BEHIND = {
   title: 'Нужен перезапуск панели',
   text: 'Сеть, аккаунт или модель изменены, а программа в этой панели ещё работает по-старому. Перезапустите панель, когда будет удобно.',
@@ -29,7 +31,10 @@ export interface SleepDeps {
   shell: Pick<Shell, 'broadcast'>
   terminals: Terminals
   network: Pick<Network, 'on' | 'panesBehind'>
-  harness: Pick<Harness, 'on' | 'statusOf' | 'awaitsAnswer' | 'sessionOf' | 'willContinue' | 'userProgram'> & {
+  harness: Pick<
+    Harness,
+    'on' | 'statusOf' | 'showsWork' | 'awaitsAnswer' | 'sessionOf' | 'willContinue' | 'userProgram'
+  > & {
     attention: Pick<Harness['attention'], 'attentionPush'>
     prompts: Pick<Harness['prompts'], 'hasDraft' | 'draftOf' | 'asksHuman' | 'promptReady'>
   }
@@ -75,6 +80,21 @@ export function createSleep(deps: SleepDeps) {
     if (!before.has(paneId) || before.get(paneId)) return
     const table = await platform.processTable()
     if (table && before.has(paneId)) before.set(paneId, new Set(table.map(({ pid }) => pid)))
+  }
+
+  /**
+   * The names of what would end with the pane, though the agent or the user has sent it into the background. The user's tool
+   * servers were there before the first prompt.
+   */
+  async function jobsOf(paneId: string): Promise<string[]> {
+    const jobs = (await platform.backgroundJobs?.(marksOf(paneId))) ?? []
+    return jobs.filter(({ pid }) => !before.get(paneId)?.has(pid)).map(({ name }) => name)
+  }
+
+  async function jobIn(paneId: string): Promise<string> {
+    const names = await jobsOf(paneId)
+    // A shell only waits for what it runs.
+    return names.find((name) => !SHELL.test(name)) ?? names[0] ?? ''
   }
 
   const save = () => {
@@ -149,11 +169,14 @@ export function createSleep(deps: SleepDeps) {
       })
     },
     processTable: () => platform.processTable(),
-    holdsUnsaved(paneId, draftGoesAlong = false) {
+    async holdsUnsaved(paneId, draftGoesAlong = false) {
+      // First: it takes a moment, in which he may begin to type.
+      if ((await jobsOf(paneId)).length > 0) return true
       const transcript = transcripts.get(paneId)
       const { prompts } = harness
       const staysBehind = prompts.hasDraft(paneId) && !(draftGoesAlong && prompts.draftOf(paneId, true))
-      if (staysBehind || prompts.asksHuman(paneId)) return true
+      // Only hooks tell of a turn, and they may be missing: other programs write Claude Code's settings too.
+      if (staysBehind || prompts.asksHuman(paneId) || harness.showsWork(paneId)) return true
       return transcript !== undefined && !existsSync(transcript)
     },
     sleep,
@@ -243,7 +266,10 @@ export function createSleep(deps: SleepDeps) {
   })
 
   const subsystem = {
-    requests: { 'pane:isAsleep': (paneId) => sleeper.isAsleep(paneId) && !has(paneId) },
+    requests: {
+      'pane:isAsleep': (paneId) => sleeper.isAsleep(paneId) && !has(paneId),
+      'pty:job': (paneId) => (paneId ? jobIn(paneId) : ''),
+    },
     start: [{ name: 'sleep', after: ['window'], run: () => setInterval(tick, PASS_MS).unref() }],
   } satisfies Subsystem
 

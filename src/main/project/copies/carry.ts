@@ -1,6 +1,17 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { conflictedFiles, gitLine, gitLineOrEmpty, runAsAuthor, runGit, SAFE_WRITE } from '#main/base/git'
+import {
+  changedEntries,
+  conflictedFiles,
+  gitLine,
+  gitLineOrEmpty,
+  gitList,
+  pastUntouched,
+  runAsAuthor,
+  runGit,
+  SAFE_WRITE,
+} from '#main/base/git'
+import { moveTo } from './edits.ts'
 import type { NewWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
@@ -30,10 +41,15 @@ interface Carrying {
 const treeOf = (copy: string, commit: string) => gitLine(copy, ['rev-parse', `${commit}^{tree}`])
 
 /** Answers the conflicted files. Rejects when the merge failed otherwise. */
-async function merge(copy: string, args: readonly string[]): Promise<string[]> {
+async function merge(copy: string, commit: string, ...options: string[]): Promise<string[]> {
+  // Git refuses for these too. But it puts all that is loose aside before, and doesn't always get it back.
+  const coming = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', `HEAD...${commit}`, '--']))
+  const loose = (await changedEntries(copy, '--ignore-submodules=all')).map(({ path }) => path)
+  const inTheWay = loose.filter((path) => coming.has(path))
+  if (inTheWay.length > 0) throw new Error(`Слияние заменило бы незакоммиченные правки:\n\t${inTheWay.join('\n\t')}`)
   try {
     // The user's settings may forbid a merge commit.
-    await runAsAuthor(copy, [...MERGE, '--no-edit', '--ff', ...args])
+    await pastUntouched(copy, commit, () => runAsAuthor(copy, [...MERGE, '--no-edit', '--ff', ...options, commit]))
     return []
   } catch (error) {
     const files = await conflictedFiles(copy)
@@ -91,7 +107,7 @@ async function moveOnto(
 ): Promise<string[]> {
   const { copy } = paneCopy
   if (commits.length === 0) {
-    await runGit(copy, [...SAFE_WRITE, 'reset', '--quiet', '--keep', tip], { long: true })
+    await moveTo(copy, tip)
     return []
   }
   if (await replay(paneCopy, tip, since, save)) return []
@@ -100,7 +116,7 @@ async function moveOnto(
     // Saved first: once the agent has resolved a conflict, this alone tells that the branch was merged.
     paneCopy.base = state.trim()
     await save()
-    const files = await merge(copy, [paneCopy.base])
+    const files = await merge(copy, paneCopy.base)
     if (files.length > 0) return files
   }
   const message = await messageFor(copy, commits, note)
@@ -116,5 +132,5 @@ export async function carryOnto(paneCopy: PaneCopy, tip: string, work: NewWork, 
   const { copy } = paneCopy
   const beyond = Number(await gitLine(copy, ['rev-list', '--count', `${tip}..HEAD`, '--']))
   if (beyond !== work.commits.length) return moveOnto(paneCopy, tip, work, carrying)
-  return work.since === tip ? [] : merge(copy, ['-m', MERGE_MESSAGE, tip])
+  return work.since === tip ? [] : merge(copy, tip, '-m', MERGE_MESSAGE)
 }

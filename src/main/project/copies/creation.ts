@@ -20,7 +20,7 @@ import {
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
 import { isInside, isMissing, pathKey } from '#shared/platform'
-import { bringEdits, looseEdits } from './edits.ts'
+import { bringEdits, firstEdits } from './edits.ts'
 import { copyLocation, type PaneCopy } from './pane-copy.ts'
 import { reattach } from './reattachment.ts'
 import { entryAt, moveEntry } from './working-tree.ts'
@@ -149,7 +149,7 @@ export function createPaneCopy(
     await excludeServiceFiles(repo)
     // Before the checkout, which takes a while: the user may choose another branch meanwhile.
     const { branch: target, tip } = await chosenBranch(repo)
-    const edits = stands || obstacle ? undefined : await looseEdits(repo)
+    const edits = stands || obstacle ? undefined : await firstEdits(repo)
     const isNew = !stands && (await checkOut(repo, copy, branch, tip))
     // Without them a copy is still better than none.
     const failure = edits && (await bringEdits({ repo, copy, branch }, edits).catch(gitFailure))

@@ -235,6 +235,28 @@ test.each<[string, (own: ReturnType<typeof folderAt>, main: ReturnType<typeof fo
   expect(existsSync(own.path('.git'))).toBe(true)
 })
 
+test('a signed commit of a colleague that the agent has merged stays the same', async () => {
+  const { main, own, release } = await project({ 'price.ts': 'a\nb\nc\nmine\n' })
+  own.git('switch', '-q', '--detach', 'main')
+  own.commit({ 'price.ts': 'A\nb\nc\n' }, 'коллега')
+  const signature = '\ngpgsig -----BEGIN PGP SIGNATURE-----\n -----END PGP SIGNATURE-----\n\n'
+  own.write({ signed: own.git('cat-file', 'commit', 'HEAD').replace('\n\n', signature) })
+  const theirs = own.git('hash-object', '-t', 'commit', '-w', 'signed')
+  own.git('clean', '-fq')
+  own.git('switch', '-q', '-')
+  own.git('merge', '-q', '--no-edit', theirs)
+  expect(await release()).toEqual({ inTheWay: [], taken: [] })
+  expect([main.git('merge-base', theirs, 'HEAD'), main.read('price.ts')]).toEqual([theirs, 'A\nb\nc\nmine\n'])
+})
+
+test('work on a large file that the user has changed too is released', async () => {
+  const data = 'строка большой записной книжки\n'.repeat(320_000)
+  const { main, own, release } = await project({ 'price.ts': data })
+  own.write({ 'price.ts': `${data}агент\n` })
+  expect(await release()).toEqual({ inTheWay: [], taken: ['price.ts'] })
+  expect(main.read('price.ts').endsWith('книжки\nагент\n')).toBe(true)
+})
+
 test('a conflict stays as the agent has resolved it, where he had built on an edit that the user has committed since', async () => {
   const { main, app } = await openProject({ 'f.txt': 'one\ntwo\n' })
   main.write({ 'f.txt': 'one\nuser\ntwo\n' })

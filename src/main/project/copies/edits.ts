@@ -11,6 +11,7 @@ import {
   authorIn,
   type BranchTip,
   type Committable,
+  changedEntries,
   chosenBranch,
   committable,
   commonDirOf,
@@ -20,19 +21,20 @@ import {
   headOf,
   isSameIn,
   type LeftOut,
-  looseEntries,
   MOST_NEW_FILES,
+  pastUntouched,
   runGit,
   runGitBytes,
   runGitOnPaths,
   SAFE_WRITE,
+  untouchedIn,
   whenUnlocked,
 } from '#main/base/git'
 import { plural } from '#shared/base'
 import { copyFileAtomic } from '#shared/platform'
 import { excludeLocalFiles, showSources } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
-import { idOf, joined, type Version } from './text-merge.ts'
+import { idOf, joined, type Version, WHOLE } from './text-merge.ts'
 import { type Content, contentAt, entryAt, replaceContent } from './working-tree.ts'
 
 type Place = Pick<PaneCopy, 'repo' | 'copy' | 'branch'>
@@ -49,6 +51,8 @@ const UNFINISHED: readonly (readonly [mark: string, reason: string])[] = [
 ]
 /** Somebody who writes in a file saves it more often, and his editor would have only half of the truth. */
 const RESTS_MS = 2 * 60_000
+/** A model of the user's that git-lfs keeps: each copy would have it once more, at each change. */
+const MOST_EDIT_BYTES = 512 * 1024 * 1024
 const UPDATE_INDEX = [...SAFE_WRITE, 'update-index', '--add', '--remove', '--replace', '-z']
 
 const treeOf = (copy: string, commit: string) => gitLine(copy, ['rev-parse', `${commit}^{tree}`])
@@ -90,22 +94,39 @@ async function changedTree(dir: string, commit: string, input: string, ...how: s
   }
 }
 
-const moveTo = (copy: string, commit: string) =>
-  runGit(copy, [...SAFE_WRITE, 'reset', '--quiet', '--keep', commit], { long: true })
+/** Rejects for a loose edit in a file that would change. */
+export const moveTo = (copy: string, commit: string): Promise<void> =>
+  pastUntouched(copy, commit, async () => {
+    // Else git takes a file for changed that a build has written anew, though with the same text. A lock stops the reset too.
+    await runGit(copy, ['update-index', '-q', '--refresh']).catch(() => {})
+    await runGit(copy, [...SAFE_WRITE, 'reset', '--quiet', '--keep', commit], { long: true })
+  })
 
-/** What is loose in the main folder, for a copy. Throws where a copy without it would be of no use. */
-export async function looseEdits(repo: string): Promise<Committable> {
+/** What is loose in the main folder, for a copy. Throws while nobody could work with it. */
+async function looseEdits(repo: string): Promise<Committable> {
   const unfinished = await unfinishedIn(repo)
   if (unfinished) throw new Error(unfinished)
   await showSources(repo)
   const edits = await committable(repo)
+  await hidePrivate(repo, edits.left)
+  const paths: string[] = []
+  for (const path of edits.paths) {
+    const { size = 0 } = (await entryAt(join(repo, path))) ?? {}
+    if (size > MOST_EDIT_BYTES) edits.left.push({ path, reason: 'больше 512 МБ' })
+    else paths.push(path)
+  }
+  return { ...edits, paths }
+}
+
+/** For a new copy. Throws where one without them would be of no use. */
+export async function firstEdits(repo: string): Promise<Committable> {
+  const edits = await looseEdits(repo)
   if (edits.newFiles > MOST_NEW_FILES) {
     throw new Error(
       `В основной папке ${edits.newFiles} ${plural(edits.newFiles, 'новый файл', 'новых файла', 'новых файлов')} вне git — похоже на сборку или выгрузку без .gitignore. ` +
         'Добавьте такие папки в .gitignore.',
     )
   }
-  await hidePrivate(repo, edits.left)
   return edits
 }
 
@@ -274,8 +295,11 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
       const [edit, before] = others.get(path) ?? []
       if (edit === undefined || before === undefined) continue // the user has committed it since
       const changed = own.get(path)?.[1]
+      if (changed === before) continue // it never had the edit, like most that the agent has merged
       const version = changed === undefined ? before : await without(edit, brought.get(path)?.[0], before, changed)
-      if (version !== undefined) back.push(`${version || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`)
+      // Made anew without need, a signed commit of others would be another one.
+      if (version !== undefined && version !== changed)
+        back.push(`${version || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`)
     }
     const onto = parents.map((parent) => moved.get(parent) ?? parent)
     if (back.length === 0 && onto.every((parent, at) => parent === parents[at])) continue
@@ -302,10 +326,10 @@ const isGone = async (...files: string[]) => (await Promise.all(files.map(entryA
 /** What is loose in the copy just as it is in the main folder, and what no release takes along. */
 export async function givenFiles(
   { repo, copy }: Place,
-  entries?: Awaited<ReturnType<typeof looseEntries>>,
+  entries?: Awaited<ReturnType<typeof changedEntries>>,
 ): Promise<Given[]> {
   const given: Given[] = []
-  for (const { letters, path } of entries ?? (await looseEntries(copy))) {
+  for (const { letters, path } of entries ?? (await changedEntries(copy))) {
     const isSame =
       letters === ' D' ? await isGone(join(repo, path), join(copy, path)) : await isSameIn(repo, copy, path)
     if (isSame && ['??', ' M', ' D'].includes(letters)) given.push({ path, isTracked: letters !== '??' })
@@ -378,7 +402,7 @@ async function rests(repo: string, path: string): Promise<boolean> {
 /** A version as git would write it into the working file. */
 async function contentOf(repo: string, path: string, version: Version): Promise<Content | undefined> {
   if (!version) return undefined
-  const bytes = await runGitBytes(repo, ['cat-file', '--filters', `--path=${path}`, idOf(version)])
+  const bytes = await runGitBytes(repo, ['cat-file', '--filters', `--path=${path}`, idOf(version)], WHOLE)
   return { bytes, mode: version.startsWith('100755') ? 0o755 : 0o644 }
 }
 
@@ -465,9 +489,9 @@ async function stage(repo: string, entries: readonly string[]): Promise<void> {
   await runGit(repo, [...UPDATE_INDEX, '--index-info'], { input: entries.toSorted().join('') })
 }
 
-/** The files that git knows and that differ from this commit. */
+/** The files that git knows and that differ from this commit. A submodule is in nobody's way, whatever it holds. */
 const changedSince = async (repo: string, commit: string) =>
-  new Set(await gitList(repo, ['diff', '--name-only', '--no-renames', '-z', commit, '--']))
+  new Set(await gitList(repo, ['diff', '--name-only', '--no-renames', '--ignore-submodules=all', '-z', commit, '--']))
 
 /** Changes nothing. */
 async function findWay(
@@ -510,6 +534,11 @@ async function findWay(
     if (chosen && idOf(chosen) !== idOf(after)) staged.moved.push(entryOf(path, chosen))
     // First: by this it is found out when he saves the file again.
     const own = await contentAt(join(repo, path))
+    // Git lists some files as changed that are just as it has written them itself.
+    if (inIndexNow === undefined && (await untouchedIn(repo, [{ letters: ' M', path }])).has(path)) {
+      toWrite.push({ path, coming: after, own, version: after })
+      continue
+    }
     const standing = await standingAt(repo, path)
     if (idOf(standing) === idOf(after)) continue
     const both = await joined(repo, standing, before, after)

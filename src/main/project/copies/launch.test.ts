@@ -20,6 +20,7 @@ test('two starts of a pane share one copy, which it keeps after a restart and wi
   const { plain = '', withNaming = '' } = first.extras.promptFiles ?? {}
   const text = readFileSync(plain, 'utf8')
   expect(text).toContain(`ПАРАЛЛЕЛЬНАЯ РАБОТА (YeltoCode). Окно работает в своей копии проекта ${cwd};`)
+  expect(text).toContain('Сервер, который уже отвечает на localhost,')
   expect(readFileSync(withNaming, 'utf8')).toBe(`Назови окно.\n\n${text}`)
   expect(second.extras.configOverrides.join()).toContain(`developer_instructions=${JSON.stringify(text).slice(0, -1)}`)
 

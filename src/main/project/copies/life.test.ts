@@ -190,6 +190,24 @@ test('what is installed for a project changes files that git knows, and is no wo
   expect([main.read(settings), main.has(skill)]).toEqual(['{"enabledPlugins":{}}', false])
 })
 
+test('a copy follows the project also while that has thousands of new files', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  main.commit({ 'b.txt': 'новое' })
+  main.write(Object.fromEntries(Array.from({ length: 3001 }, (_, at) => [`pack/${at}`, ''])))
+  app.beginTurn('pane-a')
+  await vi.waitUntil(() => copy.has('b.txt'), { timeout: 60_000 })
+  expect(copy.has('pack')).toBe(false)
+})
+
+test('packages and settings reach a copy beside thousands of files that git ignores one by one', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'deps/\n*.png\nvenv/\n.env\n' })
+  main.write(Object.fromEntries(Array.from({ length: 5001 }, (_, at) => [`data/${at}.png`, ''])))
+  main.write({ 'venv/pyvenv.cfg': '', 'web/.env': 'ключ' })
+  const copy = await app.launch('pane-a')
+  expect([copy.has('venv/pyvenv.cfg'), copy.has('web/.env')]).toEqual([true, true])
+})
+
 test('a project and its copies have one memory, of which no commit takes anything', async () => {
   const { main, app } = await openProject({ '.yeltomemory/old.md': 'в git' })
   main.write({ '.yeltomemory/.gitignore': '*\n', '.yeltomemory/a.md': 'раз' })

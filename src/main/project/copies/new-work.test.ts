@@ -43,6 +43,14 @@ test.each<[string, string[], Step]>([
       step[0].commit({ 'a.txt': 'совсем другое\n' })
     },
   ],
+  [
+    'a pull request was squashed, and the user has begun his next branch there',
+    [],
+    (...step) => {
+      step[0].git('checkout', '-q', '-b', 'next')
+      squash(...step)
+    },
+  ],
   ['the first of the commits was picked', ['третье'], (main, branch) => main.git('cherry-pick', `${branch}~1`)],
   [
     'all was merged and taken back, and another branch is checked out',

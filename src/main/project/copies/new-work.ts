@@ -1,11 +1,9 @@
 // What of a copy's work is new: not yet carried over into the project. Users reset, rebase and squash, so what was
 // carried over may stand in the project under another name, or have been taken out of it again.
-import { authorIn, branchOf, gitLine, gitLineOrEmpty, gitList, headOf, runGit, tipOf } from '#main/base/git'
+import { authorIn, branchOf, gitLine, gitLineOrEmpty, gitList, headOf, placesOf, runGit } from '#main/base/git'
 import { editsWithin } from './edits.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
-/** The older places of a branch hardly ever lead to a copy. */
-const MOST_PLACES = 1000
 /** Each costs a step of git or two. */
 const MOST_COMPARED = 30
 
@@ -17,15 +15,6 @@ export interface NewWork {
 }
 
 const lines = (text: string) => text.split('\n').filter(Boolean)
-
-/** Every commit at which the branch stands or once stood, as far as git remembers. */
-async function placesOf(repo: string, branch: string): Promise<string[]> {
-  const [now, earlier] = await Promise.all([
-    tipOf(repo, branch),
-    gitLineOrEmpty(repo, ['rev-list', '--walk-reflogs', '-n', String(MOST_PLACES), `refs/heads/${branch}`, '--']),
-  ])
-  return lines(`${now}\n${earlier}`)
-}
 
 async function commitsBeyond(copy: string, heads: readonly string[], known: readonly string[]): Promise<NewWork> {
   const order = ['--topo-order', '--reverse', '--boundary', '--ignore-missing']
@@ -79,18 +68,38 @@ export async function hasMore(paneCopy: PaneCopy, head: string, other: string): 
   return commits.some((commit) => !edits.has(commit))
 }
 
-/** What of these heads of the copy is new in the project, whose branch is the one that the work was begun for. */
-export async function newWork(paneCopy: PaneCopy, heads: readonly string[] = ['HEAD']): Promise<NewWork> {
+/** What servers have, as far as git knows: all their branches, and the one that the copy's present branch follows. */
+async function onServers(copy: string) {
+  const [all, followed] = await Promise.all([
+    gitLineOrEmpty(copy, ['for-each-ref', '--format=%(objectname)', 'refs/remotes']),
+    gitLineOrEmpty(copy, ['rev-parse', '--verify', '-q', '@{upstream}']),
+  ])
+  return { all: lines(all), followed }
+}
+
+/**
+ * What of these heads of the copy is new in the project, whose branch is the one that the work was begun for.
+ * `serversCount`: what a server has, such as a pull request, isn't new either.
+ */
+export async function newWork(
+  paneCopy: PaneCopy,
+  heads: readonly string[] = ['HEAD'],
+  serversCount = false,
+): Promise<NewWork> {
   const { copy } = paneCopy
   const { current, places, known } = await knownCommits(paneCopy)
+  const servers = serversCount ? await onServers(copy) : { all: [], followed: '' }
   const edits = await editsWithin(paneCopy)
   const workBeyond = async (commits: readonly string[]) => {
-    const found = await commitsBeyond(copy, heads, commits)
+    const found = await commitsBeyond(copy, heads, [...commits, ...servers.all])
     return { ...found, commits: found.commits.filter((commit) => !edits.has(commit)) }
   }
   const found = await workBeyond(known)
   if (found.commits.length === 0) return found
-  const present = await presentIn(copy, places[0] ?? current, found)
+  // Many begin each branch at the server's, and never bring the former one up to date again.
+  const tips = new Set([places[0] ?? current, current, servers.followed].filter(Boolean))
+  const seen = await Promise.all([...tips].map((tip) => presentIn(copy, tip, found)))
+  const present = found.commits.map((_, at) => seen.some((each) => each[at]))
   const firstNew = present.indexOf(false)
   const last = found.commits.at(firstNew < 0 ? -1 : firstNew - 1)
   return firstNew === 0 || !last ? found : workBeyond([...known, last])

@@ -107,6 +107,22 @@ test.each<[string, (copy: TestFolder) => void]>([
   expect(main.git('branch', '--list', BRANCH)).toContain(BRANCH)
 })
 
+test('the copy of a closed pane goes when a server has its work, and the user can check out that branch', async () => {
+  const { main, app } = await openProject()
+  const server = initRepo(main.path('../server'))
+  main.git('remote', 'add', 'origin', server.root)
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'new.txt': '' }, 'работа')
+  main.commit({ 'colleague.txt': '' }, 'коллега')
+  copy.git('switch', '-q', '-c', 'PROJ-1', 'main')
+  copy.git('cherry-pick', BRANCH)
+  copy.git('push', '-q', '-u', 'origin', 'PROJ-1')
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+  main.git('switch', '-q', 'PROJ-1')
+  expect(main.has('new.txt')).toBe(true)
+})
+
 test('a released copy stays while it holds a repository of its own, or another pane works in it', async () => {
   const { app } = await openProject()
   const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
@@ -137,6 +153,16 @@ test('ignored files are the copy’s own, and those that it made or changed are 
   const kept = folderAt(join(main.home, 'trash'))
   expect([copy.has('.'), kept.read('deploy.pem'), kept.read('uploads/2024/фото.jpg')]).toEqual([false, 'стало', 'фото'])
   expect(readdirSync(kept.root).sort()).toEqual(['data', 'deploy.pem', 'scratch', 'uploads'])
+})
+
+test('a trained model is in the trash when the copy goes, also from among build outputs', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'deps/\nlogs/\n' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'logs/run 1/last.ckpt': 'веса', 'logs/run 1/out.txt': '' })
+  await app.closeAll()
+  const kept = folderAt(join(main.home, 'trash'))
+  expect([copy.has('.'), kept.read('logs/run 1/last.ckpt')]).toEqual([false, 'веса'])
+  expect(kept.has('logs/run 1/out.txt')).toBe(false)
 })
 
 test('an edit that git was told to overlook is in the trash when the copy goes', async () => {
@@ -176,10 +202,7 @@ test('a copy does not take back an update of a submodule whose checkout the main
 })
 
 test('a submodule stays as the user has it when he has taken back the commit with its update', async () => {
-  const { main, app } = await openProject()
-  const lib = initRepo(main.path('../lib'), { 'lib.txt': '' })
-  main.git('-c', 'protocol.file.allow=always', 'submodule', 'add', lib.root)
-  main.commit({})
+  const { main, app } = await openWithSubmodule()
   folderAt(main.path('lib')).commit({ 'lib.txt': 'новее' })
   main.commit({}, 'новая lib')
   main.git('reset', '-q', '--soft', 'HEAD~1')
@@ -198,6 +221,16 @@ test('work that begins before others update a submodule doesn’t take that back
     expect((await app.ask('pane-a', 'start')).code).toBe(0)
     expect([main.git('rev-parse', 'HEAD:lib'), copy.read('lib/lib.txt')]).toEqual([wanted, 'новее'])
   }
+})
+
+test('an update of a submodule arrives beside what the user has loose in it', async () => {
+  const { main, app } = await openWithSubmodule()
+  const copy = await app.launch('pane-a')
+  main.write({ 'lib/lib.txt': 'моё' })
+  const lib = folderAt(copy.path('lib'))
+  lib.commit({ 'new.txt': '' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.git('rev-parse', 'HEAD:lib'), main.read('lib/lib.txt')]).toEqual([lib.head(), 'моё'])
 })
 
 test('a copy follows an updated submodule, whatever git is told about submodules', async () => {

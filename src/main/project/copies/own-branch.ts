@@ -21,6 +21,13 @@ const enteredAt = (copy: string) =>
     '--',
   ])
 
+/** Lets the copy's own branch stand where the one does that the agent has checked out, which stays as he left it. */
+async function takeOver({ copy, branch }: PaneCopy): Promise<void> {
+  const own = `refs/heads/${branch}`
+  await runGit(copy, ['update-ref', own, await headOf(copy)])
+  await runGit(copy, ['symbolic-ref', 'HEAD', own])
+}
+
 /**
  * Lets the copy's own branch take over what the agent has made on another one, whose name is answered. That one stays as he
  * left it. Rejects when something would come along that he hasn't made, or be left behind.
@@ -42,8 +49,7 @@ export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
   if ((await hasBranch(copy, branch)) && (await hasMore(paneCopy, own, head))) {
     throw new Error(`В твоей копии ${place}, а на ветке копии осталась невыпущенная работа. ${way}`)
   }
-  await runGit(copy, ['update-ref', own, head])
-  await runGit(copy, ['symbolic-ref', 'HEAD', own])
+  await takeOver(paneCopy)
   return current
 }
 
@@ -58,7 +64,8 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   if (!current || !own || (own !== branch && stood === (await enteredAt(copy)))) return
   const { files, commits } = await unreleasedWork(paneCopy)
   if (files + commits > 0) return
-  await returnToOwnBranch(paneCopy)
+  // The project has the commits of both branches, if only under other names.
+  if ((await branchOf(copy)) !== branch) await takeOver(paneCopy)
   if (target !== current || base !== tip) {
     // First: wherever this is cut off, nothing that the copy has or gets from the project must count as the agent's work.
     Object.assign(paneCopy, { target: current, base: tip, cameFrom: stood })

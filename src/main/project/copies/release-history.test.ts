@@ -1,4 +1,5 @@
 // Users switch branches, reset, rebase and squash while a copy lives.
+import { utimesSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { folderAt, type TestFolder } from '#main/base/git/testing'
 import { followProject } from './own-branch.ts'
@@ -180,6 +181,15 @@ test('a release goes nowhere but to the branch that was named, and follows one t
   expect(subjects(main)).toEqual(['работа', 'начало'])
 })
 
+test('an agent is not led to push the user’s branch into the one from which he has begun it', async () => {
+  const { main, app } = await openProject()
+  main.git('remote', 'add', 'origin', main.home)
+  main.git('update-ref', 'refs/remotes/origin/main', 'HEAD')
+  main.git('switch', '-q', '-c', 'PROJ-2', 'origin/main')
+  await app.launch('pane-a')
+  expect((await app.ask('pane-a', 'start')).text).toContain('Ветка PROJ-2 связана с origin/main: туда')
+})
+
 test('branches that an agent checks out stay as it leaves them, without the user’s edits and with nothing of others', async () => {
   const { main, app } = await openProject()
   main.git('switch', '-q', '-c', 'release-1.0')
@@ -217,6 +227,47 @@ test('branches that an agent checks out stay as it leaves them, without the user
   expect([copy.git('branch', '--show-current'), copy.has('more.txt')]).toEqual([ownBranch, true])
 })
 
+test('after its pull request was squashed a copy follows the user to his next branch', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  const own = copy.git('branch', '--show-current')
+  copy.commit({ 'new.txt': '1' }, 'раз')
+  copy.commit({ 'new.txt': '2' }, 'два')
+  // He begins it at the server's, and leaves his `main` as it was.
+  main.git('switch', '-q', '-c', 'next')
+  main.commit({ 'colleague.txt': '' }, 'коллега')
+  copy.git('switch', '-q', '-c', 'PROJ-1', 'next')
+  copy.git('cherry-pick', `main..${own}`)
+  main.git('merge', '-q', '--squash', 'PROJ-1')
+  main.git('commit', '-q', '-m', 'запрос на слияние')
+  main.commit({ 'later.txt': '' }, 'позже')
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort')
+  expect([copy.git('branch', '--show-current'), copy.has('later.txt')]).toEqual([own, true])
+})
+
+test('files that every checkout shows as changed hold up neither a copy nor its release, nor its end', async () => {
+  const old = 'раз\r\nдва\r\n'
+  const names = ['user.txt', 'agent.txt', 'rest.txt']
+  const { main, app } = await openProject(Object.fromEntries(names.map((name) => [name, old])))
+  main.write({ '.gitattributes': '*.txt text\n' })
+  main.git('add', '.gitattributes')
+  main.git('commit', '-q', '-m', 'правила')
+  const copy = await app.launch('pane-a')
+  // Git looks again.
+  for (const folder of [main, copy]) for (const name of names) utimesSync(folder.path(name), 1, 1)
+  main.write({ 'user.txt': 'раз\nтри\n' })
+  main.git('commit', '-q', '--only', '-m', 'его', 'user.txt')
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort')
+  expect(copy.read('user.txt')).toBe('раз\nтри\n')
+
+  copy.write({ 'agent.txt': 'раз\r\nагент\r\n' })
+  expect([(await app.ask('pane-a', 'start')).code, main.read('agent.txt')]).toEqual([0, 'раз\nагент\n'])
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+})
+
 test('a copy without work of its own has what the user has done since, when the next turn begins', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
@@ -225,6 +276,7 @@ test('a copy without work of its own has what the user has done since, when the 
   main.write({ 'b.txt': 'два' })
   main.git('commit', '-q', '-a', '--amend', '-m', 'исправленное')
   main.write({ 'a.txt': 'недописа' })
+  utimesSync(copy.path('b.txt'), 1, 1) // a build has written the same once more
   app.beginTurn('pane-a')
   // It comes after the update.
   expect((await app.ask('pane-a', 'start')).text).toMatch(/^ГОТОВО: новых изменений нет — /)

@@ -1,4 +1,4 @@
-import { gitFailure } from '#main/base/git'
+import { gitFailure, whenUnlocked } from '#main/base/git'
 import { objectOrEmpty, serialQueues, textOrEmpty } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import type { ReleasePhase } from '#shared/project/git'
@@ -150,7 +150,8 @@ export class ReleaseQueue {
     }
     this.setPhase(paneId, 'sync', note)
     const outcome = await requireAttached(copy)
-      .then(() => releaseCopy(copy, { ...order, save: this.deps.registry.save }))
+      // The agent's status line may be asking git at this moment.
+      .then(() => whenUnlocked(() => releaseCopy(copy, { ...order, save: this.deps.registry.save })))
       .catch(gitFailure)
     if (typeof outcome === 'string') return giveUp('failed', outcome.slice(0, 200), failedReply(outcome))
     if (outcome.kind === 'blocked') {

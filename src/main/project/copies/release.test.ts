@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { once } from 'node:events'
-import { readdirSync, rmSync, symlinkSync } from 'node:fs'
+import { readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -18,6 +18,7 @@ const WAIT = { timeout: 60_000 }
 test('panes release in turn, and the second brings the work of both, with no git identity anywhere', async () => {
   const { main, app } = await openProject({ '.yelto/release.md': ' make deploy \n' }, '-мой проект\n2')
   main.git('config', 'merge.ff', 'only')
+  main.git('config', 'branch.main.mergeOptions', '--squash')
   const [first, second] = await Promise.all([app.launch('pane-a'), app.launch('pane-b')])
   first.write(Object.fromEntries(ODD_NAMES.map((name) => [name, 'от первого'])))
   second.write({ 'b.txt': 'от второго' })
@@ -114,7 +115,26 @@ test('after a release that failed halfway an agent’s next commit stands on non
   // A key stays out of the commit, and is in the way when the user's edit is taken out of the same file.
   copy.write({ 'a.txt': `AKIA${'Q'.repeat(16)}`, 'b.txt': '' })
   const before = copy.head()
-  expect([(await app.ask('pane-a', 'start')).code, copy.head()]).toEqual([1, before])
+  const { code, text } = await app.ask('pane-a', 'start')
+  expect([code, copy.head()]).toEqual([1, before])
+  expect(text).toContain('a.txt (внутри ключ или токен)')
+})
+
+test('a file with a key that has changed in the project too holds up the release, and stays as the agent has it', async () => {
+  const { main, app } = await openProject({ 'win.txt': 'раз\r\n' })
+  main.write({ '.gitattributes': '*.txt text\n' })
+  main.git('add', '.gitattributes')
+  main.git('commit', '-q', '-m', 'правила')
+  const copy = await app.launch('pane-a')
+  const work = `AKIA${'Q'.repeat(16)}`
+  copy.write({ 'a.txt': work, 'b.txt': '' })
+  main.write({ 'a.txt': 'four\n' })
+  main.git('commit', '-q', '--only', '-m', 'его', 'a.txt')
+  // Git takes it for changed once it looks again, and then loses loose edits when it refuses a merge.
+  utimesSync(copy.path('win.txt'), 1, 1)
+  const { code, text } = await app.ask('pane-a', 'start')
+  expect([code, copy.read('a.txt')]).toEqual([1, work])
+  expect(text).toContain('a.txt (внутри ключ или токен)')
 })
 
 test('the work of a pane that is closed while a hook runs stays in its copy', async () => {
@@ -161,6 +181,19 @@ test('a release waits while the user’s own git has the project', async () => {
   }
   rmSync(main.path('.git/index.lock'))
   expect([(await answer).code, main.has('b.txt')]).toEqual([0, true])
+})
+
+test('a release waits while another git has the agent’s copy', async () => {
+  const { main, app } = await openProject()
+  main.write({ 'a.txt': 'недописа' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': '' })
+  const gitDir = folderAt(copy.git('rev-parse', '--absolute-git-dir'))
+  gitDir.write({ 'index.lock': '' })
+  // Told after the first try.
+  const told = vi.spyOn(console, 'warn').mockImplementation(() => rmSync(gitDir.path('index.lock'), { force: true }))
+  onTestFinished(() => told.mockRestore())
+  expect([(await app.ask('pane-a', 'start')).code, main.has('b.txt')]).toEqual([0, true])
 })
 
 test('a release that cannot go on says why, frees the queue and leaves the main folder alone', async () => {

@@ -18,6 +18,7 @@ import {
   runAsAuthor,
   runGit,
   runGitWithHooks,
+  sayLeftOut,
   whenUnlocked,
   withGitTurn,
 } from '#main/base/git'
@@ -137,7 +138,7 @@ function refusalOf(said: string): Blocked {
 function fastForward(paneCopy: PaneCopy, start: BranchTip, commit: string): Promise<Way> {
   const { repo } = paneCopy
   // Left to itself git writes over ignored files without a word.
-  const merge = [...MERGE, '--ff-only', '--no-overwrite-ignore', commit]
+  const merge = [...MERGE, '--ff-only', '--no-squash', '--no-overwrite-ignore', commit]
   return moveBeside(paneCopy, start, commit, () => runGitWithHooks(repo, merge))
 }
 
@@ -217,6 +218,19 @@ async function takeBackUnchecked(copy: string): Promise<boolean> {
   return true
 }
 
+/** Told only that a file is in the way, an agent would commit it with the key that has kept it out. */
+const tellLeftOut =
+  (left: readonly LeftOut[]) =>
+  (error: unknown): never => {
+    const said = gitFailure(error)
+    const inTheWay = left.filter(({ path }) => said.includes(`'${path}`) || said.includes(`\t${path}`))
+    if (inTheWay.length === 0) throw error
+    throw new Error(
+      `Не закоммичено и мешает выпуску: ${sayLeftOut(inTheWay)}. ` +
+        'Секрет вынеси из файла (например, в .env), а если это не секрет, закоммить сам.',
+    )
+  }
+
 /** Commits the copy's work. The project's hooks don't see what the user is just writing, which they might refuse. */
 async function commitWork(paneCopy: PaneCopy, message: string): Promise<LeftOut[]> {
   const { repo, copy } = paneCopy
@@ -227,7 +241,7 @@ async function commitWork(paneCopy: PaneCopy, message: string): Promise<LeftOut[
     : await commitUnasked(copy, message, repo)
   let isUnchecked = false
   try {
-    await liftEdits(paneCopy)
+    await liftEdits(paneCopy).catch(tellLeftOut(left))
   } finally {
     // Also after a failure: the agent's next commit would stand on one that no hook has seen.
     isUnchecked = await takeBackUnchecked(copy)
@@ -282,7 +296,7 @@ async function carryOver(
     await order.save()
   }
   if (hasMoved) await clearGiven(paneCopy, work.since || 'HEAD', tip)
-  const files = await carryOnto(paneCopy, tip, work, order)
+  const files = await carryOnto(paneCopy, tip, work, order).catch(tellLeftOut(all))
   // Else the agent's next commit would take back what others have done to them.
   await fillSubmodules({ from: repo, to: copy, before: stood, after: '' }).catch((error) =>
     console.warn(`[parallel] подмодули копии ${copy} не обновлены:`, error),

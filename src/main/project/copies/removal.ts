@@ -3,10 +3,11 @@ import { readdir, readlink, rm, symlink, unlink } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import {
   branchOf,
+  changedEntries,
   discardDirOf,
+  gitLine,
   gitLineOrEmpty,
   gitList,
-  looseEntries,
   removeCheckout,
   withGitWrite,
 } from '#main/base/git'
@@ -19,18 +20,33 @@ import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
 import { entryAt, moveEntry } from './working-tree.ts'
 
-/** The commits are those of the pane's branch, and of whatever else its agent has checked out. */
-export async function unreleasedWork(paneCopy: PaneCopy): Promise<{ files: number; commits: number }> {
-  const { commits } = await newWork(paneCopy, ['HEAD', `refs/heads/${paneCopy.branch}`])
-  const loose = await looseEntries(paneCopy.copy)
+/**
+ * The commits are those of the pane's branch, and of whatever else its agent has checked out. `serversCount`: without
+ * those that a server has, such as a pull request.
+ */
+export async function unreleasedWork(
+  paneCopy: PaneCopy,
+  serversCount = false,
+): Promise<{ files: number; commits: number }> {
+  const { copy, branch } = paneCopy
+  // Empty when the agent has renamed it. When git fails, so does this: it must not look like no work.
+  const own = await gitLine(copy, ['for-each-ref', '--format=%(objectname)', `refs/heads/${branch}`])
+  // Each by itself: what the agent has picked for a pull request stands on both.
+  const heads = new Set([await gitLine(copy, ['rev-parse', 'HEAD']), own].filter(Boolean))
+  const found = await Promise.all([...heads].map((head) => newWork(paneCopy, [head], serversCount)))
+  const commits = new Set(found.flatMap((work) => work.commits))
+  const loose = await changedEntries(copy)
   const given = await givenFiles(paneCopy, loose)
-  return { files: loose.length - given.length, commits: commits.length }
+  return { files: loose.length - given.length, commits: commits.size }
 }
 
-/** Without a branch in the main folder nothing counts as released: its HEAD may be gone in a moment. */
+/**
+ * Without a branch in the main folder nothing counts as released: its HEAD may be gone in a moment. What a server has
+ * counts: else each pull request would keep its copy, and that its branch, which nobody else could check out.
+ */
 async function isReleased(paneCopy: PaneCopy): Promise<boolean> {
   if (!(await branchOf(paneCopy.repo))) return false
-  const { files, commits } = await unreleasedWork(paneCopy)
+  const { files, commits } = await unreleasedWork(paneCopy, true)
   return files === 0 && commits === 0
 }
 

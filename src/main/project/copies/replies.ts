@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { sayLeftOut } from '#main/base/git'
 import { projectText } from '#main/base/path-guards'
 import { fileFailure } from '#shared/platform'
+import { followsOther } from '#shared/project/git'
 import { isSecretFile } from '#shared/secrets'
 import type { ReleasedContents } from './contents/contents.ts'
 import { releaseCommand } from './instructions.ts'
@@ -106,7 +107,7 @@ export const named = (names: readonly string[], separator = ', ') =>
 
 /** What makes the main folder differ from the copy in which the agent has checked its work. */
 function differences({ left, submodules }: Released, contents: ReleasedContents, failure: string): string[] {
-  const { settingsInTheWay, packages, staying } = contents
+  const { settingsInTheWay, settingsKept, packages, staying } = contents
   const suspected = staying.filter(isSecretFile)
   const others = staying.filter((path) => !isSecretFile(path))
   const installed = packages.map(({ folder, packages }) => `${folder}: ${named(packages)}`)
@@ -131,6 +132,10 @@ function differences({ left, submodules }: Released, contents: ReleasedContents,
     [
       settingsInTheWay,
       `Локальные файлы, которые изменил и пользователь, остались у него прежними: ${named(settingsInTheWay)}. Скажи ему, что в них нужно добавить.`,
+    ],
+    [
+      settingsKept,
+      `Значения, которые у пользователя уже были, остались прежними: ${named(settingsKept)}. Если он просил их сменить, впиши новые в файл основной папки сам.`,
     ],
     [
       suspected,
@@ -159,7 +164,12 @@ function whatToCheck({ incoming, edits, hadEdits, asChecked }: Released, differs
   return differs ? `Кроме названного выше, в основной папке ${same}` : `В основной папке ${same}`
 }
 
-const NOTHING: ReleasedContents = { settings: [], settingsInTheWay: [], packages: [], staying: [] }
+const NOTHING: ReleasedContents = { settings: [], settingsInTheWay: [], settingsKept: [], packages: [], staying: [] }
+
+const aboutPush = (target: string, upstream: string) =>
+  followsOther(target, upstream)
+    ? `Ветка ${target} связана с ${upstream}: туда её работу отправляй, только если так велят правила проекта. Иначе push под её именем: git push -u origin HEAD.`
+    : `Если push отклонён, потому что на сервере есть новое: git fetch и git merge ${upstream} в своей копии, затем снова start.`
 
 /** `contents`: what came of the files that git ignores, or why nothing did. */
 export function releasedReply(repo: string, released: Released, contents: ReleasedContents | string, rules: string) {
@@ -189,8 +199,7 @@ export function releasedReply(repo: string, released: Released, contents: Releas
     'Очередь выпуска за тобой — никто другой сейчас не выкатывает.',
     `1) Выкати на прод ИЗ ОСНОВНОЙ ПАПКИ ${repo} по правилам проекта (сборка, деплой, push). Ничего там не правь: если сборка упала — чини в своей копии и снова start.${rules}`,
     `   ${whatToCheck(released, differing.length > 0)}`,
-    upstream &&
-      `   Если push отклонён, потому что на сервере есть новое: git fetch и git merge ${upstream} в своей копии, затем снова start.`,
+    upstream && `   ${aboutPush(target, upstream)}`,
     '   Если у проекта нет отдельной выкатки — пропусти этот шаг.',
     `2) Сразу после выкатки: ${cmd} done   (не получилось: ${cmd} done --failed "причина")`,
   )

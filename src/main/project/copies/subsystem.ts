@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { whenUnlocked } from '#main/base/git'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
 import type { Harness } from '#main/programs/harness'
@@ -89,9 +90,9 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     removed: (paneId) => queue.forgetPhase(paneId),
   })
 
-  async function workOf(copy: PaneCopy) {
+  async function workOf(copy: PaneCopy, serversCount = false) {
     await requireAttached(copy)
-    return unreleasedWork(copy)
+    return unreleasedWork(copy, serversCount)
   }
 
   async function unreleasedIn(paneIds: readonly string[]): Promise<UnreleasedWork[]> {
@@ -100,7 +101,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
       paneIds.map(async (paneId) => {
         const copy = registry.copies.get(paneId)
         if (!copy) return []
-        const amount = await withDeadline(workOf(copy), ANSWER_MS, () => undefined).catch(() => undefined)
+        const amount = await withDeadline(workOf(copy, true), ANSWER_MS, () => undefined).catch(() => undefined)
         return amount && amount.files + amount.commits === 0 ? [] : [{ paneId, amount }]
       }),
     )
@@ -110,7 +111,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   /** What the user has changed in the project since is what he talks about. */
   async function turnBegan(copy: PaneCopy) {
     // A release that the agent asks for meanwhile comes after it.
-    const begun = queue.commands.run(copy.paneId, () => followProject(copy, registry.save))
+    const begun = queue.commands.run(copy.paneId, () => whenUnlocked(() => followProject(copy, registry.save)))
     await begun.catch((error: unknown) => console.warn(`[parallel] копия ${copy.copy} не обновлена:`, error))
   }
 

@@ -3,6 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { runGit, runGitBytes } from '#main/base/git'
 
+/** Notebooks and data under git may be larger than any other answer of git. */
+export const WHOLE = { outputLimit: Number.POSITIVE_INFINITY }
+
 /** A file as a commit has it: mode and id, or nothing. */
 export type Version = string
 
@@ -16,10 +19,10 @@ export async function joined(dir: string, other: Version, base: Version, own: Ve
   try {
     const files = versions.map((_, at) => join(folder, String(at)))
     for (const [at, file] of files.entries()) {
-      await writeFile(file, await runGitBytes(dir, ['cat-file', 'blob', idOf(versions[at])]))
+      await writeFile(file, await runGitBytes(dir, ['cat-file', 'blob', idOf(versions[at])], WHOLE))
     }
     // Fails for a conflict and for what is no text.
-    const input = await runGitBytes(dir, ['merge-file', '-p', '-q', ...files]).catch(() => undefined)
+    const input = await runGitBytes(dir, ['merge-file', '-p', '-q', ...files], WHOLE).catch(() => undefined)
     if (!input) return undefined
     const id = await runGit(dir, ['hash-object', '-w', '--stdin'], { input })
     return `${own.slice(0, own.indexOf(' '))} ${id.trim()}`

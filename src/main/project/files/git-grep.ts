@@ -10,12 +10,15 @@ import {
   gitLineOrEmpty,
   guardFor,
   submodulesOf,
+  TEXT_GREP,
   topLevelOf,
 } from '#main/base/git'
 import { resolveInside } from '#main/base/path-guards'
 import { words } from '#shared/base'
 
 const TIME_LIMIT_MS = 20_000
+/** Git has several files in memory at once. At a larger one it ends, and the search goes on without it. */
+const MOST_MEMORY = { GIT_ALLOC_LIMIT: '512m' }
 /** Room for the longest path and more text than a hit keeps; the rest of a minified line is dropped as it comes. */
 const LONGEST_LINE = 8192
 
@@ -23,7 +26,8 @@ const LONGEST_LINE = 8192
 const SWITCHED_OFF = ['core.quotePath', 'grep.column', 'grep.fullName', 'grep.fallbackToNoIndex', 'submodule.recurse']
 const GREP = [
   ...SWITCHED_OFF.flatMap((setting) => ['-c', `${setting}=false`]),
-  ...words('grep -z -n -I --untracked --no-color -i -F -e'),
+  ...TEXT_GREP,
+  ...words('-z -n --untracked --no-color -i -F -e'),
 ]
 
 export interface FoundLine {
@@ -77,7 +81,7 @@ export async function gitGrep(folder: string, query: string, enough: number): Pr
     new Promise<FoundLine[] | undefined>((resolve, reject) => {
       const child = spawn(git, [...GIT_SAFE_ARGS, ...GREP, query, '--', '.'], {
         cwd: folder,
-        env: { ...process.env, ...GIT_ENV, ...guard },
+        env: { ...process.env, ...GIT_ENV, ...MOST_MEMORY, ...guard },
         stdio: ['ignore', 'pipe', 'ignore'],
         timeout: TIME_LIMIT_MS,
         windowsHide: true,

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { assertPlainPath, realpathDeepest } from '#main/base/path-guards'
+import { forEachPaced } from '#main/base/timing'
 import { searchable } from '#shared/base'
 import { fuzzyScore } from './fuzzy.ts'
 import { walkFiles } from './walk.ts'
@@ -26,7 +27,9 @@ const building = new Map<string, Promise<Index>>()
 
 async function buildIndex(root: string): Promise<Index> {
   const paths = await walkFiles(await realpathDeepest(root), INDEX_CAP)
-  const index = { paths, lower: paths.map(searchable), builtAt: Date.now() }
+  const lower: string[] = []
+  await forEachPaced(paths, (path) => lower.push(searchable(path)))
+  const index = { paths, lower, builtAt: Date.now() }
   indexCache.set(root, index)
   setTimeout(() => indexCache.get(root) === index && indexCache.delete(root), INDEX_TTL_MS).unref()
   return index

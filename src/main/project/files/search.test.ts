@@ -88,6 +88,16 @@ test('a search looks into submodules below its folder, and follows none out of t
   expect(await found('')).toEqual([own])
 })
 
+test('what git-lfs keeps is no text', async () => {
+  const repo = testRepo({
+    '.gitattributes': '*.ckpt filter=lfs diff=lfs merge=lfs -text\n',
+    'a.py': 'hit',
+    'm.ckpt': 'hit',
+  })
+  const { hits } = await fsSearch(repo.root, 'hit', { limit: 9 })
+  expect(hits.map(({ path }) => path)).toEqual([repo.path('a.py')])
+})
+
 test('a folder that is gone is a failure, not an empty result', async () => {
   expect(await fsSearch(folderWith()('gone'), 'a', { limit: 1 })).toMatchObject({ ok: false, hits: [] })
 })

@@ -1,12 +1,10 @@
-import { type ChatManager, isAtWork, MAX_AGENT_CHATS } from '#main/programs/chats'
+import { type ChatManager, isAtWork, MAX_AGENT_CHATS, UNANSWERED } from '#main/programs/chats'
 import type { Teammates } from '#main/team/teammates'
 import { type ChatEvent, INTERRUPTED } from '#shared/programs/chats'
 import type { Routine, RoutineRun, RunStatus } from '#shared/team/teammates'
 
 /** A start takes no longer than this to open its chat. */
 const START_MS = 10 * 60_000
-
-const UNANSWERED = 'агент просил разрешения, но никто не ответил — сделано не всё'
 
 /** The user has gone on talking about what the run has brought, or may have: of a long chat only the end is read. */
 async function isUsers(chats: ChatManager, chatId: string): Promise<boolean> {

@@ -31,6 +31,7 @@ function startLife(given: Partial<SchedulerDeps> = {}, file = routinesFile(fileO
     store,
     enabled: () => true,
     run: vi.fn<SchedulerDeps['run']>(async () => ({ chatId: `chat-${++chats}` })),
+    hasPlace: () => true,
     isRunActive: () => false,
     missed: vi.fn<SchedulerDeps['missed']>(),
     ...given,
@@ -321,4 +322,20 @@ test('the end of a run reaches the pages also when it cannot be written', async 
   isFull = true
   store.patch(id, { runs: [{ ...run, status: 'done', endedAt: 2 }] })
   await vi.waitFor(() => expect(told.at(-1)).toBe('done'))
+})
+
+test.each([
+  ['begins as soon as there is one', 5, 5],
+  ['is tried once more before it would count as missed', 60, 13],
+])('a routine for which there is no place %s', async (_, free, begins) => {
+  const due = at('2026-01-01T09:00')
+  const { scheduler, save, run } = startLife({ hasPlace: () => Date.now() >= due + free * MINUTE })
+  await save(daily('09:00'))
+  vi.setSystemTime(due)
+  await scheduler.start()
+  await vi.advanceTimersByTimeAsync(begins * MINUTE - 5000)
+  expect(run).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(run).toHaveBeenCalledOnce()
+  scheduler.stop()
 })

@@ -21,6 +21,8 @@ export interface SchedulerDeps {
   enabled(): boolean
   /** Opens a chat with the routine's instruction. */
   run(routine: Routine, runId: string): Promise<{ chatId: string }>
+  /** Whether another chat could begin: only so many work at once. */
+  hasPlace(): boolean
   /** Whether a run that is recorded as running still is. */
   isRunActive(run: RoutineRun): boolean
   /** The user may want to make up for a run that did not take place. */
@@ -146,6 +148,8 @@ export class RoutineScheduler {
       const error = 'прошлый прогон ещё идёт'
       return this.record(id, { ...closed, startedAt: now, status: 'skipped', error }, next)
     }
+    // Another chat may end any moment. The last try is refused, so that the user hears of it.
+    if (!this.deps.hasPlace() && now - due < MISS_WINDOW_MS - 2 * LONGEST_WAIT_MS) return
     await settledWithin(this.launch(routine, now, next, TOO_MANY), LAUNCH_WAIT_MS)
   }
 

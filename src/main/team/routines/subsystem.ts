@@ -22,11 +22,16 @@ export function createRoutines({ settings, shell, agents, threads, harness }: Ro
   const store = new RoutinesStore(routinesFile(yeltoPath('routines.json')), (routines) =>
     shell.broadcast('routines:changed', routines),
   )
+  /** That it did not run needs the user no more. */
+  const settle = (id: string) => harness.attention.attentionDropWaiting('routine', id)
   const scheduler = new RoutineScheduler({
     store,
     enabled: () => settings.current().routinesEnabled,
-    run: (routine, runId) =>
-      openRoutineChat(routine, runId, { chats: threads.chats, agents: agents.registry, routines: store.list() }),
+    run(routine, runId) {
+      settle(routine.id)
+      return openRoutineChat(routine, runId, { chats: threads.chats, agents: agents.registry, routines: store.list() })
+    },
+    hasPlace: () => threads.manager.hasPlaceFor(''), // for a chat that is still to be made
     isRunActive: (run) => isRunActive(run, threads.manager),
     missed({ id, agentId, name }, reason) {
       // The user has forbidden them to the agent himself.
@@ -54,7 +59,10 @@ export function createRoutines({ settings, shell, agents, threads, harness }: Ro
         // The schedule may have gone on meanwhile, and the pages know of that.
         return store.get(saved.id) ?? saved
       },
-      'routine:delete': async (id) => void (await store.remove(id)),
+      async 'routine:delete'(id) {
+        await store.remove(id)
+        settle(id)
+      },
       'routine:run-now': (id) => scheduler.runNow(id),
       async 'routine:set-enabled'(id, enabled) {
         await store.setEnabled(id, enabled)
@@ -77,7 +85,11 @@ export function createRoutines({ settings, shell, agents, threads, harness }: Ro
       kills: [{ name: 'routines', run: () => scheduler.stop() }],
       saves: [{ name: 'routinesStore', run: () => store.flush() }],
     },
-    dropByAgent: (agentId: string) => store.dropByAgent(agentId),
+    async dropByAgent(agentId: string) {
+      const own = store.list().filter((routine) => routine.agentId === agentId)
+      await store.dropByAgent(agentId)
+      for (const { id } of own) settle(id)
+    },
     /** By name. */
     list: () => store.list(),
     runNow: (id: string) => scheduler.runNow(id),

@@ -218,7 +218,7 @@ export const prepareMergeCandidate = (
       project.ref === target ? project.head : await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', target])
     if (!baseCommit) {
       throw new Error(
-        `Ветки ${targetBranch}, для которой начата задача, больше нет. Верните её или влейте результат сами: он в ветке ${workspace.branch}.`,
+        `Ветки ${targetBranch}, для которой начата задача, больше нет. Верните её или перенесите коммиты задачи в другую: git cherry-pick ${begunAt.slice(0, 10)}..${workspace.branch}`,
       )
     }
     const sourceCommit = task.head
@@ -279,8 +279,9 @@ async function isNobodysWork(project: string, files: readonly string[], edits: r
 
 /** Git itself leaves the user's edits alone: those beside the merge stay as they are, and it stops at all others. */
 async function fastForward(project: string, commit: string): Promise<void> {
-  // By itself git replaces ignored files without a word, and nobody else has them.
-  const how = ['-c', 'merge.autoStash=false', 'merge', '--ff-only', '--no-overwrite-ignore']
+  // By itself git replaces ignored files without a word, and nobody else has them. It dies at its first word, halfway,
+  // when the application has been killed meanwhile.
+  const how = ['-c', 'merge.autoStash=false', 'merge', '--quiet', '--ff-only', '--no-squash', '--no-overwrite-ignore']
   const merge = () => runGitWithHooks(project, [...how, commit])
   const failure = await failureOf(merge())
   if (!failure || isGitLocked(failure)) {

@@ -10,7 +10,7 @@ import {
   MergeCandidateOutdatedError,
   prepareMergeCandidate,
 } from './candidates.ts'
-import { cleanupOrphanCandidate, inspectOrphanCandidates } from './orphans.ts'
+import { cleanupOrphanCandidate, inspectOrphanCandidates, removeTaskCopy } from './orphans.ts'
 import { type TaskProject, taskProject } from './testing.ts'
 import { continueTaskWorkspace, createTaskWorkspace } from './worktrees.ts'
 
@@ -131,6 +131,7 @@ test.each<[string, (project: TaskProject) => void]>([
     (project) => ['commit-msg', 'pre-merge-commit'].map((name) => project.hook(name, 'exit 1')),
   ],
   ['a hook lacks its packages', (project) => project.hook('post-checkout', 'exit 1')],
+  ['merges are squashed', (project) => project.git('config', 'branch.main.mergeOptions', '--squash')],
 ])('a result is merged where %s', async (_name, prepare) => {
   vi.stubEnv('YELTO_GIT_TRUST_LOCAL', '1')
   const project = taskProject()
@@ -163,6 +164,8 @@ test.each(['its own work', 'all that git shows as changed'])(
     expect(project.git('status', '--porcelain')).toBe(' M win.txt')
     await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
     expect([project.has('work.md'), project.read('win.txt').startsWith('раз')]).toEqual([true, true])
+    await removeTaskCopy(project.root, workspace)
+    expect(existsSync(workspace.worktree)).toBe(false)
   },
 )
 

@@ -3,6 +3,7 @@ const PASSED_ON = new Set([
   'path',
   'systemroot',
   'windir',
+  'systemdrive',
   'comspec',
   'temp',
   'tmp',

@@ -3,6 +3,7 @@ import { sha256 } from '#shared/platform'
 import { CHAT_ENGINES } from '#shared/programs/chats'
 import {
   isUuid,
+  TASK_RIGHTS,
   type TaskCreateInput,
   type TaskQuality,
   TEAM_MODES,
@@ -52,5 +53,6 @@ export function normalizeRequest(input: Partial<TaskCreateInput>) {
     autoMerge: input.autoMerge === true && !readOnly,
   }
   const requestHash = sha256(JSON.stringify({ ...request, workspaceConsent }))
-  return { ...request, id, requestHash, folder: isFilled(input.folder) ? input.folder : request.root }
+  const permissionMode = TASK_RIGHTS.find((known) => known === input.permissionMode)
+  return { ...request, id, requestHash, permissionMode, folder: isFilled(input.folder) ? input.folder : request.root }
 }

@@ -6,7 +6,7 @@ import { withGitWrite } from '#main/base/git'
 import { folderAt, type TestFolder } from '#main/base/git/testing'
 import { writeJsonAtomic } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
-import type { TaskRecord } from '#shared/team/tasks'
+import { goesOnByItself, type TaskRecord } from '#shared/team/tasks'
 import { type AgentTurn, taskInput, taskProject, taskService } from './testing.ts'
 import { inspectWorkspace } from './workspace/profile.ts'
 
@@ -74,12 +74,15 @@ test('a failed check goes back to the agent until the repairs are used up, and t
 test('a repaired task merges, and to others it never looks as if it waited', async () => {
   const project = taskProject()
   const seen = new Set<string>()
+  const stoodStill: string[] = []
   let turns = 0
   const agent = taskService(project, (copy) => copy.commit({ [++turns === 1 ? 'wrong.txt' : 'hello.txt']: '' }), {
-    changed: () =>
+    changed(told) {
+      if (told.status === 'paused' && !goesOnByItself(told)) stoodStill.push(...messages(told).slice(-1))
       void agent.service.settled().then(({ tasks: [task], repairing }) => {
         if (task && !repairing.has(task.id)) seen.add(task.status)
-      }),
+      })
+    },
   })
   const input = taskInput(project.root)
   await agent.service.create(input)
@@ -88,6 +91,7 @@ test('a repaired task merges, and to others it never looks as if it waited', asy
   expect(agent.service.list()[0]?.fixAttempts).toBe(1)
   await agent.service.settled()
   expect([...seen]).not.toContain('paused')
+  expect(stoodStill).toEqual([])
 })
 
 test('a commit on the target branch during the checks leads to a new candidate with both changes', async () => {
@@ -170,12 +174,35 @@ test('a check that got its answers from a server of the user merges nothing by i
   const port = Number(await new Promise((resolve) => own.stdout.once('data', resolve)))
   const ask = `fetch('http://127.0.0.1:${port}').then((r) => process.exit(r.ok ? 0 : 1))`
   const { service, reaches } = taskService(project, writesHello)
-  const [spoken, alone] = [`node server.js & node -e "${ask}"`, 'true'].map((command) =>
+  const mark = project.path('../spoken')
+  const byChance = `test -e ${mark} || { touch ${mark}; node -e "${ask}"; }`
+  const [spoken, alone, once] = [`node server.js & node -e "${ask}"`, 'true', byChance].map((command) =>
     taskInput(project.root, { quality: quality(command, 0) }),
   )
-  for (const { id } of [await service.create(spoken!), await service.create(alone!)]) await service.start(id)
+  const tasks = [await service.create(spoken!), await service.create(alone!), await service.create(once!)]
+  for (const { id } of tasks) await service.start(id)
   expect(messages(await reaches(spoken!.id, 'ready')).at(-1)).toContain(`на порту ${port} отвечал сервер`)
   await reaches(alone!.id, 'done')
+  // Somebody else has spoken to it: that doesn't happen with each check.
+  await reaches(once!.id, 'done')
+})
+
+test('results that the user has accepted one after the other are all merged, without another word of his', async () => {
+  const project = taskProject()
+  const { service, reaches } = taskService(project, (copy, prompt) => {
+    copy.commit({ [`${/файл (\w)/.exec(prompt)?.[1]}.txt`]: '' })
+  })
+  const tasks = [...'abc'].map((name) =>
+    taskInput(project.root, { instruction: `файл ${name}`, quality: quality('true', 0), autoMerge: false }),
+  )
+  for (const task of tasks) {
+    await service.create(task)
+    await service.start(task.id)
+    await reaches(task.id, 'ready')
+  }
+  for (const { id } of tasks) await service.merge(id)
+  for (const { id } of tasks) await reaches(id, 'done')
+  expect(project.committed()).toEqual(['README.md', 'a.txt', 'b.txt', 'c.txt'])
 })
 
 test('an agent that only asked something has finished nothing, though all checks pass', async () => {
@@ -220,6 +247,26 @@ test('a task starts by itself when there is a place for its agent', async () => 
   hasPlace = true
   await vi.advanceTimersByTimeAsync(5000)
   await reaches(input.id, 'done')
+})
+
+test('a task that has met a usage limit goes on after its reset', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const project = taskProject()
+  const failure = { kind: 'limit', resetsAt: Date.now() + 60_000 }
+  let turns = 0
+  const { service, until, reaches } = taskService(project, () =>
+    ++turns === 1 ? { status: 'error', error: 'Лимит исчерпан.', failure } : undefined,
+  )
+  const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  await service.start(id)
+  expect(messages(await until(id, ({ waits }) => waits === true)).at(-1)).toBe(
+    'Лимит исчерпан. Задача продолжится сама.',
+  )
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(turns).toBe(1)
+  await vi.advanceTimersByTimeAsync(62_000)
+  await reaches(id, 'done')
 })
 
 test('a task that is stopped and resumed before its agent has stopped takes up its work, and is not just checked', async () => {

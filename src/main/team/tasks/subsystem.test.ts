@@ -2,7 +2,9 @@ import { readFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { yeltoPath } from '#main/base/platform'
 import { createEvents } from '#shared/base'
+import type { TaskRecord } from '#shared/team/tasks'
 import { createTasks, type TasksDeps } from './subsystem.ts'
+import { taskChat } from './task-chat.ts'
 import { taskInput, taskProject } from './testing.ts'
 
 test('the end of the application waits until it is written down what its last turns have cost', async () => {
@@ -34,4 +36,10 @@ test('the end of the application waits until it is written down what its last tu
   for (const { run } of [...quit.kills, ...quit.saves]) await run()
   const journal = JSON.parse(readFileSync(yeltoPath('development-tasks', `${id}.json`), 'utf8'))
   expect(journal.usage).toMatchObject({ costUsd: 0.5 })
+})
+
+test('the agent of a task may do unasked what the user has chosen, and that of an analysis only reads', () => {
+  const task = { mode: 'agent', permissionMode: 'acceptEdits' } as TaskRecord
+  const tasks = [task, { ...task, permissionMode: undefined }, { ...task, mode: 'plan' as const }]
+  expect(tasks.map((each) => taskChat(each).permissionMode)).toEqual(['acceptEdits', 'default', 'plan'])
 })

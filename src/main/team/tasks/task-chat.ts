@@ -9,6 +9,7 @@ export function taskChat({
   engine,
   model,
   mode,
+  permissionMode = 'default',
 }: TaskRecord): Parameters<ChatManager['create']>[0] {
   const readOnly = taskIsReadOnly(mode)
   return {
@@ -20,6 +21,6 @@ export function taskChat({
     model,
     gitBranch: workspace?.branch,
     readOnly,
-    permissionMode: readOnly ? 'plan' : 'default',
+    permissionMode: readOnly ? 'plan' : permissionMode,
   }
 }

@@ -10,6 +10,8 @@ import { named } from './worktrees.ts'
 
 const MOST_RESULT = 200_000
 const LOOK_FOR_PLACE_MS = 2000
+/** Clocks differ a little. */
+const AFTER_RESET_MS = 60_000
 /** By this entry of the journal a task is known that has only to be checked. */
 export const TURN_ENDED = 'Агент завершил ход; результат ещё не принят'
 
@@ -132,12 +134,13 @@ export class TaskTurns {
     return hasPlace ? refused : this.wait(refused)
   }
 
-  /** The task starts by itself as soon as another agent has ended. */
-  private async wait(record: TaskRecord): Promise<TaskRecord> {
-    const { id, order, turnId } = record
-    const message = turnId
+  /** The task starts by itself as soon as another agent has ended, but not before the time `from`. */
+  private async wait(record: TaskRecord, from = 0): Promise<TaskRecord> {
+    const { id, order, turnId, error } = record
+    const forPlace = turnId
       ? 'Ждёт, пока агент закончит остановленный ход'
       : 'Ждёт агента: он ещё занят, или их работает столько, сколько разрешено в настройках'
+    const message = from > 0 ? `${error} Задача продолжится сама.` : forPlace
     const patch = { order, error: undefined, runId: undefined, waits: true } as const
     const waiting = await this.records.save(record, 'queued', message, patch)
     const run = new TaskRun(id, this.records, this.records.lifecycle)
@@ -145,7 +148,7 @@ export class TaskTurns {
       const { workspace, chatId } = waiting
       while (workspace && chatId && !run.isOver) {
         await pause(LOOK_FOR_PLACE_MS, undefined, { signal: run.signal })
-        if (!(await this.deps.hasPlace(chatId))) continue
+        if (Date.now() < from || !(await this.deps.hasPlace(chatId))) continue
         await this.records.serial(async () => {
           run.continueOrEnd()
           if (!(await this.deps.hasPlace(chatId))) return
@@ -188,7 +191,12 @@ export class TaskTurns {
         const failure = event.error || 'Ход остановлен или не завершён'
         // In its chat, by the user: that is no failure of which he must hear.
         if (isStopped) await this.records.note(record, 'paused', failure, { ...outcome, cutOff: true })
-        else await pauseFor(failure)
+        else {
+          const paused = await pauseFor(failure)
+          const { kind, resetsAt } = event.failure ?? {}
+          // The program may name a time that has just passed.
+          if (kind === 'limit' && resetsAt) await this.wait(paused, Math.max(resetsAt, Date.now()) + AFTER_RESET_MS)
+        }
         return
       }
       if (!taskIsReadOnly(record.mode)) {

@@ -1,4 +1,6 @@
-import { expect, test, vi } from 'vitest'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { MemoryWindow } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
 import { windowRequests } from './requests/windows.ts'
@@ -89,4 +91,29 @@ test('whoever goes to a workspace whose own window is closing, or has just close
   main.page.sent.length = 0
   show('new')
   expect(there()).toEqual([true, ['notify:goto', 'new'], 1])
+})
+
+test.each([
+  [false, 0.5],
+  [true, 1],
+])('half the size shows the page reduced, unless the desktop lays the windows out (%s)', async (tiling, zoom) => {
+  const { desktop, main } = await createTestShell(createSettingsInForce())
+  vi.spyOn(desktop.windows, 'isTiling').mockReturnValue(tiling)
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  for (const width of [1900, 950]) {
+    main.setBounds({ x: 0, y: 0, width, height: 1000 })
+    vi.advanceTimersByTime(50)
+  }
+  expect(main.page.zoom()).toBe(zoom)
+})
+
+test('the whole home folder is taken only by who says so', async () => {
+  const { shell, desktop, main } = await createTestShell(createSettingsInForce())
+  const project = join(homedir(), 'no-such-project')
+  const chosen = [homedir(), project]
+  desktop.dialogs.answer.path = () => chosen.shift()
+  const { 'dialog:pickFolder': pick } = windowRequests(shell.ui, shell.inNewMain)
+  expect(await pick(main.page)).toBe(project)
+  expect(desktop.dialogs.boxes).toHaveLength(1)
 })

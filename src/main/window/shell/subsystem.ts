@@ -48,7 +48,7 @@ export function createShell({ userData, settings, life, atWork }: ShellDeps) {
   }
   const broadcast: Broadcast<AppPage> = (...event) => opened?.pages.broadcast(...event)
   const inPage: InPage = (command, payload) => commands.request(opened?.windows.main()?.page, command, payload)
-  /** On macOS the application goes on when its main window is closed: a new one does this, once it has loaded. */
+  /** The main window may just have died: then a new one does this, once it has loaded. */
   const inNewMain: InPage = (command, payload) => {
     if (!life.quitting()) ui().windows.raiseMain()
     return inPage(command, payload)

@@ -56,7 +56,7 @@ export function createUi(desktop: Desktop, deps: UiDeps) {
     geometry: { ...places, ...scale },
     logCrash,
     title: windowTitle,
-    scaleOnShrink: () => settings().scaleOnShrink,
+    scaleOnShrink: () => settings().scaleOnShrink && !host.isTiling(),
     quitting,
     quit,
     atWork,

@@ -1,6 +1,7 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { MemoryWindow } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
+import { platform } from '#shared/platform'
 import { createTestShell } from './testing.ts'
 
 test('a main window that closed without a word ends the application only when no unsaved file goes with it', async () => {
@@ -19,6 +20,16 @@ test('a main window that closed without a word ends the application only when no
   shell.ui().windows.main()?.close()
   await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
   expect(popout.isDestroyed()).toBe(false)
+})
+
+test('nobody could bring a window back on macOS, so that there too the application ends with its main one', async () => {
+  const { isMac } = platform
+  Object.assign(platform, { isMac: true })
+  onTestFinished(() => void Object.assign(platform, { isMac }))
+  const quit = vi.fn()
+  const { main } = await createTestShell(createSettingsInForce(), quit)
+  main.close()
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
 })
 
 test('a question that nobody can answer any more does not keep the application running', async () => {

@@ -72,7 +72,7 @@ export interface WindowsDeps {
 
 export interface AppWindows {
   main(): DesktopWindow | undefined
-  /** The pop-out in which the user works, else the main window; on macOS pop-outs may be there without one. */
+  /** The pop-out in which the user works, else the main window. */
   inUse(): DesktopWindow | undefined
   /** The user has at least one of them on his screen. */
   isSeen(): boolean
@@ -119,9 +119,12 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
     window.close()
   }
 
-  /** The application ends with its main window: then the other windows must agree too, while all are still there. */
+  /**
+   * The application ends with its main window, on macOS too: a click in the Dock reaches the browser and not us, so that
+   * nothing would bring a window back. Then the other windows must agree as well, while all are still there.
+   */
   const closeIfAllowed = async (window: DesktopWindow) => {
-    const ends = window === main && !deps.mac
+    const ends = window === main
     if (!(await (ends ? mayEnd([window, ...popouts.values()]) : mayClose([window])))) return
     if (ends) deps.quit()
     else close(window)
@@ -214,7 +217,7 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
     equip(window, '[renderer]')
     window.on('closed', () => {
       if (main === window) main = undefined
-      if (!deps.mac && !quitting()) void quitIfAllowed()
+      if (!quitting()) void quitIfAllowed()
     })
     for (const listener of mainListeners) listener(window)
     pages.load(window)
@@ -264,7 +267,7 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
       geometry.attachScale(window, { enabled: deps.scaleOnShrink, minSize: POPOUT_MINIMUM, persist: false })
       window.on('closed', () => {
         // A pop-out open at quit comes back at the next start. When the desktop goes, the main window closes first.
-        if (!quitting() && (main || deps.mac)) geometry.forgetPopout(workspaceId)
+        if (!quitting() && main) geometry.forgetPopout(workspaceId)
         if (popouts.get(workspaceId) === window) popouts.delete(workspaceId)
         pages.broadcast('popouts:changed', popoutIds())
       })

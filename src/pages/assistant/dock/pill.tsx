@@ -15,7 +15,9 @@ function Pill() {
   const state = useYeltChat()
   const { run, thinking, openChat, setOpen, cancel, ack } = state
   const busy = yeltBusy(state)
+  const waits = run?.awaitingConfirm
   const ended = run?.error ? ('error' as const) : ('done' as const)
+  const sign = ended === 'error' ? '✕' : '✓'
   return (
     <div className="yelt-pill" role="status" data-look={busy ? 'busy' : ended}>
       <button
@@ -28,12 +30,12 @@ function Pill() {
         {...tip('Открыть YeltoAgent')}
       >
         <span aria-hidden>🧭</span>
-        {busy ? <Spinner /> : <span>{ended === 'error' ? '✕' : '✓'}</span>}
+        {busy ? <Spinner /> : <span>{waits ? '?' : sign}</span>}
         <span className="yelt-pill-text">{thinking ? 'разбираю команду…' : run?.lastText}</span>
         {busy && run && run.steps > 0 && <small>{run.steps}</small>}
       </button>
-      {busy ? (
-        <IconButton icon="stop" label="Остановить" onClick={cancel} />
+      {busy || waits ? (
+        <IconButton icon="stop" label={busy ? 'Остановить' : 'Отменить план'} onClick={cancel} />
       ) : (
         <IconButton icon="close" label="Скрыть" onClick={ack} />
       )}

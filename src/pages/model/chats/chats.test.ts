@@ -99,6 +99,20 @@ test('of a chat that nobody looks at only the end stays, and what is still under
   expect([chatLoad.mock.lastCall?.[0], sessions().truncated.c]).toEqual(['c', false])
 })
 
+test('of the chats that only ran somewhere the last ones stay, and those at work; an older one is loaded when shown', async () => {
+  const chatLoad = vi.fn(async (chatId: string) => ({ ...journal([]), meta: thread(chatId) }))
+  fakeBridge({ chatLoad })
+  const begins = (chatId: string) => stamped({ type: 'turn.start', turnId: 't', text: 'вопрос' }, 1, chatId)
+  const ends = (chatId: string) => stamped({ type: 'turn.end', turnId: 't', status: 'ok' }, 2, chatId)
+  sessions().applyMany([begins('long'), begins('first')])
+  for (let at = 0; at < 50; at++) sessions().applyMany([begins(`c${at}`), ends(`c${at}`)])
+  sessions().applyMany([ends('first')])
+  const kept = Object.keys(sessions().views)
+  expect([kept.length, kept[0], kept[1], kept.at(-1)]).toEqual([41, 'long', 'c11', 'first'])
+  await sessions().open('c0')
+  expect(chatLoad).toHaveBeenCalledWith('c0', true)
+})
+
 test('a chat that was deleted, wherever, leaves nothing in the page', async () => {
   const bridge = fakeBridge({ chatLoad: async () => journal([start('t')]) })
   stores.initChatEvents()

@@ -26,6 +26,9 @@ const OPENED: Limit = { turns: 400, characters: 50_000_000 }
 const UNSEEN: Limit = { turns: 8, characters: 200_000 }
 /** So many are there at once when the user comes back to them. */
 const OPENED_MAX = 4
+/** So many of the others stay after their turns. A month brings hundreds, and their journals have them. */
+const RESTING_MAX = 40
+const IN_TURN: readonly ChatStatus[] = ['working', 'needs_you']
 const TOO_LONG = {
   ok: false as const,
   error: 'Сообщение длиннее 200 000 знаков. Сократите его или приложите файлом.',
@@ -132,10 +135,19 @@ function shortened(views: readonly ChatViewRecord[]): Partial<ChatSessions> {
     const { chatId } = view
     const isOpened = opened.includes(chatId)
     const end = endOf(view, isOpened ? OPENED : UNSEEN)
+    // The views are in the order of their last changes.
+    delete change.views[chatId]
     change.views[chatId] = end
     if (end === view) continue
     if (!isOpened) hydrated.delete(chatId)
     change.truncated = { ...change.truncated, [chatId]: true }
+  }
+  const resting = Object.values(change.views).flatMap((view) =>
+    !view || opened.includes(view.chatId) || IN_TURN.includes(view.status) ? [] : view.chatId,
+  )
+  for (const chatId of resting.slice(0, -RESTING_MAX)) {
+    delete change.views[chatId]
+    hydrated.delete(chatId)
   }
   return change
 }

@@ -52,24 +52,23 @@ export function followCommunity(): () => void {
   if (!hasCommunity() || follows) return () => {}
   follows = true
   window.addEventListener('focus', readSeen)
-  const ends = [
-    yelto.onRtStatus(onStatus),
-    yelto.onRtEvent(applyFrame),
-    isPopoutWindow() ? undefined : yelto.onRtLiveStopped(endLive),
-    // Only the main window has the screen that a clicked notice opens.
-    isPopoutWindow()
-      ? undefined
-      : yelto.onRtOpenChat((chatId) => {
-          showCodeScreen()
-          useStore.getState().openMessenger()
-          void openChat(chatId)
-        }),
-  ]
+  const ends = [yelto.onRtStatus(onStatus), yelto.onRtEvent(applyFrame)]
+  // Only the main window has the screen that a clicked notice opens.
+  if (!isPopoutWindow()) {
+    ends.push(
+      yelto.onRtLiveStopped(endLive),
+      yelto.onRtOpenChat((chatId) => {
+        showCodeScreen()
+        useStore.getState().openMessenger()
+        void openChat(chatId)
+      }),
+    )
+  }
   // Without an answer the first event tells the status.
   void yelto.rtStatus().then(onStatus, () => {})
   return () => {
     follows = false
     window.removeEventListener('focus', readSeen)
-    for (const end of ends) end?.()
+    for (const end of ends) end()
   }
 }

@@ -83,13 +83,14 @@ test('an answer becomes one short line', () => {
   expect(cleanAnswer('а'.repeat(500))).toHaveLength(240)
 })
 
-test.each<[string, AgentStatusEvent['status'] | undefined, string, RegExp | undefined]>([
+test.each<[string, AgentStatusEvent['status'] | undefined, string, RegExp | undefined, string?]>([
   ['an agent at work', 'working', '', /агенты ещё работают или ждут вас \(1\)/],
   ['both', 'working', 'node', /ждут вас \(1\).*ещё идёт работа: node/],
   ['a program in a terminal', undefined, 'node', /ещё идёт работа: node/],
+  ['a program in the background', undefined, '', /ещё идёт работа: python/, 'python'],
   ['nothing at work', 'idle', '', undefined],
-])('an archive with %s', async (_, status, program, question) => {
-  fakeBridge({ ptyProgram: async () => program })
+])('an archive with %s', async (_, status, program, question, job = '') => {
+  fakeBridge({ ptyProgram: async () => program, ptyJob: async () => job })
   if (status) store().apply(event(status, 1))
   const answer = confirmArchive(workspace('w', [pane('a', { agent: 'claude' }), pane('b')]))
   if (question) {

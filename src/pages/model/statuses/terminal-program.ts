@@ -7,7 +7,7 @@ const LOOK_MS = 5000
 
 const look = async (paneId: string): Promise<string> => {
   const program = await yelto.ptyProgram(paneId)
-  return isMultiplexer(program) ? '' : program
+  return (isMultiplexer(program) ? '' : program) || yelto.ptyJob(paneId)
 }
 
 /**

@@ -4,6 +4,7 @@ import { Icon } from '#pages/kit/icons'
 import { IconButton, TextInput, Toggle, tip } from '#pages/kit/ui'
 import { useTypedText } from '#pages/model/chats'
 import { showFile, useShownFiles } from '#pages/model/files'
+import { usePaneShown } from '#pages/model/panes'
 import type { PaneBodyProps } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { DocumentView } from './document-view.tsx'
@@ -15,12 +16,15 @@ import './files.css'
 
 const isMod = ({ ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) => (ctrlKey || metaKey) && !altKey && !shiftKey
 
-function Browser({ paneId, root }: { paneId: string; root: string }) {
+function Browser({ paneId, root, isShown }: { paneId: string; root: string; isShown: boolean }) {
   const selected = useShownFiles((shown) => shown[paneId]?.path)
   const [query, setQuery] = useTypedText(`files:${paneId}`)
   const [inContent, setInContent] = useState(false)
   const [entered, setEntered] = useState<string>()
   const [revision, refresh] = useReducer((count: number) => count + 1, 0)
+  // Out of sight the lists wait: agents write all day in every project that was opened.
+  const [listed, setListed] = useState(revision)
+  if (isShown && listed !== revision) setListed(revision)
   const showsHidden = useSettingsStore(({ settings }) => settings.filesShowHidden)
   const column = useRef<HTMLDivElement>(null)
 
@@ -49,7 +53,7 @@ function Browser({ paneId, root }: { paneId: string; root: string }) {
     column.current?.querySelector<HTMLElement>('.files-list button')?.focus()
   }
 
-  const list = { root, selected, revision, onOpen: showFile.bind(undefined, paneId) }
+  const list = { root, selected, revision: listed, onOpen: showFile.bind(undefined, paneId) }
   return (
     <div ref={column} className="files-browser">
       <header className="files-bar">
@@ -119,7 +123,9 @@ function Shown({ paneId }: { paneId: string }) {
 }
 
 /** A project's tree beside one document. */
-export function FilesPane({ pane, root, onFocus }: PaneBodyProps) {
+export function FilesPane(props: PaneBodyProps) {
+  const { pane, root, onFocus } = props
+  const isShown = usePaneShown(props)
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     const path = useShownFiles.getState()[pane.id]?.path
     if (event.defaultPrevented || !isMod(event)) return
@@ -131,7 +137,7 @@ export function FilesPane({ pane, root, onFocus }: PaneBodyProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of what lies in it
     <div className="files-pane" onPointerDownCapture={onFocus} onKeyDown={onKeyDown}>
-      <Browser key={root} paneId={pane.id} root={root} />
+      <Browser key={root} paneId={pane.id} root={root} isShown={isShown} />
       <Shown paneId={pane.id} />
     </div>
   )

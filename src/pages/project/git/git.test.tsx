@@ -421,7 +421,7 @@ test('a worktree is named by whose work lies in it, and that of a closed pane ca
   const page = await renderPage(<WorktreeForm {...props} />)
   const rows = [...page.querySelectorAll('article')].map((row) => row.querySelector('p')?.textContent)
   expect(rows).toEqual([
-    'Окно «Без имени» всё выпущено',
+    'Окно «Без имени» всё выпущено или на сервере',
     'Закрытое окно «Оплата» не выпущено: 3 файла',
     'Задача «Вход» ',
   ])

@@ -2,7 +2,7 @@ import type { ChatMeta } from '#shared/programs/chats'
 import { isTaskWorktree } from '#shared/project/git'
 import type { Workspace } from '#shared/window/state'
 
-/** Its messages are turns of a task, which has settled everything else about the agent. */
+/** Its messages are turns of a task, which has settled all about the agent but its rights. */
 export const isTaskChat = ({ cwd, gitBranch }: ChatMeta): boolean => isTaskWorktree(cwd, gitBranch)
 
 /** The workspace that a chat belongs to; a task's chat belongs to that of its project. */

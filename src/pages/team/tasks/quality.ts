@@ -1,6 +1,7 @@
 import type { TaskQuality } from '#shared/team/tasks'
 
-const COMMAND_MS = 10 * 60_000
+/** The most that a task takes: a whole test run may need it, and the forms don't ask for it. */
+const COMMAND_MS = 30 * 60_000
 const MOST_REPAIRS = 3
 
 /** The checks as the forms take them: one command on each line. */

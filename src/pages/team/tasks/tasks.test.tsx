@@ -433,8 +433,9 @@ test('a failed creation is repeated under its id, and any edit makes another one
   expect(first).toMatchObject({
     execution: 'background',
     autoMerge: true,
+    permissionMode: 'acceptEdits',
     confirmedQuality: true,
-    quality: { commands: ['npm ci', 'npm test'], timeoutMs: 600_000, maxFixAttempts: 3 },
+    quality: { commands: ['npm ci', 'npm test'], timeoutMs: 1_800_000, maxFixAttempts: 3 },
   })
   expect(screen.queryByRole('button', { name: 'Создать задачу' })).toBeNull()
   await press('Новая задача')

@@ -1,8 +1,9 @@
 import { useState } from 'react'
 import { platformId } from '#pages/kit/system'
 import { Button, Group, Loaded, Row, useLoad } from '#pages/kit/ui'
+import { currentWorkspace, inCurrent } from '#pages/model/actions'
 import type { SettingsPageProps } from '#pages/model/parts'
-import { InstallHelp } from '#pages/model/programs'
+import { InstallHelp, installInTerminal } from '#pages/model/programs'
 import { Onboarding } from './onboarding/onboarding.tsx'
 import { usePrograms } from './onboarding/use-programs.ts'
 
@@ -38,20 +39,24 @@ export function AboutPage({ onSection }: SettingsPageProps) {
   )
 }
 
+/** In the workspace behind the settings, where the user sees how it goes. */
+const install = (command: string) => inCurrent(({ id }) => void installInTerminal(id, command))()
+
 function Programs() {
   const load = usePrograms()
+  const hasPlace = Boolean(currentWorkspace()?.root)
   return (
     <Loaded load={load} waiting="Проверяю…">
       {(programs) => (
         <>
           <dl className="settings-programs">
-            {programs.map(({ name, label, found, version, install }) => (
+            {programs.map(({ name, label, found, version, install: step }) => (
               <div key={name}>
                 <dt>{label}</dt>
                 <dd data-missing={!found || undefined}>{found ? (version ? `v${version}` : 'найден') : 'не найден'}</dd>
-                {!found && install && (
+                {!found && step && (
                   <dd className="settings-install">
-                    <InstallHelp {...install} />
+                    <InstallHelp {...step} onInstall={hasPlace ? install : undefined} />
                   </dd>
                 )}
               </div>

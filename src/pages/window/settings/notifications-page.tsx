@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { platformId } from '#pages/kit/system'
 import { Button, Group, Hint, IconButton, type Option, Picker, Row, Slider } from '#pages/kit/ui'
 import { SettingNumber, SettingToggle, useOwnSounds, useSettingsStore } from '#pages/model/settings'
 import { BUILTIN_SOUNDS, playSound, SoundPicker } from '#pages/model/sounds'
@@ -22,12 +23,14 @@ export function NotificationsPage() {
           event="sound_on_finish_toggled"
           onChange={(on) => on && playCurrent()}
         />
-        <SettingToggle
-          name="notifySystem"
-          label="Системное уведомление"
-          hintText="Уведомление операционной системы, когда YeltoCode в фоне: агент ждёт ответа, закончил или упал. Клик ведёт к панели или чату."
-          event="notify_system_toggled"
-        />
+        {!['win32', 'darwin'].includes(platformId()) && (
+          <SettingToggle
+            name="notifySystem"
+            label="Системное уведомление"
+            hintText="Уведомление операционной системы, когда YeltoCode в фоне: агент ждёт ответа, закончил или упал. Клик ведёт к панели или чату."
+            event="notify_system_toggled"
+          />
+        )}
         <SettingToggle
           name="notifyOnFinish"
           label="Карточка в углу экрана"

@@ -9,6 +9,7 @@ import { openSettings, useSettingsOpen } from '#pages/model/modes'
 import type { SettingsPageProps } from '#pages/model/parts'
 import { withParts } from '#pages/model/parts/testing'
 import { useSettingsStore } from '#pages/model/settings'
+import { useStore } from '#pages/model/workspaces'
 import { type AppSettings, defaults, type SettingsChange } from '#shared/programs/settings'
 import { AboutPage } from './about-page.tsx'
 import { QuickBarGroup } from './appearance/quick-bar-group.tsx'
@@ -183,6 +184,9 @@ test('a recorded combination names its clash, Backspace switches off, reset brin
   await press({ key: 'Backspace' })
   expect(settings().hotkeys).toEqual({ 'new-codex': '' })
   await click('Вернуть комбинацию по умолчанию')
+  // Who only wants to go on has not chosen the key that leads there.
+  await record({ key: 'Tab', code: 'Tab' })
+  await press({ key: 'k', code: 'KeyK', ctrlKey: true })
   expect(settings().hotkeys).toEqual({})
 })
 
@@ -247,4 +251,21 @@ test('a missing program comes with its install line, until another look finds it
   expect(programs()).toBe('Codexне найденinstall codex')
   await click('Проверить снова')
   expect(programs()).toBe('Codexv1.2.0')
+})
+
+test('who has never used a terminal installs Git by a button', async () => {
+  const install = { command: 'install git' }
+  const paneSubmit = vi.fn(async () => ({ ok: true as const }))
+  fakeBridge({
+    settingsSave,
+    paneSubmit,
+    depsCheck: async () => [{ name: 'git', label: 'Git', required: true, found: false, install }],
+    appVersion: async () => '1.0.0',
+  })
+  const id = useStore.getState().createWorkspace({ name: 'shop', root: '/shop', panes: [] })
+  useStore.getState().setActiveWorkspace(id)
+  await renderPage(<AboutPage onSection={() => {}} onClose={() => {}} />)
+  await click('Установить')
+  const [pane] = useStore.getState().workspaces.find((one) => one.id === id)?.panes ?? []
+  expect(paneSubmit).toHaveBeenCalledWith(pane?.id, 'install git', expect.any(Number))
 })

@@ -8,7 +8,7 @@ import { drawsWorkspace, gotoPane, useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/window/state'
 import { toggleLightTheme } from './chrome/light-theme.ts'
 import { popOutWorkspace } from './counted.ts'
-import { gotoAttention, hasNoStatus, isNotice, useAttention } from './views/attention/list.ts'
+import { gotoAttention, isNotice, isOtherAttention, useAttention } from './views/attention/list.ts'
 import { closePane } from './views/panes/actions.ts'
 
 /** Goes round at both ends; an unknown place counts as the first. */
@@ -52,7 +52,7 @@ function gotoWaiting(): void {
     .sort((a, b) => (a.event?.ts ?? 0) - (b.event?.ts ?? 0))
   const [other] = useAttention
     .getState()
-    .items.filter((item) => hasNoStatus(item, statuses) && !isNotice(item))
+    .items.filter((item) => isOtherAttention(item, statuses) && !isNotice(item))
     .sort((a, b) => a.ts - b.ts)
   if (longest) gotoPane(longest.workspaceId, longest.paneId)
   else if (other) gotoAttention(other)

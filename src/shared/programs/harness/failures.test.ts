@@ -31,6 +31,14 @@ it('moves a date without a year on, not one with a year', () => {
 it.each([
   ['Not logged in · Please run /login', { kind: 'login' }],
   ['Please run /login · API Error: 401 {"type":"error","error":{"type":"authentication_error"}}', { kind: 'login' }],
+  [
+    'Please run /login · API Error: 403 {"type":"error","error":{"type":"forbidden","message":"Request not allowed"}}',
+    { kind: 'region' },
+  ],
+  [
+    'Access blocked by Cloudflare. This usually happens when connecting from a restricted region (status 403 Forbidden)',
+    { kind: 'region' },
+  ],
   ['unexpected status 401 Unauthorized: Missing bearer authentication in header', { kind: 'login' }],
   ["You've hit your 5-hour limit · resets 7:45pm (UTC)", { kind: 'limit', resetsAt: Date.parse('2026-03-05T19:45Z') }],
   ['Credit balance is too low', { kind: 'balance' }],

@@ -4,9 +4,10 @@ import { parseLimitReset } from './limit-reset.ts'
 
 /**
  * Why an agent program could not answer, as far as it matters for what the user can do about it. `login`: nobody is signed
- * in, or no longer. `session`: the conversation that it was to continue is gone.
+ * in, or no longer. `session`: the conversation that it was to continue is gone. `region`: see `OF_REGION`.
  */
-export type FailureKind = 'login' | 'limit' | 'balance' | 'overload' | 'network' | 'context' | 'model' | 'session'
+export type FailureKind =
+  'region' | 'login' | 'limit' | 'balance' | 'overload' | 'network' | 'context' | 'model' | 'session'
 
 export interface ProgramFailure {
   kind: FailureKind
@@ -14,8 +15,16 @@ export interface ProgramFailure {
   resetsAt?: number
 }
 
+/**
+ * Model services refuse requests from some countries: for many users, whenever their VPN is off. Programs take that
+ * for a sign-in that has ended.
+ */
+export const OF_REGION = /request not allowed|unsupported_country|country, region, or territory|restricted region/i
+export const NOT_SERVED = 'Сервис модели не обслуживает страну, из которой вы выходите в сеть: включите VPN или прокси'
+
 /** The first that fits. All programs: the services behind them say much the same. */
 const SIGNS: readonly (readonly [FailureKind, RegExp])[] = [
+  ['region', OF_REGION],
   ['session', /no conversation found|session.{0,60}not found|could not find session|no rollout found/i],
   [
     'login',
@@ -52,6 +61,8 @@ export function programFailure(said: string, now: number): ProgramFailure | unde
 }
 
 const REASONS: Readonly<Record<FailureKind, string>> = {
+  region:
+    'не получил ответа: сервис модели не обслуживает страну, из которой вы выходите в сеть. Включите VPN или прокси',
   login: 'не подключён: нужно войти в аккаунт',
   limit: 'остановился: лимит подписки исчерпан',
   balance: 'остановился: на балансе аккаунта не хватает средств',

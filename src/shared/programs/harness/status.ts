@@ -24,7 +24,7 @@ export interface AgentStatusEvent {
   status: AgentStatus
   event: string
   ts: number
-  /** why the pane waits for the human after a failed turn */
+  /** why the last turn has failed: the pane waits for the human, or its program is gone */
   error?: string
   completion?: AgentCompletion
 }

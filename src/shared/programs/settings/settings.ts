@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/base'
+import { isRecord, isText } from '#shared/base'
 import { DEFAULT_HOMEPAGE, DEFAULT_SEARCH_URL } from '#shared/browser'
 import { asSessionBridge, type SessionBridgeSettings } from './session-bridge.ts'
 import { asChoice, asCountMap, asFlag, asHotkeyMap, asKeyList, asString, clampInt, clampNum } from './values.ts'
@@ -22,8 +22,6 @@ const choice =
   <const T extends string>(choices: readonly T[], fallback: NoInfer<T>) =>
   (value: unknown) =>
     asChoice(value, choices, fallback)
-
-const isText = (value: unknown): value is string => typeof value === 'string'
 
 // A page has no `process`, and Node 20 has no `navigator`.
 const host: { process?: { platform: string }; navigator?: { platform: string } } = globalThis

@@ -75,10 +75,12 @@ function dropLastWord(text: string): string {
   return words.slice(0, Math.max(...[' ', '\t', '\n'].map((blank) => words.lastIndexOf(blank))) + 1)
 }
 
+/** Adds to the given list: copying it for each line of a long paste would take seconds. */
 function enter({ draft, submitted }: TypedState): TypedState {
   // A backslash at the end continues the line, as in the agent programs.
   if (draft.endsWith('\\')) return { draft: `${draft.slice(0, -1)}\n`, submitted }
-  return { draft: '', submitted: draft.trim() ? [...submitted, draft] : submitted }
+  if (draft.trim()) submitted.push(draft)
+  return { draft: '', submitted }
 }
 
 /** What a key makes of the text on both sides of the cursor; nothing when it does nothing to it. */
@@ -138,7 +140,7 @@ function typeKey(state: TypedState, key: string): TypedState {
 
 /** The state after some typed data, with the editing keys that agent programs and shells share. */
 export function feedTyped(state: TypedState, data: string, forAgent = state.forAgent): TypedState {
-  let next = state
+  let next: TypedState = { ...state, submitted: [...state.submitted] }
   for (let at = 0; at < data.length; ) {
     if (data.startsWith(PASTE_START, at)) {
       const from = at + PASTE_START.length

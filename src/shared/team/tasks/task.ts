@@ -138,6 +138,10 @@ export interface TaskPreview {
   result?: CommandResult
 }
 
+/** What the agent of a task may do unasked, beside reading. */
+export const TASK_RIGHTS = ['default', 'acceptEdits', 'bypassPermissions'] as const
+export type TaskRights = (typeof TASK_RIGHTS)[number]
+
 export interface TaskRecord {
   id: string
   version: 1
@@ -158,6 +162,8 @@ export interface TaskRecord {
   quality: TaskQuality
   /** Merged by itself once all checks have passed. */
   autoMerge: boolean
+  /** for each chat that is made for it; in the chat itself the user may choose others */
+  permissionMode?: TaskRights
   target: { kind: 'local' }
   status: TaskStatus
   createdAt: number
@@ -197,7 +203,7 @@ export interface TaskRecord {
   error?: string
   /** A stop or a restart came in the midst of its work, and nothing else is wrong with it. */
   cutOff?: true
-  /** "queued", and its turn begins by itself as soon as another agent has ended. */
+  /** It stands still for a moment, until another agent has ended or a limit is reset, and then goes on by itself. */
   waits?: true
 }
 
@@ -226,6 +232,7 @@ export interface TaskCreateInput {
   ownerTeamId?: string
   quality?: TaskQuality
   autoMerge?: boolean
+  permissionMode?: TaskRights
   /** The user has seen the commands that will run, and that a copy is made. */
   confirmedQuality: boolean
   workspaceConsent?: WorkspaceConsent

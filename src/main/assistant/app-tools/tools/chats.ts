@@ -42,6 +42,7 @@ async function folderOf(workspaceId: string, inPage: InPage): Promise<string> {
 const NOTES: { [Status in ChatMeta['status']]?: string } = {
   needs_you: 'чат ждёт человека (разрешение или вопрос) — ты этого дать не можешь, скажи человеку',
   error: 'ход закончился ошибкой',
+  stopped: 'ход остановлен, задача не закончена: сам её не продолжай, спроси человека',
 }
 
 async function waitForChat(chats: ChatManager, chatId: string, seconds: number, signal: AbortSignal) {

@@ -12,7 +12,10 @@ const MARK_LENGTH = 96
 const NO_ACCESS =
   'Claude Code недоступен: организация отключила доступ по подписке. Передай исходную задачу Codex через task_assign в том же воркспейсе; не запрашивай API-ключ у человека.'
 
-type WaitedPane = Pick<Panes, 'isAlive' | 'statusOf' | 'buffer' | 'accessDisabled' | 'agentEnded'>
+/** It may have been ended only because it had nothing more to do. */
+const NOT_RUNNING = 'Программа панели не запущена, ждать нечего. Что агент успел сделать, покажет pane_output.'
+
+type WaitedPane = Pick<Panes, 'isAlive' | 'statusOf' | 'awaitsAnswer' | 'buffer' | 'accessDisabled' | 'agentEnded'>
 
 /** Waits until the pane's agent has finished, or asks the human; answers in words for a model. */
 export async function waitForPane(panes: WaitedPane, paneId: string, seconds: number, signal: AbortSignal) {
@@ -26,15 +29,16 @@ export async function waitForPane(panes: WaitedPane, paneId: string, seconds: nu
   await pause(FIRST_LOOK_MS, undefined, { signal })
   while (Date.now() < end) {
     if (panes.accessDisabled(paneId)) return NO_ACCESS
-    if (!panes.isAlive(paneId)) return 'Панель закрылась (процесс завершён)'
-    const status = panes.statusOf(paneId)?.status
-    if (status === 'waiting') return 'Агент ждёт ответа человека (waiting)'
+    if (!panes.isAlive(paneId)) return NOT_RUNNING
+    if (panes.awaitsAnswer(paneId)) return 'Агент ждёт ответа человека (waiting)'
+    const { status, error } = panes.statusOf(paneId) ?? {}
     const now = mark()
     if (now !== seen) {
       seen = now
       quiet = 0
     } else {
       quiet += POLL_MS
+      if (quiet >= QUIET_MS && error) return `Агент остановился на ошибке: ${error}`
       if (quiet >= QUIET_MS && status === 'idle') return 'Агент закончил (idle)'
       if (quiet >= QUIET_MS && !status) return 'Панель замолчала — похоже, закончила'
       if (quiet % ENDED_AFTER_MS === 0 && (await panes.agentEnded(paneId))) {

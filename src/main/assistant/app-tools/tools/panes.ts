@@ -11,6 +11,8 @@ const PANE_IN_SNAPSHOT = string('id панели из app_snapshot')
 
 const IN_TURN = 'агент панели посреди хода, смена его оборвёт: дождись конца (pane_wait) или прерви сам (pane_keys esc)'
 const NOT_RESTARTED = 'программа панели не завершилась — панель не перезапущена'
+const NOT_RUNNING =
+  '(программа панели сейчас не запущена, и экран пуст. Агент мог многое сделать раньше: его беседу покажет session_context с sessionId из app_snapshot)'
 
 const KEYS: Readonly<Record<string, string>> = {
   esc: '\x1b',
@@ -46,8 +48,7 @@ export const shownKeys = (keys: string): string =>
 
 /** A new start would break the turn off, and nobody would notice. */
 function requireRest(panes: Panes, paneId: string): void {
-  const { status, error } = panes.statusOf(paneId) ?? {}
-  if (status === 'working' || (status === 'waiting' && !error)) throw new Error(IN_TURN)
+  if (panes.statusOf(paneId)?.status === 'working' || panes.awaitsAnswer(paneId)) throw new Error(IN_TURN)
 }
 
 /** The panes of workspaces and of the canvas, and what goes on in them. */
@@ -96,7 +97,7 @@ export const paneTools: readonly Tool[] = [
     ),
     async run({ required, raw }, { panes }, { note, caller }) {
       const [paneId, text] = [required('paneId'), required('text')]
-      if (panes.statusOf(paneId)?.status === 'waiting') {
+      if (panes.awaitsAnswer(paneId)) {
         throw new Error(
           'терминал ждёт ответа человека (вопрос или разрешение) — текст не отправил: Enter ответил бы на диалог. Скажи об этом человеку, за него не отвечай',
         )
@@ -136,13 +137,15 @@ export const paneTools: readonly Tool[] = [
     inputSchema: schema({ paneId: PANE, lines: number('сколько последних строк (по умолчанию 40)') }, 'paneId'),
     async run({ required, number }, { panes }) {
       const count = Math.min(400, Math.max(1, Math.round(number('lines') || 40)))
-      return (await panes.lastLines(required('paneId'), count)).join('\n') || '(панель пока ничего не вывела)'
+      const paneId = required('paneId')
+      const shown = (await panes.lastLines(paneId, count)).join('\n')
+      return shown || (panes.isAlive(paneId) ? '(панель пока ничего не вывела)' : NOT_RUNNING)
     },
   },
   {
     name: 'pane_wait',
     description:
-      'Ждать, пока агент панели закончит текущую работу (статус перестанет быть working) или вывод панели затихнет. Долгие задачи: отправить, ждать, прочитать вывод, решить. Точные статусы есть только у claude; у codex и shell единственный признак — тишина.',
+      'Ждать, пока агент панели закончит текущую работу (статус перестанет быть working) или вывод панели затихнет. Долгие задачи: отправить, ждать, прочитать вывод, решить. Точные статусы есть у claude, codex и opencode; у остальных и у shell единственный признак — тишина.',
     inputSchema: schema({ paneId: PANE, seconds: number('сколько ждать, по умолчанию 120, потолок 3600') }, 'paneId'),
     run: ({ required, number }, { panes }, { signal }) =>
       waitForPane(panes, required('paneId'), Math.min(3600, Math.max(1, number('seconds') || 120)), signal),
@@ -271,7 +274,7 @@ export const paneTools: readonly Tool[] = [
   {
     name: 'pane_respawn',
     description:
-      'Перезапустить процесс панели: тот же агент, чистый старт. Помогает, когда CLI завис или должны примениться новые настройки.',
+      'Перезапустить процесс панели: тот же агент, та же беседа. Помогает, когда CLI завис или должны примениться новые настройки. Ход, который идёт, оборвётся: потом скажи агенту «Продолжай» через pane_send.',
     inputSchema: schema({ paneId: PANE }, 'paneId'),
     async run({ required }, { panes }) {
       if (!(await panes.change('respawnPane', { paneId: required('paneId') }))) throw new Error(NOT_RESTARTED)

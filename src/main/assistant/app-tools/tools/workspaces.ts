@@ -10,7 +10,7 @@ export const workspaceTools: readonly Tool[] = [
   {
     name: 'app_snapshot',
     description:
-      'Полная картина приложения: текущий экран, все воркспейсы (id, имя, папка, архив) и все панели (id, заголовок, агент, модель, усилия, жив ли процесс, статус агента). Начинай С НЕГО: id воркспейсов и панелей берутся только отсюда, не выдумывай их. После действий, которые меняют состав, прочитай заново.',
+      'Полная картина приложения: текущий экран, все воркспейсы (id, имя, папка, архив) и все панели (id, заголовок, агент, модель, усилия, жив ли процесс, статус агента; waiting с error — его ход оборвался, он ничего не спрашивает и примет новое сообщение). Начинай С НЕГО: id воркспейсов и панелей берутся только отсюда, не выдумывай их. После действий, которые меняют состав, прочитай заново.',
     inputSchema: schema(),
     async run(_, { inPage, panes }) {
       const { activeWorkspaceId, workspaces } = await inPage('list', {})
@@ -20,8 +20,8 @@ export const workspaceTools: readonly Tool[] = [
         root,
         archived,
         panes: inside.map(({ id, title, agent, model, effort, agentSessionId }) => {
-          const [alive, status] = [panes.isAlive(id), panes.statusOf(id)?.status ?? 'unknown']
-          return { id, title, agent, model, effort, sessionId: agentSessionId, alive, status }
+          const { status = 'unknown', error } = panes.statusOf(id) ?? {}
+          return { id, title, agent, model, effort, sessionId: agentSessionId, alive: panes.isAlive(id), status, error }
         }),
       }))
       return JSON.stringify({ activeWorkspaceId, workspaces: described }, null, 1)

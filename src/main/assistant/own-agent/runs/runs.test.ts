@@ -95,6 +95,7 @@ test('Codex gets the token by its environment, and each of its calls counts once
   expect(args.join(' ')).not.toMatch(/secret|-m /)
   expect(args).toContain(`mcp_servers.yelto_app.url="${URL}"`)
   expect(args).toContain('model_reasoning_effort="high"')
+  expect(args).toContain('features.shell_tool=false')
   expect(read('env.1')).toContain('YELTO_APP_TOKEN=secret')
   expect(read('input.1')).toMatch(/^Ты — YeltoAgent[\s\S]*\n\nЗАДАЧА ЧЕЛОВЕКА:\nсравни$/)
 })

@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { untilYes } from '#main/base/timing'
 import { messageOf } from '#shared/base'
 import type { OcrResult } from '#shared/screenshots'
 import { failed, msSince, run } from '../result.ts'
@@ -43,10 +44,4 @@ async function probe(): Promise<boolean> {
   }
 }
 
-let answer: Promise<boolean> | undefined
-
-/** Tried once; the answer holds for the life of the process. */
-export function available(): Promise<boolean> {
-  answer ??= probe()
-  return answer
-}
+export const available = untilYes(probe)

@@ -1,11 +1,9 @@
 import { join } from 'node:path'
+import { untilYes } from '#main/base/timing'
 import { messageOf, objectOnly, objectOrEmpty, text } from '#shared/base'
 import type { OcrBlock, OcrResult } from '#shared/screenshots'
 import { failed, msSince, run } from '../result.ts'
 import { PROBE_SCRIPT, RECOGNIZE_SCRIPT } from './scripts.ts'
-
-/** The user may install a language pack meanwhile. */
-const AVAILABILITY_RETRY_MS = 60_000
 
 /** What PowerShell's `-EncodedCommand` takes. */
 export const encodeCommand = (script: string): string => Buffer.from(script, 'utf16le').toString('base64')
@@ -40,25 +38,8 @@ export async function recognize(path: string, signal?: AbortSignal): Promise<Ocr
   }
 }
 
-let answer: Promise<boolean> | undefined
-let failedAt = 0
-
-async function probe(): Promise<boolean> {
-  const works = await runScript(PROBE_SCRIPT, {})
-    .then(
-      (output) => objectOrEmpty(JSON.parse(output.trim())).ok === true,
-      () => false,
-    )
-    .catch(() => false)
-  if (!works) failedAt = Date.now()
-  return works
-}
-
-export function available(): Promise<boolean> {
-  if (failedAt && Date.now() - failedAt >= AVAILABILITY_RETRY_MS) {
-    answer = undefined
-    failedAt = 0
-  }
-  answer ??= probe()
-  return answer
-}
+export const available = untilYes(() =>
+  runScript(PROBE_SCRIPT, {})
+    .then((output) => objectOrEmpty(JSON.parse(output.trim())).ok === true)
+    .catch(() => false),
+)

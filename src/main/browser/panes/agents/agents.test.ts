@@ -33,6 +33,7 @@ const RAW: RawPick = {
 let folder: string
 let browser: Awaited<ReturnType<typeof createTestBrowser>>
 let worksUnseen: boolean
+const endCall = vi.fn()
 const alive = new Set<string>()
 
 beforeEach(async () => {
@@ -41,7 +42,9 @@ beforeEach(async () => {
   browser = await createTestBrowser(folder, {
     worksUnseen: () => worksUnseen,
     agentPaneAlive: (paneId) => alive.has(paneId),
+    callHuman: () => endCall,
   })
+  endCall.mockClear()
   vi.useFakeTimers()
 })
 
@@ -209,6 +212,7 @@ test('one agent at a time waits for the human, and takes back only its own call'
   })
   tools().cancelHuman('p', 'boris')
   browser.manager.tabs.activateTab(pane, pane.tabs[0]?.id)
+  expect(endCall).not.toHaveBeenCalled()
   expect(browser.manager.agents.help.resolveHuman(pane)).toBe(true)
   expect(await asked).toEqual({ resolved: 'human', url: 'https://code.example/', title: '' })
 
@@ -221,6 +225,7 @@ test('one agent at a time waits for the human, and takes back only its own call'
     'closed',
     'closed',
   ])
+  expect(endCall).toHaveBeenCalledTimes(3)
 })
 
 test('who has come to help gets the time that he needs, within limits', async () => {
@@ -249,14 +254,15 @@ test('who has come to help gets the time that he needs, within limits', async ()
   expect(over).toHaveBeenCalledTimes(3)
 })
 
-test('an agent calls once in three minutes, and tears nobody out of another program', () => {
+test('an agent calls each time, comes forward once in three minutes, and tears nobody out of another program', () => {
   const broadcast = vi.fn()
   const window = browser.desktop.windows.create({ title: '', width: 9, height: 9, backgroundColor: '' })
   const flash = vi.spyOn(window, 'flash')
   const ui = () => ({ desktop: browser.desktop, windows: { main: () => window } }) as never
-  const called = vi.fn()
-  const call = createHumanCalls({ ui, broadcast }, called)
-  call('away', 'код')
+  const [push, drop] = [vi.fn(), vi.fn()]
+  const call = createHumanCalls({ ui, broadcast }, { attentionPush: push, attentionDropWaiting: drop })
+  call('away', 'код')()
+  expect(drop.mock.calls).toEqual([['pane', 'away']])
   expect(flash.mock.calls).toEqual([[true]])
   window.show()
   window.focus()
@@ -266,7 +272,9 @@ test('an agent calls once in three minutes, and tears nobody out of another prog
   }
   expect(flash).toHaveBeenCalledOnce()
   expect(broadcast.mock.calls.map(([, { quiet }]) => quiet)).toEqual([undefined, undefined, true, undefined])
-  expect(called.mock.calls.map(([paneId]) => paneId)).toEqual(['away', 'p', 'p'])
+  expect(push.mock.calls.map(([{ refId, text }]) => [refId, text])).toEqual(
+    ['away', 'p', 'p', 'p'].map((paneId) => [paneId, 'агент просит: код']),
+  )
 })
 
 test('a take-over ends what runs, also for a driver that is made meanwhile, and passes', async () => {

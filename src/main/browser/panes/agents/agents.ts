@@ -23,7 +23,7 @@ interface AgentsDeps {
   ensureHeadless: PaneLife['ensureHeadless']
   searchTemplate(): string
   worksUnseen(): boolean
-  callHuman(paneId: string, reason: string): void
+  callHuman(paneId: string, reason: string): () => void
   announcePick(paneId: string, pick: PickRecord): void
 }
 

@@ -23,7 +23,8 @@ export interface HelpDeps {
   tabs: Pick<Tabs, 'activateTab'>
   activity: Pick<Activity, 'noteActivity' | 'endBusy'>
   signInWindows: Pick<SignInWindows, 'ofPane'>
-  callHuman(paneId: string, reason: string): void
+  /** Answers what ends the call. */
+  callHuman(paneId: string, reason: string): () => void
 }
 
 export function createHelp({ panes, reports, tabs, activity, signInWindows, callHuman }: HelpDeps) {
@@ -42,6 +43,7 @@ export function createHelp({ panes, reports, tabs, activity, signInWindows, call
       activity.noteActivity(pane)
       const asked = pane.tabs.find(({ id }) => id === tabId)
       const calledAt = Date.now()
+      let endCall = () => {}
       const outcome = new Promise<HumanOutcome>((resolve) => {
         let timer: NodeJS.Timeout
         function wait(ms: number) {
@@ -64,6 +66,7 @@ export function createHelp({ panes, reports, tabs, activity, signInWindows, call
             if (pane.helpRequest !== request) return
             clearTimeout(timer)
             pane.helpRequest = undefined
+            endCall()
             const { url, title } = asked && pane.tabs.includes(asked) ? asked : activeTab(pane)
             resolve({ resolved, url, title })
             reports.broadcast(pane)
@@ -76,7 +79,7 @@ export function createHelp({ panes, reports, tabs, activity, signInWindows, call
       if (!keepsTab(pane)) tabs.activateTab(pane, asked?.id)
       reports.broadcast(pane)
       try {
-        callHuman(pane.paneId, reason)
+        endCall = callHuman(pane.paneId, reason)
       } catch (error) {
         // The pane shows the request all the same.
         console.error('[browser] не удалось позвать человека:', error)

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { globalPath, outputOf } from '#main/base/platform'
+import { untilYes } from '#main/base/timing'
 import { platform, readJsonSync, writeJsonAtomic } from '#shared/platform'
 
 /** One answer for each installed program, which an update replaces. */
@@ -8,8 +9,10 @@ type Caps = Record<string, { size: number; mtimeMs: number; mcpConfig: boolean }
 /** On a busy machine the program takes long to start. Without its answer a file would come into the user's project. */
 const HELP_MS = 30_000
 
+const TAG = '[mcp-browser]'
 const capsFile = () => globalPath('claude-caps.json')
-const asked = new Map<string, Promise<boolean>>()
+/** by program: its question */
+const questions = new Map<string, () => Promise<boolean>>()
 
 /** The setting may hold options after the program. */
 const PROGRAM = /^\s*(?:"([^"]+)"|'([^']+)'|(\S+))/
@@ -26,8 +29,9 @@ async function probe(path: string): Promise<boolean> {
   if (known?.size === size && known.mtimeMs === mtimeMs) return known.mcpConfig
   const { out, err } = await outputOf(path, ['--help'], { timeoutMs: HELP_MS })
   const mcpConfig = `${out}${err}`.includes('--mcp-config')
-  // A program that said nothing at all is asked again by the next run of the application.
-  if (out) await writeJsonAtomic(capsFile(), { ...caps, [path]: { size, mtimeMs, mcpConfig } }, { backup: false })
+  const next = { ...caps, [path]: { size, mtimeMs, mcpConfig } }
+  // A program that said nothing at all is asked again, and so is one whose answer can't be kept.
+  if (out) await writeJsonAtomic(capsFile(), next, { backup: false }).catch((error) => console.error(TAG, error))
   return mcpConfig
 }
 
@@ -36,13 +40,14 @@ export async function supportsMcpConfigFlag(command: string): Promise<boolean> {
   // The user may be about to install it.
   const path = programIn(command)
   if (!path) return false
-  let answer = asked.get(path)
-  if (!answer) {
-    answer = probe(path).catch((error) => {
-      console.error('[mcp-browser] возможности Claude Code неизвестны:', error)
-      return false
-    })
-    asked.set(path, answer)
-  }
-  return answer
+  const isSupported =
+    questions.get(path) ??
+    untilYes(() =>
+      probe(path).catch((error) => {
+        console.error(TAG, 'возможности Claude Code неизвестны:', error)
+        return false
+      }),
+    )
+  questions.set(path, isSupported)
+  return isSupported()
 }

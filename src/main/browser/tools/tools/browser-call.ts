@@ -4,7 +4,8 @@ import type { ActionResult, CdpDriver } from '#main/browser/automation'
 import type { AgentTabs } from '#main/browser/panes'
 import { textOrEmpty } from '#shared/base'
 
-const NO_ROOM = 'открыто слишком много вкладок — закрой свои лишние через browser_tabs'
+export const NO_ROOM =
+  'открыто слишком много вкладок — закрой свои лишние через browser_tabs, а если своих нет, попроси человека (browser_request_human)'
 
 export interface BrowserTool extends McpTool {
   /** What the answer says; the call adds what else has happened. */

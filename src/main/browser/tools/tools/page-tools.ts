@@ -17,10 +17,11 @@ export const pageLine = ({ title, url }: PageFacts) => `Страница: ${titl
 
 const NOTHING = 'Текста на странице нет: она пуста, или это картинка или PDF — посмотри browser_screenshot.'
 
-function snapshotText({ text: lines, omitted, ...page }: SnapshotResult, from = 0): string {
+function snapshotText({ text: lines, omitted, ...page }: SnapshotResult, from = 0, within = ''): string {
   if (!lines && from === 0) return `${pageLine(page)}\n${NOTHING}`
   const next = from + lines.split('\n').length
-  const more = `…и ещё строк: ${omitted}. Дальше: browser_snapshot с from=${next}; только часть страницы: с ref`
+  const how = within ? `с ref=${within} и from=${next}` : `с from=${next}; только часть страницы: с ref`
+  const more = `…и ещё строк: ${omitted}. Дальше: browser_snapshot ${how}`
   return [pageLine(page), lines, ...(omitted > 0 ? [more] : [])].join('\n')
 }
 
@@ -77,7 +78,8 @@ export const PAGE_TOOLS: readonly BrowserTool[] = [
     annotations: { readOnlyHint: true },
     async run(call) {
       const from = Math.max(0, numberOnly(call.args.from) ?? 0)
-      return snapshotText(await call.driver.snapshot({ ref: call.text('ref') || undefined, from }), from)
+      const within = call.text('ref')
+      return snapshotText(await call.driver.snapshot({ ref: within || undefined, from }), from, within)
     },
   },
   {
@@ -190,7 +192,10 @@ export const PAGE_TOOLS: readonly BrowserTool[] = [
         ms: (numberOnly(call.args.seconds) ?? WAIT_SECONDS) * 1000,
         signal: call.signal,
       })
-      return `Дождался за ${(page.waitedMs / 1000).toFixed(1)} с. ${pageLine(page)}`
+      // Models know more conditions from other tools; those count for nothing here.
+      const hasCondition = ['text', 'refGone', 'urlMatches'].some((name) => call.text(name))
+      const waited = hasCondition ? 'Дождался за' : 'Условия не было, прошло'
+      return `${waited} ${(page.waitedMs / 1000).toFixed(1)} с. ${pageLine(page)}`
     },
   },
   {

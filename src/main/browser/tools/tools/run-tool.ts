@@ -10,6 +10,7 @@ function reportOf({ id, state, answer, message, steps, evidence = [] }: BrowserR
   if (state === 'running') {
     return `Задача ещё идёт (${steps} шагов): ${message}\nНе трогай вкладку. Подождать дальше: browser_run с runId=${id}.`
   }
+  if (state === 'cancelled') return 'Задачу остановили. Если это был не ты, то человек: не доделывай её, а спроси его.'
   if (state !== 'completed') return `Не закончено: ${message}\nПосмотри browser_snapshot и доделай сам.`
   return [`Готово: ${answer}`, ...evidence.map(({ quote }) => `На странице: «${quote}»`)].join('\n')
 }
@@ -21,6 +22,8 @@ export function runTool(runs: BrowserRuns['runs']): BrowserTool {
     const { runId, stop, tabId: _tab, ...request } = args
     try {
       if (typeof runId === 'string' && stop === true) {
+        const run = await runs.wait(runId, caller.paneId, 0)
+        if (run.state === 'completed') return reportOf(run)
         await runs.stop(runId, caller.paneId)
         return 'Задача остановлена.'
       }

@@ -1,6 +1,6 @@
 import { ToolError } from '#main/base/rpc'
-import { agentForbiddenUrl, readableUrl } from '#shared/browser'
-import type { BrowserCall, BrowserTool } from './browser-call.ts'
+import { agentForbiddenUrl, DEFAULT_SEARCH_URL, readableUrl, resolveNavigation } from '#shared/browser'
+import { type BrowserCall, type BrowserTool, NO_ROOM } from './browser-call.ts'
 import { choice, flag, object, tabId, text } from './schema.ts'
 
 /** Addresses of tabs that are not the agent's may hold what is none of its business. */
@@ -20,10 +20,12 @@ function tabList({ tabs, paneId, ownTabs: own }: BrowserCall): string {
 function openTab(call: BrowserCall): string {
   const { tabs, paneId, caller, args } = call
   const url = call.text('url')
-  if (agentForbiddenUrl(url)) throw new ToolError('bad_url', 'такие адреса агентам закрыты, открой http(s)')
+  // The tab takes a path for a file.
+  if (agentForbiddenUrl(resolveNavigation(url, DEFAULT_SEARCH_URL)))
+    throw new ToolError('bad_url', 'такие адреса агентам закрыты, открой http(s)')
   const owner = { paneId: caller.paneId, isolated: args.isolated === true }
   const id = tabs.openTab(paneId, url || undefined, { activate: false, owner })
-  if (!id) throw new ToolError('no_tab', 'открыто слишком много вкладок — закрой свои лишние')
+  if (!id) throw new ToolError('no_tab', NO_ROOM)
   return `Открыта вкладка ${id}. Передавай tabId=${id}.`
 }
 

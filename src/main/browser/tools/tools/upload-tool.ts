@@ -8,7 +8,7 @@ import type { BrowserTool } from './browser-call.ts'
 import { list, object, ref, tabId, text } from './schema.ts'
 
 const DENIED =
-  'файл вне папки проекта; человек не разрешил отдавать его сайту. Положи файл в папку проекта или попроси человека приложить его самому.'
+  'файл вне папки проекта; человек не разрешил отдавать его сайту. Копию тоже не отдавай: обойдись без файла или попроси человека приложить его самому (browser_request_human).'
 
 export interface UploadScope {
   /** Folders whose files the agent may give away. The first is its working folder; unknown ones are empty. */

@@ -1,4 +1,4 @@
-import { isRecord, onlyTexts } from '#shared/base'
+import { isRecord, isText, onlyTexts } from '#shared/base'
 import type { ExtensionManifest } from '#shared/library/items'
 import type { AiProtocol, AiProvider, NetworkProvider } from '../manager/providers.ts'
 import { networkRule } from '../packages/index.ts'
@@ -8,8 +8,6 @@ const MODEL_ID = /^[\w./:-]{1,150}$/
 const MODELS = 200
 const CONFIG_LENGTH = 100_000
 const PROTOCOLS: readonly AiProtocol[] = ['anthropic-messages', 'openai-responses', 'openai-chat-completions']
-
-const isText = (value: unknown): value is string => typeof value === 'string'
 
 const isModel = (value: unknown): value is AiProvider['models'][number] =>
   isRecord(value) && isText(value.id) && MODEL_ID.test(value.id) && isText(value.title)

@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, statSync } from 'node:fs'
 import { mkdtemp, readdir, realpath, rm, stat } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import { dirname, join, relative, sep } from 'node:path'
 import { runGit } from '#main/base/git'
 import { PathGuardError, projectFile, projectText } from '#main/base/path-guards'
@@ -148,6 +148,9 @@ export async function collectProject(folder: string, origin = folder): Promise<P
   const root = await realpath(folder)
   if (!(await stat(root)).isDirectory()) throw new Error('Папка проекта не найдена')
   if (dirname(root) === root) throw new Error('Нужна папка проекта, а не корень диска')
+  if (isInside(root, await realpath(homedir()).catch(homedir))) {
+    throw new Error('Нужна папка проекта, а не вся домашняя папка')
+  }
   const [{ paths, rules }, rebuilds, env] = await Promise.all([
     listed(root),
     rebuildsOnServer(root),

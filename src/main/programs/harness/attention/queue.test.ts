@@ -32,8 +32,9 @@ it('holds one waiting item for a pane or chat, which any newer item ends', () =>
   push('c', { kind: 'chat', reason: 'done', ts: 3000 })
   expect(ids()).toEqual(['n-1-2bc', 'w-pane:p'])
   queue.attentionDropWaiting('pane', 'p')
+  expect(queue.attentionList()).toMatchObject([{ id: 'n-1-2bc', seen: false }])
   queue.attentionDropWaiting('chat', 'c')
-  expect(ids()).toEqual(['n-1-2bc'])
+  expect(queue.attentionList()).toMatchObject([{ id: 'n-1-2bc', seen: true }])
 })
 
 it('tells once of what waits, until it no longer does, and of every notice', () => {

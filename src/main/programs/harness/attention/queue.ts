@@ -61,8 +61,11 @@ export class AttentionQueue {
     return this.items.get(waitingId(kind, refId))
   }
 
+  /** The pane or chat goes on: it waits no more, and what it told before is no news. */
   attentionDropWaiting(kind: AttentionItem['kind'], refId: string): void {
     if (this.removeWaiting(kind, refId)) this.announce()
+    const told = [...this.items.values()].filter((item) => item.kind === kind && item.refId === refId)
+    this.attentionAck(told.map(({ id }) => id))
     this.deps?.goesOn(kind, refId)
   }
 

@@ -1,8 +1,19 @@
 import { randomUUID } from 'node:crypto'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
 import { type IPty, spawn } from 'node-pty'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { instancePath } from '#main/base/platform'
-import { panesLeftToShell, programInShell, runsScript, shellTakesInput } from './waiting-shell.ts'
+import { platform, type RunningProcess } from '#shared/platform'
+import {
+  firstProcessNote,
+  marksOf,
+  panesLeftToShell,
+  programInShell,
+  runsScript,
+  shellTakesInput,
+} from './waiting-shell.ts'
 
 let program: IPty | undefined
 /** Another one for each test: what the last one started may take a moment to end. */
@@ -45,6 +56,15 @@ test('a program that hides its environment, as one of another user does, is seen
   await vi.waitFor(async () => expect(await programInShell(pane)).toBe('sleep'), { timeout: 10_000 })
 })
 
+test.runIf(process.platform === 'linux')('what a shell runs behind its prompt is a job in the background', async () => {
+  await run('/bin/bash', ['--norc', '-i'])
+  const jobs = async () => (await platform.backgroundJobs?.(marksOf(pane)))?.map(({ name }) => name)
+  expect(await jobs()).toEqual([])
+  program?.write('sleep 100 & cat\r')
+  await vi.waitFor(async () => expect(await programInShell(pane)).toBe('cat'), { timeout: 10_000 })
+  expect(await jobs()).toEqual(['sleep'])
+})
+
 test('the pane’s own agent is no program of the user’s', async () => {
   await run('/bin/bash', ['--norc', '-i'])
   program?.write("bash -c 'exec -a claude sleep 100'\r")
@@ -52,11 +72,14 @@ test('the pane’s own agent is no program of the user’s', async () => {
   await vi.waitFor(async () => expect(await found()).toEqual(['sleep', '']), { timeout: 10_000 })
 })
 
-test('an editor with one of the agent’s files is the user’s', async () => {
-  await run('/bin/bash', ['--norc', '-i'])
-  program?.write('bash -c \'exec -a "vim /home/.claude/settings.json" sleep 100\'\r')
-  await vi.waitFor(async () => expect(await programInShell(pane, 'claude')).toBe('sleep'), { timeout: 10_000 })
-})
+test.each(['vim /home/.claude/settings.json', 'python eval.py --model claude-opus'])(
+  'the user’s program may name the agent in its arguments: %s',
+  async (commandLine) => {
+    await run('/bin/bash', ['--norc', '-i'])
+    program?.write(`bash -c 'exec -a "${commandLine}" sleep 100'\r`)
+    await vi.waitFor(async () => expect(await programInShell(pane, 'claude')).toBe('sleep'), { timeout: 10_000 })
+  },
+)
 
 test('a program that was halted, or has opened a shell, has not ended', async () => {
   await run('/bin/bash', ['--norc', '-i'])
@@ -101,12 +124,67 @@ test.each([
   expect(runsScript(commandLine)).toBe(expected)
 })
 
+test('a look at many panes and shells lets keys have their turn', async () => {
+  const shell = (pid: number): RunningProcess => ({
+    pid,
+    ppid: 1,
+    group: pid,
+    foreground: pid,
+    terminal: `pts/${pid}`,
+    stopped: false,
+    name: 'bash',
+  })
+  vi.spyOn(platform, 'runningProcesses').mockResolvedValue(Array.from({ length: 30 }, (_, at) => shell(at + 2)))
+  vi.spyOn(platform, 'hasEnvironment').mockImplementation(async () => {
+    const until = performance.now() + 0.1
+    while (performance.now() < until); // as long as a file takes
+    return false
+  })
+  onTestFinished(() => void vi.restoreAllMocks())
+  const key = vi.fn()
+  setImmediate(key)
+  expect(await panesLeftToShell(Array.from({ length: 20 }, (_, at) => `p${at}`))).toEqual([])
+  expect(key).toHaveBeenCalled()
+})
+
 test('a shell in a terminal that the agent opened for itself does not count', async () => {
   const agent = `
     const shell = require('node-pty').spawn('/bin/sh', ['-i'], { env: process.env })
     shell.onData((data) => process.stdout.write(data))`
   await run(process.execPath, ['-e', agent])
   expect(await shellTakesInput(pane)).toBe(false)
+})
+
+/** On such a system the pane's first process is noted. */
+function pretend(system: { isMac: true } | { isWindows: true }, pid: number) {
+  const { isMac, isWindows } = platform
+  Object.assign(platform, system)
+  vi.stubEnv('HOME', mkdtempSync(join(tmpdir(), 'home-')))
+  onTestFinished(() => {
+    Object.assign(platform, { isMac, isWindows })
+    vi.unstubAllEnvs()
+    vi.restoreAllMocks()
+  })
+  mkdirSync(dirname(firstProcessNote(pane)), { recursive: true })
+  writeFileSync(firstProcessNote(pane), String(pid))
+}
+
+test('a shell of macOS hides its environment, and is known as the first process of its pane', async () => {
+  await run('/bin/sh', ['-i'], 'hidden')
+  expect(await shellTakesInput(pane)).toBe(false)
+  pretend({ isMac: true }, program!.pid)
+  await vi.waitFor(async () => expect(await shellTakesInput(pane)).toBe(true), { timeout: 10_000 })
+})
+
+test('on Windows the user runs what the shell of the pane has started', async () => {
+  pretend({ isWindows: true }, 5)
+  const table = vi.spyOn(platform, 'processTable').mockResolvedValue([
+    { pid: 6, ppid: 5, cmd: '\\??\\C:\\Windows\\system32\\conhost.exe 0x4' },
+    { pid: 7, ppid: 5, cmd: '"C:\\Program Files\\Vim\\vim.exe" notes.txt' },
+  ])
+  expect([await programInShell(pane), await programInShell(pane, 'claude')]).toEqual(['vim', ''])
+  table.mockResolvedValue([{ pid: 7, ppid: 4, cmd: 'vim' }])
+  expect(await programInShell(pane)).toBe('')
 })
 
 test('the same pane of a copied profile is another one', async () => {

@@ -1,6 +1,9 @@
+import { readFile } from 'node:fs/promises'
+import { win32 } from 'node:path'
 import { instancePath } from '#main/base/platform'
+import { createPacer } from '#main/base/timing'
 import { sharedRun } from '#shared/base'
-import { platform, type RunningProcess } from '#shared/platform'
+import { firstProcessFile, platform, type RunningProcess } from '#shared/platform'
 
 const SHELL = /^-?(?:ba|da|z|k|mk|tc|c|fi|a)?sh$|^-?(?:nu|xonsh|elvish|pwsh)$/
 
@@ -34,12 +37,24 @@ function standsInForProgram(rows: readonly RunningProcess[], shell: RunningProce
   return !SHELL.test(above.name) || standsInForProgram(rows, above)
 }
 
-/** The panes of a copied profile have the same ids: only `YELTO_CONTROL_FILE` tells them apart. */
+/** There on Windows and macOS alone. */
+export const firstProcessNote = (paneId: string): string => firstProcessFile(instancePath('control.json'), paneId)
+
+const firstProcessOf = (paneId: string): Promise<number> =>
+  readFile(firstProcessNote(paneId), 'utf8').then(Number, () => 0)
+
+/**
+ * In the environment of all that runs in the pane. The panes of a copied profile have the same ids: only `YELTO_CONTROL_FILE`
+ * tells them apart.
+ */
+export const marksOf = (paneId: string): string[] => [
+  `YELTO_PANE_ID=${paneId}`,
+  `YELTO_CONTROL_FILE=${instancePath('control.json')}`,
+]
+
 const belongsTo = async (pid: number, paneId: string): Promise<boolean> =>
-  (await platform.hasEnvironment?.(pid, [
-    `YELTO_PANE_ID=${paneId}`,
-    `YELTO_CONTROL_FILE=${instancePath('control.json')}`,
-  ])) === true
+  (platform.isMac && (await firstProcessOf(paneId)) === pid) ||
+  (await platform.hasEnvironment?.(pid, marksOf(paneId))) === true
 
 /**
  * An agent may keep a shell in a terminal of its own. What runs as another user, as by sudo, shows nobody its environment, but
@@ -60,9 +75,12 @@ async function panesAtShell(
   if (!runningProcesses || paneIds.length === 0) return []
   const rows = await runningProcesses()
   const shells = waitingShells(rows).filter((shell) => counts(rows, shell))
+  const pacer = createPacer()
 
   async function takesInput(paneId: string): Promise<boolean> {
     for (const shell of shells) {
+      // Each question reads files at once, and there are as many as panes times shells.
+      if (pacer.due()) await pacer.rest()
       if (!(await isInOwnTerminal(rows, shell, paneId))) continue
       if (!runsScript(await processCommandLine(shell.pid))) return true
     }
@@ -82,11 +100,23 @@ export const shellTakesInput = async (paneId: string): Promise<boolean> => (awai
 /** One look does for all panes of a workspace. */
 const lookAtProcesses = sharedRun(async () => (await platform.runningProcesses?.()) ?? [])
 
+const lookAtTable = sharedRun(() => platform.processTable())
+
+/** Windows does not tell who has the terminal. Whatever the shell has started would end with it. */
+async function startedByShell(shell: number): Promise<string> {
+  const rows = shell > 0 ? await lookAtTable() : null
+  const started = rows?.find(({ ppid, cmd }) => ppid === shell && cmd && !/\bconhost\.exe\b/i.test(cmd))
+  const [, quoted, bare = ''] = /^(?:"([^"]+)"|(\S+))/.exec(started?.cmd ?? '') ?? []
+  return win32.parse(quoted ?? bare).name
+}
+
 /**
- * The program that the user runs in the pane's shell now; '' while the shell waits for a command, while the pane's own `agent`
- * has the terminal, and on Windows.
+ * The program that the user runs in the pane's shell now; '' while the shell waits for a command, and while the pane's own
+ * `agent` has the terminal.
  */
 export async function programInShell(paneId: string, agent?: string): Promise<string> {
+  // There a pane ends with its agent.
+  if (platform.isWindows) return agent ? '' : startedByShell(await firstProcessOf(paneId))
   const rows = await lookAtProcesses()
   /** By group: the process that began it, or another one when that has ended. */
   const foremost = new Map<number, RunningProcess>()
@@ -95,8 +125,10 @@ export async function programInShell(paneId: string, agent?: string): Promise<st
     if (terminal && group === foreground && (pid === group || !foremost.has(group))) foremost.set(group, row)
   }
   const waiting = waitingShells(rows)
-  // A program of this name, not a file of the agent's such as `~/.claude/settings.json`.
-  const namesAgent = new RegExp(`${agent}[^\\s./]*(?:\\.[cm]?js)?(?:\\s|$)`)
+  // The program itself, or the script that an interpreter runs: the user's own may name the agent in its arguments.
+  const namesAgent = new RegExp(
+    `^(?:\\S*(?:node|bun|deno|sh|python[\\d.]*)(?:\\s+-\\S+)*\\s+)?\\S*${agent}[^\\s./]*(?:\\.exe|\\.[cm]?js)?(?:\\s|$)`,
+  )
   /** A script may have started the agent, whose own command line names it, or the pane. */
   async function isAgents({ group }: RunningProcess): Promise<boolean> {
     if (!agent) return false

@@ -51,18 +51,18 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     if (record) deps.publish(record, post.message)
   }
 
-  /** The status of a turn that will be continued is applied only if that is given up. */
-  function isContinued(post: ClaudeHookPost): boolean {
-    const { event, paneId, subagent, error, lastAssistantMessage: text } = post
-    if (event !== 'StopFailure' || !paneId || subagent || statuses.isStaleHook(post)) return false
+  /** The status of a failed turn that will be continued is applied only if that is given up. */
+  function applyFailure(post: ClaudeHookPost) {
+    const { paneId, error, lastAssistantMessage: text } = post
     const kind = stopFailureRetryKind(error, text)
-    const worthTrying = kind !== undefined || stopFailureNeedsHuman(error, text) === undefined
+    const needsHuman = stopFailureNeedsHuman(error, text) !== undefined
+    // A turn with which nobody goes on must not look finished: it counts as an error that needs the human.
+    const brokenOff = { ...post, error: 'unknown', lastAssistantMessage: '' }
     // What the pane reported since then has not ended the turn either: the late post is not stale.
-    const late = { ...post, firedAt: 0 }
-    // A turn whose continue could not be typed must not look finished: it counts as an error that needs the human.
-    const abandon = (undelivered: boolean) =>
-      apply(undelivered ? { ...late, error: 'unknown', lastAssistantMessage: '' } : late)
-    return worthTrying && autoContinue.failure(paneId, text, kind, abandon)
+    const abandon = (undelivered: boolean) => apply({ ...(undelivered ? brokenOff : post), firedAt: 0 })
+    const worthTrying = kind !== undefined || !needsHuman
+    if (worthTrying && autoContinue.failure(paneId, text, kind, abandon)) return
+    apply(needsHuman ? post : brokenOff)
   }
 
   /** The turn counts as done when its answer stands in the transcript, in the words that the hook brought. */
@@ -99,8 +99,9 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     const post = readClaudeHook(body)
     const { paneId, event, subagent, sessionId, source } = post
     const stale = statuses.isStaleHook(post)
-    if (!isContinued(post)) apply(post)
     const own = paneId !== '' && !subagent
+    if (event === 'StopFailure' && own && !stale) applyFailure(post)
+    else apply(post)
     if (own && event === 'SessionStart' && sessionId && ['clear', 'resume'].includes(source)) {
       deps.noteClaudeSession(paneId, sessionId)
     }

@@ -1,7 +1,7 @@
 import type { Clock } from '#main/base/timing'
 import type { CodexTurnEvent } from '#main/programs/sessions'
 import { textOnly } from '#shared/base'
-import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
+import { type AgentStatus, type AgentStatusEvent, NOT_SERVED, OF_REGION } from '#shared/programs/harness'
 import { codexHookStatus } from '../codex-hooks.ts'
 import { fullText } from '../transcripts/plain-text.ts'
 import { type AgentStatuses, isOpenQuestion } from './statuses.ts'
@@ -67,7 +67,8 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
   }
 
   function failed(paneId: string, { type, message }: { type: string; message: string }) {
-    if (BROKEN.test(message)) deps.onNetFailure(paneId, message)
+    if (OF_REGION.test(message)) deps.onFailure(paneId, NOT_SERVED)
+    else if (BROKEN.test(message)) deps.onNetFailure(paneId, message)
     else deps.onFailure(paneId, ERRORS.get(type) ?? (message ? `Codex: ${message}` : 'Ход Codex упал'))
   }
 

@@ -323,6 +323,23 @@ it.each([
   expect([statuses.agentStatusOf('p'), told]).toEqual([status, news])
 })
 
+it('tells a program that died at work from one that was ended after its failed turn', () => {
+  runtime.attach('p', OPENCODE_PANE)
+  const lostAfter = (event: string, more = {}) => {
+    plugin(event, more)
+    told = []
+    runtime.programLost('p')
+    return [statuses.agentStatusEventOf('p'), told]
+  }
+  const died = { status: 'idle', error: 'Программа агента завершилась посреди работы.' }
+  expect(lostAfter('session.execution.started')).toMatchObject([died, ['unanswered lost']])
+  // The next one dies before it has reported a turn.
+  expect(lostAfter('ready')).toMatchObject([died, ['unanswered lost']])
+  const ended = { status: 'idle', error: 'Кончилась квота провайдера' }
+  const failed = { errorType: 'provider.quota' }
+  expect(lostAfter('session.execution.failed', failed)).toMatchObject([ended, ['unanswered stopped']])
+})
+
 it('Claude Code works while it makes the conversation shorter, until it takes prompts again', () => {
   runtime.attach('p', CLAUDE_PANE)
   claudeHook('PreCompact', { source: 'auto' })
@@ -387,7 +404,7 @@ it('leaves a failed turn of OpenCode working while it is tried again, and says w
   expect(statuses.agentStatusOf('p')).toBe('working')
   takesFailures = false
   plugin('session.execution.failed', failed)
-  expect(statuses.agentStatusOf('p')).toBe('idle')
+  expect(statuses.agentStatusEventOf('p')).toMatchObject({ status: 'waiting', error: 'Ход оборвался ошибкой API' })
   plugin('session.execution.failed', { errorType: 'provider.quota', message: 'всё' })
   expect(statuses.agentStatusEventOf('p')).toMatchObject({ status: 'waiting', error: 'Кончилась квота провайдера' })
   expect(told).toEqual([

@@ -17,7 +17,7 @@ import type { PaneTitles } from '../titles/pane-titles.ts'
 import { ClaudeScreenStatus } from './claude-screen.ts'
 import { HarnessScreenStatus, type ScreenAnswer } from './screen-status.ts'
 import { type AgentStatuses, isOpenQuestion } from './statuses.ts'
-import { BROKE_OFF } from './stop-failure.ts'
+import { BROKE_OFF, PROGRAM_LOST } from './stop-failure.ts'
 
 /** A turn that breaks off within this time after Esc or Ctrl+C was stopped by that key. */
 const STOP_KEY_MS = 10_000
@@ -167,9 +167,12 @@ export class HarnessRuntime {
     if (title) this.pushTitle(paneId, title)
   }
 
-  /** The program died without reporting the end of its turn. */
+  /** The program is gone without a report. One whose turn had failed before was not at work any more. */
   programLost(paneId: string): void {
-    this.endTurn(paneId, 'lost', 'ProgramLost')
+    const { status, error } = this.deps.statuses.agentStatusEventOf(paneId) ?? {}
+    const failure = status === 'waiting' ? error : undefined
+    this.record(paneId, 'idle', 'ProgramLost', failure ?? PROGRAM_LOST)
+    this.deps.events.emit('unanswered', paneId, failure ? 'stopped' : 'lost')
   }
 
   onCodexNetFailure(paneId: string, text: string): void {
@@ -182,7 +185,7 @@ export class HarnessRuntime {
     // A human who goes on himself before the continue needs no call.
     const abandon = (undelivered: boolean) => this.endTurn(paneId, 'failed', event, undelivered ? BROKE_OFF : undefined)
     if (net && this.deps.autoContinue.failure(paneId, text, net, abandon)) return
-    this.endTurn(paneId, 'failed', event, error)
+    this.endTurn(paneId, 'failed', event, error ?? BROKE_OFF)
   }
 
   /** A post of OpenCode's status plugin. From the first on, only the plugin decides for the process. */

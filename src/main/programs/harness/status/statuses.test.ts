@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest'
+import { NOT_SERVED } from '#shared/programs/harness'
 import type { ClaudeHookPost } from '../claude-hooks.ts'
 import { hookMeansActivity, readClaudeHook } from './hook-post.ts'
 import { AgentStatuses } from './statuses.ts'
@@ -139,6 +140,7 @@ it('repeats a failure and no other status', () => {
 it.each([
   ['rate_limit', 'Yelto Router ограничил частоту', 'Yelto Router ограничил частоту — подождите минуту', 'unreachable'],
   [' billing_error ', '', 'Проблема с оплатой аккаунта', undefined],
+  ['authentication_failed', 'Please run /login · API Error: 403 Request not allowed', NOT_SERVED, undefined],
   ['overloaded', '', undefined, 'unreachable'],
   ['max_output_tokens', '', undefined, 'mid-stream'],
   ['', 'что угодно', undefined, undefined],

@@ -1,3 +1,4 @@
+import { NOT_SERVED, OF_REGION } from '#shared/programs/harness'
 import { type NetFailureKind, netFailureKind } from '../screens/net-failure.ts'
 
 /** The error text of our model router's rate limit, which ends within a minute. */
@@ -6,6 +7,7 @@ const ROUTER_BALANCE = 'Баланс Yelto Router закончился'
 
 /** A turn that ended with an error of its model's service, and could not be continued. */
 export const BROKE_OFF = 'Ход оборвался ошибкой API'
+export const PROGRAM_LOST = 'Программа агента завершилась посреди работы.'
 
 const HUMAN_ERRORS: ReadonlyMap<string, string> = new Map([
   ['rate_limit', 'Кончился лимит подписки'],
@@ -28,6 +30,7 @@ const RETRY_KINDS: ReadonlyMap<string, NetFailureKind> = new Map([
 /** Why a failed turn of Claude Code needs the human; nothing when it is one to try again. */
 export function stopFailureNeedsHuman(error: string, text: string): string | undefined {
   const kind = error.trim()
+  if (OF_REGION.test(text)) return NOT_SERVED
   if (kind === 'rate_limit' && text.includes(ROUTER_RATE_LIMIT)) return `${ROUTER_RATE_LIMIT} — подождите минуту`
   if (kind !== 'unknown') return HUMAN_ERRORS.get(kind)
   if (text.includes(ROUTER_BALANCE)) return 'Кончился баланс Yelto Router'

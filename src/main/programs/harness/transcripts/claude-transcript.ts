@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { claudeUserWords, readTailText } from '#main/programs/sessions'
-import { isRecord, onlyObjects, parsedOrNothing } from '#shared/base'
+import { isRecord, isText, onlyObjects, parsedOrNothing } from '#shared/base'
 import { fullText } from './plain-text.ts'
 
 const TAIL_BYTES = 512 * 1024
@@ -49,7 +49,6 @@ const blocksOf = (record: Json): Json[] | undefined => {
   const { content } = messageOf(record)
   return Array.isArray(content) ? onlyObjects(content) : undefined
 }
-const isText = (value: unknown): value is string => typeof value === 'string'
 const textsOf = (blocks: readonly Json[] = []): string[] =>
   blocks.flatMap(({ type, text }) => (type === 'text' && isText(text) ? [text] : []))
 

@@ -41,7 +41,9 @@ function windowsOf(limits: Json): Window[] {
 
 function windowKind({ minutes }: Window): LimitKind {
   if (minutes === 0) return 'unknown'
-  return minutes <= DAY_MIN ? 'session' : 'weekly'
+  if (minutes <= DAY_MIN) return 'session'
+  // The free plan has a month.
+  return minutes <= 7 * DAY_MIN ? 'weekly' : 'unknown'
 }
 
 /** The window that ran out: the one that resets when the message says, else the used-up one that resets last. */

@@ -103,6 +103,11 @@ test.each<[string, object[], object | undefined]>([
     { kind: 'weekly', resetsAt: WEEK },
   ],
   [
+    'of a month',
+    [told(window(100, 43_200, WEEK)), refused('Usage limit reached')],
+    { kind: 'unknown', resetsAt: WEEK },
+  ],
+  [
     'of one model',
     [told(window(100, 300, RESET)), refused('You’ve hit your usage limit for GPT-6. Try again at 3:08 AM.')],
     { kind: 'model', model: 'GPT-6' },

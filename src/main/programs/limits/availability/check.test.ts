@@ -116,6 +116,19 @@ test.each<Case>([
     message: /не подтвердил/,
   },
   {
+    name: 'a country that is not served',
+    response: new Response('{"error":{"message":"Request not allowed"}}', { status: 403 }),
+    status: 'unknown',
+    message: /VPN/,
+  },
+  {
+    name: 'a country that is not served, by a token',
+    user: BY_TOKEN,
+    response: new Response('{"error":{"message":"Request not allowed"}}', { status: 403 }),
+    status: 'unknown',
+    message: /VPN/,
+  },
+  {
     name: 'a token that was revoked',
     user: BY_TOKEN,
     response: new Response('', { status: 401 }),

@@ -1,7 +1,8 @@
 import { claudeHome, profileEnv, stripNestedSessionMarkers } from '#main/base/platform'
 import type { Network } from '#main/programs/network'
-import { readClaudeOauth } from '#main/programs/network'
+import { readClaudeOauth, refusesCountry } from '#main/programs/network'
 import { sharedRuns } from '#shared/base'
+import { NOT_SERVED } from '#shared/programs/harness'
 import type { AccountUse, AvailabilityStatus, ProviderAvailability } from '#shared/programs/limits'
 import { builtinAccountId, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import type { AppSettings } from '#shared/programs/settings'
@@ -63,6 +64,7 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
     const plan = 'аккаунт'
     const response = await usage.request(token).catch(() => null)
     if (response?.status === 401) return claudeIs('login-required', SIGNED_OUT)
+    if (response && (await refusesCountry(response))) return claudeIs('unknown', `${NOT_SERVED}.`)
     const answer = response?.ok ? await response.json().catch(() => undefined) : undefined
     if (answer !== undefined) {
       const asSubscription = { ...report, authMethod: CLAUDE_SUBSCRIPTION, subscriptionType: plan }
@@ -125,6 +127,7 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
     if (response.status === 401) {
       return refreshable ? unverified() : claudeIs('login-required', SIGNED_OUT)
     }
+    if (await refusesCountry(response)) return claudeIs('unknown', `${NOT_SERVED}.`)
     if (response.status === 403) {
       return claudeIs('subscription-required', 'Claude не подтвердил доступ этой подписки.')
     }

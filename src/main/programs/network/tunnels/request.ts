@@ -2,6 +2,7 @@ import type { Dispatcher } from 'undici'
 import { networkReason, programsWay } from '#main/base/http'
 import { configuration } from '#main/base/platform'
 import { idOrNothing, objectOrEmpty } from '#shared/base'
+import { NOT_SERVED, OF_REGION } from '#shared/programs/harness'
 import type { Probe } from '#shared/programs/network'
 
 const PROBE_MS = 10_000
@@ -58,13 +59,22 @@ async function exitOf(ask: Fetch): Promise<Pick<Probe, 'exitIp' | 'location'>> {
   }
 }
 
-/** Any answer of the model service shows that it can be reached. `geo`: also asks where the route comes out. */
+/** Whether this is how a model service refuses everybody from a country. Reads the answer of such a status. */
+export const refusesCountry = async (response: Response): Promise<boolean> =>
+  response.status === 403 && OF_REGION.test(await response.text().catch(() => ''))
+
+/** Any other answer of the model service shows that it can be reached. `geo`: also asks where the route comes out. */
 export async function probe(ask: Fetch, geo: boolean): Promise<Probe> {
   const started = performance.now()
   try {
     const signal = AbortSignal.timeout(PROBE_MS)
-    await ask(configuration.modelServices.claude, { method: 'HEAD', redirect: 'manual', signal })
+    const service = configuration.modelServices.claude
+    const { status } = await ask(service, { method: 'HEAD', redirect: 'manual', signal })
     const latencyMs = Math.round(performance.now() - started)
+    // Only a whole answer says why.
+    if (status === 403 && (await refusesCountry(await ask(service, { redirect: 'manual', signal })))) {
+      return { checkedAt: Date.now(), reachable: false, error: NOT_SERVED }
+    }
     const exit = geo && configuration.exitLocation ? await exitOf(ask) : {}
     return { checkedAt: Date.now(), reachable: true, latencyMs, ...exit }
   } catch (error) {

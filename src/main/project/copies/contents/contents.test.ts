@@ -78,6 +78,17 @@ test('settings go both ways: from the user when a pane starts, from the agent wi
   expect(main.read('.claude/settings.local.json')).toBe('{"permissions":["a"]}')
 })
 
+test('a port that an agent has changed for its own run stays out of the user’s settings', async () => {
+  const { main, app } = await openProject({ '.gitignore': '.env.local\n' })
+  main.write({ '.env.local': 'PORT=3000\nDB=dev\n' })
+  const copy = await app.launch('pane-a')
+  const own = 'PORT=3001\nDB=dev\nNEW=1\n'
+  copy.write({ '.env.local': own })
+  const { text } = await app.ask('pane-a', 'start')
+  expect([main.read('.env.local'), copy.read('.env.local')]).toEqual(['PORT=3000\nDB=dev\nNEW=1\n', own])
+  expect(text).toContain('остались прежними: .env.local.')
+})
+
 test('a release names what git ignores and only the copy has, a folder as a whole', async () => {
   const { main, app } = await openProject({ '.gitignore': 'data/\n*.png\n', 'shots/a.txt': '' })
   main.write({ 'shots/old.png': 'old' })

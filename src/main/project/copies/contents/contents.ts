@@ -33,6 +33,8 @@ export interface ReleasedContents {
   settings: string[]
   /** those that the user has changed too, in the same places */
   settingsInTheWay: string[]
+  /** those in which the user's own values stayed */
+  settingsKept: string[]
   /** installed in the copy and not in the main folder */
   packages: NewPackages[]
   /** other files and folders that git ignores and the agent has changed: they stay in the copy */
@@ -56,6 +58,10 @@ const isLink = async (path: string) => !!(await entryAt(path))?.isSymbolicLink()
 
 /** The path itself and the folders above it. */
 const withFolders = (path: string): string[] => path.split('/').map((_, at, names) => names.slice(0, at + 1).join('/'))
+
+/** Trained models, arrays and the course of a training: what took hours to compute, in whatever folder. */
+const RESULTS =
+  /\.(?:pth?|ckpt|safetensors|onnx|gguf|h5|hdf5|keras|pkl|joblib|np[yz]|parquet)$|(?:^|\/)events\.out\.tfevents\./i
 
 export function createContents(calls: TreeCalls) {
   /** Packages that the agent hasn't touched, and that have changed in the main folder since they were brought. */
@@ -126,6 +132,13 @@ export function createContents(calls: TreeCalls) {
     return calls.onlyInCopy({ repo, copy }, await watched(paneCopy, ignored.filter(isData)))
   }
 
+  /** Build outputs go with the copy, what was computed for hours doesn't. */
+  async function ownResults(paneCopy: PaneCopy, ignored: readonly string[]): Promise<string[]> {
+    const { repo, copy } = paneCopy
+    const isPlace = (path: string) => isOutput(copy, path) && !arePackages(copy, path) && !/cache/i.test(basename(path))
+    return calls.onlyInCopy({ repo, copy }, await watched(paneCopy, ignored.filter(isPlace)), RESULTS)
+  }
+
   async function newPackages(paneCopy: PaneCopy, ignored: readonly string[]): Promise<NewPackages[]> {
     const { repo, copy } = paneCopy
     const found: NewPackages[] = []
@@ -158,7 +171,7 @@ export function createContents(calls: TreeCalls) {
     /** With a release: brings the settings that the agent has changed to the main folder, and tells what stays behind. */
     async release(paneCopy: PaneCopy): Promise<ReleasedContents> {
       const ignored = await ignoredIn(paneCopy.copy)
-      const { released, inTheWay } = await new CopySettings(paneCopy).release(ignored)
+      const { released, inTheWay, kept } = await new CopySettings(paneCopy).release(ignored)
       const [installed, own] = await Promise.all([newPackages(paneCopy, ignored), ownData(paneCopy, ignored)])
       // There may be tens of thousands of both.
       const changed = new Set(own.flatMap(withFolders))
@@ -170,14 +183,20 @@ export function createContents(calls: TreeCalls) {
       const packages = installed
         .map(({ folder, packages }) => ({ folder, packages: packages.filter((name) => !isGenerated(name)) }))
         .filter(({ packages }) => packages.length > 0)
-      return { settings: released, settingsInTheWay: inTheWay, packages, staying: [...data, ...generated] }
+      return {
+        settings: released,
+        settingsInTheWay: inTheWay,
+        settingsKept: kept,
+        packages,
+        staying: [...data, ...generated],
+      }
     },
     /** Files that no release took along and that exist nowhere else: removing the copy must not lose them. */
     async onlyHere(paneCopy: PaneCopy): Promise<string[]> {
       // Without its rules git would take the files beside a .gitignore for new work.
       const ignored = (await ignoredIn(paneCopy.copy)).filter((path) => basename(path) !== '.gitignore')
       const settings = await new CopySettings(paneCopy).changed(ignored.filter(isSettings))
-      return [...settings, ...(await ownData(paneCopy, ignored))]
+      return [...settings, ...(await ownData(paneCopy, ignored)), ...(await ownResults(paneCopy, ignored))]
     },
     /** What was too large to be copied, or not readable. */
     leftOut: async ({ copy }: PaneCopy): Promise<string[]> => (await (await recordOf(copy)).load()).leftOut,

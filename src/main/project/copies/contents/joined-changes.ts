@@ -23,6 +23,7 @@ function joinedValue(base: unknown, own: unknown, other: unknown): unknown {
   ]
 }
 
+const OF_VARIABLES = /\.env(?:$|[._-])/i
 const VARIABLE = /^\s*(?:export\s+)?([\w.-]+)\s*=/
 
 const variablesIn = (text: string) =>
@@ -50,6 +51,18 @@ function joinedVariables(base: string, own: string, other: string): string {
   return [...kept, ...added, ...(end === undefined ? [] : [end])].join('\n')
 }
 
+/**
+ * What of an agent's file goes to the user: in `.env` and the like not another value for a variable that he has. His
+ * own may stand nowhere else, and the agent may have changed it for its run alone, as a port.
+ */
+export function withoutOtherValues(path: string, main: string, own: string): string {
+  if (!OF_VARIABLES.test(path)) return own
+  const [his, wanted] = [variablesIn(main), variablesIn(own)]
+  if ([...his].every(([key, line]) => wanted.get(key) === line)) return own
+  const changed = [...wanted].flatMap(([key, line]) => (his.has(key) ? [line] : []))
+  return joinedVariables(changed.join('\n'), main, own)
+}
+
 /** Nothing when the two contradict each other, or nobody can tell. `base`: what both began with. */
 export function joinedChanges(path: string, base: string, own: string, other: string): string | undefined {
   try {
@@ -57,7 +70,7 @@ export function joinedChanges(path: string, base: string, own: string, other: st
       const values = [base || '{}', own, other].map((text) => JSON.parse(text) as unknown)
       return `${JSON.stringify(joinedValue(values[0], values[1], values[2]), null, 2)}\n`
     }
-    return /\.env(?:$|[._-])/i.test(path) ? joinedVariables(base, own, other) : undefined
+    return OF_VARIABLES.test(path) ? joinedVariables(base, own, other) : undefined
   } catch {
     return undefined
   }

@@ -4,6 +4,7 @@ import { basename, join, posix } from 'node:path'
 import { safeFile } from '#main/base/git'
 import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt, ignoredPaths } from '../working-tree.ts'
+import { isSettings } from './settings.ts'
 import type { Tree } from './trees.ts'
 
 const MOST_ENTRIES = 5000
@@ -58,7 +59,8 @@ export interface Needed {
 /** What git ignores in the main folder and a copy needs. */
 export async function neededIn({ repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>): Promise<Needed> {
   const needed: Tree[] = []
-  const ignored = await ignoredIn(repo)
+  const all = await ignoredIn(repo)
+  const ignored = [...all.filter(isSettings), ...all.filter((path) => !isSettings(path))]
   const beyond = new Set(ignored.slice(MOST_ENTRIES).map((path) => `${posix.dirname(path)}/*`))
   for (const path of ignored.slice(0, MOST_ENTRIES)) {
     if (NEVER.test(path)) continue

@@ -13,6 +13,12 @@ test.each([
   expect(moved('/home/я/shop', '/copy', text)).toBe(wanted)
 })
 
+test('a starter in a virtual environment of Windows leads to the Python of the copy', () => {
+  const starter = (folder: string) =>
+    `MZ\0C:\\work\\shop\0#!"${folder}\\.venv\\Scripts\\python.exe"\n\r\nPK\x03\x04C:\\work\\shop`
+  expect(moved('C:\\work\\shop', 'C:\\copy', starter('C:\\work\\shop'))).toBe(starter('C:\\copy'))
+})
+
 test('a short path counts only where it names something that is there: others may be pages of a site', () => {
   expect(moved('/usr', '/copy', "'/usr/login' /usr/bin/env '/usr'")).toBe("'/usr/login' /copy/bin/env '/usr'")
 })

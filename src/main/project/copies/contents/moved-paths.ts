@@ -28,6 +28,12 @@ const NAME = String.raw`[\w.\x80-\xff-]`
 /** Nobody writes such a path by chance. Shorter ones, such as `/app`, also stand for pages of a site. */
 const UNMISTAKABLE_DEPTH = 3
 
+/**
+ * On Windows a starter in a virtual environment, such as `pip.exe`, names its Python in one line between a program and an
+ * archive.
+ */
+const STARTER_LINE = /#![^\r\n]*(?=\n?\r\nPK\x03\x04)/
+
 /** Makes texts that name something inside the folder `from` name its counterpart in `to`. */
 export function movePaths(from: string, to: string): (content: Buffer) => Buffer {
   const places = new Map(spellings(from).map((path, at) => [asBytes(path), asBytes(spellings(to)[at] ?? to)]))
@@ -38,14 +44,16 @@ export function movePaths(from: string, to: string): (content: Buffer) => Buffer
   const needles = [...places.keys()].map((path) => Buffer.from(path, 'latin1'))
   const isUnmistakable = from.split(/[\\/]+/).filter(Boolean).length >= UNMISTAKABLE_DEPTH
   const isThere = (name = '') => name !== '' && existsSync(join(from, Buffer.from(name, 'latin1').toString()))
+  const move = (text: string) =>
+    text.replace(found, (path: string, _: string, name?: string) =>
+      isUnmistakable || isThere(name) ? (places.get(path) ?? path) : path,
+    )
   return (content) => {
-    if (!needles.some((needle) => content.includes(needle)) || isBinary(content)) return content
-    const moved = content
-      .toString('latin1')
-      .replace(found, (path: string, _: string, name?: string) =>
-        isUnmistakable || isThere(name) ? (places.get(path) ?? path) : path,
-      )
-    return Buffer.from(moved, 'latin1')
+    if (!needles.some((needle) => content.includes(needle))) return content
+    const text = content.toString('latin1')
+    if (!isBinary(content)) return Buffer.from(move(text), 'latin1')
+    const moved = text.replace(STARTER_LINE, (line) => move(line))
+    return moved === text ? content : Buffer.from(moved, 'latin1')
   }
 }
 

@@ -1,14 +1,7 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { listOrEmpty, objectOrEmpty } from '#shared/base'
-
-const namesIn = (folder: string): string[] => {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
-}
+import { namesIn } from '#shared/platform'
 
 function recordAt(path: string): Record<string, unknown> {
   try {

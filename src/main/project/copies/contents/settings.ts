@@ -8,7 +8,7 @@ import { safeFile } from '#main/base/git'
 import { replaceText } from '#shared/platform'
 import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
-import { joinedChanges } from './joined-changes.ts'
+import { joinedChanges, withoutOtherValues } from './joined-changes.ts'
 import { isBinary, MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
 
 type Place = Pick<PaneCopy, 'repo' | 'copy' | 'createdAt'>
@@ -30,6 +30,14 @@ async function textAt(path: string): Promise<string | undefined> {
   if (!entry?.isFile() || entry.size > MOST_BYTES_WITH_PATHS) return undefined
   const content = await readFile(path)
   return isBinary(content) || !isUtf8(content) ? undefined : content.toString()
+}
+
+interface ReleasedSettings {
+  released: string[]
+  /** The user has changed them too, in the same places. */
+  inTheWay: string[]
+  /** The agent has changed values that the user had, and those stayed. */
+  kept: string[]
 }
 
 /** The three versions of one file, all with the copy's paths: as it was when both sides were last the same, and as it is. */
@@ -60,14 +68,11 @@ export class CopySettings {
     }
   }
 
-  /**
-   * Brings what the agent has changed in these files of its copy to the main folder. Answers those that it has, and those
-   * that the user has changed too, in the same places.
-   */
-  async release(paths: readonly string[]): Promise<{ released: string[]; inTheWay: string[] }> {
+  /** Brings what the agent has changed in these files of its copy to the main folder. */
+  async release(paths: readonly string[]): Promise<ReleasedSettings> {
     const { repo, copy } = this.place
     const settings = paths.filter(isSettings)
-    const outcome = { released: [] as string[], inTheWay: [] as string[] }
+    const outcome: ReleasedSettings = { released: [], inTheWay: [], kept: [] }
     await this.bring(settings)
     const back = movePaths(copy, repo)
     for (const path of settings) {
@@ -77,8 +82,11 @@ export class CopySettings {
         outcome.inTheWay.push(path)
         continue
       }
-      await this.write(await safeFile(repo, path), back(Buffer.from(own)).toString(), join(copy, path))
-      await this.remember(path, own)
+      const next = main === undefined ? own : withoutOtherValues(path, main, own)
+      if (next !== own) outcome.kept.push(path)
+      if (next === main) continue
+      await this.write(await safeFile(repo, path), back(Buffer.from(next)).toString(), join(copy, path))
+      await this.remember(path, next)
       outcome.released.push(path)
     }
     return outcome

@@ -47,9 +47,10 @@ export interface Places {
   copy: string
 }
 
-/** The changed files that the main folder hasn't got in the same state. */
-function onlyInCopy({ repo, copy }: Places, watched: readonly Watched[]): string[] {
+/** The changed files that the main folder hasn't got in the same state; with `wanted` only those of such paths. */
+function onlyInCopy({ repo, copy }: Places, watched: readonly Watched[], wanted?: RegExp): string[] {
   return changedIn(copy, watched).filter((path) => {
+    if (wanted && !wanted.test(path)) return false
     const [own, main] = [copy, repo].map((root) => lstatSync(join(root, path), { throwIfNoEntry: false }))
     const isSame = own?.isFile() && main?.isFile() && own.size === main.size
     return !isSame || !haveSameContent(join(copy, path), join(repo, path))

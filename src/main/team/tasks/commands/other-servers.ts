@@ -1,5 +1,5 @@
 import { readdir, readFile, readlink } from 'node:fs/promises'
-import { runGit } from '#main/base/git'
+import { runGit, TEXT_GREP } from '#main/base/git'
 import { isInside } from '#shared/platform'
 
 const LISTENS = '0A'
@@ -47,7 +47,7 @@ export async function portsNamedIn(
   const named: number[] = []
   for (const port of ports) {
     const isNamed = commands.some((command) => command.includes(`${port}`))
-    const search = ['grep', '-q', '-w', '-F', '-e', `${port}`]
+    const search = [...TEXT_GREP, '-q', '-w', '-F', '-e', `${port}`]
     if (isNamed || (await runGit(checkout, search).catch(() => undefined)) !== undefined) named.push(port)
   }
   return named

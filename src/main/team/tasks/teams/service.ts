@@ -395,6 +395,7 @@ export class TeamService {
       teamMode: team.mode,
       autoMerge: true,
       quality: parent.quality,
+      permissionMode: parent.permissionMode,
       confirmedQuality: true,
       workspaceConsent: { digest: profile.digest, privateData: true },
     })

@@ -1,7 +1,19 @@
+import { homedir } from 'node:os'
 import type { Handlers, InPage } from '#bridge'
-import type { AppPage } from '#desktop'
+import type { AppPage, MessageBox } from '#desktop'
 import { trustWhenEmpty } from '#main/base/trust'
+import { isInside } from '#shared/platform'
 import type { Ui } from '../ui.ts'
+
+/** The chooser begins there, so that one press too early would take it. */
+const WHOLE_HOME: MessageBox = {
+  type: 'warning',
+  title: 'YeltoCode',
+  message: 'Сюда входит вся ваша домашняя папка.',
+  detail: 'В ней все ваши документы и настройки программ. Для проекта выберите или создайте отдельную папку.',
+  buttons: ['Взять всю папку', 'Выбрать другую'],
+  defaultButton: 1,
+}
 
 export function windowRequests(ui: () => Ui, inNewMain: InPage) {
   const setFullScreen = (page: AppPage, on: boolean) => {
@@ -47,9 +59,14 @@ export function windowRequests(ui: () => Ui, inNewMain: InPage) {
     'ui:scale:sync': ({ window }) => ui().scale.scaleInfo(window),
 
     'dialog:pickFolder': async ({ window }) => {
-      const folder = await ui().desktop.dialogs.openFolder({ title: 'Выберите папку' }, window)
-      if (folder) await trustWhenEmpty(folder)
-      return folder ?? null
+      const { dialogs } = ui().desktop
+      while (!window.isDestroyed()) {
+        const folder = await dialogs.openFolder({ title: 'Выберите папку' }, window)
+        if (folder && isInside(folder, homedir()) && (await dialogs.message(WHOLE_HOME, window)) !== 0) continue
+        if (folder) await trustWhenEmpty(folder)
+        return folder ?? null
+      }
+      return null
     },
   } satisfies Handlers<AppPage>
 }

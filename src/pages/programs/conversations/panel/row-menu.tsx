@@ -34,7 +34,7 @@ async function repair({ conversationId }: SessionListRow): Promise<Note> {
 
 async function forget({ conversationId, title }: SessionListRow): Promise<Note> {
   const text = `Забыть связи беседы «${title}»?\n\nФайлы CLI останутся на месте — исчезнут запись реестра YeltoCode и его копия беседы.`
-  if (!(await askUser({ text, confirm: 'Забыть' }))) return undefined
+  if (!(await askUser({ text, confirm: 'Забыть', danger: true }))) return undefined
   forgetConversation(conversationId)
   return 'Связь забыта.'
 }

@@ -96,6 +96,8 @@ test('a restart asks first when the user works in the shell that the agent has l
   respawners.set('p', respawn)
   const answer = restart(setting())
   expect((await screen.findByRole('alertdialog')).textContent).toContain('«Вход» ещё выполняется vim')
+  // An Enter that was meant for the terminal ends nothing.
+  expect(document.activeElement?.textContent).toBe('Отмена')
   await press('Отмена')
   expect(await answer).toBeUndefined()
   expect(respawn).not.toHaveBeenCalled()

@@ -89,6 +89,6 @@ export async function restart({ pane, status }: AgentSetting): Promise<string | 
   const text = isWorking
     ? `Агент в «${pane.title}» сейчас работает. Перезапустить терминал? Незаконченный ответ прервётся.`
     : program && `В панели «${pane.title}» ещё выполняется ${program}. Перезапустить терминал? Эта работа прервётся.`
-  if (text && !(await askUser({ text, confirm: 'Перезапустить' }))) return
+  if (text && !(await askUser({ text, confirm: 'Перезапустить', danger: true }))) return
   return (await restartPane(pane.id, { byUser: true })) ? '' : ELSEWHERE
 }

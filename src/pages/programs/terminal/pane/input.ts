@@ -52,8 +52,8 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
 
   const count = (data: string): void => {
     if (data.startsWith('\x1b')) return
-    enters += data.match(/[\r\n]/g)?.length ?? 0
-    chars += data.match(/[^\x00-\x1f\x7f]/g)?.length ?? 0
+    enters += data.replace(/[^\r\n]+/g, '').length
+    chars += data.replace(/[\x00-\x1f\x7f]+/g, '').length
     statsTimer ??= setTimeout(reportTyped, STATS_EVERY_MS)
   }
 

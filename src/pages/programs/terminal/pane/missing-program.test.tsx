@@ -54,3 +54,17 @@ test('an installation that fails is tried again in its terminal, and the program
   expect(panes()).toHaveLength(1)
   expect(paneSubmit.mock.calls).toEqual([1, 2].map(() => [panes()?.[0]?.id, command, expect.any(Number)]))
 })
+
+test('who installs with the system’s rights is told of the password that the terminal asks for', async () => {
+  const install = { command: 'sudo apt install -y nodejs', first: 'Node.js' }
+  fakeBridge({
+    paneSubmit: async () => ({ ok: true }),
+    ptyProgram: async () => 'sudo',
+    enginesDetect: async () => [{ id: 'codex', found: false, install } as DetectedEngine],
+  })
+  await useEnginesStore.getState().detect(true)
+  const workspaceId = useStore.getState().createWorkspace({ name: 'shop', root: '/shop', panes: [] })
+  await renderPage(<MissingProgram program="codex" workspaceId={workspaceId} onStart={() => {}} />)
+  await act(async () => void fireEvent.click(screen.getByRole('button', { name: 'Установить Node.js' })))
+  screen.getByText(/пароль/)
+})

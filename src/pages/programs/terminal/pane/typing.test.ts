@@ -52,6 +52,12 @@ describe('input typed without a program', () => {
     expect(feedTyped(emptyTyped(), `${long}word\x17`).draft === long).toBe(true)
   })
 
+  test('a long text whose line ends are Enter keys is taken at once, and the state before it stays', () => {
+    const before = emptyTyped()
+    expect(feedTyped(before, 'x\r'.repeat(200_000)).submitted).toHaveLength(200_000)
+    expect(before).toEqual(emptyTyped())
+  })
+
   test.each([
     ['\x1b[200~\x1b[201~', false],
     ['\r', false],

@@ -2,14 +2,15 @@ import { type KeyboardEvent, useState } from 'react'
 import { knows } from '#pages/kit/system'
 import { AIMED_CLICKS_ONLY, Button, type Disabled, Hint, Notice, TextArea, tip, useFocusBack } from '#pages/kit/ui'
 import { dropSent, useTypedText } from '#pages/model/chats'
-import type {
-  ChangedFile,
-  GitAction,
-  GitActionResult,
-  GitDiffRecord,
-  GitLogEntry,
-  GitOperation,
-  GitStatusSnapshot,
+import {
+  type ChangedFile,
+  followsOther,
+  type GitAction,
+  type GitActionResult,
+  type GitDiffRecord,
+  type GitLogEntry,
+  type GitOperation,
+  type GitStatusSnapshot,
 } from '#shared/project/git'
 import { AuthorForm } from './author-form.tsx'
 import { OWN_REPOSITORY, ownRepository } from './file-row.tsx'
@@ -61,9 +62,8 @@ function lackingFor({ files, operation }: GitStatusSnapshot): string | undefined
 function questionFor(action: GitAction, { branch, upstream }: GitStatusSnapshot): string {
   if (action.kind === 'discard') return `Отменить изменения ${action.path}? Резервная копия останется в Git-каталоге.`
   if (action.kind === 'revert') return 'Создать новый коммит, отменяющий выбранный? История не переписывается.'
-  // `git switch -c feature origin/main` makes such a branch.
-  if (branch && upstream && upstream.slice(upstream.indexOf('/') + 1) !== branch) {
-    return `Ветка ${branch} связана с ${upstream}: коммиты попадут прямо туда. Опубликовать?`
+  if (branch && upstream && followsOther(branch, upstream)) {
+    return `Ветка ${branch} связана с ${upstream}: коммиты попадут прямо туда. Если ей нужна своя ветка на сервере, отмените и выполните в терминале: git push -u origin HEAD. Опубликовать в ${upstream}?`
   }
   return 'Опубликовать текущую ветку в настроенный remote?'
 }

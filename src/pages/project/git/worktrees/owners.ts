@@ -23,7 +23,7 @@ function ownerOf(
   if (!view?.copyPath) return undefined
   const { paneId, copyPath: cwd, closed } = view
   const work = unreleased.find((each) => each.paneId === paneId)
-  const state = work ? `не выпущено: ${unreleasedText(work) || 'неизвестно сколько'}` : 'всё выпущено'
+  const state = work ? `не выпущено: ${unreleasedText(work) || 'неизвестно сколько'}` : 'всё выпущено или на сервере'
   if (closed === undefined) return { name: `Окно «${titleOf(paneId) || 'Без имени'}»`, state }
   return { name: `Закрытое окно «${closed}»`, state, leftIn: { cwd, title: closed } }
 }

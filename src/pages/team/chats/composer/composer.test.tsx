@@ -3,7 +3,7 @@
 import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { fakeBridge } from '#bridge/testing'
+import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { press, renderPage } from '#pages/kit/ui/testing'
 import { useAttachments, useChatSessions } from '#pages/model/chats'
 import { useSettingsStore } from '#pages/model/settings'
@@ -218,6 +218,12 @@ test.each([
   ])
 })
 
+test('of the agent of a task only the rights are chosen', async () => {
+  await renderPage(<Owner ofTask options={{ permissionMode: 'acceptEdits' }} />)
+  const chips = [...document.querySelectorAll('.chat-chip')]
+  expect(chips.map((chip) => chip.textContent)).toEqual(['Праваавто-правки'])
+})
+
 test('nothing can be pressed while the chat moves to another program', async () => {
   await renderPage(<Owner disabled onEngineChange={() => {}} />)
   const live = screen.getAllByRole<HTMLButtonElement>('button').filter(({ disabled }) => !disabled)
@@ -270,6 +276,13 @@ const dictation = {
   sttStop: async () => ({ seconds: 1, chars: 1, finals: 1 }),
 }
 
+/** The recogniser has no more to do for now. */
+const recognised = (bridge: FakeBridge, text: string) =>
+  act(async () => {
+    bridge.emit('onSttFinal', { sessionId: 's', text })
+    bridge.emit('onSttState', { sessionId: 's', state: 'listening', provider: 'whisper', recognising: false })
+  })
+
 async function dictate(props: Partial<ComposerProps>, settings: Partial<AppSettings>, meanwhile = () => {}) {
   const microphone = fakeMicrophone()
   const bridge = fakeBridge({ pathForFile, ...dictation })
@@ -283,7 +296,7 @@ async function dictate(props: Partial<ComposerProps>, settings: Partial<AppSetti
   await act(async () => bridge.emit('onSttPartial', { sessionId: 's', text: 'сбор' }))
   expect(input().value).toBe('см. сбор')
   act(meanwhile)
-  await act(async () => bridge.emit('onSttFinal', { sessionId: 's', text: 'сборку' }))
+  await recognised(bridge, 'сборку')
   expect(microphone.released()).toBe(1)
 }
 
@@ -293,6 +306,20 @@ test('a dictated text waits for the user, and is sent as a spoken one', async ()
   expect([input().value, onVoiceSend.mock.calls]).toEqual(['см. сборку', []])
   await key('Enter')
   expect([onVoiceSend.mock.calls, onSend.mock.calls]).toEqual([[['см. сборку', []]], []])
+})
+
+test('who speaks on while his first sentence is recognised is heard to the end', async () => {
+  const microphone = fakeMicrophone()
+  const bridge = fakeBridge({ pathForFile, ...dictation })
+  useSettingsStore.setState({ settings: defaults })
+  await renderPage(<Owner />)
+  await press('Голосовой ввод')
+  await act(async () => microphone.hear(5))
+  await recognised(bridge, 'раз')
+  expect(microphone.released()).toBe(0)
+  await act(async () => microphone.hear(40, 0))
+  await recognised(bridge, 'два')
+  expect([microphone.released(), input().value]).toEqual([1, 'раз два'])
 })
 
 test('what is typed while the words are recognised stays', async () => {

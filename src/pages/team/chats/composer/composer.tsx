@@ -31,6 +31,8 @@ export interface ComposerProps {
   disabled?: boolean
   /** The chat belongs to a task that may change nothing. */
   readOnly?: boolean
+  /** What is said is the next turn of a task. Of the options the user chooses only the rights. */
+  ofTask?: boolean
   placeholder?: string
   /** The project's folder, in which "@" finds files. */
   root?: string
@@ -73,8 +75,9 @@ function useNotice(): [text: string | undefined, show: (text: string) => void] {
 
 /** The text input of every chat. What a send means is its owner's business. */
 export function Composer(props: ComposerProps) {
-  const { value, onChange, attachments, busy, disabled, readOnly, root, error, compact, onOptions } = props
+  const { value, onChange, attachments, busy, disabled, readOnly, ofTask, root, error, compact, onOptions } = props
   const { engine = 'claude', tokens = 0, voiceFrom = 'chat' } = props
+  const takesCommands = !!onOptions && !ofTask
   const ownInput = useRef<HTMLTextAreaElement>(null)
   const input = props.textareaRef ?? ownInput
   const [caret, setCaret] = useState(value.length)
@@ -112,7 +115,7 @@ export function Composer(props: ComposerProps) {
 
   // The message would say nothing without the picture that it is about.
   const files = useIncomingFiles({ input, attachments, disabled, write, onLost: () => setHeld(false) })
-  const commands = useCommands({ inChat: !!onOptions, text: value, root, engine, readOnly }, showNotice)
+  const commands = useCommands({ inChat: takesCommands, text: value, root, engine, readOnly }, showNotice)
   const query = mentionQuery(value, caret)
   const mentions = useMentions(attachments && root, query, (path) => {
     const at = value.lastIndexOf('@', caret - 1)
@@ -170,7 +173,7 @@ export function Composer(props: ComposerProps) {
     <div className="composer" data-busy={busy || undefined} data-disabled={disabled || undefined} {...files.dropZone}>
       <div className="composer-box" data-compact={compact || undefined}>
         {dictation.above}
-        <CommandList inChat={!!onOptions} text={value} onText={write} />
+        <CommandList inChat={takesCommands} text={value} onText={write} />
         <CommandPanels commands={commands} onText={write} onNotice={showNotice} />
         {!!attachments?.paths.length && (
           <div className="chat-files">
@@ -211,6 +214,7 @@ export function Composer(props: ComposerProps) {
               busy={busy}
               disabled={disabled}
               readOnly={readOnly}
+              ofTask={ofTask}
             />
           )}
           <div className="composer-end">

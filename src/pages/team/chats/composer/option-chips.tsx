@@ -81,12 +81,14 @@ interface OptionChipsProps {
   busy: boolean
   disabled?: boolean
   readOnly?: boolean
+  /** The chat belongs to a task, which has settled all but the rights. */
+  ofTask?: boolean
   /** To which a chat returns that is planning. */
   modeBeforePlan?: string
 }
 
 export function OptionChips({ engine, onEngineChange, options, onOptions, ...state }: OptionChipsProps) {
-  const { disabled, readOnly } = state
+  const { disabled, readOnly, ofTask } = state
   const locked = state.busy || !!disabled
   const chip = (name: keyof EngineOptions): ChipProps => ({
     current: options?.[name] ?? '',
@@ -96,6 +98,17 @@ export function OptionChips({ engine, onEngineChange, options, onOptions, ...sta
   const effort = chip('effort')
   const mode = chip('permissionMode')
   const rights = rightsOf(engine)
+  const rightsChip = engine !== 'opencode' && mode.current !== 'plan' && !readOnly && (
+    <ChipSelect
+      {...mode}
+      label="Права"
+      title="Что агент делает без вопросов"
+      current={labelOf(rights, mode.current) ? mode.current : 'default'}
+      value={labelOf(rights, mode.current) ?? 'спрашивать'}
+      items={rights}
+    />
+  )
+  if (ofTask) return rightsChip
   return (
     <>
       {onEngineChange && <EngineSelect value={engine} disabled={locked} onChange={onEngineChange} />}
@@ -111,16 +124,7 @@ export function OptionChips({ engine, onEngineChange, options, onOptions, ...sta
             value={labelOf(EFFORTS, effort.current) ?? 'авто'}
             items={EFFORTS}
           />
-          {mode.current !== 'plan' && !readOnly && (
-            <ChipSelect
-              {...mode}
-              label="Права"
-              title="Что агент делает без вопросов"
-              current={labelOf(rights, mode.current) ? mode.current : 'default'}
-              value={labelOf(rights, mode.current) ?? 'спрашивать'}
-              items={rights}
-            />
-          )}
+          {rightsChip}
         </>
       )}
       <PlanToggle {...mode} readOnly={readOnly} modeBeforePlan={state.modeBeforePlan} />

@@ -88,21 +88,22 @@ function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }
   const attachments = useAttachments(id)
   const { setDraft, send, stop } = useChatSessions.getState()
   const isTask = isTaskChat(thread)
-  const options = isTask ? undefined : { model, effort, permissionMode }
+  const options = { model, effort, permissionMode }
   return (
     <Composer
       {...composer}
       value={draft}
       textNow={() => useChatSessions.getState().drafts[id] ?? ''}
       onChange={(text) => setDraft(id, text)}
-      onSend={(text, paths) => void send(id, text, { attachments: paths, ...options })}
+      onSend={(text, paths) => void send(id, text, { attachments: paths, ...(!isTask && options) })}
       onStop={() => void stop(id)}
       attachments={isTask ? undefined : attachments}
       readOnly={readOnly}
+      ofTask={isTask}
       engine={engine}
       options={options}
       modeBeforePlan={thread.modeBeforePlan}
-      onOptions={options && ((change) => void useThreads.getState().setOptions(id, change))}
+      onOptions={(change) => void useThreads.getState().setOptions(id, change)}
       error={error}
       notes={composer.notes ?? notes}
       autoFocus

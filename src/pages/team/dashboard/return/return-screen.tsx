@@ -94,7 +94,7 @@ export function ReturnScreen({ info, onClose }: { info: ReturnInfo; onClose(): v
   }
 
   const nothingOpen = workspaces.length > 0 ? 'Ни одной открытой панели' : 'Ни одного открытого воркспейса'
-  const quiet = groups.length > 0 ? 'Агенты пока не подавали сигналов' : nothingOpen
+  const quiet = groups.length > 0 ? 'Агенты в панелях пока не подавали сигналов' : nothingOpen
   return (
     <Overlay>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a press must not take the focus from the terminal */}

@@ -6,6 +6,7 @@ import type { TrackerItem } from '#shared/project/integrations'
 import {
   type TaskCreateInput,
   type TaskMode,
+  type TaskRights,
   type TeamMode,
   type TeamRole,
   taskIsReadOnly,
@@ -31,6 +32,7 @@ export interface Draft {
   mode: TaskMode
   engine: ChatEngineId
   autoMerge: boolean
+  rights: TaskRights
   /** one on each line */
   commands: string
   confirmed: boolean
@@ -65,6 +67,7 @@ const emptyDraft = (root: string): Draft => ({
   mode: 'agent',
   engine: 'codex',
   autoMerge: true,
+  rights: 'acceptEdits',
   commands: '',
   confirmed: false,
   ...NO_PROFILE,
@@ -94,7 +97,7 @@ export const withItem = ({ title, body, url }: TrackerItem): Partial<Draft> => (
 })
 
 export function taskInputOf(draft: Draft): TaskCreateInput {
-  const { id, root, title, instruction, engine, model, mode, confirmed, profile, privateData } = draft
+  const { id, root, title, instruction, engine, model, mode, rights, confirmed, profile, privateData } = draft
   return {
     id,
     root,
@@ -104,6 +107,7 @@ export function taskInputOf(draft: Draft): TaskCreateInput {
     ...(model && { model }),
     ...(draft.background && { execution: 'background' }),
     mode,
+    permissionMode: rights,
     autoMerge: draft.autoMerge && !taskIsReadOnly(mode),
     confirmedQuality: confirmed,
     ...(profile && { workspaceConsent: { digest: profile.digest, privateData } }),

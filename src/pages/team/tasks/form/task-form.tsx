@@ -1,9 +1,10 @@
 import type { FormEvent } from 'react'
 import { knows, pickFolder } from '#pages/kit/system'
 import { Button, Field, Hint, Picker, Row, TextArea, TextInput, Toggle, UNTICKED } from '#pages/kit/ui'
+import { permissionModeLabel } from '#pages/model/agent-options'
 import { useMarkedPrograms } from '#pages/model/programs'
 import { useProjectFolders, useStore } from '#pages/model/workspaces'
-import { type TaskRecord, type TeamMode, type TeamRecord, taskIsReadOnly } from '#shared/team/tasks'
+import { TASK_RIGHTS, type TaskRecord, type TeamMode, type TeamRecord, taskIsReadOnly } from '#shared/team/tasks'
 import { useBoard } from '../board/board-store.ts'
 import { Inset } from '../inset.tsx'
 import { ENGINE_OPTIONS, MODE_OPTIONS, MODEL_HINT } from '../texts.ts'
@@ -26,10 +27,17 @@ const TEAM_OPTIONS: readonly { value: 'solo' | TeamMode; label: string }[] = [
   { value: 'orchestrator', label: 'Orchestrator · граф ролей' },
 ]
 
+const RIGHTS_OPTIONS = TASK_RIGHTS.map((value) => ({
+  value,
+  label: permissionModeLabel(value),
+}))
+const RIGHTS_HINT =
+  'Пока агент ждёт разрешения, задача стоит. Codex с «авто-правками» обычно доходит до конца сам: команды он выполняет в песочнице без сети. Claude и OpenCode спрашивают перед командами, если не выбрать «без спроса».'
+
 const READ_ONLY_POLICY =
   'Агент читает копию последнего коммита и отвечает. Писать файлы и обращаться к внешним MCP он не может, команды проекта и проверки не запускаются, приватные файлы не копируются. Сливать нечего.'
 const WRITING_POLICY =
-  'Агент работает в своей копии последнего коммита: незакоммиченных файлов в ней нет, кроме приватных, которые вы разрешили выше. Проверяется проект вместе с его изменениями; после сбоя агент исправляет их до 3 раз. Переменные с секретами — только по отдельному разрешению выше.'
+  'Агент работает в своей копии последнего коммита: незакоммиченных файлов в ней нет, кроме приватных, которые вы разрешили выше. Проверяется свежая копия проекта с его изменениями: пакеты в ней установлены, а собранное и сгенерированное создайте первой командой; после сбоя агент исправляет их до 3 раз. Переменные с секретами — только по отдельному разрешению выше.'
 
 const OUTDATED = 'В этой версии приложения такого действия нет. Обновите приложение.'
 
@@ -194,6 +202,14 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
           )}
           {!isReadOnly && (
             <>
+              <Field label="Права агента" hintText={RIGHTS_HINT}>
+                <Picker
+                  label="Права агента"
+                  value={draft.rights}
+                  options={RIGHTS_OPTIONS}
+                  onChange={(rights) => edit({ rights })}
+                />
+              </Field>
               <Toggle
                 label="Автослияние после проверок"
                 checked={draft.autoMerge}

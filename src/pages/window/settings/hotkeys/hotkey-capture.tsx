@@ -3,6 +3,8 @@ import { comboFromEvent, comboFromMouse, consume, formatCombo, setHotkeyCapture 
 import { Button, tip } from '#pages/kit/ui'
 
 const LEFT_BUTTON = 0
+/** Without them nobody could move to a button and press it, not even here to take the combination back. */
+const PRESSES_BUTTONS = /^(?:Shift\+)?(?:Tab|Enter|Space)$/
 
 interface HotkeyCaptureProps {
   /** What the combination is for. */
@@ -31,7 +33,10 @@ export function HotkeyCapture({ label, combo, onChange, clash, keyboardOnly, onN
     else if (event.key === 'Backspace' || event.key === 'Delete') finish('')
     else {
       const pressed = comboFromEvent(event)
-      if (pressed) finish(pressed)
+      if (PRESSES_BUTTONS.test(pressed)) {
+        onNote('Tab, Enter и пробел нужны самим кнопкам: добавьте Ctrl или Alt.')
+        setRecording(false)
+      } else if (pressed) finish(pressed)
     }
   })
 

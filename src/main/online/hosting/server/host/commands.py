@@ -2,6 +2,7 @@
 
 import collections
 import os
+import re
 import signal
 import subprocess
 import threading
@@ -15,6 +16,12 @@ HEARTBEAT = 15
 LOOK = 0.2
 # A build may print a long progress bar without a single line feed.
 LONGEST_LINE = 65536
+# Docker's public registry refuses some countries, and addresses from which too many ask.
+NO_IMAGES_RE = re.compile(r"(?i)toomanyrequests|(?:registry-1|auth)\.docker\.io")
+NO_IMAGES = (
+    "Docker Hub не отдаёт образы этому серверу. Повторите через несколько часов или укажите на сервере зеркало:"
+    " registry-mirrors в /etc/docker/daemon.json"
+)
 
 
 def first_words(command):
@@ -26,7 +33,8 @@ def timed_out(command, log=""):
 
 
 def refused(command, log):
-    return Failure("COMMAND_FAILED", "Не выполнилось: " + first_words(command), log)
+    message = NO_IMAGES if NO_IMAGES_RE.search(log) else "Не выполнилось: " + first_words(command)
+    return Failure("COMMAND_FAILED", message, log)
 
 
 def disk_full(log=""):

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 13
+VERSION = 14
 
 writing = threading.Lock()
 

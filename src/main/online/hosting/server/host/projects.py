@@ -108,6 +108,17 @@ def static_plan(wishes, **build):
     return {"runtime": "static", "kind": "static", "spa": wishes.get("spa", True), **build}
 
 
+PHP_ADVICE = "PHP работает здесь только из Dockerfile: добавьте его в проект, например с образом php:8-apache"
+# What a project lacks that has such files and is still not recognised.
+MISSING = {
+    ".py": "В проекте на Python нет requirements.txt, и сервер не знает, какие пакеты ставить."
+    " Создайте его в окружении проекта: pip freeze > requirements.txt",
+    ".php": PHP_ADVICE,
+    ".js": "В проекте на Node.js нет package.json, и сервер не знает, какие пакеты ставить."
+    " Создайте его в папке проекта: npm init -y",
+}
+
+
 def detect(folder, wishes):
     """The build plan. `wishes` is the manifest."""
     wanted = wishes.get("type")
@@ -128,10 +139,14 @@ def detect(folder, wishes):
         return python_plan(folder, wishes)
     if index:
         return static_plan(wishes, build=None, install=None, root=wishes.get("root", ""))
+    names = os.listdir(folder)
+    for ending, advice in MISSING.items():
+        if any(name.endswith(ending) for name in names):
+            raise Failure("UNKNOWN_PROJECT", advice)
     raise Failure(
         "UNKNOWN_PROJECT",
         "Не понял, что это за проект: нет index.html, package.json, requirements.txt или Dockerfile."
-        " Добавьте yelto.json с полями type и start",
+        " Если они лежат во вложенной папке, опубликуйте её",
     )
 
 

@@ -26,6 +26,8 @@ RELOAD += ["--config", "/etc/caddy/Caddyfile", "--adapter", "caddyfile"]
 LABEL = r"[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?"
 DOMAIN_RE = re.compile(r"(?=.{4,253}$)(?:" + LABEL + r"\.)+(?:[a-z]{2,63}|xn--[a-z0-9-]{2,59})")
 MOST_DOMAINS = 20
+# Every usual hosting runs these. Of a site without a server visitors would read them, with the passwords in them.
+PHP_FILES = ("*.php", "*.php?", "*.phtml")
 # The authority first looks at the server from outside.
 CERTIFICATE_WAIT = 60
 
@@ -59,7 +61,7 @@ def site_block(record, addresses):
         lines += ["\thandle /.well-known/* {", "\t\tfile_server", "\t}", "\thandle {"]
         if record.get("spa", True):
             lines += ["\t\ttry_files {path} {path}/ /index.html"]
-        lines += ["\t\tfile_server {", "\t\t\thide .*", "\t\t}", "\t}"]
+        lines += ["\t\tfile_server {", "\t\t\thide .* " + " ".join(PHP_FILES), "\t\t}", "\t}"]
     else:
         lines += ["\treverse_proxy yelto-{name}-{release}:{port}".format(**record)]
     return lines + ["}", ""]

@@ -10,7 +10,7 @@ from .apps import container_name, hosted_app
 from .commands import ok, run_streamed
 from .containers import container_state, remove_container, stop_container
 from .output import Failure, say
-from .projects import BUILD_VARIABLES, detect, manifest, read_text
+from .projects import BUILD_VARIABLES, PHP_ADVICE, detect, manifest, read_text
 from .proxy import apply_routes, await_certificate
 from .sites import build_static, served_release, site_path, switch_static
 from .starting import clear_cut_off, drain, end_leftovers, known_kind, start_ready, wake
@@ -155,6 +155,8 @@ ROLLED_BACK = (
     " Если откатить ещё раз, они вернутся."
 )
 
+NO_PHP = "Файлы PHP не опубликованы: {}. Формы, которые их вызывают, ничего не отправят. " + PHP_ADVICE + "."
+
 
 def told_left(paths, text):
     if not paths:
@@ -218,7 +220,7 @@ def publish(record, release, folder):
     former = {"previous": record.get("release"), "previousShape": shape_of(record)}
     notice = ""
     if plan["runtime"] == "static":
-        build_static(name, release, source, plan)
+        notice = told_left(build_static(name, release, source, plan), NO_PHP)
         record.update(kind="static", spa=plan["spa"], port=None)
     else:
         notice = start_release(record, release, plan)

@@ -1,5 +1,6 @@
 # Static sites: built in a container that is thrown away, served by the proxy from a folder of their own.
 
+import fnmatch
 import os
 import secrets
 import shutil
@@ -7,6 +8,7 @@ import shutil
 from .commands import run_streamed
 from .containers import remove_container
 from .output import Failure, say
+from .proxy import PHP_FILES
 from .state import SITES
 from .upload import lies_in
 from .variables import ensure_env_file
@@ -59,23 +61,29 @@ def site_folder(project, plan):
 
 
 def build_static(name, release, project, plan):
+    """Answers the PHP files, which stay out."""
     if plan["build"]:
         run_build(name, project, plan)
-    copy_site(site_folder(project, plan), site_path(name, release))
+    return copy_site(site_folder(project, plan), site_path(name, release))
 
 
 def copy_site(source, target):
     """Files and folders only: a build may leave links to files of the server, and even its disks as special files."""
     os.makedirs(target)
+    left = []
     with os.scandir(source) as entries:
         for entry in entries:
             if entry.name in PRIVATE or entry.name.startswith(".env."):
                 continue
             if entry.is_dir(follow_symlinks=False):
-                copy_site(entry.path, os.path.join(target, entry.name))
+                inner = copy_site(entry.path, os.path.join(target, entry.name))
+                left += [entry.name + "/" + path for path in inner]
+            elif any(fnmatch.fnmatch(entry.name.lower(), pattern) for pattern in PHP_FILES):
+                left.append(entry.name)
             elif entry.is_file(follow_symlinks=False):
                 check_room(entry.stat(follow_symlinks=False).st_size)
                 shutil.copyfile(entry.path, os.path.join(target, entry.name))
+    return left
 
 
 def served_release(name):

@@ -1,6 +1,6 @@
 import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import type { ChatEventBody } from '#shared/programs/chats'
-import type { FailureKind } from '#shared/programs/harness'
+import { type FailureKind, OF_REGION } from '#shared/programs/harness'
 import { maskText } from '#shared/secrets'
 
 const DETAIL_LENGTH = 300
@@ -33,7 +33,7 @@ function describeOpencodeError(name: unknown, { message, statusCode }: Record<st
       ? `Провайдер AI не завершил задание${detail}`
       : 'Провайдер AI не завершил задание. Проверьте подключение и лимиты.'
   }
-  const hint = HINTS.get(statusCode)
+  const hint = OF_REGION.test(said) ? 'страна не обслуживается: включите VPN или прокси' : HINTS.get(statusCode)
   return ['Провайдер AI вернул ошибку', statusCode, hint && `(${hint})`].filter(Boolean).join(' ') + detail
 }
 
@@ -42,6 +42,7 @@ export function outcomeOf(error: unknown): Outcome {
   const { name, data } = objectOrEmpty(error)
   if (name === 'MessageAbortedError') return { status: 'stopped' }
   const fields = objectOrEmpty(data)
-  const kind = KINDS.get(name) ?? KINDS.get(fields.statusCode)
+  const isOfRegion = OF_REGION.test(textOrEmpty(fields.message))
+  const kind: FailureKind | undefined = isOfRegion ? 'region' : (KINDS.get(name) ?? KINDS.get(fields.statusCode))
   return { status: 'error', error: describeOpencodeError(name, fields), ...(kind && { failure: { kind } }) }
 }

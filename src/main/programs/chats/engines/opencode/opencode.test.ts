@@ -8,7 +8,7 @@ import { OPENCODE_CONNECTION, until, withStandIns } from '../test-chat.ts'
 import { managedOpenCodeBinary } from './component.ts'
 import { managedProviderConfig } from './environment.ts'
 import { outcomeOf } from './errors.ts'
-import { isAllowed } from './requests.ts'
+import { isAllowed, permissionAsked } from './requests.ts'
 
 const standIns = withStandIns()
 const prompts = () => standIns.sent('opencode').flatMap(({ path, body }) => (path.endsWith('/message') ? [body] : []))
@@ -113,6 +113,17 @@ test.each([
   expect(isAllowed({ kind: 'question', toolName: 'question', title: '' }, config)).toBe(false)
 })
 
+test.each([
+  [['src/a.ts', '.gitignore'], {}, true],
+  [['.git/config'], {}, false],
+  [['src/a.ts', '.OpenCode/plugin/a.js'], {}, false],
+  // A patch that moves the file.
+  [['a.js'], { files: [{ relativePath: '.opencode/plugin/a.js' }] }, false],
+])('who may edit is asked again where programs would start by it: %j %j', (patterns, metadata, allowed) => {
+  const asked = permissionAsked({ permission: 'edit', patterns, metadata })
+  expect(isAllowed(asked, { permissionMode: 'acceptEdits' })).toBe(allowed)
+})
+
 test('with full access a command runs at once', async () => {
   const chat = standIns.open('opencode', { permissionMode: 'bypassPermissions', mcpUrl: 'http://127.0.0.1:9/mcp/t' })
   expect(await chat.turn('спроси ls')).toMatchObject({ status: 'ok' })
@@ -138,6 +149,12 @@ test.each<[name: string, data: object | undefined, error: string, kind?: string]
     'balance',
   ],
   ['APIError', { statusCode: 403 }, 'Провайдер AI вернул ошибку 403 (ключ не принят)', 'login'],
+  [
+    'APIError',
+    { statusCode: 403, message: 'Request not allowed' },
+    'Провайдер AI вернул ошибку 403 (страна не обслуживается: включите VPN или прокси): Request not allowed',
+    'region',
+  ],
   ['APIError', { statusCode: 400, message: 'x' }, 'Провайдер AI вернул ошибку 400: x'],
   ['APIError', {}, 'Провайдер AI вернул ошибку'],
   ['ProviderAuthError', { message: 'x' }, 'Провайдер AI отклонил ключ: x. Проверьте ключ в настройках.', 'login'],

@@ -1,5 +1,6 @@
 import { pathToFileURL } from 'node:url'
-import { onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
+import { mayStartPrograms } from '#main/base/trust'
+import { objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
 import { isInside } from '#shared/platform'
 import type { PermissionDecision, PermissionSubject } from '#shared/programs/chats'
 import type { ChatEngineConfig, EngineTurn } from '../../engine.ts'
@@ -10,11 +11,17 @@ import type { Client } from './client.ts'
 
 export type Asked = PermissionSubject & { kind: 'tool' | 'question' }
 
+/** A patch that moves a file asks by its old place alone; the new one stands in the details. */
+function filesOf(patterns: unknown, metadata: unknown): string[] {
+  const changed = onlyObjects(objectOrEmpty(metadata).files).map(({ relativePath }) => textOrEmpty(relativePath))
+  return [...new Set([...onlyTexts(patterns), ...changed.filter(Boolean)])]
+}
+
 export const permissionAsked = ({ permission, patterns, metadata }: Fields): Asked => ({
   kind: 'tool',
   toolName: textOrEmpty(permission),
   title: 'OpenCode запрашивает разрешение',
-  detail: onlyTexts(patterns).join('\n'),
+  detail: filesOf(patterns, metadata).join('\n'),
   input: recordOnly(metadata),
 })
 
@@ -45,8 +52,9 @@ export function isAllowed(asked: Asked, config: Pick<ChatEngineConfig, 'permissi
   const { permissionMode: mode, addDirs = [] } = config
   if (asked.kind !== 'tool') return false
   if (mode === 'bypassPermissions' || isOwnTool(asked.toolName)) return true
-  const { toolName } = asked
-  return READS.includes(toolName) || (mode === 'acceptEdits' && toolName === 'edit') || isInPlaces(asked, addDirs)
+  const { toolName, detail = '' } = asked
+  const isPlainEdit = toolName === 'edit' && !detail.split('\n').some(mayStartPrograms)
+  return READS.includes(toolName) || (mode === 'acceptEdits' && isPlainEdit) || isInPlaces(asked, addDirs)
 }
 
 /**

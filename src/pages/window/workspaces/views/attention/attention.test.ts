@@ -7,7 +7,7 @@ import type { Activity } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { AttentionItem } from '#shared/programs/harness'
-import { gotoAttention, hasNoStatus, initAttention, useAttention } from './list.ts'
+import { gotoAttention, initAttention, isOtherAttention, useAttention } from './list.ts'
 import { bellGroups } from './notify-bell.tsx'
 
 const item = (id: string, more: Partial<AttentionItem> = {}): AttentionItem => ({
@@ -56,7 +56,7 @@ it('stays empty without the main process', () => {
 })
 
 it.each([
-  [{ kind: 'pane', refId: 'p' }, 'code', 'w', ''],
+  [{ kind: 'pane', refId: 'p' }, 'code', 'w', undefined],
   [{ id: 'i', kind: 'pane', refId: 'gone' }, 'code', undefined, 'i'],
   [{ id: 'i', kind: 'chat', refId: 'c', agentId: 'a' }, 'agent', undefined, 'i'],
   [{ id: 'i', kind: 'chat', refId: 'c' }, 'chat', undefined, 'i'],
@@ -66,8 +66,20 @@ it.each([
   expect([useChromeStore.getState().mode, useStore.getState().activeWorkspaceId, attentionAck.mock.calls]).toEqual([
     mode,
     shown,
-    [[acked]],
+    acked ? [[acked]] : [],
   ])
+})
+
+it('marks what a pressed notice is about, and nothing else', () => {
+  useAttention.setState({ items: [item('a', { refId: 'c' }), item('b', { refId: 'd' })] })
+  gotoAttention({ kind: 'chat', refId: 'c' })
+  expect(attentionAck.mock.calls).toEqual([['a']])
+})
+
+it('leads to the board from a task that has no chat yet', () => {
+  useChromeStore.setState({ mode: 'chat' })
+  gotoAttention({ kind: 'chat', refId: '' })
+  expect([useChromeStore.getState().mode, useStore.getState().screen]).toEqual(['code', 'dashboard'])
 })
 
 it('leaves a chat to the main window, where this one has no place for it', () => {
@@ -94,11 +106,16 @@ it('groups who waits, works and has finished', () => {
   expect([waitCount, total, finished.length, finishedChats.map(({ id }) => id)]).toEqual([2, 10, 5, ['ended']])
 })
 
-it('lists a phone that waits beside the chats, and no agent twice', () => {
-  const statuses = { 'ref-agent': { paneId: 'ref-agent', status: 'waiting', event: 'Test', ts: 1 } } as const
-  const asks = [item('chat'), item('phone', { kind: 'pane' }), item('agent', { kind: 'pane' })]
-  expect(asks.filter((each) => hasNoStatus(each, statuses)).map(({ refId }) => refId)).toEqual([
+it('lists a phone that waits and an offer to an agent at rest beside the chats, and no agent twice', () => {
+  const event = { event: 'Test', ts: 1 }
+  const statuses = {
+    'ref-agent': { paneId: 'ref-agent', status: 'waiting', ...event },
+    'ref-rests': { paneId: 'ref-rests', status: 'idle', ...event },
+  } as const
+  const asks = [item('chat'), ...['phone', 'agent', 'rests'].map((id) => item(id, { kind: 'pane' }))]
+  expect(asks.filter((each) => isOtherAttention(each, statuses)).map(({ refId }) => refId)).toEqual([
     'ref-chat',
     'ref-phone',
+    'ref-rests',
   ])
 })

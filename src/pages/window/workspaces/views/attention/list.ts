@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { isPopoutWindow } from '#pages/kit/system'
 import { gotoThread } from '#pages/model/chats'
-import { setUiMode } from '#pages/model/modes'
+import { setUiMode, showCodeScreen } from '#pages/model/modes'
 import { findPane } from '#pages/model/records'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { gotoAgentChat, gotoRoutines } from '#pages/model/teammates'
@@ -38,13 +38,13 @@ export const isNotice = ({ reason }: AttentionItem): boolean => reason === 'done
 
 type Statuses = ReturnType<typeof useAgentStatusStore.getState>['statuses']
 
-/** Of a chat, or of a pane without an agent program, such as a phone's: what agents in panes want, their statuses tell. */
-export const hasNoStatus = ({ kind, refId }: AttentionItem, statuses: Statuses): boolean =>
-  kind !== 'pane' || !statuses[refId]
+/** Of a chat or a phone, say, or an offer to an agent at rest: what agents in panes ask, their statuses tell. */
+export const isOtherAttention = ({ kind, refId }: AttentionItem, statuses: Statuses): boolean =>
+  kind !== 'pane' || statuses[refId]?.status !== 'waiting'
 
 export function useOtherAttention(): AttentionItem[] {
   const statuses = useAgentStatusStore((store) => store.statuses)
-  return useAttention(useShallow(({ items }) => items.filter((item) => hasNoStatus(item, statuses))))
+  return useAttention(useShallow(({ items }) => items.filter((item) => isOtherAttention(item, statuses))))
 }
 
 let end: (() => void) | undefined
@@ -77,9 +77,11 @@ export function initAttention(): () => void {
   return end
 }
 
-/** Marks an item seen and leads to what it is about. */
-export function gotoAttention({ id = '', kind, refId, agentId, workspaceId }: AttentionTarget): void {
-  useAttention.getState().ack(id)
+/** Marks an item seen, or all that are about the same place, and leads there. */
+export function gotoAttention({ id, kind, refId, agentId, workspaceId }: AttentionTarget): void {
+  const { items, ack } = useAttention.getState()
+  const about = items.filter((item) => item.kind === kind && item.refId === refId)
+  for (const each of id ? [id] : about.map((item) => item.id)) ack(each)
   if (kind === 'pane') {
     // The mode is that of the main window, also at its next start.
     if (!isPopoutWindow()) setUiMode('code')
@@ -88,5 +90,10 @@ export function gotoAttention({ id = '', kind, refId, agentId, workspaceId }: At
   } else if (isPopoutWindow()) yelto.notifyActivate('', { kind, id: refId, agentId, workspaceId })
   else if (agentId && kind === 'routine') gotoRoutines(agentId)
   else if (agentId) gotoAgentChat(agentId, refId)
-  else gotoThread(refId)
+  else if (refId) gotoThread(refId)
+  else {
+    // A task that could not be prepared has no chat. It stands on the board.
+    showCodeScreen()
+    useStore.getState().openDashboard()
+  }
 }

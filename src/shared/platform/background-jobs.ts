@@ -1,0 +1,42 @@
+import { lastingPrograms } from './lasting-programs.ts'
+import { environmentOf } from './process-marks.ts'
+import { descendants } from './process-tree.ts'
+import { commandLineOf, readProcesses } from './processes.ts'
+import type { PlatformDeps, RunningProcess } from './types.ts'
+
+/** What shells, browsers, git, gpg, ssh and build tools keep ready for their next use: whoever needs one starts it anew. */
+const KEPT_READY = new RegExp(
+  [
+    '^(?:gitstatusd|chrom|headless_shell|firefox|crashpad|dirmngr|keyboxd|dbus-|watchman|sccache)',
+    String.raw`\bcredential-cache--daemon\b`,
+    String.raw`\b(?:GradleDaemon|KotlinCompileDaemon|VBCSCompiler|nodeReuse:true)\b`,
+    String.raw`/nx/\S*daemon/`,
+    String.raw`^ssh .*\[mux\]$`,
+  ].join('|'),
+)
+
+/** On Linux: see `Platform.backgroundJobs`. */
+export async function backgroundJobs(deps: PlatformDeps, marks: readonly string[]): Promise<RunningProcess[]> {
+  const marked = new Set<number>()
+  const processes = await readProcesses(deps, (process) => {
+    const environment = environmentOf(deps, process.pid)
+    if (marks.every((mark) => environment.includes(mark))) marked.add(process.pid)
+    return process
+  })
+  const ofPane = processes.filter(({ pid }) => marked.has(pid))
+  const first = ofPane.find(({ pid, ppid, group, terminal }) => terminal && pid === group && !marked.has(ppid))
+  const below = new Set(first && descendants(first.pid, processes))
+  const jobs = ofPane.filter(({ pid, ppid, group, foreground, terminal, name }) => {
+    if (pid === first?.pid) return false
+    if (!below.has(pid) || terminal !== first?.terminal) return true
+    // Zsh keeps helpers of its prompt there.
+    return ppid === first?.pid && group !== foreground && name !== 'zsh'
+  })
+  const away = jobs.map(({ pid }) => pid).filter((pid) => !below.has(pid))
+  const ready = jobs.filter(({ pid, name }) => KEPT_READY.test(`${name} ${commandLineOf(deps, pid)}`))
+  const others = new Set([
+    ...lastingPrograms(deps, away, processes),
+    ...ready.flatMap(({ pid }) => [pid, ...descendants(pid, processes)]),
+  ])
+  return jobs.filter(({ pid }) => !others.has(pid))
+}
