@@ -13,6 +13,7 @@ export {
   retrySync,
 } from './file-retry.ts'
 export { dataUrl, readImageData } from './image.ts'
+export { isThere } from './is-there.ts'
 export {
   copyFileAtomic,
   readJsonSync,

@@ -1,6 +1,7 @@
-import { access, constants } from 'node:fs/promises'
+import { constants } from 'node:fs/promises'
 import type { Socket } from 'node:net'
 import { Worker } from 'node:worker_threads'
+import { isThere } from './is-there.ts'
 
 /** People's accounts begin here. Below are root and the system's own: `sudo apt` downloads as the user `_apt`. */
 const FIRST_PERSON = 1000
@@ -73,11 +74,7 @@ function endOf(address = '', port = 0): string {
 
 /** Only Linux has the lists, and a sandbox may hide them. */
 const kernelTells = async (): Promise<boolean> =>
-  process.platform === 'linux' &&
-  access('/proc/net/tcp', constants.R_OK).then(
-    () => true,
-    () => false,
-  )
+  process.platform === 'linux' && isThere('/proc/net/tcp', constants.R_OK)
 
 async function ask({ remoteAddress, remotePort, localAddress, localPort }: Socket): Promise<boolean> {
   if (!remoteAddress) return false // gone already

@@ -1,6 +1,6 @@
-import { access } from 'node:fs/promises'
 import { join } from 'node:path'
 import { claudeConfigJson, claudeHome } from '#main/base/platform'
+import { isThere } from '#shared/platform'
 import type { AgentConfigFile } from '#shared/project/git'
 
 type Row = [key: string, label: string, path: string]
@@ -24,10 +24,7 @@ const projectFiles = (root: string): Row[] =>
   Object.entries(PROJECT_FILES).map(([key, name]) => [key, `${name} проекта`, join(root, name)])
 
 async function describe(scope: AgentConfigFile['scope'], [key, label, path]: Row): Promise<AgentConfigFile> {
-  const exists = await access(path).then(
-    () => true,
-    () => false,
-  )
+  const exists = await isThere(path)
   return { key, label, scope, path, exists, kind: path.endsWith('.md') ? 'markdown' : 'json' }
 }
 

@@ -1,6 +1,7 @@
-import { access, realpath } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { isThere } from '#shared/platform'
 import type { GitLogEntry, GitOperation, GitStatusSnapshot } from '#shared/project/git'
 import { riskForStatus } from './guard.ts'
 import { mergeChanges, parseNumstat, parsePorcelainV2 } from './porcelain.ts'
@@ -31,12 +32,7 @@ const TRACES: readonly (readonly [file: string, operation: GitOperation])[] = [
 ]
 
 async function operationIn(gitDir: string): Promise<GitOperation | undefined> {
-  const isThere = (file: string) =>
-    access(join(gitDir, file)).then(
-      () => true,
-      () => false,
-    )
-  const found = await Promise.all(TRACES.map(([file]) => isThere(file)))
+  const found = await Promise.all(TRACES.map(([file]) => isThere(join(gitDir, file))))
   return TRACES[found.indexOf(true)]?.[1]
 }
 

@@ -23,7 +23,7 @@ export interface UpkeepDeps {
   tabs: Pick<Tabs, 'setPaneProfile' | 'mayLeavePages'>
   web: Pick<WebHost, 'stored'>
   sessionFor: SessionFor
-  profiles: Pick<Profiles, 'list' | 'mayDelete' | 'forget'>
+  profiles: Pick<Profiles, 'list' | 'mayDelete' | 'heirOf' | 'forget'>
   credentials: Pick<Credentials, 'forgetProfileCredentials'>
   owners: Pick<Owners, 'isProfileFree'>
 }

@@ -1,15 +1,9 @@
-import { access } from 'node:fs/promises'
 import { claudeHome } from '#main/base/platform'
 import type { Conversations } from '#main/programs/conversations'
 import { claudeSessionExists, locateClaudeSession } from '#main/programs/sessions'
 import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
+import { isThere } from '#shared/platform'
 import { createLostTranscriptNote, deletedNote } from './lost-transcript.ts'
-
-const isThere = (folder: string) =>
-  access(folder).then(
-    () => true,
-    () => false,
-  )
 
 export interface LocateStageDeps {
   notePane: Terminals['notePane']

@@ -1,9 +1,8 @@
 import { createHash } from 'node:crypto'
-import { access } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { besideWhich, worktreesDirOf } from '#main/base/git'
 import { activeProfileId, isDefaultProfile } from '#main/base/platform'
-import { pathKey } from '#shared/platform'
+import { isThere, pathKey } from '#shared/platform'
 
 const MOST_NAMED = 30
 
@@ -67,12 +66,6 @@ export function originOf(folder: string): string {
   const origin = folder.replace(/-worktrees[\\/]p-[0-9a-f]{12}(?=[\\/]|$)/i, '')
   return origin === folder ? folder : besideWhich(origin)
 }
-
-const isThere = (folder: string) =>
-  access(folder).then(
-    () => true,
-    () => false,
-  )
 
 /**
  * Where work that was begun in a folder can go on: a worktree that was removed stood for its project. Empty when there is

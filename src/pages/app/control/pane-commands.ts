@@ -2,8 +2,9 @@ import type { CommandHandlers, CommandPayload } from '#bridge'
 import { isTyping } from '#pages/kit/keyboard'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { drawsWorkspace, useStore } from '#pages/model/workspaces'
+import { switchPane } from '#pages/programs/conversations'
 import { attachments, keepDraft, respawnPane, wakeSleepingPane } from '#pages/programs/terminal'
-import { type AgentOpts, cid, isTerminalKind } from '#shared/window/state'
+import { type AgentOpts, isTerminalKind } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
 import { behindScreen, isInView, placeOf, show, workspaceOf } from './places.ts'
 
@@ -94,9 +95,8 @@ export const paneCommands = {
       store().bindCodexSession(paneId, patch.agentSessionId)
       return { ok: true, paneId, respawned: false }
     }
-    // Without history it begins a conversation of its own: else the list would lead here for the one that was left.
-    if (!patch) store().setPaneConversation(paneId, cid())
-    store().switchPaneAgent(workspace.id, paneId, agent, patch)
+    if (patch) store().switchPaneAgent(workspace.id, paneId, agent, patch)
+    else switchPane(workspace.id, paneId, { agent })
     // A running program can't change its agent or model.
     const respawned = respawnPane(paneId)
     const { agentSessionId, conversationId } = placeOf(paneId).pane
