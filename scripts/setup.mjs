@@ -173,7 +173,9 @@ function installModules(wanted) {
   const next = join(RUNNING, 'next')
   mkdirSync(next, { recursive: true })
   for (const file of ['package.json', 'package-lock.json']) copyFileSync(join(root, file), join(next, file))
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { cwd: next })
+  // Compiles on all cores.
+  const env = { ...process.env, JOBS: 'max' }
+  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { cwd: next, env })
   const users = runningWithModules()
   const theirs = join(users, 'node_modules')
   // They have theirs already when these modules were installed once more since.

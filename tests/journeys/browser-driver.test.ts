@@ -520,7 +520,7 @@ test('agents open no local files, and read none that the human has open', async 
   await driver.evaluate(`void (location.href = ${JSON.stringify(`file://${file}`)})`)
   expect((await driver.snapshot()).text).not.toContain('тайна')
   // Also while the agent waits in the tab.
-  const waiting = expect(driver.waitFor({ ms: 100_000 })).rejects.toEqual(failure('bad_url'))
+  const waiting = expect(driver.waitFor({ text: 'тайна', ms: 100_000 })).rejects.toEqual(failure('bad_url'))
   view.load(`file://${file}`)
   await waiting
   for (const read of [

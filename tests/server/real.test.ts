@@ -43,7 +43,13 @@ afterAll(() => server?.stop())
 
 it('publishes a site and an application, updates them and goes back', async () => {
   expect(await host('deploy site', site('one'))).toMatchObject({ data: { state: 'running' } })
-  expect([await get('site', '/a/b'), await get('site', '/.secret')]).toEqual(['one', ''])
+  // An earlier script has published such files.
+  await shell('echo "<?php" > /srv/yelto/sites/site/current/mail.php')
+  expect([await get('site', '/a/b'), await get('site', '/.secret'), await get('site', '/mail.php')]).toEqual([
+    'one',
+    '',
+    '',
+  ])
   await host('deploy site', site('two'))
   expect(await get('site')).toBe('two')
   await host('rollback site')

@@ -246,7 +246,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     if (process.platform === 'win32') startAgain()
     else
       handOver(dataFolder, [program, ...args]).catch(({ code, syscall }: NodeJS.ErrnoException) => {
-        // The temporary folder was emptied. A second start would take this browser for a hanging one, and end it.
+        // The temporary folder was emptied. A second browser would join this one on its data folder, and bring no window.
         if (code === 'ENOENT' && syscall === 'connect') createTarget(url)
         else startAgain()
       })

@@ -5,8 +5,8 @@ import type { PlatformDeps, RunningProcess } from './types.ts'
 /** What reads the desktop's keyboard; Java has a way of its own. */
 const KEYBOARD_LIBRARY = /\/lib(?:xkbcommon|awt_xawt)\b/
 const UNSEEN = /\s--?headless\b/
-/** Sessions and unlocked keys that all terminals of the user share, whichever of them was the first to need one. */
-const SHARED = /^(?:tmux|screen|zellij|abduco|dtach|gpg-agent|ssh-agent)(?::|$)/i
+/** Sessions, unlocked keys and copied text that all terminals of the user share, whichever of them was the first to need one. */
+const SHARED = /^(?:tmux|screen|zellij|abduco|dtach|gpg-agent|ssh-agent|xclip|xsel|wl-copy)(?::|$)/i
 
 /** All programs reach the user's phones by it, whichever of them has started it. */
 const ADB_SERVER = /^(?:\S*\/)?adb .*\bfork-server\b/

@@ -232,14 +232,14 @@ test.each([
   expect(readStat(stat)).toMatchObject(expected)
 })
 
-test('the server of adb outlives the pane that has started it, a log of the phone does not', () => {
+test('the server of adb and copied text outlive the pane that has started them, a log of the phone does not', () => {
   const lines: Record<string, string> = {
     '/proc/7/cmdline': 'adb\0-L\0tcp:5037\0fork-server\0server\0--reply-fd\x004\0',
     '/proc/8/cmdline': 'adb\0logcat\0',
   }
-  const processes = parseProcesses('7 1 7 -1 Ss ?? adb\n8 1 8 -1 Ss ?? adb')
+  const processes = parseProcesses('7 1 7 -1 Ss ?? adb\n8 1 8 -1 Ss ?? adb\n9 1 9 -1 S ?? xclip')
   const readTextSync = (path: string) => lines[path] ?? null
-  expect(lastingPrograms({ ...defaultDeps, readTextSync }, [7, 8], processes)).toEqual([7])
+  expect(lastingPrograms({ ...defaultDeps, readTextSync }, [7, 8, 9], processes)).toEqual([7, 9])
 })
 
 test('no tree kill reaches beyond a real process', async () => {

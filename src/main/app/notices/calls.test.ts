@@ -511,7 +511,8 @@ test('a task that took long to prepare calls the user to start it', async () => 
     become('queued')
     await wait()
   }
-  expect(user.cards()).toMatchObject([{ text: 'Можно запускать', reason: 'waiting' }])
+  // The click leads to the board.
+  expect(user.cards()).toMatchObject([{ text: 'Можно запускать', reason: 'waiting', target: { id: '' } }])
   become('running')
   expect(user.dropped()).toEqual([user.cards()[0]?.id])
 })

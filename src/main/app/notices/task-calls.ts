@@ -51,7 +51,9 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
     busy.delete(id)
     const isStep = ownerTeamId !== undefined && ownerTeamId !== id
     if (reason === 'error' ? !error : isStep) return
-    const from = { target: { kind: 'chat', id: chatId }, taskId: id, title, label: 'Задача' } as const
+    // Its agent is started on the board, to which a place without a chat leads.
+    const target = { kind: 'chat', id: reason === 'waiting' ? '' : chatId } as const
+    const from = { target, taskId: id, title, label: 'Задача' }
     calls.call({ reason, text, from, lasts: reason !== 'done' })
   }
 
@@ -61,7 +63,7 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
     settling.delete(id)
     const known = busy.get(id)
     if (goesOnByItself(task)) {
-      if (!known) calls.settle(chatId || id)
+      if (!known) for (const place of [id, chatId ?? '']) calls.settle(place)
       const preparesSince = status === 'preparing' ? (known?.preparesSince ?? clock.now()) : undefined
       busy.set(id, { chatId, hasWorked: known?.hasWorked || WORK.includes(status), preparesSince })
       return

@@ -12,33 +12,29 @@ export interface Essence {
 
 export interface RosterDeps {
   statusOf(paneId: string): AgentStatus | undefined
-  /** After a failed turn a pane waits for the human too, but asks nothing and takes tasks. */
-  awaitsAnswer(paneId: string): boolean
+  /** Why the pane's last turn failed: it waits for the human too, but asks nothing. */
+  failureOf(paneId: string): string | undefined
   alive(paneId: string): boolean
   essence(paneId: string): Promise<Essence>
 }
 
-const STATUS_WORD: Record<AgentStatus | 'failed', string> = {
+const STATUS_WORD: Record<AgentStatus, string> = {
   working: 'работает',
   waiting: 'ждёт человека',
   idle: 'свободен',
-  failed: 'последний ход оборвался, примет новое сообщение',
 }
 
 /** Shells, and the panes whose program is known. */
 export const routablePanes = (panes: readonly RosterPane[]): RosterPane[] =>
   panes.filter((pane) => pane.agent === 'shell' || harnessOf(pane) !== undefined)
 
-function rosterLine(
-  pane: RosterPane,
-  status: AgentStatus | 'failed' | undefined,
-  alive: boolean,
-  { task, answer }: Essence,
-): string {
+function rosterLine(pane: RosterPane, { statusOf, failureOf, alive }: RosterDeps, { task, answer }: Essence): string {
   const harness = harnessOf(pane)
   const kind = pane.agent === 'custom' && harness ? harnessLabel(harness) : pane.agent
   const who = [kind, pane.model, pane.effort].filter(Boolean).join(' · ')
-  const state = status ? STATUS_WORD[status] : alive ? 'свободен' : 'не запущен (поднимется при отправке)'
+  const [status, failure] = [statusOf(pane.id), failureOf(pane.id)]
+  const rest = alive(pane.id) ? 'свободен' : 'не запущен (поднимется при отправке)'
+  const state = failure ? `последний ход не удался: ${oneLine(failure, 200)}` : status ? STATUS_WORD[status] : rest
   const mark = harness && !reportsTurns(harness) ? ' | конец хода по затиханию' : ''
   return [
     `- id: ${pane.id} | «${oneLine(pane.title || kind, 80)}» | ${who} | ${state}${mark}`,
@@ -52,15 +48,13 @@ function rosterLine(
 export const rosterOf = (
   panes: readonly RosterPane[],
   withEssence: boolean,
-  { statusOf, awaitsAnswer, alive, essence }: RosterDeps,
+  deps: RosterDeps,
   lastTask: (paneId: string) => string | undefined,
 ): Promise<string[]> =>
   Promise.all(
     routablePanes(panes).map(async (pane) => {
-      const known: Essence = withEssence ? await essence(pane.id).catch(() => ({})) : {}
+      const known: Essence = withEssence ? await deps.essence(pane.id).catch(() => ({})) : {}
       const task = known.task || (withEssence ? lastTask(pane.id) : undefined)
-      const status = statusOf(pane.id)
-      const hasFailed = status === 'waiting' && !awaitsAnswer(pane.id)
-      return rosterLine(pane, hasFailed ? 'failed' : status, alive(pane.id), { ...known, task })
+      return rosterLine(pane, deps, { ...known, task })
     }),
   )

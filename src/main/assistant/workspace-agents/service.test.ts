@@ -67,6 +67,7 @@ const start = () =>
     createPane: async () => 'n',
     statusOf: (id) => statuses[id],
     awaitsAnswer,
+    failureOf: () => undefined,
     willContinue: () => false,
     alive: () => true,
     essence: async () => ({}),

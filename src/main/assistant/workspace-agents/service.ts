@@ -30,6 +30,7 @@ export interface WorkspaceAgentsDeps
     RosterDeps {
   /** Nothing for one that is gone or in the archive. */
   workspace(id: string): Promise<RosterWorkspace | undefined>
+  awaitsAnswer(paneId: string): boolean
   /** Answers the id of a new pane behind the present ones. */
   createPane(workspaceId: string, action: DecisionAction & { kind: 'new' }): Promise<string | undefined>
   emit(event: WorkspaceAgentEvent): void

@@ -24,7 +24,7 @@ export interface WorkspaceAgentsSubsystemDeps {
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   terminals: Pick<Terminals, 'has' | 'on'>
   network: Pick<Network, 'envForProvider'>
-  harness: Pick<Harness, 'statusOf' | 'awaitsAnswer' | 'willContinue' | 'lastExchange' | 'on'>
+  harness: Pick<Harness, 'statusOf' | 'statusEventOf' | 'awaitsAnswer' | 'willContinue' | 'lastExchange' | 'on'>
   paneHands: Pick<PaneHands, 'submit'>
   speaker: Voice['speaker']
 }
@@ -65,6 +65,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       createPane,
       statusOf: harness.statusOf,
       awaitsAnswer: harness.awaitsAnswer,
+      failureOf: (paneId) => harness.statusEventOf(paneId)?.error,
       willContinue: harness.willContinue,
       alive: terminals.has,
       async essence(paneId) {

@@ -65,8 +65,6 @@ interface Driven {
 interface Turn extends Driven {
   acts: Acts
   signal: AbortSignal
-  /** Throws when a page has come that agents may not see. */
-  refuseClosedPage(): void
 }
 
 interface CommandOptions {
@@ -199,8 +197,8 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   waitFor({ ms = WAIT_MS, signal: givenUp, ...conditions }: WaitOptions): Promise<WaitResult> {
     const limitMs = Math.min(Math.max(ms, 0), MAX_WAIT_MS)
     return this.command(
-      async ({ view, documents, acts, signal, refuseClosedPage }) => {
-        const page = { view, documents, located: this.located, refuseClosedPage }
+      async ({ view, documents, acts, signal }) => {
+        const page = { view, documents, located: this.located }
         const waitedMs = await waitInPage({ ...conditions, ...page, limitMs, signal, givenUp })
         return { ...(await acts.facts()), waitedMs }
       },
@@ -359,8 +357,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
         signal.throwIfAborted()
         const acts = createActs({ ...driven, signal, named: this.named })
         // The tab may have begun to load such a page before the command.
-        const done = job({ ...driven, acts, signal, refuseClosedPage }).finally(refuseClosedPage)
-        return this.secrets.strike(await done)
+        return this.secrets.strike(await job({ ...driven, acts, signal }).finally(refuseClosedPage))
       } catch (error) {
         if (!(error instanceof BrowserCommandError)) throw error
         throw new BrowserCommandError(error.code, this.secrets.strike(error.message))

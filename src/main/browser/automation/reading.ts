@@ -119,8 +119,9 @@ export async function findByText(documents: Documents, given: string): Promise<s
 
 export async function hasText(documents: Documents, text: string): Promise<boolean> {
   for await (const document of documents.all()) {
-    const { found } = await document.reading(() => document.call('outline', 'hasText', text))
-    if (found) return true
+    // It may be left in this very moment.
+    const read = await document.reading(() => document.call('outline', 'hasText', text)).catch(() => undefined)
+    if (read?.found) return true
   }
   return false
 }

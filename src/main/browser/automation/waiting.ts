@@ -31,8 +31,6 @@ interface Waiting extends Pick<WaitOptions, 'text' | 'refGone' | 'urlMatches'> {
   view: WebView
   documents: Documents
   located(ref: string): Promise<string | undefined>
-  /** Throws when a page has come that agents may not see: how long the wait takes would tell what stands there. */
-  refuseClosedPage(): void
   limitMs: number
   signal: AbortSignal
   /** Of whoever waits for the answer. */
@@ -41,7 +39,7 @@ interface Waiting extends Pick<WaitOptions, 'text' | 'refGone' | 'urlMatches'> {
 
 /** Answers after how long all conditions held. Without any it only waits. */
 export async function waitInPage(waiting: Waiting): Promise<number> {
-  const { view, documents, located, refuseClosedPage, text, refGone, urlMatches, limitMs, signal, givenUp } = waiting
+  const { view, documents, located, text, refGone, urlMatches, limitMs, signal, givenUp } = waiting
   const conditions: [what: string, isMet: () => boolean | Promise<boolean>][] = []
   if (text) conditions.push([`текст «${text}»`, () => hasText(documents, text)])
   if (urlMatches) conditions.push([`адрес ${urlMatches}`, () => matches(view.url(), urlMatches)])
@@ -51,7 +49,6 @@ export async function waitInPage(waiting: Waiting): Promise<number> {
   for (;;) {
     if (givenUp?.aborted) throw new BrowserCommandError('cancelled', 'ожидание отменено')
     signal.throwIfAborted()
-    refuseClosedPage()
     const missing: string[] = []
     for (const [what, isMet] of conditions) if (!(await isMet())) missing.push(what)
     const passed = performance.now() - startedAt

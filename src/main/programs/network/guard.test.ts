@@ -307,12 +307,6 @@ test('a model service that refuses the country counts as out of reach', async ()
   expect(await guard.checkNow()).toMatchObject({ ok: false, error: expect.stringContaining('VPN') })
 })
 
-test('who signs in to another account of Claude hears whose login he will get', async () => {
-  const accountId = await guard.addAccount('claude', 'Второй')
-  const { note } = await plan('custom', { accountId, customCommand: 'claude setup-token' })
-  expect(note).toContain('в браузере')
-})
-
 test('subscriptions are followed, and their failures name no key', async () => {
   const list = Buffer.from('trojan://a@a.example#A\nnonsense\n').toString('base64')
   const service = await startTarget(({ url }, response) => response.writeHead(url === '/KEY' ? 200 : 403).end(list))
@@ -555,7 +549,10 @@ test('the router account is offered and launched only through its hooks', async 
 })
 
 describe('the tunnel engine', () => {
-  /** Acts by the server that its configuration names, and answers every request itself. */
+  /**
+   * Acts by the server that its configuration names, and answers every request itself: through a tunnel as a model service
+   * that refuses the country.
+   */
   const ENGINE = `#!${process.execPath}
     if (process.argv[2] === 'version') console.log('sing-box version 1.14.0')
     else {
@@ -564,6 +561,11 @@ describe('the tunnel engine', () => {
       const login = 'Basic ' + btoa(user.username + ':' + user.password)
       const server = require('http').createServer(({ headers }, answer) =>
         answer.writeHead(headers['proxy-authorization'] === login ? 200 : 407).end(String(process.pid)))
+      server.on('connect', (_, client) => {
+        client.write('HTTP/1.1 200 OK\\r\\n\\r\\n')
+        client.once('data', (asked) =>
+          client.end('HTTP/1.1 403 No\\r\\n\\r\\n' + (asked.includes('HEAD ') ? '' : 'Request not allowed')))
+      })
       if (out.server === 'hangs.example') setInterval(() => {}, 1000)
       else server.listen(listen_port, listen)
     }`
@@ -625,6 +627,14 @@ describe('the tunnel engine', () => {
     await guard.removeTunnelEngine()
     await eventually(() => expect([second, last].filter(pidAlive)).toEqual([]))
     expect((await plan()).block).toContain('не установлен движок')
+  })
+
+  test('goes on for others when the model service refuses the country', async () => {
+    await install()
+    const id = await choose('trojan://x@good.example')
+    const pid = await enginePid()
+    expect(await guard.testProxy(id, false)).toMatchObject({ reachable: false, error: expect.stringContaining('VPN') })
+    expect(await enginePid()).toBe(pid)
   })
 
   test('that dies after a long time is started again for the panes that use it', async () => {

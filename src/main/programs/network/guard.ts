@@ -236,8 +236,9 @@ export function createNetGuard(deps: GuardDeps) {
     async testProxy(id: string, geo: boolean): Promise<Tunnel | null> {
       if (!find(id)) return null
       const first = await probeTunnel(id, geo)
+      // Whatever the service said, it has been reached.
+      if (first.latencyMs !== undefined || first.state !== 'up') return first
       // Only an engine can hang. A forwarder that is started anew would cut the answers that pass through it.
-      if (first.reachable || first.state !== 'up') return first
       if (first.mode === 'engine') await tunnels.stop(id)
       return probeTunnel(id, geo)
     },

@@ -61,9 +61,6 @@ const notSignedIn = ({ name, secret }: NetAccount): string =>
     ? `Вход в аккаунт «${name}» не расшифрован: ключница ОС закрыта или сменилась. Откройте её и перезапустите YeltoCode или войдите заново: ${SETTINGS}.`
     : `В аккаунт «${name}» не выполнен вход: ${SETTINGS} → «Войти».`
 
-const WHOSE_LOGIN =
-  'Войдёт тот аккаунт Claude, который открыт сейчас в браузере. Нужен другой — сначала выйдите там из прежнего или откройте ссылку в приватном окне.'
-
 /** The three questions of those who start an agent program or ask a model vendor. */
 export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
   async function routerPart(): Promise<Partial<SpawnPlan>> {
@@ -84,7 +81,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
 
   function loginPart({ id, provider, name }: NetAccount): Partial<SpawnPlan> {
     const env: Env = provider === 'codex' ? { CODEX_HOME: accounts.codexHomeFor(id) } : {}
-    return { env, loginWatch: { accountId: id, provider, name }, ...(provider === 'claude' && { note: WHOSE_LOGIN }) }
+    return { env, loginWatch: { accountId: id, provider, name } }
   }
 
   async function accountPart(account: NetAccount): Promise<Partial<SpawnPlan>> {

@@ -3,6 +3,8 @@ import { messageOf, serialQueue } from '#shared/base'
 import type { ProcessRow } from '#shared/platform'
 import type { AgentStatus } from '#shared/programs/harness'
 
+type Processes = Pick<ReadonlySet<number>, 'has'>
+
 /** What decides whether a pane may sleep. */
 export interface PaneFacts {
   paneId: string
@@ -23,7 +25,7 @@ export interface PaneFacts {
   /** hooks report from it, so that a missing status means that no turn has begun */
   hooked: boolean
   /** the processes that were there before its agent got its first prompt */
-  before?: ReadonlySet<number>
+  before?: Processes
 }
 
 type ProgramFacts = Pick<PaneFacts, 'paneId' | 'sessionId' | 'before'> & { agent?: string }
@@ -60,7 +62,7 @@ const rests = ({ agent, status, busy, hooked, behind, resumable }: PaneFacts): b
   !busy &&
   (status === 'idle' || (status === undefined && hooked))
 
-const NONE: ReadonlySet<number> = new Set()
+const NONE: Processes = new Set()
 
 /**
  * Whether the agent of a pane runs nothing else. Its own processes name the pane or its session in their command
@@ -95,6 +97,11 @@ export class PaneSleeper {
 
   isAsleep(paneId: string): boolean {
     return this.asleep.has(paneId)
+  }
+
+  /** Somebody has written to it since its start. */
+  isUsed(paneId: string): boolean {
+    return this.touchedAt.has(paneId)
   }
 
   asleepIds(): string[] {

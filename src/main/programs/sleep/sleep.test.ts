@@ -182,6 +182,13 @@ test('an agent with a job in the background stays awake', async () => {
   expect(alive()).toBe(true)
 })
 
+test('the tool servers of an agent that nobody has used let it sleep', async () => {
+  start(`sh -c 'echo server; sleep 100' &`)
+  await shows('server')
+  hook({ paneId: PANE, event: 'SessionStart' })
+  expect(await idle()).toEqual([PANE])
+})
+
 test.runIf(process.platform === 'linux')('an agent that has sent a job away stays awake, and tells it', async () => {
   start(`(${marksOf(PANE).join(' ')} setsid sh -c 'echo job; sleep 100; true' &);`)
   await shows('job')

@@ -20,6 +20,7 @@ const POLL_MS = 100
 const RELEASE_POLLS = 30
 
 const SHELL = /^(?:ba|da|z|fi|k)?sh$/
+const ALL = { has: () => true }
 
 const STAYS_BEHIND = {
   title: 'Нужен перезапуск панели',
@@ -82,13 +83,16 @@ export function createSleep(deps: SleepDeps) {
     if (table && before.has(paneId)) before.set(paneId, new Set(table.map(({ pid }) => pid)))
   }
 
-  /**
-   * The names of what would end with the pane, though the agent or the user has sent it into the background. The user's tool
-   * servers were there before the first prompt.
-   */
+  /** The processes that are no jobs of the agent's. Before anybody has used it there are only the user's tool servers. */
+  function toolServers(paneId: string) {
+    const isUnused = hooked.has(paneId) && before.has(paneId) && !sleeper.isUsed(paneId)
+    return before.get(paneId) ?? (isUnused ? ALL : undefined)
+  }
+
+  /** The names of what would end with the pane, though the agent or the user has sent it into the background. */
   async function jobsOf(paneId: string): Promise<string[]> {
     const jobs = (await platform.backgroundJobs?.(marksOf(paneId))) ?? []
-    return jobs.filter(({ pid }) => !before.get(paneId)?.has(pid)).map(({ name }) => name)
+    return jobs.filter(({ pid }) => !toolServers(paneId)?.has(pid)).map(({ name }) => name)
   }
 
   async function jobIn(paneId: string): Promise<string> {
@@ -161,7 +165,7 @@ export function createSleep(deps: SleepDeps) {
           shown: watchers.isShown(paneId),
           busy: harness.willContinue(paneId) || waits || continuation.isRunning(paneId) || goingOn.has(paneId),
           hooked: hooked.has(paneId) || isReady,
-          before: before.get(paneId),
+          before: toolServers(paneId),
           behind: isBehind,
           stillMs: stillMs(paneId),
           resumable: sessionId !== undefined || isNew,

@@ -30,11 +30,11 @@ async function commitsBeyond(copy: string, heads: readonly string[], known: read
 }
 
 /**
- * For each of the commits, whether the branch has its changes under another name: one by one, as after a rebase, or
+ * For each of the commits, whether one of the branches has its changes under another name: one by one, as after a rebase, or
  * squashed into one, as pull requests often are. Git compares them by their text.
  */
-async function presentIn(copy: string, branch: string, { commits, since }: NewWork): Promise<boolean[]> {
-  const isAhead = since && (await gitLine(copy, ['rev-list', '-n', '1', `${since}..${branch}`, '--']))
+async function presentIn(copy: string, branches: readonly string[], { commits, since }: NewWork): Promise<boolean[]> {
+  const isAhead = since && (await gitLine(copy, ['rev-list', '-n', '1', ...branches, `^${since}`, '--']))
   if (!isAhead) return commits.map(() => false)
   const { identity } = await authorIn(copy)
   const make = (tree: string, parents: readonly string[]) => {
@@ -44,8 +44,11 @@ async function presentIn(copy: string, branch: string, { commits, since }: NewWo
   const squashed: string[] = []
   for (const commit of commits.slice(-MOST_COMPARED)) squashed.push(await make(commit, [since]))
   const all = await make(since, [...commits.slice(-1), ...squashed])
-  const marked = ['--cherry-mark', '--right-only', '--no-merges', `${branch}...${all}`]
-  const marks = new Set(lines(await runGit(copy, ['rev-list', ...marked, '--'])))
+  const marks = new Set<string>()
+  for (const branch of branches) {
+    const marked = ['--cherry-mark', '--right-only', '--no-merges', `${branch}...${all}`]
+    for (const line of lines(await runGit(copy, ['rev-list', ...marked, '--']))) marks.add(line)
+  }
   const upTo = commits.length - squashed.length + squashed.findLastIndex((commit) => marks.has(`=${commit}`))
   const isSquashed = squashed.some((commit) => marks.has(`=${commit}`))
   return commits.map((commit, at) => (isSquashed && at <= upTo) || marks.has(`=${commit}`))
@@ -98,8 +101,7 @@ export async function newWork(
   if (found.commits.length === 0) return found
   // Many begin each branch at the server's, and never bring the former one up to date again.
   const tips = new Set([places[0] ?? current, current, servers.followed].filter(Boolean))
-  const seen = await Promise.all([...tips].map((tip) => presentIn(copy, tip, found)))
-  const present = found.commits.map((_, at) => seen.some((each) => each[at]))
+  const present = await presentIn(copy, [...tips], found)
   const firstNew = present.indexOf(false)
   const last = found.commits.at(firstNew < 0 ? -1 : firstNew - 1)
   return firstNew === 0 || !last ? found : workBeyond([...known, last])
@@ -118,7 +120,7 @@ const madeIn = async (copy: string, ...which: string[]) =>
 export async function takenOut({ copy }: PaneCopy, branch: string, { since }: NewWork): Promise<string[]> {
   const earlier = since ? await commitsBeyond(copy, [since], [branch]) : { commits: [], since }
   if (earlier.commits.length === 0) return []
-  const present = await presentIn(copy, branch, earlier)
+  const present = await presentIn(copy, [branch], earlier)
   const made = await madeIn(copy, '--no-walk', ...earlier.commits)
   const amended = new Set((await madeIn(copy, `${since}..${branch}`)).values())
   const differing = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', since, branch, '--']))

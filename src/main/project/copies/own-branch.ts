@@ -7,19 +7,13 @@ import { hasMore } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { unreleasedWork } from './removal.ts'
 
-/** The commit at which the agent has checked out what the copy stands on now. */
-const enteredAt = (copy: string) =>
-  gitLineOrEmpty(copy, [
-    'log',
-    '--walk-reflogs',
-    '--no-show-signature',
-    '-n',
-    '1',
-    '--format=%H',
-    '--grep-reflog=^checkout: moving ',
-    'HEAD',
-    '--',
-  ])
+/** The commits at which the agent has chosen what the copy stands on now, the latest first: he may have come back to it. */
+async function entriesOf(copy: string): Promise<string[]> {
+  const moves = ['log', '--walk-reflogs', '--no-show-signature', '--format=%H %gs', '--grep-reflog=^checkout: moving ']
+  const entries = (await gitLineOrEmpty(copy, [...moves, 'HEAD', '--'])).split('\n').map((line) => line.split(' '))
+  const place = entries[0]?.at(-1)
+  return entries.flatMap((words) => (words[0] && words.at(-1) === place ? words[0] : []))
+}
 
 /** Lets the copy's own branch stand where the one does that the agent has checked out, which stays as he left it. */
 async function takeOver({ copy, branch }: PaneCopy): Promise<void> {
@@ -34,7 +28,7 @@ async function takeOver({ copy, branch }: PaneCopy): Promise<void> {
  */
 export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
   const { copy, branch } = paneCopy
-  const [current, head, entered] = await Promise.all([branchOf(copy), headOf(copy), enteredAt(copy)])
+  const [current, head, [entered]] = await Promise.all([branchOf(copy), headOf(copy), entriesOf(copy)])
   if (current === branch) return ''
   const own = `refs/heads/${branch}`
   const place = current ? `выбрана ветка ${current}` : 'не выбрана ветка (detached HEAD)'
@@ -61,11 +55,13 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   const { repo, copy, branch, target, base } = paneCopy
   const [{ branch: current, tip }, own, stood] = await Promise.all([chosenBranch(repo), branchOf(copy), headOf(copy)])
   // Another one with nothing new is only begun; with commits of its own it was a pull request, and is merged by now.
-  if (!current || !own || (own !== branch && stood === (await enteredAt(copy)))) return
+  if (!current || !own || (own !== branch && stood === (await entriesOf(copy)).at(-1))) return
   const { files, commits } = await unreleasedWork(paneCopy)
-  if (files + commits > 0) return
+  // The agent is at work by now, and may have committed or gone to another branch.
+  const isAsSeen = (await branchOf(copy)) === own && (await headOf(copy)) === stood
+  if (files + commits > 0 || !isAsSeen) return
   // The project has the commits of both branches, if only under other names.
-  if ((await branchOf(copy)) !== branch) await takeOver(paneCopy)
+  if (own !== branch) await takeOver(paneCopy)
   if (target !== current || base !== tip) {
     // First: wherever this is cut off, nothing that the copy has or gets from the project must count as the agent's work.
     Object.assign(paneCopy, { target: current, base: tip, cameFrom: stood })

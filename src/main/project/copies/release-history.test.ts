@@ -3,8 +3,10 @@ import { utimesSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { folderAt, type TestFolder } from '#main/base/git/testing'
 import { followProject } from './own-branch.ts'
+import { unreleasedWork } from './removal.ts'
 import { openProject, startCopies } from './testing.ts'
 
+vi.mock('./removal.ts', { spy: true })
 vi.setConfig({ testTimeout: 240_000 })
 
 const subjects = (repo: TestFolder, ...range: string[]) => repo.git('log', '--format=%s', ...range).split('\n')
@@ -238,12 +240,29 @@ test('after its pull request was squashed a copy follows the user to his next br
   main.commit({ 'colleague.txt': '' }, 'коллега')
   copy.git('switch', '-q', '-c', 'PROJ-1', 'next')
   copy.git('cherry-pick', `main..${own}`)
+  // The agent has looked at something else meanwhile.
+  copy.git('switch', '-q', '--detach', 'main')
+  copy.git('switch', '-q', '-')
   main.git('merge', '-q', '--squash', 'PROJ-1')
   main.git('commit', '-q', '-m', 'запрос на слияние')
   main.commit({ 'later.txt': '' }, 'позже')
   app.beginTurn('pane-a')
   await app.ask('pane-a', 'abort')
   expect([copy.git('branch', '--show-current'), copy.has('later.txt')]).toEqual([own, true])
+})
+
+test('an agent that commits and begins a pull request while its copy is looked at loses neither', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  const own = copy.git('branch', '--show-current')
+  vi.mocked(unreleasedWork).mockImplementationOnce(async () => {
+    copy.commit({ 'new.txt': '' }, 'работа')
+    copy.git('switch', '-q', '-c', 'PROJ-1', 'main')
+    return { files: 0, commits: 0 }
+  })
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort')
+  expect([copy.git('branch', '--show-current'), subjects(main, own)]).toEqual(['PROJ-1', ['работа', 'начало']])
 })
 
 test('files that every checkout shows as changed hold up neither a copy nor its release, nor its end', async () => {

@@ -329,13 +329,13 @@ test.each([
   ['is tried once more before it would count as missed', 60, 13],
 ])('a routine for which there is no place %s', async (_, free, begins) => {
   const due = at('2026-01-01T09:00')
-  const { scheduler, save, run } = startLife({ hasPlace: () => Date.now() >= due + free * MINUTE })
-  await save(daily('09:00'))
+  const { scheduler, save, runs } = startLife({ hasPlace: () => Date.now() >= due + free * MINUTE })
+  const { id } = await save(daily('09:00'))
   vi.setSystemTime(due)
   await scheduler.start()
   await vi.advanceTimersByTimeAsync(begins * MINUTE - 5000)
-  expect(run).not.toHaveBeenCalled()
+  expect(runs(id)).toEqual([])
   await vi.advanceTimersByTimeAsync(10_000)
-  expect(run).toHaveBeenCalledOnce()
+  expect(runs(id)).toHaveLength(1)
   scheduler.stop()
 })

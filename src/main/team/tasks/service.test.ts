@@ -185,6 +185,9 @@ test('a check that got its answers from a server of the user merges nothing by i
   await reaches(alone!.id, 'done')
   // Somebody else has spoken to it: that doesn't happen with each check.
   await reaches(once!.id, 'done')
+  // What the user accepts all the same is not asked about again, though the branch has moved on.
+  await service.merge(spoken!.id)
+  await reaches(spoken!.id, 'done')
 })
 
 test('results that the user has accepted one after the other are all merged, without another word of his', async () => {

@@ -120,8 +120,7 @@ export class TaskValidation {
 
   private async validate(run: TaskRun, accepted?: string): Promise<Fault | undefined> {
     const project = dirname(await commonDirOf(this.records.get(run.id).workspace?.root ?? ''))
-    /** Where other servers have answered during the check before. */
-    let answered: readonly number[] | undefined
+    let isRepeated = false
     for (;;) {
       // It takes less time than the making of a candidate.
       const servers = watchServers([project, worktreesDirOf(project)])
@@ -129,20 +128,20 @@ export class TaskValidation {
       if (fault) return fault
       const record = this.records.get(run.id)
       const { workspace, quality, autoMerge, ownerTeamId, candidate } = record
-      const merges = autoMerge || (accepted !== undefined && accepted === candidate?.sourceCommit)
+      const isAccepted = accepted !== undefined && accepted === candidate?.sourceCommit
       const ports = await portsNamedIn(workspace?.worktree ?? '', quality.commands, await (await servers)())
-      // What a role of a team has merged is checked once more, with all the rest.
-      const isRole = ownerTeamId !== undefined && ownerTeamId !== run.id
-      if (merges && !isRole && !answered && ports.length > 0) {
+      // The user has seen it already. What a role of a team has merged is checked once more, with all the rest.
+      const isSettled = isAccepted || (ownerTeamId !== undefined && ownerTeamId !== run.id)
+      if (autoMerge && !isSettled && !isRepeated && ports.length > 0) {
         // The user's own page may have spoken to it. Tests do so each time.
-        answered = ports
+        isRepeated = true
         const again = `Проверка повторяется: на порту ${ports.join(', ')} отвечал сервер, запущенный раньше`
         await run.save('checking', again, UNCHECKED)
         continue
       }
-      const doubt = doubtOf(record, answered ? ports.filter((port) => answered?.includes(port)) : ports)
+      const doubt = doubtOf(record, ports)
       const message = doubt ?? 'Все проверки точного кандидата прошли'
-      if (!merges || (doubt && !isRole)) {
+      if (!(autoMerge || isAccepted) || (doubt && !isSettled)) {
         await run.finish('ready', message)
         return undefined
       }

@@ -108,10 +108,17 @@ function remaining(element: Element | null): Element | null {
   return element
 }
 
+/** Only the active pane's terminal has the keyboard: by now the user has opened another pane, where he writes next. */
+function isLeftTerminal(element: Element): boolean {
+  const active = coming ?? home
+  const pane = element.closest('.xterm') && element.closest<HTMLElement>('[data-pane-id]')
+  return Boolean(active && pane && pane.dataset.paneId !== active.paneId)
+}
+
 /** For what closes: `opener` had the keyboard when it opened. */
 export function giveBack(opener: Element | null): void {
   const before = remaining(opener)
-  const isLost = !before?.isConnected || before === document.body
+  const isLost = !before?.isConnected || before === document.body || isLeftTerminal(before)
   if (isLost || (pressed.has(before) && yieldsHome(before))) leave(before)
   else if (before instanceof HTMLElement) before.focus({ preventScroll: true })
 }

@@ -6,6 +6,7 @@ import {
   endWriting,
   enterHome,
   expectHome,
+  giveBack,
   isWriting,
   KEEPS_PRESS,
   TAKES_LETTERS,
@@ -112,6 +113,17 @@ test('a pane that the user leads to has the keyboard at once', () => {
   press('w', { ctrlKey: true, altKey: true })
   find('#one').remove()
   enter('two')
+  expect(focused()).toBe('two')
+})
+
+test('what closes gives the keyboard to the pane that was opened meanwhile, not to the terminal before it', () => {
+  find('#one').dataset.paneId = 'one'
+  find('#one textarea').className = 'xterm'
+  enter('one')
+  const opener = document.activeElement
+  enter('two')
+  find('#two textarea').blur()
+  giveBack(opener)
   expect(focused()).toBe('two')
 })
 

@@ -140,13 +140,12 @@ test.each([
   ['the switch in the settings', () => {}, 'off'],
   ['another user', () => say('welcome', { me: { id: 2 }, chats: [] }), 'online'],
 ] as const)('%s leaves nothing of the last user', async (_, happens, state) => {
-  const onRtStatus = vi.fn()
-  fakeBridge({ rtRequest, onRtStatus } as never)
+  const bridge = fakeBridge({ rtRequest } as never)
   const end = followCommunity()
   await openChat('c1')
   say('match', { match: { id: 'm', seats: [] } })
   happens()
-  onRtStatus.mock.calls[0]![0]({ state })
+  bridge.emit('onRtStatus', { state })
   expect(store()).toMatchObject({ chats: {}, msgs: {}, matches: {}, activeChat: LOBBY_CHAT })
   end()
 })

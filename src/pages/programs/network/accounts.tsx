@@ -78,10 +78,12 @@ function TokenField({ id, onDone }: { id: string; onDone(): void }) {
   )
 }
 
-function loginState({ id, builtin, ready }: ProviderAccount): string {
+function loginState({ id, provider, builtin, ready }: ProviderAccount): string {
   if (ready) return 'вход есть'
   if (id === CLAUDE_ROUTER_ID) return 'войдите в аккаунт YeltoCode'
-  return builtin ? 'вход не найден — программа предложит его сама' : 'входа нет'
+  if (builtin) return 'вход не найден — программа предложит его сама'
+  if (provider !== 'claude') return 'входа нет'
+  return 'входа нет. «Войти» возьмёт аккаунт Claude, открытый в браузере: для другого сначала выйдите там из прежнего'
 }
 
 function AccountCard({ account, snapshot, onClose }: AccountsProps & { account: ProviderAccount }) {

@@ -49,11 +49,14 @@ test('steady changes neither pile questions up nor starve the answers; another q
   const { rerender } = renderHook((props) => useAsking(props.ask, props.revision, onAnswer), {
     initialProps: { ask, revision: 0 },
   })
-  for (const revision of [1, 2, 3, 4]) {
+  // An agent writes for half a minute.
+  for (let revision = 1; revision <= 100; revision++) {
     await vi.advanceTimersByTimeAsync(300)
     rerender({ ask, revision })
   }
-  rerender({ ask: slow('second'), revision: 4 })
+  expect([ask.mock.calls.length, onAnswer.mock.calls.length]).toEqual([4, 3])
+  rerender({ ask: slow('second'), revision: 100 })
   await vi.runAllTimersAsync()
-  expect([ask.mock.calls.length, onAnswer.mock.calls.flat()]).toEqual([2, [{ value: 'first' }, { value: 'second' }]])
+  const first = { value: 'first' }
+  expect(onAnswer.mock.calls.flat()).toEqual([first, first, first, { value: 'second' }])
 })

@@ -6,6 +6,9 @@ export interface Answer<T> {
   error?: string
 }
 
+/** So many times as long as an answer took, no other is asked for: one that is long keeps the keys of all panes waiting. */
+const REST = 9
+
 /**
  * Asks, and asks again at each new `revision`. The answer to an earlier question is dropped. That to an earlier revision
  * is not, and the next waits for it: while an agent writes without a pause, nothing would ever be shown.
@@ -24,6 +27,7 @@ export function useAsking<T>(
     let newest = true
     const run = async () => {
       if (!newest) return
+      const began = performance.now()
       let answer: Answer<T>
       try {
         answer = { value: await question.ask() }
@@ -31,6 +35,7 @@ export function useAsking<T>(
         answer = { error: messageOf(error) }
       }
       if (wanted.current === question) onAnswer(answer)
+      await new Promise((resolve) => setTimeout(resolve, REST * (performance.now() - began)))
     }
     wanted.current = question
     const timer = setTimeout(() => question.turns.run(run), delayMs)

@@ -273,7 +273,7 @@ test('an agent calls each time, comes forward once in three minutes, and tears n
   expect(flash).toHaveBeenCalledOnce()
   expect(broadcast.mock.calls.map(([, { quiet }]) => quiet)).toEqual([undefined, undefined, true, undefined])
   expect(push.mock.calls.map(([{ refId, text }]) => [refId, text])).toEqual(
-    ['away', 'p', 'p', 'p'].map((paneId) => [paneId, 'агент просит: код']),
+    ['away', 'p', 'p', 'p'].map((paneId) => [paneId, 'код']),
   )
 })
 

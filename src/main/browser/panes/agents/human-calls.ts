@@ -24,8 +24,8 @@ export function createHumanCalls(
       if (!desktop.windows.focused()) windows.main()?.flash(true)
     }
     broadcast('browser:humanRequest', { paneId, reason, ...(quiet && { quiet }) })
-    const text = `агент просит: ${reason}`
-    attention.attentionPush({ kind: 'pane', refId: paneId, title: 'Браузер', text, reason: 'waiting' })
+    const call = { title: 'Агент просит помощи', text: reason, reason: 'waiting' } as const
+    attention.attentionPush({ kind: 'pane', refId: paneId, ...call })
     return () => attention.attentionDropWaiting('pane', paneId)
   }
 }

@@ -69,6 +69,17 @@ it.skipIf(!hasPython)('of what a program has written, all stays but what it make
   expect(answers).toEqual([...kept.map(() => false), ...passing.map(() => true)])
 })
 
+it.skipIf(!hasPython)('who gets no images reads what helps, and nobody else', () => {
+  const refusals = [
+    'Error response from daemon: toomanyrequests: You have reached your pull rate limit.',
+    'unexpected status from GET request to https://auth.docker.io/token?service=registry.docker.io: 403 Forbidden',
+  ]
+  // The first line stands in the log of every build that fetches an image.
+  const other = '#3 [auth] library/node:pull token for registry-1.docker.io\nnpm error code ERESOLVE'
+  const told = (log: string) => `"зеркало" in refused(["docker", "build"], ${JSON.stringify(log)}).message`
+  expect(callScript([...refusals, other].map(told))).toEqual([true, true, false])
+})
+
 it.skipIf(!hasPython)('a name, path, domain, variable or port never becomes more than that', () => {
   const refused = Object.entries(REFUSED).flatMap(([code, calls]) => calls.map((call) => ({ call, code })))
   const answers = callScript([...Object.keys(ACCEPTED), ...refused.map(({ call }) => call)])

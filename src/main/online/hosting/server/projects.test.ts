@@ -102,7 +102,7 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { 'bot.py': '', 'yelto.json': { type: 'worker', start: 'python bot.py' } },
     { code: 'UNKNOWN_PROJECT', message: expect.stringContaining('pip freeze') },
   ],
-  ['PHP', { 'index.php': '', 'a.js': '' }, { message: expect.stringContaining('Dockerfile') }],
+  ['PHP', { 'index.php': '' }, { message: expect.stringContaining('Dockerfile') }],
   ['nothing known', { 'a.txt': '' }, { code: 'UNKNOWN_PROJECT' }],
   ['unknown keys', { 'yelto.json': { b: 1, a: 1 } }, { message: 'Неизвестные поля yelto.json: a, b' }],
   ['port 0', { 'yelto.json': { port: 0 } }, { message: 'port должен быть числом 1-65535' }],

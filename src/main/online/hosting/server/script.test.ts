@@ -247,13 +247,6 @@ def receive_project(target):
     expect(await shell('cat /srv/yelto/caddy/etc/Caddyfile')).toContain('hide .* *.php ')
   })
 
-  it.concurrent('tells who gets no images what helps', async () => {
-    const refused = 'echo "toomanyrequests: You have reached your pull rate limit."; exit 1'
-    expect(await callOn(server, [`run_streamed(["sh", "-c", ${JSON.stringify(refused)}], 9)`])).toMatchObject([
-      { code: 'COMMAND_FAILED', message: expect.stringContaining('зеркало') },
-    ])
-  })
-
   it.concurrent('a publication changes only the variables that it has set itself', async () => {
     const publish = async (set: object) =>
       (await host('env live --change --no-restart --published', JSON.stringify({ set }))).data.kept

@@ -176,14 +176,16 @@ test('a shell of macOS hides its environment, and is known as the first process 
   await vi.waitFor(async () => expect(await shellTakesInput(pane)).toBe(true), { timeout: 10_000 })
 })
 
-test('on Windows the user runs what the shell of the pane has started', async () => {
+test('on Windows the user runs what the shell of the pane has started, be it by another shell', async () => {
   pretend({ isWindows: true }, 5)
-  const table = vi.spyOn(platform, 'processTable').mockResolvedValue([
+  const console = [
     { pid: 6, ppid: 5, cmd: '\\??\\C:\\Windows\\system32\\conhost.exe 0x4' },
-    { pid: 7, ppid: 5, cmd: '"C:\\Program Files\\Vim\\vim.exe" notes.txt' },
-  ])
+    { pid: 7, ppid: 5, cmd: '"C:\\Program Files\\Git\\usr\\bin\\bash.exe" --login' },
+  ]
+  const editor = { pid: 8, ppid: 7, cmd: '"C:\\Program Files\\Vim\\vim.exe" notes.txt' }
+  const table = vi.spyOn(platform, 'processTable').mockResolvedValue([...console, editor])
   expect([await programInShell(pane), await programInShell(pane, 'claude')]).toEqual(['vim', ''])
-  table.mockResolvedValue([{ pid: 7, ppid: 4, cmd: 'vim' }])
+  table.mockResolvedValue([...console, { ...editor, ppid: 4 }])
   expect(await programInShell(pane)).toBe('')
 })
 

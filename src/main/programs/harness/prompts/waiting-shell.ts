@@ -3,7 +3,7 @@ import { win32 } from 'node:path'
 import { instancePath } from '#main/base/platform'
 import { createPacer } from '#main/base/timing'
 import { sharedRun } from '#shared/base'
-import { firstProcessFile, platform, type RunningProcess } from '#shared/platform'
+import { descendants, firstProcessFile, platform, type RunningProcess } from '#shared/platform'
 
 const SHELL = /^-?(?:ba|da|z|k|mk|tc|c|fi|a)?sh$|^-?(?:nu|xonsh|elvish|pwsh)$/
 
@@ -102,12 +102,18 @@ const lookAtProcesses = sharedRun(async () => (await platform.runningProcesses?.
 
 const lookAtTable = sharedRun(() => platform.processTable())
 
+/** What a console consists of there. Git Bash, for one, begins as a shell that starts another. */
+const CONSOLE_PART = /^(?:conhost|cmd|powershell)$/i
+
 /** Windows does not tell who has the terminal. Whatever the shell has started would end with it. */
 async function startedByShell(shell: number): Promise<string> {
-  const rows = shell > 0 ? await lookAtTable() : null
-  const started = rows?.find(({ ppid, cmd }) => ppid === shell && cmd && !/\bconhost\.exe\b/i.test(cmd))
-  const [, quoted, bare = ''] = /^(?:"([^"]+)"|(\S+))/.exec(started?.cmd ?? '') ?? []
-  return win32.parse(quoted ?? bare).name
+  const rows = shell > 0 ? ((await lookAtTable()) ?? []) : []
+  const below = descendants(shell, rows)
+  const names = rows.map(({ pid, cmd }) => {
+    const [, quoted, bare = ''] = /^(?:"([^"]+)"|(\S+))/.exec(cmd) ?? []
+    return below.includes(pid) ? win32.parse(quoted ?? bare).name : ''
+  })
+  return names.find((name) => name && !CONSOLE_PART.test(name) && !SHELL.test(name)) ?? ''
 }
 
 /**

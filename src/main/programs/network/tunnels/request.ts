@@ -73,7 +73,7 @@ export async function probe(ask: Fetch, geo: boolean): Promise<Probe> {
     const latencyMs = Math.round(performance.now() - started)
     // Only a whole answer says why.
     if (status === 403 && (await refusesCountry(await ask(service, { redirect: 'manual', signal })))) {
-      return { checkedAt: Date.now(), reachable: false, error: NOT_SERVED }
+      return { checkedAt: Date.now(), reachable: false, latencyMs, error: NOT_SERVED }
     }
     const exit = geo && configuration.exitLocation ? await exitOf(ask) : {}
     return { checkedAt: Date.now(), reachable: true, latencyMs, ...exit }

@@ -56,9 +56,10 @@ export function createClipboard(core: PaneCore): Clipboard {
   }
 
   const clipboardText = async (): Promise<string> => {
-    const image = await yelto.clipboardReadImage()
-    if (image) return `${/\s/.test(image) ? `"${image}"` : image} `
-    return (await yelto.clipboardRead()) ?? ''
+    const text = (await yelto.clipboardRead()) ?? ''
+    // A long text takes a while to come, and the question for a picture looks at it once more.
+    const image = text.trim() ? null : await yelto.clipboardReadImage()
+    return image ? `${/\s/.test(image) ? `"${image}"` : image} ` : text
   }
 
   const doPaste = (source: PasteSource, known?: string): void => {

@@ -16,8 +16,9 @@ HEARTBEAT = 15
 LOOK = 0.2
 # A build may print a long progress bar without a single line feed.
 LONGEST_LINE = 65536
-# Docker's public registry refuses some countries, and addresses from which too many ask.
-NO_IMAGES_RE = re.compile(r"(?i)toomanyrequests|(?:registry-1|auth)\.docker\.io")
+# Docker's public registry refuses some countries, and addresses from which too many ask. Only failures name a whole
+# address of it: a build also prints "pull token for registry-1.docker.io".
+NO_IMAGES_RE = re.compile(r"toomanyrequests|https://(?:registry-1|auth)\.docker\.io")
 NO_IMAGES = (
     "Docker Hub не отдаёт образы этому серверу. Повторите через несколько часов или укажите на сервере зеркало:"
     " registry-mirrors в /etc/docker/daemon.json"

@@ -114,8 +114,6 @@ MISSING = {
     ".py": "В проекте на Python нет requirements.txt, и сервер не знает, какие пакеты ставить."
     " Создайте его в окружении проекта: pip freeze > requirements.txt",
     ".php": PHP_ADVICE,
-    ".js": "В проекте на Node.js нет package.json, и сервер не знает, какие пакеты ставить."
-    " Создайте его в папке проекта: npm init -y",
 }
 
 
