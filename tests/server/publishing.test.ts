@@ -107,9 +107,9 @@ writeFileSync('dist/index.html', process.env.VITE_API + ' ' + readFileSync('them
   const result = await service.deploy({ serverId: rentedId, root: first })
   expect(result).toMatchObject({
     app: { kind: 'static' },
-    envKeys: ['VITE_API', 'NODE_ENV'],
+    envKeys: ['VITE_API'],
     envKept: ['STRIPE_KEY'],
-    left: ['public/outside (ссылка за пределы проекта)', 'переменные GOOGLE_KEY'],
+    left: ['public/outside (ссылка за пределы проекта)', 'переменные GOOGLE_KEY, NODE_ENV (режим разработки)'],
   })
   const pages = ['/', '/logo.svg', '/static/logo.svg', '/.well-known/assetlinks.json', '/.well-known/none']
   expect(await Promise.all(pages.map((path) => shownOn(rented, 'web', path)))).toEqual([
@@ -137,7 +137,7 @@ const { spawnSync } = require('node:child_process')
 const { readFileSync } = require('node:fs')
 const built = readFileSync('built', 'utf8')
 const copies = String(spawnSync('grep', ['-rlF', built, '/app']).stdout).trim()
-const answer = [built, readFileSync('mode', 'utf8'), copies].join('; ')
+const answer = [built, readFileSync('mode', 'utf8'), process.env.NODE_ENV !== 'development', copies].join('; ')
 require('node:http').createServer((_, response) => response.end(answer)).listen(process.env.PORT)`
   const dockerfile = `FROM node:22-slim
 WORKDIR /app
@@ -154,7 +154,7 @@ CMD ["node", "server.js"]`
   })
   const { app } = await service.deploy({ serverId: rentedId, root })
   // Nothing but the build's own result holds the value.
-  expect(await shownOn(rented, app.name)).toBe(`${value}; undefined; /app/built`)
+  expect(await shownOn(rented, app.name)).toBe(`${value}; undefined; true; /app/built`)
   const { lines } = (await service.snapshot()).jobs.find((job) => job.app === app.name)!
   expect(lines.join('\n')).toContain('ARG NEXT_PUBLIC_API')
   expect(lines.join('\n')).not.toContain('HOME #b')

@@ -50,8 +50,10 @@ it('publishes a site and an application, updates them and goes back', async () =
     '',
     '',
   ])
-  await host('deploy site', site('two'))
-  expect(await get('site')).toBe('two')
+  await host('deploy site', pack({ 'index.html': 'two', 'about.html': 'about' }))
+  expect([await get('site'), await get('site', '/about')]).toEqual(['two', 'about'])
+  // Browsers would go on showing the former site.
+  expect(await server.get(`site.${DOMAIN}`)).toMatchObject({ caching: 'no-cache' })
   await host('rollback site')
   expect(await get('site')).toBe('one')
 

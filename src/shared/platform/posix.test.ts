@@ -232,14 +232,15 @@ test.each([
   expect(readStat(stat)).toMatchObject(expected)
 })
 
-test('the server of adb and copied text outlive the pane that has started them, a log of the phone does not', () => {
-  const lines: Record<string, string> = {
-    '/proc/7/cmdline': 'adb\0-L\0tcp:5037\0fork-server\0server\0--reply-fd\x004\0',
-    '/proc/8/cmdline': 'adb\0logcat\0',
-  }
-  const processes = parseProcesses('7 1 7 -1 Ss ?? adb\n8 1 8 -1 Ss ?? adb\n9 1 9 -1 S ?? xclip')
-  const readTextSync = (path: string) => lines[path] ?? null
-  expect(lastingPrograms({ ...defaultDeps, readTextSync }, [7, 8, 9], processes)).toEqual([7, 9])
+test.each([
+  ['adb', '-L tcp:5037 fork-server server --reply-fd 4', true],
+  ['adb', 'logcat', false],
+  ['xclip', '-selection clipboard', true],
+])('what all terminals share outlives the pane that has started it: %s %s', (name, args, outlives) => {
+  const readTextSync = (path: string) =>
+    path === '/proc/7/cmdline' ? `/bin/${name} ${args}`.replaceAll(' ', '\0') : null
+  const found = lastingPrograms({ ...defaultDeps, readTextSync }, [7], parseProcesses(`7 1 7 -1 Ss ?? ${name}`))
+  expect(found).toEqual(outlives ? [7] : [])
 })
 
 test('no tree kill reaches beyond a real process', async () => {

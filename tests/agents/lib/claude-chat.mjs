@@ -110,6 +110,11 @@ export async function serveChat(session, log) {
       фон(prompt) {
         turns = turns.then(() => perform(prompt, { type: 'system', subtype: 'task_notification' }))
       },
+      /** This command runs on in the background from now on, or none any more. */
+      держи(command) {
+        const tasks = command ? [{ task_id: 'b1', task_type: 'local_bash', description: command }] : []
+        send({ type: 'system', subtype: 'background_tasks_changed', tasks })
+      },
     },
   }
 

@@ -210,6 +210,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       harness,
       agents,
       skills,
+      library,
       agentSession: (...chat): Promise<AgentSession | undefined> => appTools.agentSession(...chat),
       executorChats: executor.chats,
       sendToTask: (chatId, text): Promise<ChatSendResult | undefined> => taskBoard.send(chatId, text),

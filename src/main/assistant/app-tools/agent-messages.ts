@@ -1,3 +1,4 @@
+import { type ChatManager, MAX_AGENT_CHATS } from '#main/programs/chats'
 import type { ChatService } from '#main/team/chat-service'
 import type { Teammates } from '#main/team/teammates'
 import { serialQueue } from '#shared/base'
@@ -8,6 +9,27 @@ const MAX_LENGTH = 32_000
 // Two agents that answer each other would never stop by themselves.
 const TO_ONE = { count: 4, within: MINUTE }
 const OF_A_PAIR = { count: 6, within: 10 * MINUTE }
+
+/** For new chats of the user's own. */
+const ROOM = 20
+
+/** Neither the user nor YeltoAgent, whom he has asked, has said anything there. */
+async function isBetweenAgents(chats: ChatManager, chatId: string): Promise<boolean> {
+  const { events, truncated } = await chats.load(chatId)
+  const starts = events.filter((event) => event.type === 'turn.start')
+  return !truncated && starts.length > 0 && starts.every(({ source }) => source === 'agent')
+}
+
+/** Each message makes a chat. After some months they would leave no room for another one, nor for the user's own. */
+async function makeRoom(chats: ChatManager, agentId: string): Promise<void> {
+  const all = chats.list({ kind: 'agent', agentId }).filter(({ routineRunId }) => !routineRunId)
+  let surplus = all.length - (MAX_AGENT_CHATS - ROOM)
+  for (const { id, pinned, answersTo } of all.toReversed()) {
+    if (surplus <= 0) return
+    const isNeeded = pinned || answersTo || chats.isLive(id)
+    if (!isNeeded && (await isBetweenAgents(chats, id).catch(() => false)) && (await chats.remove(id))) surplus--
+  }
+}
 
 export interface MessageDeps {
   agents: Pick<Teammates, 'registry'>
@@ -43,6 +65,7 @@ export function createAgentMessages({ agents: { registry }, threads }: MessageDe
     if (exchanged >= OF_A_PAIR.count) {
       throw new Error('Агенты уже долго переписываются — подведите итог финальным ответом, а не новым сообщением')
     }
+    await makeRoom(chats, to)
     const { id: chatId } = await chats.create({ kind: 'agent', agentId: to, title, answersTo })
     return { chats, chatId, text: `Сообщение от агента «${sender.name}» (${from}):\n\n${text.trim()}` }
   }

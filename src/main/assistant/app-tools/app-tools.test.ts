@@ -2,6 +2,7 @@ import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { MAX_AGENT_CHATS } from '#main/programs/chats'
 import { INTERRUPTED } from '#shared/programs/chats'
 import { rpc, startTools } from './testing.ts'
 
@@ -47,6 +48,20 @@ test('messages that are sent at once count against each other', async () => {
   expect(sent.filter(({ status }) => status === 'fulfilled')).toHaveLength(4)
   expect(sent.at(-1)).toMatchObject({ reason: new Error('Слишком много сообщений этому агенту — подождите минуту') })
   expect(turns()).toHaveLength(4)
+})
+
+test('what colleagues have written to each other leaves room for more, and nothing of the user goes for it', async () => {
+  const { send, manager, engines } = startTeam()
+  await send('ann', 'bob')
+  await send('ann', 'bob')
+  const [answered, alone] = manager.list().map(({ id }) => id) as [string, string]
+  for (const engine of engines) engine.end()
+  await manager.send({ chatId: answered, text: 'и ещё' })
+  for (const { id } of manager.list()) await manager.endProgram(id, 'idle')
+  while (manager.list().length < MAX_AGENT_CHATS) await manager.create({ kind: 'agent', agentId: 'bob' })
+  await send('ann', 'bob')
+  const left = manager.list().map(({ id }) => id)
+  expect([left.length, left.includes(answered), left.includes(alone)]).toEqual([MAX_AGENT_CHATS, true, false])
 })
 
 test('a message that is refused leaves no empty chat behind', async () => {

@@ -16,12 +16,21 @@ export const withMessage = (chat: GlobalChat, message: NewMessage, id: string = 
   return { ...chat, messages: [...chat.messages, added], ...(message.kind !== 'note' && { updatedAt: at }) }
 }
 
+/** The application has ended, or the user has stopped the agent, before there was an answer. */
+function unanswered({ messages, tasks }: GlobalChat): GlobalMessage[] {
+  const last = messages.at(-1)
+  if (last?.kind !== 'user' || tasks.some(({ after = last.id }) => after === last.id)) return []
+  const text = 'Сообщение осталось без ответа. Если оно ещё нужно, отправьте его снова.'
+  return [{ id: `${last.id}-lost`, at: last.at, kind: 'error', text }]
+}
+
 function storedChat(value: unknown): GlobalChat | null {
   const { id, messages, tasks } = objectOrEmpty(value)
   if (typeof id !== 'string' || !Array.isArray(messages) || !Array.isArray(tasks)) return null
   const chat = value as GlobalChat
   return {
     ...chat,
+    messages: [...chat.messages, ...unanswered(chat)],
     tasks: chat.tasks.map((task) =>
       task.state === 'queued' || task.state === 'running' ? { ...task, state: 'interrupted', error: CLOSED } : task,
     ),

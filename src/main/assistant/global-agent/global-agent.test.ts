@@ -317,6 +317,7 @@ test('a chat whose file cannot be read now shows its backup, and is not written 
 })
 
 test('chats of a version that kept all in one file are taken over once', async () => {
+  answers = [{ reply: 'два', send: [] }]
   const { id } = await agent.create()
   await agent.submit(id, 'раз')
   await eventually(async () => expect((await agent.view()).busy).toEqual([]))
@@ -345,6 +346,16 @@ test('a take-over that the disk refuses goes on with the next change, and brings
   agent = start()
   expect((await agent.view()).chats).toEqual([old])
   expect(readdirSync(folder)).toEqual(['chats'])
+})
+
+test('a message that the end of the application has cut off is marked as unanswered', async () => {
+  answers = [new Promise(() => {})]
+  const { id } = await agent.create()
+  await agent.submit(id, 'почини вход')
+  await eventually(() => expect(prompts).toHaveLength(1))
+  agent.dispose()
+  agent = start()
+  expect(await said()).toEqual(['user: почини вход', expect.stringMatching(/^error: .*без ответа/)])
 })
 
 test('after a restart tasks under way are marked as broken off', async () => {

@@ -25,3 +25,38 @@ test.each([
   await brains.ask('w', 'почини вход', true, new AbortController().signal)
   expect(readFileSync(join(dir, 'heard'), 'utf8')).toContain(`Агент по умолчанию "${usual}"`)
 })
+
+test('what was said while Codex thought, Claude Code hears when it thinks again', async () => {
+  const dir = mkdtempSync(join(tmpdir(), 'ws-brains-'))
+  onTestFinished(() => rmSync(dir, { recursive: true, force: true, maxRetries: 5 }))
+  const bin = join(dir, 'codex')
+  const said = JSON.stringify({ type: 'item.completed', item: { type: 'agent_message', text: 'Отдал' } })
+  writeFileSync(bin, `#!/bin/bash\ncat > /dev/null\necho '${said}'\n`, { mode: 0o755 })
+  const heard: string[] = []
+  let engine: 'claude' | 'codex' = 'claude'
+  const brains = new WorkspaceBrains({
+    dir,
+    records: new AgentRecords(dir, systemClock),
+    clock: systemClock,
+    settings: () => ({ enabled: true, engine, model: '', effort: 'medium' }),
+    envForProvider: async () => ({}),
+    findEngine: async () => bin,
+    makeBrain: ({ session }) => ({
+      key: session?.id ?? '',
+      alive: false,
+      busy: false,
+      start: () => true,
+      async ask(message) {
+        heard.push(message)
+        return { ok: true, text: 'Отдал' }
+      },
+      close() {},
+      kill() {},
+    }),
+  })
+  onTestFinished(() => brains.closeAll())
+  for (engine of ['claude', 'codex', 'claude', 'claude'] as const) {
+    await brains.ask('w', `ход ${engine}`, false, new AbortController().signal)
+  }
+  expect(heard.map((message) => message.includes('ход codex'))).toEqual([false, true, false])
+})

@@ -60,8 +60,12 @@ export class WorkspaceBrains {
         ok: false,
         error: 'Claude недоступен для этого аккаунта — выберите движок Codex в настройках YeltoAgent.',
       }
-    if (answer.ok && !stateless)
-      this.deps.records.remember(workspaceId, message.slice(0, ASKED), `ТЫ ОТВЕТИЛ: ${answer.text.slice(0, ANSWERED)}`)
+    if (answer.ok && !stateless) {
+      const { records } = this.deps
+      records.remember(workspaceId, message.slice(0, ASKED), `ТЫ ОТВЕТИЛ: ${answer.text.slice(0, ANSWERED)}`)
+      // The session of Claude Code lacks this turn. Its next one begins with what was said.
+      if (engine === 'codex') records.change(workspaceId, { sessionId: crypto.randomUUID(), sessionStarted: false })
+    }
     return answer
   }
 

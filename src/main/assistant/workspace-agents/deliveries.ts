@@ -43,6 +43,8 @@ export interface DeliveriesDeps {
   jobs: DelegatedJobs
   clock: Clock
   statusOf(paneId: string): AgentStatus | undefined
+  /** Why the pane's last turn has failed. */
+  failureOf(paneId: string): string | undefined
   /** The pane's turn lost the network, and goes on when that is back. */
   willContinue(paneId: string): boolean
   submit: PaneHands['submit']
@@ -133,7 +135,8 @@ export class PaneDeliveries {
     const { records, log, jobs } = this.deps
     const head = this.head(paneId)
     if (!head) return
-    const reason = TURN_ENDS[end]
+    const failure = end === 'failed' && this.deps.failureOf(paneId)
+    const reason = TURN_ENDS[end] + (failure ? `: ${failure}` : '')
     this.drop(paneId, head)
     if (records.has(head.workspaceId)) log.add(head.workspaceId, { kind: 'note', text: `«${head.title}»: ${reason}` })
     jobs.finish(head.requestId, { error: reason })

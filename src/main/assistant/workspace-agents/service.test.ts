@@ -18,6 +18,8 @@ let service: WorkspaceAgents
 let statuses: Record<string, AgentStatus>
 /** The programs ask whether the user trusts their folder. */
 let asks: boolean
+/** Why the last turn of a pane has failed. */
+let failure: string | undefined
 let enabled: boolean
 /** What the brain says to each message, in order. */
 let answers: (BrainAnswer | object)[]
@@ -67,7 +69,7 @@ const start = () =>
     createPane: async () => 'n',
     statusOf: (id) => statuses[id],
     awaitsAnswer,
-    failureOf: () => undefined,
+    failureOf: () => failure,
     willContinue: () => false,
     alive: () => true,
     essence: async () => ({}),
@@ -114,6 +116,7 @@ beforeEach(() => {
   dir = mkdtempSync(join(tmpdir(), 'ws-agents-'))
   statuses = { a: 'idle' }
   asks = false
+  failure = undefined
   enabled = true
   answers = []
   lookUps = []
@@ -255,6 +258,15 @@ test('a delegated task is reported once, when its pane has answered', async () =
   service.deliveries.onCompletion('a', 'готово', Date.now())
   await until(() => expect(reports).toEqual([{ requestId: 'r', workspaceId: 'w', text: 'Сделано' }]))
   expect(await service.delegate({ ...task, workspaceId: 'x' })).toEqual({ error: 'Некорректная задача воркспейсу' })
+})
+
+test('who gave a task hears why its turn has failed', async () => {
+  answers = [sends('раз')]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+  await delivered()
+  failure = 'Кончился лимит подписки'
+  service.deliveries.onTurnEnded('a', 'failed')
+  expect(reports).toMatchObject([{ error: 'ход терминала оборвался ошибкой: Кончился лимит подписки' }])
 })
 
 test('an answer counts however long it took, unless a later task waits behind it', async () => {

@@ -90,10 +90,18 @@ export class WorkspaceAgents {
   }
 
   status(workspaceId: string): WorkspaceAgentStatus {
-    const { mode, sessionStarted } = this.records.of(workspaceId)
+    const { mode, sessionStarted, codexHistory } = this.records.of(workspaceId)
     const { running, waiting: queued } = this.turns.stateOf(workspaceId)
     const { engine, model, effort } = this.deps.settings()
-    return { mode, busy: running || queued > 0, queued, engine, model, effort, hasSession: sessionStarted }
+    return {
+      mode,
+      busy: running || queued > 0,
+      queued,
+      engine,
+      model,
+      effort,
+      hasSession: sessionStarted || codexHistory.length > 0,
+    }
   }
 
   view(workspaceId: string): WorkspaceAgentView {

@@ -89,6 +89,7 @@ const kill = (paneId: string) => {
 const WORKS = /esc (?:again )?to interrupt|esc interrupt/
 const STOPPED = 'ход терминала прерван'
 const SILENT = 'терминал закончил ход без ответа'
+const FAILED = 'ход терминала оборвался ошибкой'
 
 interface Case {
   name: string
@@ -109,7 +110,7 @@ test.concurrent.each<Case>([
   { name: 'OpenCode is interrupted', pane: OPENCODE, end: interrupt, reason: STOPPED },
   { name: 'OpenCode dies', pane: OPENCODE, end: kill, reason: STOPPED },
   { name: 'OpenCode says nothing', pane: OPENCODE, task: 'думай 5; ответь', reason: SILENT },
-  { name: 'OpenCode fails', pane: OPENCODE, task: 'думай 5; лимит', reason: 'ход терминала оборвался ошибкой' },
+  { name: 'OpenCode fails', pane: OPENCODE, task: 'думай 5; лимит', reason: `${FAILED}: Кончилась квота провайдера` },
   {
     name: 'the pane is closed',
     pane: CLAUDE,

@@ -1,5 +1,4 @@
 // Reads what `git status --porcelain=v2 -z --branch` and `git diff --numstat -z` print.
-import { sortPaced } from '#main/base/timing'
 import type { ChangedFile, FileStatus } from '#shared/project/git'
 
 interface StatusEntry {
@@ -104,7 +103,7 @@ export function mergeChanges(
   entries: readonly StatusEntry[],
   unstaged: ReadonlyMap<string, LineCounts>,
   staged: ReadonlyMap<string, LineCounts>,
-): Promise<ChangedFile[]> {
+): ChangedFile[] {
   const files = new Map<string, ChangedFile>()
   for (const entry of entries) {
     const file = changeOf(entry, unstaged.get(entry.path) ?? staged.get(entry.path))
@@ -113,5 +112,5 @@ export function mergeChanges(
     files.set(file.path, file)
   }
   const { compare } = new Intl.Collator()
-  return sortPaced([...files.values()], (a, b) => compare(a.path, b.path))
+  return [...files.values()].sort((a, b) => compare(a.path, b.path))
 }

@@ -55,7 +55,7 @@ async function readStatus(root: string, toplevel: string, withSubmodules: boolea
   const { head, entries, ...branch } = parsePorcelainV2(status)
   // Without an ignore file the list holds all of node_modules: keys have their turn between its steps.
   await pause(0)
-  const files = await mergeChanges(entries, parseNumstat(unstaged), parseNumstat(staged))
+  const files = mergeChanges(entries, parseNumstat(unstaged), parseNumstat(staged))
   for (const [at, file] of files.entries()) {
     if (at % FILES_IN_A_STEP === 0) await pause(0)
     if (file.status === 'untracked' && (await isPrivateFile(toplevel, file.path))) file.isPrivate = true

@@ -1,6 +1,6 @@
 export { type Clock, pause, steadyClock, systemClock } from './clock.ts'
 export { jsonPieces } from './json-pieces.ts'
-export { createPacer, forEachPaced, type OnProgress, sortPaced, withProgress } from './pacer.ts'
+export { createPacer, forEachPaced, type OnProgress, withProgress } from './pacer.ts'
 export { AT_ONCE_BYTES, parseJson } from './parse-json.ts'
 export { answerCall, callsInThread, type InThread } from './thread.ts'
 export { renewTimeZone } from './time-zone.ts'

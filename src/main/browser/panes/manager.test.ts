@@ -196,6 +196,15 @@ test('nor is what he has chosen there, and a page that comes back gets what its 
   expect(lastView().runFirst).toHaveBeenCalledWith(expect.stringContaining('anna'))
 })
 
+test('a page that its address does not bring back stays while there is room', async () => {
+  const { pane } = browser.show('p', 'https://shop.example/order')
+  lastView().isPosted.mockReturnValue(true)
+  const report = 'blob:https://shop.example/1-2'
+  for (const url of [report, 'https://idle.example/', 'https://seen.example/']) browser.manager.tabs.openTab(pane, url)
+  await vi.advanceTimersByTimeAsync(60 * MINUTE)
+  expect(liveUrls()).toEqual(['https://shop.example/order', report, 'https://seen.example/'])
+})
+
 test('the answer to a form is loaded again only after a yes, and the human is asked once', async () => {
   const { pane } = browser.show('p', 'https://shop.example/order')
   const view = lastView()

@@ -3,7 +3,7 @@
 import { withDeadline } from '#shared/base'
 import { holdsChoices } from './choices.in-page.ts'
 import { AUTOFILL_WORLD } from './logins/autofill.ts'
-import { activeTab, type BrowserPaneRecord, type TabPlace } from './records.ts'
+import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, type TabPlace } from './records.ts'
 
 export const SUSPEND_TICK_MS = 60_000
 const SUSPEND_AFTER_MS = 600_000
@@ -15,10 +15,14 @@ const LOOK_MS = 1500
 export const placesOf = (panes: Iterable<BrowserPaneRecord>): TabPlace[] =>
   [...panes].flatMap((pane) => pane.tabs.map((tab) => ({ pane, tab })))
 
+/** Its address would not bring the page back: it answers a form that was sent, or was made by another page. */
+const isOnlyHere = ({ view, url }: BrowserTabRecord): boolean => view?.isPosted() === true || url.startsWith('blob:')
+
 /** `pressed`: the application has as many live tabs as it may have. */
 function canSuspend({ pane, tab }: TabPlace, pressed: boolean): boolean {
   if (!tab.view || tab.driving || tab.popups.size > 0 || tab.devTools || tab.hasWriting || tab.view.isAudible())
     return false
+  if (!pressed && isOnlyHere(tab)) return false
   if (tab.agent && Date.now() - tab.agent.touchedAt < AGENT_TAB_KEEP_MS) return false
   if (tab !== activeTab(pane)) return true
   return !pane.helpRequest && (!pane.owner || (pressed && !pane.visible))
@@ -61,8 +65,10 @@ export async function siteMemoryOf(place: TabPlace): Promise<string | undefined>
     for (const entry of Object.entries(JSON.parse(${JSON.stringify(kept)}))) sessionStorage.setItem(...entry)`
 }
 
-/** One in which the human has done something comes last: there is no time to ask its page. */
+const mayLose = (tab: BrowserTabRecord): boolean => tab.isTouched === true || isOnlyHere(tab)
+
+/** Those whose page may hold what cannot be had again come last: there is no time to ask it. */
 export const oldestTab = (panes: Iterable<BrowserPaneRecord>): TabPlace | undefined =>
   placesOf(panes)
     .filter((place) => canSuspend(place, true))
-    .sort(({ tab: a }, { tab: b }) => +!!a.isTouched - +!!b.isTouched || a.lastActiveAt - b.lastActiveAt)[0]
+    .sort(({ tab: a }, { tab: b }) => +mayLose(a) - +mayLose(b) || a.lastActiveAt - b.lastActiveAt)[0]

@@ -13,7 +13,7 @@ export interface DiscoverySubsystemDeps {
   shell: Pick<Shell, 'broadcast'>
   stored: Pick<ProfileData, 'keys'>
   copies: Pick<Copies, 'changeProject'>
-  library: Pick<Library, 'getCatalog' | 'stageDiscoverySkill' | 'cancelInstall'>
+  library: Pick<Library, 'getCatalog' | 'stageDiscoverySkill' | 'cancelInstall' | 'configured'>
   /** Where services of this process listen. */
   ownPorts(): readonly number[]
 }
@@ -49,7 +49,9 @@ export function createDiscovery({ dist, shell, stored, copies, library, ownPorts
           return activateDiscovery(activation)
         }
         try {
-          return await copies.changeProject(activation.root, changedPaths(activation.item), change)
+          const made = await copies.changeProject(activation.root, changedPaths(activation.item), change)
+          library.configured(activation.root)
+          return made
         } catch (error) {
           throw begun ? error : new NothingChanged(messageOf(error), { cause: error })
         }

@@ -133,6 +133,20 @@ test('a server that the user has added by `claude mcp add` can be removed too', 
   expect(await uninstall(request)).toMatchObject({ code: 'failed', stderrTail: expect.stringContaining('.mcp.json') })
 })
 
+test('who runs an agent program hears that it has other servers now', async () => {
+  const { agents, install, uninstall, requests, on } = openLibrary([remote('demo')])
+  const configured = vi.fn()
+  on('configured', configured)
+  const here = { itemId: 'mcp:test/demo', scope: 'project', cwd: agents.project, inputs: { authorization: KEY } }
+  await install({ ...here, inputs: {} })
+  expect(configured).not.toHaveBeenCalled()
+  await install(here)
+  await uninstall(here)
+  requests['library:import-parse']('{"command":"x"}')
+  await requests['library:import-apply']({ key: 'paste:0', targets: ['codex'] })
+  expect(configured.mock.calls).toEqual([[agents.project], [agents.project], [undefined]])
+})
+
 test("Claude Code is told that the user wants a project's server, and of no other one", async () => {
   const { agents, install, uninstall } = openLibrary([remote('demo')])
   const settings = join(agents.project, '.claude/settings.local.json')

@@ -36,6 +36,8 @@ export interface LibraryDeps {
 
 interface LibraryEvents {
   installed: [itemId: string]
+  /** An agent program has other servers or plugins, in this folder or everywhere. Those that run don't know of them. */
+  configured: [root?: string]
 }
 
 /** The catalog of MCP servers, plugins and skills, and their way into the agent programs. */
@@ -53,6 +55,7 @@ export function createLibrary(
   const runClaude = createClaudeRunner(() => network.envForLocalWork('claude'))
   const findClaude = () => resolveClaudeBinary(settings.current().claudeCmd)
   const { changeProject } = copies
+  const configured = (root?: string) => events.emit('configured', root)
 
   let roots: string[] = []
   const noteRoots = ({ workspaces }: LoadedState) => {
@@ -91,6 +94,7 @@ export function createLibrary(
       changeProject,
       isAttached: installed.isAttached,
       invalidate: installed.invalidate,
+      configured,
       replaced: yeltoPath('replaced-servers'),
     })
     return { log, skills, installed, installer }
@@ -116,7 +120,7 @@ export function createLibrary(
   let prefetching: NodeJS.Timeout | undefined
   const subsystem = {
     requests: {
-      ...createImport({ route: network.envForLocalWork, findClaude, changeProject }),
+      ...createImport({ route: network.envForLocalWork, findClaude, changeProject, configured }),
       'catalog:list': async (force) => (await catalog.get(force)).reply(),
       'catalog:part': (copy, part) => catalog.partText(copy, part) ?? null,
       'catalog:stamp': catalog.stamp,
@@ -159,6 +163,7 @@ export function createLibrary(
   return {
     ...subsystem,
     on: events.on,
+    configured,
     getCatalog: catalog.get,
     findItem,
     cancelInstall: (itemId: string) => parts().installer.cancel(itemId),

@@ -122,7 +122,7 @@ onServer('from a folder to a web address, and back to the version before', async
 
 onServer('another project of the same name replaces nothing unasked, and live keys stay', async () => {
   const { id } = (await service.servers())[0]!
-  const first = project('first/web', { 'index.html': 'first', '.env': 'STRIPE=test\nMODE=a' })
+  const first = project('first/web', { 'index.html': 'first', '.env': 'STRIPE=test\nAPI=http://localhost:8000' })
   const other = project('other/web', { 'index.html': 'other' })
   const { app } = await service.deploy({ serverId: id, root: first })
   const shown = async () => (await server.get(new URL(app.url!).hostname)).text
@@ -131,8 +131,12 @@ onServer('another project of the same name replaces nothing unasked, and live ke
     `На сервере уже есть приложение web: оно из папки ${realpathSync(first)}.`,
   )
   expect(await shown()).toBe('first')
-  expect(await service.deploy({ serverId: id, root: first })).toMatchObject({ envKeys: ['MODE'], envKept: ['STRIPE'] })
-  expect((await server.run(['cat', '/srv/yelto/apps/web/env'])).stdout).toBe('MODE=a\nSTRIPE=live\n')
+  expect(await service.deploy({ serverId: id, root: first })).toMatchObject({
+    envKeys: ['API'],
+    envKept: ['STRIPE'],
+    notice: expect.stringMatching(/ведут на ваш компьютер.*: API\./),
+  })
+  expect((await server.run(['cat', '/srv/yelto/apps/web/env'])).stdout).toBe('API=http://localhost:8000\nSTRIPE=live\n')
   // Another computer with an earlier version has put its own script there, in the same moment as this one.
   const earlier = `sed -i 's/^VERSION = .*/VERSION = 6/; s/"--source"/"--later"/' yelto-host.py`
   await server.run(['sh', '-c', `cd /usr/local/lib/yelto-host; ${earlier}`])

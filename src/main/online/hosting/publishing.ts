@@ -43,6 +43,16 @@ export interface PublishingDeps {
   openProject(folder: string): Promise<Project>
 }
 
+const OWN_COMPUTER = /\/\/(?:[^/\s]*@)?(?:localhost|127\.0\.0\.1)(?=[:/?]|$)/i
+
+/** The developer doesn't notice them: his own browser still finds the server on his computer. */
+function toldLocal(names: readonly string[], env: Readonly<Record<string, string>>): string {
+  const local = names.filter((name) => OWN_COMPUTER.test(env[name] ?? ''))
+  if (local.length === 0) return ''
+  const advice = 'Укажите настоящие адреса в .env.production и опубликуйте снова.'
+  return `Эти переменные ведут на ваш компьютер, и у других проект может не работать: ${local.join(', ')}. ${advice}`
+}
+
 const anotherRuns = () => new HostError('BUSY', 'На этот сервер уже идёт публикация. Дождитесь её конца.')
 
 const STARTING: readonly SshFailure[] = ['network', 'timeout', 'auth']
@@ -207,10 +217,11 @@ export function createPublishing(deps: PublishingDeps) {
       const timeoutMs = DEPLOY_MS + APP_LOCK_MS
       const args = ['deploy', name, `--source=${source}`]
       const reply = objectOrEmpty(await link.host(server, args, { input, onLine: line, timeoutMs }))
-      const { notice, ...app } = reply
+      const { notice: told, ...app } = reply
+      const notice = [text(told), toldLocal(names, env)].filter(Boolean).join(' ')
       return {
         app: appOf(app),
-        ...(notice ? { notice: text(notice) } : undefined),
+        ...(notice && { notice }),
         ...(names.length > 0 && { envKeys: names }),
         ...(kept.length > 0 && { envKept: kept }),
         ...(missing.length > 0 && { left: missing }),

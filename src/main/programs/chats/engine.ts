@@ -101,6 +101,8 @@ export interface ChatEngine {
   stop(): Promise<void>
   /** Ends the program with all that it started, also one that is still starting. */
   kill(reason: KillReason): void
+  /** Something that the agent has started runs on between the turns, as the project's server. It would end with the program. */
+  hasBackgroundWork?(): Promise<boolean>
   /** Done at once when there is no program; may fail after a bounded wait. */
   waitForExit(): Promise<void>
 }

@@ -32,7 +32,8 @@ async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: 
   const memory = context && fitMemory(context.memory, context.agent.memoryBudgetTokens || DEFAULT_MEMORY_TOKENS)
   const systemPromptFile = join(dir, 'system-prompt.md')
   await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
-  const prompt = [buildSystemPrompt({ kind, engine, cwd, ...context, memory }), notes].filter(Boolean).join('\n')
+  const notesLeftOut = context && memory && context.memory.length - memory.length
+  const prompt = [buildSystemPrompt({ kind, engine, cwd, ...context, memory, notesLeftOut }), notes].filter(Boolean).join('\n')
   await writeFile(systemPromptFile, prompt, { mode: PRIVATE_FILE })
   const addDirs = context?.agent.places.filter(Boolean) ?? []
   const trusted = await Promise.all(addDirs.map(isTrusted))

@@ -42,6 +42,8 @@ export class LiveChats {
     private readonly settings: () => ChatSettings,
     private readonly onSleep: (chatId: string) => void,
     private readonly onEnd: (chatId: string) => void,
+    /** The user himself works with this chat's agent. */
+    private readonly isUsers: (chatId: string) => boolean,
   ) {}
 
   engineOf(chatId: string): ChatEngine | undefined {
@@ -172,8 +174,17 @@ export class LiveChats {
     const idleMs = this.settings().chatIdleEvictMin * MINUTE_MS
     if (idleMs <= 0) return
     for (const { chatId, since } of this.resting()) {
-      if (Date.now() - since > idleMs) this.sleep(chatId)
+      if (Date.now() - since > idleMs) void this.sleepWithoutLoss(chatId)
     }
+  }
+
+  private async sleepWithoutLoss(chatId: string) {
+    const engine = this.engineOf(chatId)
+    // He may be looking at the site that it serves.
+    if (this.isUsers(chatId) && (await engine?.hasBackgroundWork?.())) return
+    // A turn may have begun meanwhile.
+    const rests = this.resting().some((other) => other.chatId === chatId)
+    if (rests && this.engineOf(chatId) === engine) this.sleep(chatId)
   }
 
   /** The user hears nothing of it: the next turn wakes the agent. */

@@ -63,7 +63,11 @@ export class ChatManager {
       const status = this.get(chatId)?.status ?? 'idle'
       this.events.emitLocal(chatId, { type: 'status', status: isAtWork(status) ? 'idle' : status })
     }
-    this.live = new LiveChats(deps.settings, onSleep, (chatId) => deps.programEnded?.(chatId))
+    const isUsers = (chatId: string) => {
+      const chat = this.get(chatId)
+      return chat !== undefined && !chat.routineRunId && !isTaskWorktree(chat.cwd, chat.gitBranch)
+    }
+    this.live = new LiveChats(deps.settings, onSleep, (chatId) => deps.programEnded?.(chatId), isUsers)
     this.events = new EventPath(deps, this.records, this.live)
     this.delivery = new Delivery(deps, this.records, this.live, this.events)
   }

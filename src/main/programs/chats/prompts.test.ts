@@ -1,9 +1,9 @@
-import { symlinkSync, writeFileSync } from 'node:fs'
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { SlashCommands } from './slash-commands.ts'
 import { buildSystemPrompt, estimateTokens, fitMemory } from './system-prompt.ts'
-import { createDataFolder } from './testing.ts'
+import { createDataFolder, createTestManager } from './testing.ts'
 
 test('memory is taken note by note, and the first that does not fit is cut when enough room is left', () => {
   expect(['abcdefgh', 'пятак', 'a', '🙂🙂🙂', ''].map(estimateTokens)).toEqual([2, 2, 1, 2, 0])
@@ -48,6 +48,18 @@ test("a thread's prompt ends with its folder, an agent's goes on with all that i
     '- релиз: выпускает',
     '',
   ])
+})
+
+test('an agent hears of the notes that found no room', async () => {
+  const folder = createDataFolder()
+  const card = { name: 'Аня', brief: '', access: 'full', home: folder, places: [], memoryBudgetTokens: 500 } as const
+  const memory = ['новая', 'старая', 'давняя'].map((name) => ({ name, text: 'x'.repeat(1600) }))
+  const context = { agent: { ...card, writeSkills: false, canMessageAgents: false }, memory, skills: [] }
+  const { manager, say } = createTestManager({ agentContext: async () => context })
+  const { id } = await manager.create({ kind: 'agent', agentId: 'a' })
+  const prompt = readFileSync((await say(id)).config.systemPromptFile ?? '', 'utf8')
+  expect(prompt).toContain('## новая')
+  expect(prompt).toContain(`Ещё заметок, которым здесь не хватило места: 2. Они в ${folder}/memory`)
 })
 
 test('an agent that may only read is not told to write anything', () => {

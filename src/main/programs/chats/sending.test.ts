@@ -297,9 +297,12 @@ test.each([
 
 type Say = ReturnType<typeof createTestManager>['say']
 
+const leaveServer = (engine: FakeEngine) => void Object.assign(engine, { hasBackgroundWork: async () => true })
+
 test.each<[does: string, start: (engine: Awaited<ReturnType<Say>>) => void]>([
   ['asks', (engine) => engine.ask('r')],
   ['goes on by itself', (engine) => void Object.assign(engine, { isOnItsOwn: true })],
+  ['has left a server running', leaveServer],
 ])('a program that %s after its turn is not put to sleep', async (_, start) => {
   const { thread, say } = createTestManager()
   const engine = await say(await thread())
@@ -307,6 +310,15 @@ test.each<[does: string, start: (engine: Awaited<ReturnType<Say>>) => void]>([
   start(engine)
   await vi.advanceTimersByTimeAsync(20 * MINUTE)
   expect(engine.alive).toBe(true)
+})
+
+test('nobody looks at the server that the agent of a task has left running', async () => {
+  const { thread, say } = createTestManager()
+  const engine = await say(await thread({ gitBranch: 'yelto/task-1' }))
+  engine.end()
+  leaveServer(engine)
+  await vi.advanceTimersByTimeAsync(20 * MINUTE)
+  expect(engine.alive).toBe(false)
 })
 
 test('a program that is slow to start keeps its place', async () => {

@@ -16,8 +16,13 @@ import { builtinAccountId } from '#shared/programs/network'
 import { createLimitHandoff } from './handoff/limit-handoff.ts'
 import { LimitFallbackService } from './offers/limit-fallback.ts'
 import { failureOf, newsOf } from './offers/outlook.ts'
-import { type ClaudeFailure, claudeLimitOf, claudeStandsStill } from './session-files/claude-limit.ts'
-import { codexStandsStill } from './session-files/codex-limit.ts'
+import {
+  type ClaudeFailure,
+  claudeLimitIsOver,
+  claudeLimitOf,
+  claudeStandsStill,
+} from './session-files/claude-limit.ts'
+import { codexLimitIsOver, codexStandsStill } from './session-files/codex-limit.ts'
 import { createCodexLimits } from './session-files/codex-reports.ts'
 import { fireLimitWait } from './waits/fire-wait.ts'
 import { LimitWaits, waitFile } from './waits/limit-waits.ts'
@@ -143,6 +148,11 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
       return { mode, waitThresholdMs: limitWaitThresholdMin * MINUTE_MS, autoResumeAfterReset: limitAutoResume }
     },
     pane,
+    async isOver(link) {
+      const path = await sessionFile(link).catch(() => undefined)
+      if (!path) return false
+      return link.provider === 'codex' ? codexLimitIsOver(path) : claudeLimitIsOver(path)
+    },
     candidates: limits.candidates,
     async check(candidate, paneId, limit) {
       const { provider, cwd } = pane(paneId) ?? {}

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { fakePage } from '#bridge/testing'
 import { type Harness, marksOf } from '#main/programs/harness'
 import { createPaneHands, type PaneHands } from '#main/programs/pane-hands'
@@ -189,11 +189,23 @@ test('the tool servers of an agent that nobody has used let it sleep', async () 
   expect(await idle()).toEqual([PANE])
 })
 
-test.runIf(process.platform === 'linux')('an agent that has sent a job away stays awake, and tells it', async () => {
-  start(`(${marksOf(PANE).join(' ')} setsid sh -c 'echo job; sleep 100; true' &);`)
-  await shows('job')
-  expect(await idle()).toEqual([])
-  expect([alive(), await sleeping.requests['pty:job'](PANE)]).toEqual([true, 'sleep'])
+describe.runIf(process.platform === 'linux')('what an agent has sent away', () => {
+  const startAway = async (job: string) => {
+    start(`(${marksOf(PANE).join(' ')} setsid bash -c 'echo job; ${job}' &);`)
+    await shows('job')
+  }
+
+  test('a job keeps it awake, and is told', async () => {
+    await startAway('sleep 100; true')
+    expect(await idle()).toEqual([])
+    expect([alive(), await sleeping.requests['pty:job'](PANE)]).toEqual([true, 'sleep'])
+  })
+
+  test('its own server is no job', async () => {
+    await startAway('exec -a "opencode serve --stdio" sleep 100')
+    expect(await sleeping.requests['pty:job'](PANE)).toBe('')
+    expect(await idle()).toEqual([PANE])
+  })
 })
 
 test.each([

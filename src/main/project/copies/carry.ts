@@ -41,7 +41,16 @@ interface Carrying {
 const treeOf = (copy: string, commit: string) => gitLine(copy, ['rev-parse', `${commit}^{tree}`])
 
 /** Answers the conflicted files. Rejects when the merge failed otherwise. */
-async function merge(copy: string, commit: string, ...options: string[]): Promise<string[]> {
+async function merge(
+  paneCopy: PaneCopy,
+  commit: string,
+  save: () => Promise<void>,
+  ...options: string[]
+): Promise<string[]> {
+  const { copy } = paneCopy
+  // Saved first: once the agent has resolved a conflict, this alone tells that the commit is none of his.
+  paneCopy.base = commit
+  await save()
   // Git refuses for these too. But it puts all that is loose aside before, and doesn't always get it back.
   const coming = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', `HEAD...${commit}`, '--']))
   const loose = (await changedEntries(copy, '--ignore-submodules=all')).map(({ path }) => path)
@@ -113,10 +122,7 @@ async function moveOnto(
   if (await replay(paneCopy, tip, since, save)) return []
   if ((await treeOf(copy, since)) !== (await treeOf(copy, tip))) {
     const state = await runAsAuthor(copy, ['commit-tree', `${tip}^{tree}`, '-p', since, '-m', MERGE_MESSAGE])
-    // Saved first: once the agent has resolved a conflict, this alone tells that the branch was merged.
-    paneCopy.base = state.trim()
-    await save()
-    const files = await merge(copy, paneCopy.base)
+    const files = await merge(paneCopy, state.trim(), save)
     if (files.length > 0) return files
   }
   const message = await messageFor(copy, commits, note)
@@ -132,5 +138,5 @@ export async function carryOnto(paneCopy: PaneCopy, tip: string, work: NewWork, 
   const { copy } = paneCopy
   const beyond = Number(await gitLine(copy, ['rev-list', '--count', `${tip}..HEAD`, '--']))
   if (beyond !== work.commits.length) return moveOnto(paneCopy, tip, work, carrying)
-  return work.since === tip ? [] : merge(copy, tip, '-m', MERGE_MESSAGE)
+  return work.since === tip ? [] : merge(paneCopy, tip, carrying.save, '-m', MERGE_MESSAGE)
 }

@@ -37,7 +37,7 @@ import type { PaneCopy } from './pane-copy.ts'
 import { idOf, joined, type Version, WHOLE } from './text-merge.ts'
 import { type Content, contentAt, entryAt, replaceContent } from './working-tree.ts'
 
-type Place = Pick<PaneCopy, 'repo' | 'copy' | 'branch'>
+type Place = Pick<PaneCopy, 'repo' | 'copy' | 'branch' | 'base'>
 
 const MESSAGE = 'YeltoCode: снимок основной папки (правки, сделанные прямо в ней)'
 const MERGE_UNFINISHED = 'В основной папке проекта не закончено слияние (конфликт). Его нужно разобрать вручную.'
@@ -95,12 +95,14 @@ async function changedTree(dir: string, commit: string, input: string, ...how: s
 }
 
 /** Rejects for a loose edit in a file that would change. */
-export const moveTo = (copy: string, commit: string): Promise<void> =>
-  pastUntouched(copy, commit, async () => {
-    // Else git takes a file for changed that a build has written anew, though with the same text. A lock stops the reset too.
-    await runGit(copy, ['update-index', '-q', '--refresh']).catch(() => {})
-    await runGit(copy, [...SAFE_WRITE, 'reset', '--quiet', '--keep', commit], { long: true })
+export function moveTo(copy: string, commit: string): Promise<unknown> {
+  const move = () => runGit(copy, [...SAFE_WRITE, 'reset', '--quiet', '--keep', commit], { long: true })
+  // Git refuses, with nothing changed, also for a file that a build has written anew with the same text.
+  return move().catch(async () => {
+    await runGit(copy, ['update-index', '-q', '--refresh']).catch(() => {}) // fails for every loose edit
+    await pastUntouched(copy, commit, move)
   })
+}
 
 /** What is loose in the main folder, for a copy. Throws while nobody could work with it. */
 async function looseEdits(repo: string): Promise<Committable> {
@@ -275,7 +277,10 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
     const beside = start === before ? edit : await joined(copy, before, start, edit)
     return beside === undefined ? undefined : joined(copy, before, beside, changed)
   }
-  const range = ['rev-list', '--topo-order', '--reverse', '--parents', 'HEAD', '--not', start, await headOf(repo), '--']
+  // What was merged into the copy isn't the agent's, also when the user has rewritten his branch since.
+  const ofOthers = [start, await headOf(repo), ...(place.base ? [place.base] : [])]
+  const order = ['--ignore-missing', '--topo-order', '--reverse', '--parents']
+  const range = ['rev-list', ...order, 'HEAD', '--not', ...ofOthers, '--']
   /** The last commit of others on which each of these was built: it has the versions that belong in place of the edits. */
   const ground = new Map<string, string | undefined>()
   for (const line of (await gitLine(copy, range)).split('\n').filter(Boolean)) {

@@ -94,14 +94,16 @@ export async function newWork(
   const servers = serversCount ? await onServers(copy) : { all: [], followed: '' }
   const edits = await editsWithin(paneCopy)
   const workBeyond = async (commits: readonly string[]) => {
-    const found = await commitsBeyond(copy, heads, [...commits, ...servers.all])
-    return { ...found, commits: found.commits.filter((commit) => !edits.has(commit)) }
+    const { commits: all, since } = await commitsBeyond(copy, heads, [...commits, ...servers.all])
+    // Nobody has squashed the user's loose edits together with the agent's commits, which stand on them.
+    const start = all[0] && edits.has(all[0]) ? all[0] : since
+    return { commits: all.filter((commit) => !edits.has(commit)), since, start }
   }
   const found = await workBeyond(known)
   if (found.commits.length === 0) return found
   // Many begin each branch at the server's, and never bring the former one up to date again.
   const tips = new Set([places[0] ?? current, current, servers.followed].filter(Boolean))
-  const present = await presentIn(copy, [...tips], found)
+  const present = await presentIn(copy, [...tips], { ...found, since: found.start })
   const firstNew = present.indexOf(false)
   const last = found.commits.at(firstNew < 0 ? -1 : firstNew - 1)
   return firstNew === 0 || !last ? found : workBeyond([...known, last])

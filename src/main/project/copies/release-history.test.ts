@@ -231,15 +231,17 @@ test('branches that an agent checks out stay as it leaves them, without the user
 
 test('after its pull request was squashed a copy follows the user to his next branch', async () => {
   const { main, app } = await openProject()
+  main.write({ 'a.txt': 'недописа' })
   const copy = await app.launch('pane-a')
   const own = copy.git('branch', '--show-current')
   copy.commit({ 'new.txt': '1' }, 'раз')
   copy.commit({ 'new.txt': '2' }, 'два')
+  main.git('restore', 'a.txt')
   // He begins it at the server's, and leaves his `main` as it was.
   main.git('switch', '-q', '-c', 'next')
   main.commit({ 'colleague.txt': '' }, 'коллега')
   copy.git('switch', '-q', '-c', 'PROJ-1', 'next')
-  copy.git('cherry-pick', `main..${own}`)
+  copy.git('cherry-pick', `${own}~2..${own}`)
   // The agent has looked at something else meanwhile.
   copy.git('switch', '-q', '--detach', 'main')
   copy.git('switch', '-q', '-')
@@ -264,6 +266,25 @@ test('an agent that commits and begins a pull request while its copy is looked a
   await app.ask('pane-a', 'abort')
   expect([copy.git('branch', '--show-current'), subjects(main, own)]).toEqual(['PROJ-1', ['работа', 'начало']])
 })
+
+test.each([true, false])(
+  'a conflict with a commit that the user amends is resolved once (amended before: %s)',
+  async (before) => {
+    const { main, app } = await openProject()
+    main.commit({ 'b.txt': '' }, 'его')
+    main.write({ 'b.txt': 'позже' })
+    const copy = await app.launch('pane-a')
+    copy.write({ 'a.txt': 'агент' })
+    main.write({ 'a.txt': 'он' })
+    main.git('commit', '-q', '-a', ...(before ? ['--amend'] : []), '-m', 'его ещё')
+    expect((await app.ask('pane-a', 'start')).code).toBe(4)
+    copy.commit({ 'a.txt': 'оба' }, 'вместе')
+    main.git('commit', '-q', '--amend', '-m', 'его иначе')
+    expect((await app.ask('pane-a', 'start')).code).toBe(0)
+    expect([main.read('a.txt'), main.read('b.txt')]).toEqual(['оба', 'позже'])
+    expect(subjects(main)).toEqual(['Работа окна', 'его иначе', ...(before ? [] : ['его']), 'начало'])
+  },
+)
 
 test('files that every checkout shows as changed hold up neither a copy nor its release, nor its end', async () => {
   const old = 'раз\r\nдва\r\n'

@@ -2,7 +2,6 @@ import { type Dirent, lstat } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { assertPlainPath, holdInside, PathGuardError, resolveInside, resolveRoot } from '#main/base/path-guards'
-import { sortPaced } from '#main/base/timing'
 import { fileFailure } from '#shared/platform'
 import type { FsEntry } from '#shared/project/files'
 import { HEAVY_DIRS, SKIP_DIRS } from './names.ts'
@@ -51,7 +50,7 @@ async function readLevel(folder: string, shownAs: string, { showHidden, namesOnl
   for (let at = 0; at < files.length; at += FACTS_AT_ONCE) {
     await Promise.all(files.slice(at, at + FACTS_AT_ONCE).map((entry) => addFacts(folder, entry)))
   }
-  return sortPaced(entries, (a, b) => Number(b.kind === 'dir') - Number(a.kind === 'dir') || byName(a.name, b.name))
+  return entries.sort((a, b) => Number(b.kind === 'dir') - Number(a.kind === 'dir') || byName(a.name, b.name))
 }
 
 /**

@@ -1,6 +1,7 @@
 import type { Settings } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { ExtensionSessions } from '#main/library/extension-sessions'
+import type { Library } from '#main/library/items'
 import {
   type AgentSession,
   ChatManager,
@@ -26,6 +27,7 @@ import {
   type LoadedChat,
   type PermissionDecision,
 } from '#shared/programs/chats'
+import { isInside } from '#shared/platform'
 import { RESUME_TEXT } from '#shared/programs/harness'
 import { isTaskWorktree } from '#shared/project/git'
 import { isExecutorChat } from '#shared/team/executor'
@@ -49,6 +51,7 @@ export interface ChatServiceDeps {
   harness: Pick<Harness, 'attention' | 'openCodeConnection'>
   agents: Pick<Teammates, 'registry' | 'on'>
   skills: Pick<Skills, 'slashSkills'>
+  library: Pick<Library, 'on'>
   /** The tools with which a teammate agent reaches others; nothing for one that may not. */
   agentSession(agentId: string, chatId: string): Promise<AgentSession | undefined>
   /** The chats of tasks that run apart from this process. */
@@ -73,7 +76,7 @@ interface ThreadsEvents {
 
 /** The chats of the profile, served to the pages. */
 export function createChatService(deps: ChatServiceDeps) {
-  const { settings, shell, extensionSessions, conversations, harness, agents, skills, agentSession, executorChats } =
+  const { settings, shell, extensionSessions, conversations, harness, agents, skills, library, agentSession, executorChats } =
     deps
   const events = createEvents<ThreadsEvents>('threads')
   const { attention, openCodeConnection: connection } = harness
@@ -117,6 +120,10 @@ export function createChatService(deps: ChatServiceDeps) {
     onTurnEnd: (chat, end) => events.emit('turnEnded', chat, end),
   })
   extensionSessions.on('choicesChanged', () => manager.outdatePrograms())
+  // The user comes back from the library to say "now you can", and has no way to start the chat's program anew.
+  library.on('configured', (root) =>
+    manager.outdatePrograms((chatId) => !root || isInside(root, manager.get(chatId)?.cwd ?? '')),
+  )
   agents.on('changed', (id, card, before) => {
     manager.followTeammate(id, card, before).catch((error) => console.error('[chat] карточка агента:', error))
   })

@@ -38,6 +38,7 @@ function startThreads(more: object = {}) {
     harness: { attention: { attentionPush() {}, attentionDropWaiting() {} } },
     agents: { registry: { get() {} }, on() {} },
     skills: {},
+    library: { on() {} },
     executorChats: { list: () => [], on() {} },
     ...more,
   } as unknown as ChatServiceDeps)
@@ -151,3 +152,18 @@ test('before a teammate starts, the user is asked about its places too', async (
   expect(await threads.requests['chat:send']({ chatId: id, text: 'привет' })).toMatchObject({ ok: false })
   expect(asked).toEqual([agents.project, '/place'])
 })
+
+test('a chat at rest knows what the library has given to its agent program since', async () => {
+  const library = createEvents<{ configured: [root?: string] }>('library')
+  const { threads, agents } = startThreads({ library })
+  const { id: chatId } = await threads.manager.create({ kind: 'thread', engine: 'claude', cwd: agents.project })
+  const programsAfter = async (root: string) => {
+    library.emit('configured', root)
+    await threads.requests['chat:send']({ chatId, text: 'привет' })
+    await expect.poll(() => threads.manager.get(chatId)?.status, { timeout: 30_000 }).toBe('idle')
+    return agents.runs('claude').length
+  }
+  expect(await programsAfter(agents.home)).toBe(1)
+  expect(await programsAfter('/elsewhere')).toBe(1)
+  expect(await programsAfter(agents.project)).toBe(2)
+}, 90_000)

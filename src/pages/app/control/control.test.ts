@@ -166,6 +166,20 @@ test('a pane is started only when it has no process', async () => {
   expect(bridge.ptySpawnBackground).toHaveBeenCalledOnce()
 })
 
+test('nothing is started in an archived workspace', async () => {
+  const { workspaceId, paneId } = await withShell()
+  store().setWorkspaceArchived(workspaceId, true)
+  await expect(run('ensurePane', { paneId })).rejects.toThrow('не найдена')
+  store().setWorkspaceArchived(workspaceId, false)
+  // The user puts it away while the main process answers.
+  bridge.ptyHas.mockImplementationOnce(async () => {
+    store().setWorkspaceArchived(workspaceId, true)
+    return false
+  })
+  await expect(run('ensurePane', { paneId })).rejects.toThrow('не найдена')
+  expect(bridge.ptySpawnBackground).not.toHaveBeenCalled()
+})
+
 test('a view that is just opening starts the pane itself', async () => {
   const { paneId } = await withShell()
   let attached = () => {}

@@ -1,6 +1,7 @@
 import type { CommandHandlers, CommandPayload } from '#bridge'
 import { isTyping } from '#pages/kit/keyboard'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
+import type { PanePlace } from '#pages/model/records'
 import { drawsWorkspace, useStore } from '#pages/model/workspaces'
 import { switchPane } from '#pages/programs/conversations'
 import { attachments, keepDraft, respawnPane, wakeSleepingPane } from '#pages/programs/terminal'
@@ -38,6 +39,13 @@ function addUnseenPane(wanted: CommandPayload<'createPaneBackground'>): string {
   return paneId
 }
 
+/** Nothing may start in an archive: whoever wants a program there is told that the pane is closed. */
+function openPlaceOf(paneId: string): PanePlace {
+  const place = placeOf(paneId)
+  if (place.workspace.archived) throw new Error(`панель не найдена: ${paneId}`)
+  return place
+}
+
 export const paneCommands = {
   createPane({ activate = true, ...wanted }) {
     const { id } = workspaceOf(wanted.workspaceId)
@@ -67,12 +75,12 @@ export const paneCommands = {
   },
 
   async ensurePane({ paneId, draft }) {
-    const { pane } = placeOf(paneId)
+    const { pane } = openPlaceOf(paneId)
     // A program started beside a view that is just opening would have another size than the view.
     await attachments.get(paneId)
     if (!isTerminalKind(pane.agent) || (await yelto.ptyHas(paneId))) return { ok: true, alive: true }
     // The user may have closed or changed the pane while the main process answered.
-    const now = placeOf(paneId)
+    const now = openPlaceOf(paneId)
     if (draft) keepDraft(paneId, draft)
     if (!wakeSleepingPane(paneId)) spawnInBackground(now.workspace, now.pane)
     return { ok: true, spawned: true }

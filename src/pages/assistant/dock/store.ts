@@ -2,7 +2,7 @@
 
 import { create } from 'zustand'
 import { endTyping } from '#pages/kit/keyboard'
-import { knows, ofApplication, record } from '#pages/kit/system'
+import { isPopoutWindow, knows, ofApplication, ofPage, record } from '#pages/kit/system'
 import { dropSent } from '#pages/model/chats'
 import { touchPane } from '#pages/model/pane-runtime'
 import { useSettingsStore } from '#pages/model/settings'
@@ -230,6 +230,17 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     patchRun({ ...ended, error: 'план устарел', lastText: 'План устарел' })
   }
 
+  /** The main process knows of no command. One without an end has ended with the application, before this window was there. */
+  function tellBrokenOff() {
+    if (isPopoutWindow() || ofPage.read('yelto.yeltResumed')) return
+    ofPage.write('yelto.yeltResumed', '1')
+    const [chat] = lastUsed(get().chats, 1)
+    const given = chat?.messages.findLastIndex(({ kind }) => kind === 'user') ?? -1
+    if (given < 0 || chat?.messages.slice(given).some(endsCommand)) return
+    const text = 'приложение перезапущено — команда прервалась. Если она ещё нужна, повторите её'
+    push({ kind: 'note', text }, chat?.id)
+  }
+
   /** `state`: how far it is already, when this page has missed its beginning. */
   function follow(answer: AgentAnswer, asked: Asked, state?: AgentCommandUnderWay['state']) {
     const { voice, chatId, startedAt } = asked
@@ -313,7 +324,8 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       const ask = (wait: boolean) => yelto.yeltUnderWay(wait).catch(() => null)
       if (!isFree() || !knows('yeltUnderWay')) return
       let found = await ask(false)
-      if (!found || !isFree()) return
+      if (!isFree()) return
+      if (!found) return tellBrokenOff()
       const { source, givenAt } = found
       const known = get().chats.find(({ id }) => id === found?.chatId)
       const chat = known ?? activeChat(get())

@@ -57,6 +57,23 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
+test.each([
+  ['', ['раз', 'приложение перезапущено — команда прервалась. Если она ещё нужна, повторите её']],
+  ['popout=w', ['раз']],
+])(
+  'a command with which the application has ended is told of once, in the main window (%s)',
+  async (fragment, said) => {
+    const before = await openWindow()
+    fakeBridge({ yeltUnderWay, yeltSubmit: () => new Promise(() => {}) })
+    void before.state().submit('раз')
+    dispatchEvent(new Event('pagehide'))
+    sessionStorage.clear()
+    const { state } = await openWindow(fragment)
+    for (let time = 0; time < 2; time++) await state().resume()
+    expect(state().chats[0]?.messages.map((message) => 'text' in message && message.text)).toEqual(said)
+  },
+)
+
 test('every window adds to the chats of all', async () => {
   const main = await openWindow()
   const popout = await openWindow('#popout=w')

@@ -5,7 +5,7 @@ import { parsedOrNothing } from '#shared/base'
 import { isPopoutWindow } from './window-kind.ts'
 
 /** Of one window as long as it is there: its page goes on with them after a crash, or when it is loaded anew. */
-type PageKey = 'yelto.screen' | `yelto.common:${string}`
+type PageKey = 'yelto.screen' | 'yelto.yeltResumed' | `yelto.common:${string}`
 
 /**
  * Of one window, over restarts. The window of a single workspace begins with the main one's, and keeps what the user

@@ -306,6 +306,8 @@ test('a skill that an agent or another window has made shows when the user comes
   bridge.skillsList.mockResolvedValueOnce([skill])
   await act(async () => void dispatchEvent(new Event('focus')))
   expect(screen.queryByRole('article', { name: skill.slug })).not.toBeNull()
+  // Its workspace is gone.
+  expect(screen.getByRole('button', { name: /терминал/ }).textContent).toBe('2 терминала')
 })
 
 test.each([

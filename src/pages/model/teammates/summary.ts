@@ -16,7 +16,6 @@ export function summarizeAgent(chats: readonly ChatMeta[]): AgentSummary {
   const count = (is: (chat: ChatMeta) => boolean) => chats.filter(is).length
   const working = count(({ status }) => status === 'working')
   const needsYou = count(({ status }) => status === 'needs_you')
-  const failed = count(({ status }) => status === 'error')
   let last: ChatMeta | undefined
   for (const chat of chats) if (chat.updatedAt > (last?.updatedAt ?? 0)) last = chat
   return {
@@ -25,6 +24,7 @@ export function summarizeAgent(chats: readonly ChatMeta[]): AgentSummary {
     unread: count(({ unread }) => !!unread),
     lastText: last?.lastText ?? '',
     lastAt: last?.updatedAt ?? 0,
-    status: (needsYou && 'needs_you') || (working && 'working') || (failed && 'error') || 'idle',
+    // A failure is over once the agent has done something else.
+    status: (needsYou && 'needs_you') || (working && 'working') || (last?.status === 'error' && 'error') || 'idle',
   }
 }

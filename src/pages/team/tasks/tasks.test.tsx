@@ -511,6 +511,21 @@ test('private files of a profile need a consent of their own, except where nothi
   expect(isDisabled(button('Создать задачу'))).toBe(false)
 })
 
+test('another engine does not get the model of the one before', async () => {
+  await renderPage(<FollowedBoard />)
+  await press('Новая задача')
+  await fill('Модель', 'gpt-5.5')
+  await fill('Движок', 'claude')
+  expect(screen.getByLabelText<HTMLInputElement>('Модель').value).toBe('')
+  await fill('Команда', 'swarm')
+  const [model, engine] = ['Модель роли', 'Движок'].map(
+    (label) => screen.getAllByLabelText<HTMLInputElement>(label)[0]!,
+  )
+  await act(async () => void fireEvent.change(model!, { target: { value: 'gpt-5.5' } }))
+  await act(async () => void fireEvent.change(engine!, { target: { value: 'claude' } }))
+  expect(model!.value).toBe('')
+})
+
 test('a team is made with its roles and selected', async () => {
   await renderPage(<FollowedBoard />)
   await press('Новая задача')

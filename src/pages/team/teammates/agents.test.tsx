@@ -73,6 +73,17 @@ test('the form follows the stored agent until the user edits it, and sends what 
   expect([field('Имя').value, field('Память в промпте').value]).toEqual(['Марфа', '20000'])
 })
 
+test('another engine does not get the model of the one before', async () => {
+  stored = agent('a', { model: 'opus', engine: 'claude' })
+  await renderPage(withParts(<AgentMode />))
+  await announce(stored)
+  await press(/^Настройки, память и скиллы/)
+  await act(async () => screen.getByRole('radio', { name: 'Claude Code' }).click())
+  expect(field('Модель').value).toBe('opus')
+  await act(async () => screen.getByRole('radio', { name: 'Codex' }).click())
+  expect(field('Модель').value).toBe('')
+})
+
 test('a card that is being written waits until it is stored or given up', async () => {
   await renderPage(withParts(<AgentMode />))
   await act(async () => useAgents.getState().startCreate())
@@ -161,6 +172,7 @@ const chats: [string, Partial<ChatMeta>[], string][] = [
   ['who waits before who works', [{ status: 'working' }, { status: 'needs_you' }], 'Ждёт вас'],
   ['how many work', [{ status: 'working' }, { status: 'working' }, { status: 'error' }], '2'],
   ['a failure', [{ status: 'error' }, {}], 'Ошибка'],
+  ['no failure of last week', [{ status: 'error' }, { updatedAt: NOW }], 'сейчас'],
   ['the age of the last change', [{ updatedAt: NOW }], 'сейчас'],
   ['nothing without chats', [], ''],
 ]

@@ -64,7 +64,9 @@ export const paneTools: readonly Tool[] = [
         title: string('заголовок'),
         model: string('модель CLI'),
         effort: string('low | medium | high | xhigh | max'),
-        command: string('команда для agent=custom'),
+        command: string(
+          'команда для agent=custom; выполняется заново после каждого перезапуска приложения, поэтому разовое (миграцию, выкладку) отправляй панели shell через pane_send',
+        ),
         background: boolean('поднять в фоне (по умолчанию true)'),
       },
       'workspaceId',

@@ -21,6 +21,7 @@ function start() {
     route: async () => ({ ROUTE: 'tunnel' }),
     findClaude: () => resolveClaudeBinary('claude'),
     changeProject: (_root, _paths, change) => change(),
+    configured() {},
   })
   const paste = (server: object) => requests['library:import-parse'](JSON.stringify({ mcpServers: { demo: server } }))
   const apply = async (request: object) =>

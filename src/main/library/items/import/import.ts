@@ -10,10 +10,12 @@ import { redacted } from './secrets.ts'
 
 export interface ImportDeps extends ApplyDeps {
   changeProject: Copies['changeProject']
+  /** An agent program has another server now, in this folder or everywhere. */
+  configured(root?: string): void
 }
 
 /** Servers that the user has elsewhere already: pasted, or found in other programs. */
-export function createImport({ changeProject, ...deps }: ImportDeps) {
+export function createImport({ changeProject, configured, ...deps }: ImportDeps) {
   const add = createApply(deps)
   /** What pages were shown last, with its secrets, which never leave this process. */
   let last = new Map<string, ImportCandidate>()
@@ -65,6 +67,7 @@ export function createImport({ changeProject, ...deps }: ImportDeps) {
       for (const target of new Set(onlyTexts(request.targets))) {
         results.push(await (target === 'claude' ? addToClaude(wanted) : add('codex', wanted)))
       }
+      if (results.some(({ ok }) => ok)) configured(scope === 'project' ? cwd : undefined)
       return results
     },
   }

@@ -39,6 +39,8 @@ export interface InstallerDeps {
   isAttached(item: CatalogItem): Promise<boolean>
   /** What is known of the installed items no longer holds. */
   invalidate(): void
+  /** Claude Code has other servers or plugins now, in this folder or everywhere. */
+  configured(root?: string): void
   /** Keeps the records of servers while others take their places. */
   replaced: string
 }
@@ -102,13 +104,17 @@ export function createInstaller(deps: InstallerDeps) {
     installs: boolean,
     change: () => Promise<void>,
   ): Promise<void> {
-    if (scope !== 'project' || !cwd) return change()
+    if (scope !== 'project' || !cwd) {
+      await change()
+      return deps.configured()
+    }
     // A program can't start in a folder that has gone, and the system would say that the program is missing.
     if (!existsSync(cwd)) throw new Refusal('inputs', NO_FOLDER)
-    return deps.changeProject(cwd, changedFiles(item), async () => {
+    await deps.changeProject(cwd, changedFiles(item), async () => {
       await change()
       if (item.install.via === 'mcp-add-json') await approveServer(cwd, mcpName(item), installs)
     })
+    deps.configured(cwd)
   }
 
   function check(item: CatalogItem, request: InstallRequest) {

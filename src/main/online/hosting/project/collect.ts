@@ -137,6 +137,11 @@ async function variables(root: string, origin: string) {
       if (name !== '.env.local' || !env.has(key)) env.set(key, value)
     }
   }
+  // With it strangers would get the version for development, which shows them its errors.
+  if (/^dev/i.test(env.get('NODE_ENV') ?? '')) {
+    env.delete('NODE_ENV')
+    envSkipped.push('NODE_ENV (режим разработки)')
+  }
   return { env: Object.fromEntries(env), envFiles, envSkipped: [...new Set(envSkipped)] }
 }
 

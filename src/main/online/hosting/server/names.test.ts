@@ -49,6 +49,13 @@ it.skipIf(!hasPython)('of a log that is too long for an answer comes the end', (
   expect(answers[1]).toEqual([500_000, 'aend'])
 })
 
+it.skipIf(!hasPython)('a bot that also runs elsewhere is not simply told as started', () => {
+  const started = 'start_container=lambda *args: "", wait_ready=lambda *args: ("worker", 1, "")'
+  const log = 'logs_tail=lambda name: "Conflict: terminated by other getUpdates request; make sure that…"'
+  const start = 'start_ready({"name": "a", "port": 1}, "r", "worker")'
+  expect(callScript([`globals().update(${started}, ${log})`, start])[1]).toContain('работает и в другом месте')
+})
+
 it.skipIf(!hasPython)('of what a program has written, all stays but what it makes anew', () => {
   const kept = [
     'bot.db',

@@ -42,6 +42,21 @@ const CASES: [string, Files, Record<string, unknown>][] = [
   ],
   ['a development server', { 'package.json': vite }, { runtime: 'static', build: 'npm run build', root: null }],
   [
+    'one behind another name',
+    { 'package.json': { scripts: { start: 'craco start', build: 'craco build' } } },
+    { runtime: 'static' },
+  ],
+  [
+    'a program that only a change of its files would start again',
+    { 'package.json': { scripts: { start: 'nodemon src/bot.js' }, dependencies: { telegraf: '4' } } },
+    { kind: 'worker', dockerfile: start('node src/bot.js') },
+  ],
+  [
+    'Prisma',
+    { 'package.json': { scripts: { start: 'node a' }, devDependencies: { prisma: '6' } } },
+    { dockerfile: expect.stringMatching(/^FROM node:22-slim\nRUN apt-get update && .* openssl\nWORKDIR/) },
+  ],
+  [
     'tests are none',
     { 'package.json': { scripts: { ...vite.scripts, start: 'vitest' } } },
     { dockerfile: start('npm start') },
@@ -86,6 +101,11 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { 'requirements.txt': '\n', 'main.py': 'x' },
     { kind: 'auto', dockerfile: expect.stringContaining('\nRUN pip install -r requirements.txt\n') },
   ],
+  [
+    'a project that is no package',
+    { 'pyproject.toml': '[project]', 'main.py': 'x' },
+    { dockerfile: expect.stringMatching(/\nRUN pip install \. \|\| .*\["dependencies"\]/) },
+  ],
   ['a similar name', { 'requirements.txt': 'telebot2', 'bot.py': 'x' }, { kind: 'auto' }],
   [
     'a Procfile',
@@ -119,6 +139,15 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { code: 'INVALID_MANIFEST' },
   ],
 ]
+
+it.skipIf(!hasPython)('a page that was built for another address is found out', () => {
+  const parts = ['/repo/a.js', '/b.css?1', 'c.js', '//cdn.example/d.js', '/about']
+  const site = write(join(folder, 'site'), {
+    'index.html': parts.map((part) => `<script src="${part}"></script>`).join(''),
+    'b.css': '',
+  })
+  expect(callScript([`lost_parts(${JSON.stringify(site)})`])).toEqual([['repo/a.js']])
+})
 
 it.skipIf(!hasPython)('decides how a project is built and run', () => {
   const folders = CASES.map(([, files], index) => write(join(folder, `${index}`), files))

@@ -376,7 +376,10 @@ def receive_project(target):
     await host('env port --change --no-restart', '{"set":{"A":"1=2\\r","PORT":"9"}}')
     const first = await host('deploy port', app('one', 'serve 5000'))
     expect(first.lines).toContain('Приложение слушает порт 5000 вместо 3000 - подключаю его')
-    expect(JSON.parse(await get('port'))).toMatchObject({ version: 'one', env: { PORT: '5000', A: '1=2' } })
+    expect(JSON.parse(await get('port'))).toMatchObject({
+      version: 'one',
+      env: { PORT: '5000', A: '1=2', FORWARDED_ALLOW_IPS: '*' },
+    })
     // The application may run as another user.
     expect(await shell('find /srv/yelto/apps/port/releases -type d ! -perm -005')).toBe('')
     expect(await shell('stat -c %a /srv/yelto/apps /srv/yelto/apps/port/data')).toBe('700\n777\n')

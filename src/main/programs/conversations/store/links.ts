@@ -171,7 +171,7 @@ export function createLinks(sessionsDir: string, sidecars: Pick<Sidecars, 'delet
         const { paneId, conversationId, title } = link
         if (!paneId || paneId === request.paneId || !conflicts(link, request)) continue
         if (isPaneAlive(paneId)) {
-          const message = `Эта сессия уже открыта в панели «${title || 'без названия'}» — закройте её или сделайте форк беседы.`
+          const message = `Эта беседа уже открыта в панели «${title || 'без названия'}»: продолжайте в ней или закройте её там.`
           return { ok: false, message, heldBy: { paneId, conversationId, title } }
         }
         upsert(table, { conversationId, paneId: null })

@@ -21,6 +21,8 @@ interface Line {
 const TEXT_LENGTH = 300
 /** A time of day that has passed is parsed as tomorrow's: a reset this far ahead has in fact happened. */
 const STALE_SCREEN_RESET_MS = 6 * 60 * 60 * 1000
+/** Likewise a date that has passed is parsed as next year's. */
+const STALE_DATED_RESET_MS = 60 * 24 * 60 * 60 * 1000
 
 const DECOR = /^[\s│┃╭╰╮╯─┆⎿●•∷■✕×!⚠]+/
 const GUTTER = /^[\s│]*⎿/
@@ -140,9 +142,11 @@ export function limitNoticeOf(provider: string, screen: string, now: number): Li
   if (rows.slice(-10).some((row) => WORKING.test(row))) return undefined
   const notice = latestNotice(provider, rows, now)
   if (!notice) return undefined
-  const { kind, text, resetsAt = now } = notice
+  const { kind, text, resetsAt } = notice
+  if (resetsAt === undefined) return notice
   const undated = kind === 'session' || (kind === 'unknown' && !DATED_RESET.test(text))
-  return undated && resetsAt - now > STALE_SCREEN_RESET_MS ? undefined : notice
+  const isAhead = resetsAt > now && resetsAt - now <= (undated ? STALE_SCREEN_RESET_MS : STALE_DATED_RESET_MS)
+  return isAhead ? notice : undefined
 }
 
 /** Claude Code asks what to do about its limit. Once that has been reset, nobody need answer. */

@@ -65,6 +65,9 @@ it('drops a notice that has passed', () => {
   const notice = (line: string) => limitNoticeOf('claude', `⎿ ${line}`, NOW)
   expect(notice("You've hit your session limit · resets 7pm (Europe/Moscow)")).toBeUndefined()
   expect(notice("You've hit your weekly limit · resets Mar 8, 7pm (Europe/Moscow)")).toMatchObject({ kind: 'weekly' })
+  // a conversation opened again shows its old answers
+  expect(notice("You've hit your weekly limit · resets Mar 4, 7pm (Europe/Moscow)")).toBeUndefined()
+  expect(notice("You've hit your weekly limit · resets Mar 3, 7pm (Europe/Moscow)")).toBeUndefined()
 
   const resumed = "⎿ You've hit your session limit\n● Usage limit reset · continuing automatically"
   expect(limitNoticeOf('claude', resumed, NOW)).toBeUndefined()

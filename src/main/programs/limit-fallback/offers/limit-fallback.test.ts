@@ -32,6 +32,8 @@ let retryAt: number | undefined
 let moves: string[]
 let handoff: () => Promise<unknown>
 let notified: number
+/** The conversation's file says that its last limit was reset. */
+let over: boolean
 let service: LimitFallbackService
 
 beforeEach(() => {
@@ -48,10 +50,12 @@ beforeEach(() => {
   moves = []
   handoff = async () => undefined
   notified = 0
+  over = false
   service = new LimitFallbackService({
     clock: systemClock,
     policy: () => policy,
     pane: () => pane,
+    isOver: async () => over,
     candidates: () => found,
     async check({ label, provider }) {
       checks.push(label)
@@ -85,6 +89,10 @@ afterEach(() => void vi.useRealTimers())
 const offer = (): LimitFallbackOffer | undefined => service.list()[0]
 const shown = () => offer() ?? expect.fail('There is no offer')
 const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
+async function look(...rows: string[]) {
+  service.observe('p', screen(...(rows.length > 0 ? rows : [LINE])))
+  await settle()
+}
 async function report(notice: Partial<LimitNotice> = {}) {
   service.report('p', { kind: 'session', source: 'hook', key: 'u1', resetsAt: START + 3 * HOUR, ...notice })
   await settle()
@@ -219,8 +227,7 @@ test('a wait of the last run goes on, though the conversation could move now', a
 })
 
 test('one limit makes one offer, which learns from every notice of it', async () => {
-  service.observe('p', screen(LINE))
-  await settle()
+  await look()
   expect(shown().limit).toMatchObject({ source: 'screen', kind: 'session', resetsAt: START + 3 * HOUR })
   const { id } = shown()
   await report({ resetsAt: undefined, kind: 'unknown' })
@@ -241,12 +248,12 @@ test('after the user went on, the notice that still stands there is no new limit
   await report()
   expect(offer()).toBeUndefined()
   service.observe('p', screen('● Готово'))
-  service.observe('p', screen(LINE))
+  await look()
   expect(offer()).toBeDefined()
 })
 
 test('a notice that was only drawn anew is no new limit, one that comes back later is', async () => {
-  service.observe('p', screen(LINE))
+  await look()
   const { id } = shown()
   for (const [gone, same] of [
     [10_000, true],
@@ -254,17 +261,36 @@ test('a notice that was only drawn anew is no new limit, one that comes back lat
   ] as const) {
     service.observe('p', screen(''))
     await settle(gone)
-    service.observe('p', screen(LINE))
+    await look()
     expect(shown().id === id).toBe(same)
   }
+})
+
+test('a conversation that is opened again at the limit of another day is at none, until it hits one', async () => {
+  over = true
+  await look()
+  await look()
+  expect([offer(), notified]).toEqual([undefined, 0])
+  service.resumed('p')
+  over = false
+  await look()
+  await report()
+  expect([shown().limit.source, notified]).toEqual(['hook', 1])
+})
+
+test('what the program says of its limit need not wait for the look at the file', async () => {
+  service.observe('p', screen(LINE))
+  await report()
+  await settle()
+  expect(notified).toBe(1)
 })
 
 test('Claude Code that goes on by itself ends the offer, until it hits the limit again', async () => {
   const resumed = '∷ Usage limit reset · Continuing automatically'
   await report()
-  for (let look = 0; look < 2; look++) service.observe('p', screen(LINE, resumed))
+  for (let times = 0; times < 2; times++) await look(LINE, resumed)
   expect(offer()).toBeUndefined()
-  for (let look = 0; look < 2; look++) service.observe('p', screen(LINE, resumed, LINE.replace('3pm', '5pm')))
+  for (let times = 0; times < 2; times++) await look(LINE, resumed, LINE.replace('3pm', '5pm'))
   expect(offer()).toBeDefined()
 })
 

@@ -31,6 +31,8 @@ export interface LimitFallbackDeps {
   clock: Clock
   policy(): FallbackPolicy
   pane(paneId: string): PaneLink | undefined
+  /** The conversation itself says that the last limit it was stopped by has been reset. */
+  isOver(pane: PaneLink): Promise<boolean>
   candidates(pane: PaneLink, limit: LimitNotice): LimitCandidateSpec[]
   check(candidate: LimitCandidateSpec, paneId: string, limit: LimitNotice): Promise<ProviderAvailability>
   handoff(paneId: string, candidate: LimitCandidateSpec, limit: LimitNotice): Promise<LimitHandoffResult>
@@ -113,6 +115,8 @@ export class LimitFallbackService {
   private readonly episodes = new Map<string, Episode>()
   private readonly offers = new Map<string, OpenOffer>()
   private readonly switching = new Set<string>()
+  /** By pane: the notice on its screen that may be of another day, or is. */
+  private readonly doubted = new Map<string, LimitNotice>()
 
   constructor(private readonly deps: LimitFallbackDeps) {}
 
@@ -127,9 +131,10 @@ export class LimitFallbackService {
     const episode = this.episodeOf(paneId, pane)
     const now = this.deps.clock.now()
     const notice = limitNoticeOf(pane.provider, screen, now)
+    if (!notice) this.doubted.delete(paneId)
     if (episode?.closed) {
       if (!notice) episode.gone = true
-      else if (episode.gone) this.report(paneId, notice)
+      else if (episode.gone) void this.begin(pane, notice)
       return
     }
     // A notice that still counts stands below that line: the limit was hit again.
@@ -141,12 +146,27 @@ export class LimitFallbackService {
       if (episode) episode.absentAt ??= now
       return
     }
-    if (episode?.absentAt !== undefined && now - episode.absentAt >= REDRAW_MS) this.episodes.delete(paneId)
-    else if (episode) episode.absentAt = undefined
+    if (!episode || (episode.absentAt !== undefined && now - episode.absentAt >= REDRAW_MS)) {
+      void this.begin(pane, notice)
+      return
+    }
+    episode.absentAt = undefined
+    this.report(paneId, notice)
+  }
+
+  /** A conversation that is opened again shows its old limit, whose time of day seems to be today's. */
+  private async begin(pane: PaneLink, notice: LimitNotice): Promise<void> {
+    const { paneId } = pane
+    if (this.doubted.has(paneId) || this.deps.policy().mode === 'off') return
+    this.doubted.set(paneId, notice)
+    if ((await this.deps.isOver(pane)) || this.doubted.get(paneId) !== notice) return
+    this.doubted.delete(paneId)
+    if (!this.episodes.get(paneId)?.closed) this.episodes.delete(paneId)
     this.report(paneId, notice)
   }
 
   report(paneId: string, notice: LimitNotice): void {
+    this.doubted.delete(paneId)
     const pane = this.deps.pane(paneId)
     const { mode } = this.deps.policy()
     if (!pane || !programCan(pane.provider, 'limitOffers') || mode === 'off') return
@@ -169,6 +189,7 @@ export class LimitFallbackService {
 
   /** The pane goes on: its limit is over, or the user works in it. */
   resumed(paneId: string): void {
+    this.doubted.delete(paneId)
     this.close(paneId)
     const { offer } = this.offers.get(paneId) ?? {}
     if (offer?.status === 'switching') offer.waitAt = undefined
@@ -183,6 +204,7 @@ export class LimitFallbackService {
 
   /** The pane's program was lost. It will be started again, so the pane's wait stays. */
   interrupted(paneId: string): void {
+    this.doubted.delete(paneId)
     this.episodes.delete(paneId)
     this.remove(paneId)
   }

@@ -44,13 +44,14 @@ function assistantText(record: Json): string {
 function limitIn(record: Json, now: number): LimitNotice | 'over' | undefined {
   const quota = objectOrEmpty(record.quotaLimits)
   const text = assistantText(record)
-  const told = limitLine('claude', text, '', now)
+  const writtenAt = Date.parse(textOrEmpty(record.timestamp)) || now
+  const told = limitLine('claude', text, '', writtenAt)
   const unpaid = record.error === 'billing_error'
   if (quota.status !== 'rejected' && !told && !unpaid) return undefined
 
   const { kind, model } = QUOTAS.get(quota.rateLimitType) ??
     (unpaid ? { kind: 'credits' } : told) ?? { kind: 'unknown' }
-  const resetsAt = Number(quota.resetsAt) * 1000 || (told?.resetsAt ?? parseLimitReset(text, now))
+  const resetsAt = Number(quota.resetsAt) * 1000 || (told?.resetsAt ?? parseLimitReset(text, writtenAt))
   if (resetsAt !== undefined && resetsAt <= now) return 'over'
   return {
     kind,
@@ -77,6 +78,10 @@ export async function readClaudeLimit(path: string, now = Date.now()): Promise<L
   const limit = await lastLimit(path, now)
   return limit === 'over' ? undefined : limit
 }
+
+/** The conversation stands at a limit that was reset since. */
+export const claudeLimitIsOver = async (path: string): Promise<boolean> =>
+  (await lastLimit(path, Date.now())) === 'over'
 
 /** Nothing has happened in the conversation since its last turn failed: nobody, nor Claude Code itself, went on. */
 export async function claudeStandsStill(path: string): Promise<boolean> {

@@ -75,6 +75,10 @@ async function lastFailure(path: string, now: number) {
 export const codexStandsStill = async (path: string): Promise<boolean> =>
   (await lastFailure(path, Date.now())).failure !== undefined
 
+/** The session stands at a limit that was reset since. */
+export const codexLimitIsOver = async (path: string, now = Date.now()): Promise<boolean> =>
+  (await codexStandsStill(path)) && (await readCodexLimit(path, now)) === undefined
+
 /** The usage limit at which a session of Codex stands, by its file. */
 export async function readCodexLimit(path: string, now = Date.now()): Promise<LimitNotice | undefined> {
   const { failure, limits } = await lastFailure(path, now)

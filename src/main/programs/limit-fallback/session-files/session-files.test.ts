@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
-import { claudeLimitOf, claudeStandsStill, readClaudeLimit } from './claude-limit.ts'
-import { codexStandsStill, readCodexLimit } from './codex-limit.ts'
+import { claudeLimitIsOver, claudeLimitOf, claudeStandsStill, readClaudeLimit } from './claude-limit.ts'
+import { codexLimitIsOver, codexStandsStill, readCodexLimit } from './codex-limit.ts'
 
 vi.stubEnv('TZ', 'UTC')
 const folder = mkdtempSync(join(tmpdir(), 'session-files-'))
@@ -50,6 +50,11 @@ test.each<[string, object[], object | undefined]>([
   ['of another model', [failed({ quotaLimits: { ...quota, rateLimitType: 'seven_day_opus' } })], { model: 'Opus' }],
   ['that was not paid', [failed({ quotaLimits: undefined, error: 'billing_error' }, 'Pay')], { kind: 'credits' }],
   [
+    'of the day before, without the instant',
+    [failed({ quotaLimits: { ...quota, resetsAt: 0 }, timestamp: '2026-12-26T00:05:00Z' })],
+    undefined,
+  ],
+  [
     'without the instant',
     [failed({ quotaLimits: { ...quota, resetsAt: 0 } })],
     { resetsAt: Date.parse('2026-12-27T03:08Z') },
@@ -73,7 +78,8 @@ test.each([
 test('a hook that comes after the reset tells of no limit', async () => {
   const records = [user('привет'), failed({ quotaLimits: { ...quota, resetsAt: 1_700_000_000 } })]
   const hook = { error: 'rate_limit', text: TEXT, transcriptPath: written(records, 'over.jsonl') }
-  expect(await claudeLimitOf(hook)).toBeUndefined()
+  expect([await claudeLimitOf(hook), await claudeLimitIsOver(hook.transcriptPath)]).toEqual([undefined, true])
+  expect(await claudeLimitIsOver(join(folder, 'missing'))).toBe(false)
 })
 
 // As Codex 0.177.3 writes them.
@@ -133,4 +139,12 @@ test.each([
   ['Codex that went on', codexStandsStill, [refused(), event('task_started'), event('task_complete')], false],
 ])('%s stands still or not', async (_, standsStill, records, expected) => {
   expect(await standsStill(written(records))).toBe(expected)
+})
+
+test.each([
+  ['before the reset', [refused()], NOW, false],
+  ['after the reset', [refused()], WEEK, true],
+  ['once it went on', [refused(), event('task_started')], WEEK, false],
+])('the limit of a session of Codex is over or not %s', async (_, records, now, expected) => {
+  expect(await codexLimitIsOver(written(records), now)).toBe(expected)
 })

@@ -20,6 +20,13 @@ export function reachSummary(reach?: SkillReach): string {
   return parts.filter(Boolean).join(' · ') || 'Нигде'
 }
 
+/** Without the workspaces and panes that are gone: the skill works in none of them. */
+export const presentReach = (reach: SkillReach, workspaces: readonly Workspace[]): SkillReach => ({
+  ...reach,
+  workspaceIds: reach.workspaceIds.filter((id) => workspaces.some((workspace) => workspace.id === id)),
+  paneIds: reach.paneIds.filter((id) => workspaces.some(({ panes }) => panes.some((pane) => pane.id === id))),
+})
+
 export const toggled = (ids: readonly string[], id: string): string[] =>
   ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id]
 

@@ -1,9 +1,10 @@
 import { Icon } from '#pages/kit/icons'
 import { Badge, Button, tip } from '#pages/kit/ui'
+import { useStore } from '#pages/model/workspaces'
 import type { MySkill, SkillAgent } from '#shared/library/items'
 import { AgentSwitch, SKILL_AGENTS, switchHint } from './agent-switch.tsx'
 import { nameOf } from './my-skill.ts'
-import { reachSummary } from './reach.ts'
+import { presentReach, reachSummary } from './reach.ts'
 
 interface SkillCardProps {
   skill: MySkill
@@ -21,6 +22,7 @@ interface SkillCardProps {
 
 export function SkillCard({ skill, pending, locked, ...actions }: SkillCardProps) {
   const { description, origin, workspaceName, dir, codexInstalled, codexDrifted, reach, visibilityError } = skill
+  const workspaces = useStore((store) => store.workspaces)
   const name = nameOf(skill)
   const on = { claude: skill.claudeEnabled, codex: codexInstalled && skill.codexEnabled }
   const selected = reach.mode === 'selected'
@@ -76,7 +78,7 @@ export function SkillCard({ skill, pending, locked, ...actions }: SkillCardProps
           onClick={actions.onReach}
           {...tip('Выбрать воркспейсы и терминалы, в которых доступен этот скилл')}
         >
-          {reachSummary(reach)}
+          {reachSummary(presentReach(reach, workspaces))}
         </Button>
       </div>
       {visibilityError && <p className="lib-fail">{visibilityError}</p>}

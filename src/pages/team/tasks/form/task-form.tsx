@@ -171,7 +171,7 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
                 label={isTeam ? 'Движок ведущего / интегратора' : 'Движок'}
                 value={draft.engine}
                 options={engines}
-                onChange={(engine) => edit({ engine })}
+                onChange={(engine) => edit({ engine, model: '' })}
               />
             </Field>
           </Row>

@@ -61,15 +61,6 @@ export function TeamRoles({ mode, value: roles, onChange, disabled }: TeamRolesP
         <Hint>{text}</Hint>
         {roles.map((role) => (
           <div key={role.id} className="task-role">
-            <Field label="Модель роли">
-              <TextInput
-                label="Модель роли"
-                maxLength={200}
-                placeholder={MODEL_HINT}
-                value={role.model ?? ''}
-                onChange={(model) => change(role.id, { model })}
-              />
-            </Field>
             <Row>
               <Field label="Название роли">
                 <TextInput
@@ -85,10 +76,19 @@ export function TeamRoles({ mode, value: roles, onChange, disabled }: TeamRolesP
                   label="Движок"
                   value={role.engine}
                   options={engines}
-                  onChange={(engine) => change(role.id, { engine })}
+                  onChange={(engine) => change(role.id, { engine, model: '' })}
                 />
               </Field>
             </Row>
+            <Field label="Модель роли">
+              <TextInput
+                label="Модель роли"
+                maxLength={200}
+                placeholder={MODEL_HINT}
+                value={role.model ?? ''}
+                onChange={(model) => change(role.id, { model })}
+              />
+            </Field>
             <Field label="Область ответственности">
               <TextArea
                 required

@@ -94,7 +94,7 @@ function EngineField({ form, edit }: FormProps) {
           label="Движок"
           value={form.engine}
           options={programsWith('model').map(option)}
-          onChange={(engine) => edit({ engine })}
+          onChange={(engine) => engine !== form.engine && edit({ engine, model: '', effort: '' })}
         />
         <Button
           kind="quiet"

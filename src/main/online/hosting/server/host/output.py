@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 14
+VERSION = 15
 
 writing = threading.Lock()
 

@@ -28,7 +28,12 @@ WEB_NODE = {
     "h3",
     "polka",
 }
-DEV_SERVER_RE = re.compile(r"\s*(?:vite(?:\s|$)|react-scripts start|vue-cli-service serve|ng serve|parcel(?:\s|$))")
+DEV_SERVER_RE = re.compile(
+    r"\s*(?:(?:vite|parcel|webpack-dev-server)(?:\s|$)|(?:react-scripts|craco|react-app-rewired|docusaurus) start"
+    r"|(?:vue-cli-service|webpack|ng) serve|astro dev|gatsby develop)"
+)
+# It starts a crashed program again only when a file changes, and here none does.
+WATCHER_RE = re.compile(r"\s*(?:nodemon|node\s+--watch)\s+(?=[\w./-]+\.[cm]?js(?!\S))")
 BOT_PY = re.compile(
     r"^[ \t]*(?:aiogram|python-telegram-bot|pytelegrambotapi|telebot|pyrogram|telethon|discord\.py|vkbottle)(?!\w)",
     re.IGNORECASE | re.MULTILINE,
@@ -37,6 +42,12 @@ BOT_WORDS = ("aiogram", "telegram.ext", "telebot", "pyrogram", "telethon", "disc
 
 # Where the build gets the application's variables. No Dockerfile of a project has such a line by chance.
 BUILD_VARIABLES = "# yelto-host: variables\n"
+
+# pip refuses a project that is no package, such as `uv init` makes. Then it gets what the project needs.
+INSTALL_PYPROJECT = (
+    "pip install . || { python -c 'import tomllib; print(*tomllib.load(open(\"pyproject.toml\", \"rb\"))"
+    "[\"project\"][\"dependencies\"], sep=\"\\n\")' > /tmp/needed && pip install -r /tmp/needed; }"
+)
 
 # More than any file holds that a person wrote.
 LONGEST_FILE = 400_000
@@ -185,9 +196,13 @@ def node_install(folder):
     return "npm install --no-audit --no-fund"
 
 
+def dependencies(package):
+    return {*members(package, "dependencies"), *members(package, "devDependencies")}
+
+
 def node_kind(wishes, package):
     wanted = wishes.get("type")
-    used = {*members(package, "dependencies"), *members(package, "devDependencies")}
+    used = dependencies(package)
     if wanted == "worker" or (not wanted and used & BOT_NODE and not used & WEB_NODE):
         return "worker"
     return "web" if wanted == "web" or "port" in wishes or used & WEB_NODE else "auto"
@@ -199,7 +214,9 @@ def node_plan(folder, wishes, package):
     build = wishes.get("build") or (node_runner(folder) + " run build" if scripts.get("build") else None)
     start = wishes.get("start")
     if not start and scripts.get("start") and not (build and DEV_SERVER_RE.match(str(scripts["start"]))):
-        start = node_runner(folder) + " start"
+        given = str(scripts["start"])
+        is_watched = WATCHER_RE.match(given) and "prestart" not in scripts
+        start = WATCHER_RE.sub("node ", given) if is_watched else node_runner(folder) + " start"
     if not start and not wishes.get("type") and build:
         return static_plan(wishes, build=build, install=install, root=wishes.get("root"))
     if not start:
@@ -215,7 +232,12 @@ def node_plan(folder, wishes, package):
     tag = wishes.get("node", "22")
     if not re.fullmatch(r"[0-9]{2}(?:-slim|-alpine)?", tag):
         raise invalid('node: версия вида "22"')
-    lines = ["FROM node:" + (tag if "-" in tag else tag + "-slim"), "WORKDIR /app", "COPY . .", "RUN " + install]
+    lines = ["FROM node:" + (tag if "-" in tag else tag + "-slim")]
+    if "-" not in tag and {"prisma", "@prisma/client"} & dependencies(package):
+        # Without it the application starts, and fails at its first question to the database.
+        lines += ["RUN apt-get update && apt-get install -y openssl"]
+    # Its variables come from the server, but `node --env-file=.env` doesn't start without the file.
+    lines += ["WORKDIR /app", "COPY . .", "RUN touch .env", "RUN " + install]
     if build:
         lines += [BUILD_VARIABLES + "RUN " + build]
     lines += ["ENV NODE_ENV=production HOST=0.0.0.0 HOSTNAME=0.0.0.0", start_line(start), ""]
@@ -273,7 +295,7 @@ def python_plan(folder, wishes):
 
     install = "pip install -r requirements.txt"
     if not requirements.strip() and has(folder, "pyproject.toml"):
-        install = "pip install ."
+        install = INSTALL_PYPROJECT
     elif not requirements.strip() and has(folder, "Pipfile"):
         install = "pip install pipenv && pipenv install --system --deploy"
     install = wishes.get("install") or install

@@ -57,10 +57,12 @@ def site_block(record, addresses):
         lines += ['\trespond "Приложение остановлено" 503']
     elif record["kind"] == "static":
         lines += ["\troot * /srv/sites/{}/current".format(record["name"])]
+        # Unasked, browsers keep a page for a tenth of its age: for days they would show the former site.
+        lines += ["\theader Cache-Control no-cache"]
         # By these files others test whose domain it is; a page in place of a missing one would be a wrong answer.
         lines += ["\thandle /.well-known/* {", "\t\tfile_server", "\t}", "\thandle {"]
         if record.get("spa", True):
-            lines += ["\t\ttry_files {path} {path}/ /index.html"]
+            lines += ["\t\ttry_files {path} {path}.html {path}/ /index.html"]
         lines += ["\t\tfile_server {", "\t\t\thide .* " + " ".join(PHP_FILES), "\t\t}", "\t}"]
     else:
         lines += ["\treverse_proxy yelto-{name}-{release}:{port}".format(**record)]

@@ -12,7 +12,7 @@ from .containers import container_state, remove_container, stop_container
 from .output import Failure, say
 from .projects import BUILD_VARIABLES, PHP_ADVICE, detect, manifest, read_text
 from .proxy import apply_routes, await_certificate
-from .sites import build_static, served_release, site_path, switch_static
+from .sites import build_static, lost_parts, served_release, site_path, switch_static
 from .starting import clear_cut_off, drain, end_leftovers, known_kind, start_ready, wake
 from .state import app_lock, app_path, check_name, find_app, load_app, save_app, write_file
 from .upload import receive_project
@@ -157,6 +157,11 @@ ROLLED_BACK = (
 
 NO_PHP = "Файлы PHP не опубликованы: {}. Формы, которые их вызывают, ничего не отправят. " + PHP_ADVICE + "."
 
+LOST_PARTS = (
+    "Страница может открыться пустой: на сайте нет файлов, которые она называет: {}. Обычно это значит, что он собран для"
+    " другого адреса: уберите base из настроек Vite или homepage из package.json и опубликуйте снова."
+)
+
 
 def told_left(paths, text):
     if not paths:
@@ -220,7 +225,9 @@ def publish(record, release, folder):
     former = {"previous": record.get("release"), "previousShape": shape_of(record)}
     notice = ""
     if plan["runtime"] == "static":
-        notice = told_left(build_static(name, release, source, plan), NO_PHP)
+        left = build_static(name, release, source, plan)
+        lost = lost_parts(site_path(name, release))
+        notice = " ".join(filter(None, [told_left(left, NO_PHP), told_left(lost, LOST_PARTS)]))
         record.update(kind="static", spa=plan["spa"], port=None)
     else:
         notice = start_release(record, release, plan)

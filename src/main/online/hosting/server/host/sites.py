@@ -1,7 +1,9 @@
 # Static sites: built in a container that is thrown away, served by the proxy from a folder of their own.
 
 import fnmatch
+import glob
 import os
+import re
 import secrets
 import shutil
 
@@ -17,6 +19,8 @@ from .written import build_fills_disk, check_room
 NODE_IMAGE = "node:22-slim"
 OUTPUT_FOLDERS = ("dist", "build", "out", ".output/public", "public")
 PRIVATE = ("node_modules", ".git", "yelto.json", ".env")
+# The scripts and styles of a page that lie at its own address.
+PART_RE = re.compile(r"""(?:src|href)=["']?/([^/"'\s>?#][^"'\s>?#]*\.(?:js|css))(?=["'\s>?#])""")
 
 
 def site_path(name, release):
@@ -48,7 +52,9 @@ def run_build(name, project, plan):
 def site_folder(project, plan):
     root = plan["root"]
     if root is None:
-        root = next((folder for folder in OUTPUT_FOLDERS if has_index(os.path.join(project, folder))), None)
+        angular = glob.glob(os.path.join(project, "dist", "*", "browser"))
+        folders = [*OUTPUT_FOLDERS, *(angular if len(angular) == 1 else [])]
+        root = next((folder for folder in folders if has_index(os.path.join(project, folder))), None)
         if root is None:
             raise Failure(
                 "NO_OUTPUT",
@@ -84,6 +90,13 @@ def copy_site(source, target):
                 check_room(entry.stat(follow_symlinks=False).st_size)
                 shutil.copyfile(entry.path, os.path.join(target, entry.name))
     return left
+
+
+def lost_parts(site):
+    """Built for another address, such as a folder of somebody's site, a page finds none of them and stays empty."""
+    with open(os.path.join(site, "index.html"), encoding="utf-8", errors="replace") as file:
+        parts = set(PART_RE.findall(file.read()))
+    return sorted(part for part in parts if not os.path.exists(os.path.join(site, part)))
 
 
 def served_release(name):

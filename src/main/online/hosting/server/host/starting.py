@@ -30,6 +30,13 @@ AUTO_IS_WORKER_AFTER = 45
 # How long requests of the former release may take to end.
 DRAIN = 10
 
+# Telegram says so to each of two copies of a bot in turn. Often the developer has just tried his own.
+RIVAL = "terminated by other getUpdates"
+RIVAL_NOTICE = (
+    "Этот бот работает и в другом месте, например на вашем компьютере: сообщения достаются то одному, то другому."
+    " Остановите его там."
+)
+
 
 def data_folder(name):
     """The application's own data. Its program may not be root, and other users of this server get no further than the
@@ -62,6 +69,9 @@ def start_container(record, release):
     command += ["--label", "yelto.app=" + name, "--label", "yelto.release=" + release]
     command += ["--env-file", ensure_env_file(name), "-e", "PORT={}".format(record.get("port") or DEFAULT_PORT)]
     command += ["-e", "DATA_DIR=/data", "-v", data_folder(name) + ":/data", *LOG_OPTIONS]
+    # Python's servers and Auth.js believe a proxy only when told to. Else their links begin with http://, which a page by
+    # HTTPS may not load, and they refuse its forms and logins.
+    command += ["-e", "FORWARDED_ALLOW_IPS=*", "-e", "AUTH_TRUST_HOST=true"]
     # An image that is gone would be fetched from the public registry, where our name may belong to anybody.
     run(command + ["--pull=never", "yelto/{}:{}".format(name, release)])
     if is_back:
@@ -195,6 +205,8 @@ def start_ready(record, release, kind):
         record["port"] = port
         found, port, notice = wait_ready(record, start_container(record, release), "web")
     record.update(kind=found, port=port)
+    if found == "worker" and RIVAL in logs_tail(container_name(record["name"], release)):
+        return " ".join(filter(None, [notice, RIVAL_NOTICE]))
     return notice
 
 

@@ -165,6 +165,16 @@ test("a stop ends a turn of the program's own that asks", async () => {
   expect(await chat.turn('ответь 42')).toMatchObject({ text: '42' })
 })
 
+test('a server that the agent has started is known as long as it runs', async () => {
+  const chat = standIns.open('claude')
+  const running: unknown[] = []
+  for (const command of ['npm run dev', '']) {
+    await chat.turn(`держи ${command}`)
+    running.push(await chat.engine.hasBackgroundWork?.())
+  }
+  expect(running).toEqual([true, false])
+})
+
 test('a program that does not answer the interrupt is killed', async () => {
   standIns.replace('claude', 'exec sleep 600')
   const chat = standIns.open('claude')

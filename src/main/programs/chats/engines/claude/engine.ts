@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { missingProgram } from '#main/base/platform'
 import { type Exit, findProgram } from '#main/base/processes'
-import { idOrNothing, textOnly, textOrEmpty } from '#shared/base'
+import { idOrNothing, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
 import { isModelName } from '#shared/programs/harness'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
@@ -33,9 +33,9 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   let claude: ClaudeProcess | undefined
   /**
    * What holds for the running process only. `outdated`: it could not take the latest options. `ownModes`: those that we
-   * have set, and that it will report.
+   * have set, and that it will report. `jobs`: commands and helpers that run in the background.
    */
-  let run = { initSeen: false, outdated: false, ownModes: [] as string[], costUsd: 0 }
+  let run = { initSeen: false, outdated: false, ownModes: [] as string[], costUsd: 0, jobs: 0 }
   let starting: AbortController | undefined
   let turn: { turnId: string; stopping?: boolean } | undefined
 
@@ -91,6 +91,11 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   function receive(message: Fields) {
     touch()
     if (message.type === 'system' && message.subtype === 'status') return followMode(textOnly(message.permissionMode))
+    if (message.type === 'system' && message.subtype === 'background_tasks_changed') {
+      // Watchers of its own count as "ambient".
+      run.jobs = onlyObjects(message.tasks).filter(({ ambient }) => ambient !== true).length
+      return
+    }
     if (message.type === 'control_cancel_request') return decline(requests, [textOrEmpty(message.request_id)])
     if (!turn) {
       if (message.type === 'system' && message.subtype === 'task_notification') ownTurn.begin()
@@ -151,7 +156,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     })
     void started.exited.then((exit) => claude === started && exited(exit, started.killed()))
     claude = started
-    run = { initSeen: false, outdated: false, ownModes: [], costUsd: stored?.costUsd ?? 0 }
+    run = { initSeen: false, outdated: false, ownModes: [], costUsd: stored?.costUsd ?? 0, jobs: 0 }
     // From now on there may be a transcript to resume.
     config.sessionId = sessionId
     return started
@@ -248,6 +253,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     setOptions,
     stop,
     kill,
+    hasBackgroundWork: async () => run.jobs > 0,
     waitForExit: () => exitOf(claude, 'Claude'),
   })
 }

@@ -11,7 +11,7 @@ import { appServerArgs, codexPermissions } from './access.ts'
 import { APPROVALS, type OpenApproval, subjectOf, withoutSecrets } from './approvals.ts'
 import { type Connection, connect, NoAnswer, type ServerMessage } from './connection.ts'
 import { START_CANCELLED, STILL_ANSWERING, takeOptions } from './shared.ts'
-import { freshThread, hasOutsideTools, interruptTurn, openThread, type Thread } from './thread.ts'
+import { backgroundCommands, freshThread, hasOutsideTools, interruptTurn, openThread, type Thread } from './thread.ts'
 import { createTurnReader, type TurnReader } from './turn-reader.ts'
 
 interface Turn {
@@ -269,6 +269,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     },
     stop,
     kill,
+    hasBackgroundWork: async () => !!server?.open() && (await backgroundCommands(server, config.sessionId)).length > 0,
     waitForExit: () => exitOf(server, 'Codex'),
   })
 }

@@ -177,6 +177,7 @@ test("a stop ends the commands of its turn that work on in the background, and n
   const chat = standIns.open('codex', { env })
   const begin = (id: string) => `сообщи item/started ${JSON.stringify({ item: { id, type: 'commandExecution' } })}`
   await chat.turn(begin('earlier'))
+  expect(await chat.engine.hasBackgroundWork?.()).toBe(true)
   await chat.card(`${begin('now')}; спроси ls`)
   await chat.engine.stop()
   expect(paramsOf('thread/backgroundTerminals/terminate')).toMatchObject([{ processId: 'of now' }])

@@ -68,6 +68,7 @@ export function createAutoCodexEngine(given: ChatEngineConfig): ChatEngine {
       cancel()
       chosen?.kill(reason)
     },
+    hasBackgroundWork: async () => chosen?.hasBackgroundWork?.() ?? false,
     waitForExit: async () => chosen?.waitForExit(),
   })
 }

@@ -101,6 +101,15 @@ export async function hasOutsideTools({ request }: Connection, threadId: string)
   return onlyObjects(data).some(({ tools }) => Object.keys(objectOrEmpty(tools)).length > 0)
 }
 
+/** The commands that run on in the background. Older versions have no such list. */
+export async function backgroundCommands(
+  { request }: Pick<Connection, 'request'>,
+  threadId: unknown,
+): Promise<Fields[]> {
+  const { data } = await request('thread/backgroundTerminals/list', { threadId }).catch((): Fields => ({}))
+  return onlyObjects(data)
+}
+
 /**
  * An interrupt leaves a command that has run for more than a moment working in the background. Those of the stopped
  * turn are ended; a server that an earlier turn has started stays.
@@ -112,8 +121,7 @@ export async function interruptTurn(
   isOfTurn: (itemId: unknown) => boolean,
 ): Promise<void> {
   await request('turn/interrupt', { threadId, turnId })
-  // Older versions have no such list.
-  const { data } = await request('thread/backgroundTerminals/list', { threadId }).catch((): Fields => ({}))
+  const running = await backgroundCommands({ request }, threadId)
   const terminate = ({ processId }: Fields) => request('thread/backgroundTerminals/terminate', { threadId, processId })
-  await Promise.allSettled(onlyObjects(data).flatMap((command) => (isOfTurn(command.itemId) ? terminate(command) : [])))
+  await Promise.allSettled(running.flatMap((command) => (isOfTurn(command.itemId) ? terminate(command) : [])))
 }
