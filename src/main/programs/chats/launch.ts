@@ -33,7 +33,9 @@ async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: 
   const systemPromptFile = join(dir, 'system-prompt.md')
   await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
   const notesLeftOut = context && memory && context.memory.length - memory.length
-  const prompt = [buildSystemPrompt({ kind, engine, cwd, ...context, memory, notesLeftOut }), notes].filter(Boolean).join('\n')
+  const prompt = [buildSystemPrompt({ kind, engine, cwd, ...context, memory, notesLeftOut }), notes]
+    .filter(Boolean)
+    .join('\n')
   await writeFile(systemPromptFile, prompt, { mode: PRIVATE_FILE })
   const addDirs = context?.agent.places.filter(Boolean) ?? []
   const trusted = await Promise.all(addDirs.map(isTrusted))

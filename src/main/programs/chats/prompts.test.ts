@@ -51,15 +51,14 @@ test("a thread's prompt ends with its folder, an agent's goes on with all that i
 })
 
 test('an agent hears of the notes that found no room', async () => {
-  const folder = createDataFolder()
-  const card = { name: 'Аня', brief: '', access: 'full', home: folder, places: [], memoryBudgetTokens: 500 } as const
+  const home = createDataFolder()
+  const card = { name: 'Аня', brief: '', home, places: [], writeSkills: false, canMessageAgents: false }
   const memory = ['новая', 'старая', 'давняя'].map((name) => ({ name, text: 'x'.repeat(1600) }))
-  const context = { agent: { ...card, writeSkills: false, canMessageAgents: false }, memory, skills: [] }
-  const { manager, say } = createTestManager({ agentContext: async () => context })
+  const agent = { ...card, access: 'full' as const, memoryBudgetTokens: 500 }
+  const { manager, say } = createTestManager({ agentContext: async () => ({ agent, memory, skills: [] }) })
   const { id } = await manager.create({ kind: 'agent', agentId: 'a' })
   const prompt = readFileSync((await say(id)).config.systemPromptFile ?? '', 'utf8')
-  expect(prompt).toContain('## новая')
-  expect(prompt).toContain(`Ещё заметок, которым здесь не хватило места: 2. Они в ${folder}/memory`)
+  expect(prompt).toMatch(/## новая\nx+\nЕщё заметок, которым здесь не хватило места: 2\./)
 })
 
 test('an agent that may only read is not told to write anything', () => {

@@ -65,7 +65,7 @@ const aboutAgent = ({ name, brief, access, home, places, writeSkills, canMessage
   places.length > 0 && `Другие твои места: ${places.join(', ')}`,
   access !== 'read' &&
     writeSkills &&
-    `Нашёл повторяемую процедуру — сохрани её скиллом: папка ${home}/skills/<slug>/SKILL.md с шапкой (name, description) и инструкцией.`,
+    `Нашёл повторяемую процедуру — сохрани её скиллом: папка ${home}/skills/<slug>/SKILL.md (slug — строчные латинские буквы, цифры и дефис) с шапкой (name, description) и инструкцией.`,
   canMessageAgents &&
     'Ты можешь писать другим агентам команды (инструмент agent_message), когда задача явно для них. На сообщение от агента отвечай финальным текстом своего хода, а не новым agent_message: благодарности и подтверждения не пересылай.',
   access !== 'read' &&

@@ -185,7 +185,7 @@ test('an agent with a job in the background stays awake', async () => {
 test('the tool servers of an agent that nobody has used let it sleep', async () => {
   start(`sh -c 'echo server; sleep 100' &`)
   await shows('server')
-  hook({ paneId: PANE, event: 'SessionStart' })
+  hook({ paneId: PANE, event: 'SessionStart', transcriptPath: '' })
   expect(await idle()).toEqual([PANE])
 })
 

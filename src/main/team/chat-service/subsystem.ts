@@ -18,6 +18,7 @@ import type { Skills } from '#main/programs/skills'
 import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
 import { createEvents, type EventSource, textOnly } from '#shared/base'
+import { isInside } from '#shared/platform'
 import {
   type ChatEvent,
   type ChatMeta,
@@ -27,7 +28,6 @@ import {
   type LoadedChat,
   type PermissionDecision,
 } from '#shared/programs/chats'
-import { isInside } from '#shared/platform'
 import { RESUME_TEXT } from '#shared/programs/harness'
 import { isTaskWorktree } from '#shared/project/git'
 import { isExecutorChat } from '#shared/team/executor'
@@ -76,8 +76,18 @@ interface ThreadsEvents {
 
 /** The chats of the profile, served to the pages. */
 export function createChatService(deps: ChatServiceDeps) {
-  const { settings, shell, extensionSessions, conversations, harness, agents, skills, library, agentSession, executorChats } =
-    deps
+  const {
+    settings,
+    shell,
+    extensionSessions,
+    conversations,
+    harness,
+    agents,
+    skills,
+    library,
+    agentSession,
+    executorChats,
+  } = deps
   const events = createEvents<ThreadsEvents>('threads')
   const { attention, openCodeConnection: connection } = harness
   const slashCommands = new SlashCommands({ list: skills.slashSkills })

@@ -1,8 +1,9 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { systemClock } from '#main/base/timing'
 import type { AgentStatusEvent } from '#shared/programs/harness'
 import type { PaneDraft } from '#shared/programs/terminals'
-import { CODEX, OPENCODE } from '../screens/recorded.ts'
+import { setPaneHarness } from '../pane-harness.ts'
+import { CODEX, GEMINI, OPENCODE } from '../screens/recorded.ts'
 import { PromptDelivery } from './delivery.ts'
 import { createReadinessProbe } from './probe.ts'
 import { asksInRow, type InputState, shortensPaste, showsPart, showsTyped } from './readiness.ts'
@@ -249,6 +250,15 @@ test('a pane that waits for the human takes no prompt whatever it shows, unless 
   const waiting = { paneId: 'p', status: 'waiting', event: 'Notification', ts: 0 } as const
   expect(probeOf(CODEX.ready, waiting).asksHuman('p')).toBe(true)
   expect(probeOf(CODEX.ready, { ...waiting, error: 'Кончился лимит подписки' }).asksHuman('p')).toBe(false)
+})
+
+test('a program whose screen we know little of gets no Enter while it asks, and no text into a line of the human', () => {
+  setPaneHarness('p', { agent: 'custom', customCommand: 'gemini' })
+  onTestFinished(() => void setPaneHarness('p', undefined))
+  const asks = Object.values(GEMINI).map((rows) => probeOf(rows).asksHuman('p'))
+  expect(asks).toEqual([false, false, true, true])
+  const holds = [GEMINI.ready, GEMINI.draft].map((rows) => probeOf(rows).showsTyped('p', '1. почини вход'))
+  expect(holds).toEqual([false, true])
 })
 
 test('a pane that had no screen when the prompt came is waited for once it has one', async () => {

@@ -1,6 +1,7 @@
 import { shellAsks, showsShortened } from '#shared/programs/terminals'
 import { blockingDialog } from '../screens/blocking-dialog.ts'
 import { claudeAsksToChoose, claudeInputBox, claudeInputLine } from '../screens/claude.ts'
+import { GENERIC_INPUT, genericAsks } from '../screens/generic.ts'
 import { PROGRAM_SCREENS, screenOf } from '../screens/programs.ts'
 import { filled, type Rows } from '../screens/rows.ts'
 
@@ -37,7 +38,9 @@ export function showsTyped(harness: string | undefined, rows: Rows, text: string
   const lines = filled(rows).slice(-INPUT_ROWS)
   // The last row of a shell is its prompt with the command that was begun.
   if (!harness) return typed !== '' && lines.at(-1)?.trimEnd().endsWith(typed) === true
-  const mark = screenOf(harness)?.inputRow
+  // A command of the user's own may show anything.
+  const isUnread = !screenOf(harness) && harness !== 'generic'
+  const mark = isUnread ? GENERIC_INPUT : screenOf(harness)?.inputRow
   if (!mark) return false
   const shown = lines.flatMap((row) => mark.exec(row)?.[1]?.trim() || [])
   return shown.some((line) => typed !== '' && (line.startsWith(typed) || typed.startsWith(line)))
@@ -66,8 +69,10 @@ export function asksInRow(rows: Rows, atShell = false): boolean {
 export const showsBarePrompt = (rows: Rows): boolean => /[$#%>❯➜»λ]\s*$/.test(filled(rows).at(-1) ?? '')
 
 /** Whether the screen shows a question of the program, which an Enter would answer. */
-export const asksHuman = (harness: string | undefined, rows: Rows): boolean =>
-  screenOf(harness)?.status(rows) === 'waiting'
+export function asksHuman(harness: string | undefined, rows: Rows): boolean {
+  const screen = screenOf(harness)
+  return screen ? screen.status(rows) === 'waiting' : harness !== undefined && genericAsks(rows)
+}
 
 /** The agent program that a human started in a shell or by a command of his own, as far as its screen tells. */
 export function shownHarness(rows: Rows): string | undefined {

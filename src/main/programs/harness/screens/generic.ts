@@ -13,6 +13,26 @@ export const genericPromptReady = (rows: Rows): boolean =>
     .slice(-8)
     .some((row) => PROMPT_WITH_TEXT.test(row.trimEnd()))
 
+/** What is typed into such a line. */
+export const GENERIC_INPUT = /^[\s│┃║]*[❯›⟩>→]\s+(.*?)[\s│┃║]*$/
+
+const FRAME = /^[\s│┃║]+/
+const CHOICE = /^\d+[.)]\s/
+const MARKED_CHOICE = /^[●❯›⟩>▶→]\s*\d+[.)]\s/
+const INPUT_LINE = /^[❯›⟩>→](?:\s|$)/
+const QUESTION_ROWS = 20
+
+/** Numbered answers stand in place of the input line, one of them marked: an Enter takes that one. */
+export function genericAsks(rows: Rows): boolean {
+  const tail = filled(rows)
+    .slice(-QUESTION_ROWS)
+    .map((row) => row.replace(FRAME, ''))
+  const marked = tail.findLastIndex((row) => MARKED_CHOICE.test(row))
+  const beside = [tail[marked - 1], tail[marked + 1]]
+  const isList = marked >= 0 && beside.some((row) => CHOICE.test(row ?? ''))
+  return isList && !tail.slice(marked + 1).some((row) => INPUT_LINE.test(row))
+}
+
 /** The last rows that say something, without frames and the input line: the answer of a program that reports none. */
 export function screenTail(rows: Rows, max = TAIL_LINES): string {
   const lines = rows

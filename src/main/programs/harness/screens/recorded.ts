@@ -341,3 +341,55 @@ export const OPENCODE = {
   narrowWorking: opencode('⬝⬝■■■■⬝⬝ esc       tab\n            interrupt agents'),
   menu: ['  Commands', '  New session', '   ctrl+p commands'],
 }
+
+/** Version 0.72.0. */
+export const GEMINI = {
+  ready: rows(`
+ > сделай файл
+✦ Готово.
+                                              ? for shortcuts
+${RULE}
+ Shift+Tab to accept edits
+ >   Type your message or @path/to/file
+ workspace (/directory)       sandbox                  /model
+ ~/project                    no sandbox     gemini-2.5-flash
+`),
+  draft: rows(`
+ > сделай файл
+${RULE}
+ Shift+Tab to accept edits
+ > 1. почини вход
+ workspace (/directory)       sandbox                  /model
+ ~/project                    no sandbox     gemini-2.5-flash
+`),
+  asking: rows(`
+ > сделай файл
+╭──────────────────────────────────────────────────────────╮
+│ ? Shell  touch made.txt                                  │
+│ ╭──────────────────────────────────────────────────────╮ │
+│ │ touch made.txt                                       │ │
+│ ╰──────────────────────────────────────────────────────╯ │
+│ Allow execution of [Shell]?                              │
+│                                                          │
+│ ● 1. Allow once                                          │
+│   2. Allow for this session                              │
+│   3. No, suggest changes (esc)                           │
+╰──────────────────────────────────────────────────────────╯
+`),
+  signIn: rows(`
+╭──────────────────────────────────────────────────────────╮
+│ ? Get started                                            │
+│                                                          │
+│   How would you like to authenticate for this project?   │
+│                                                          │
+│   ● 1. Sign in with Google                               │
+│     2. Use Gemini API Key                                │
+│     3. Vertex AI                                         │
+│                                                          │
+│   (Use Enter to select)                                  │
+│                                                          │
+│   https://geminicli.com/docs/resources/tos-privacy/      │
+│                                                          │
+╰──────────────────────────────────────────────────────────╯
+`),
+}

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { systemClock } from '#main/base/timing'
 import type { AgentStatusEvent } from '#shared/programs/harness'
-import { CLAUDE, CODEX, NEW_CLAUDE, OPENCODE } from '../screens/recorded.ts'
+import { CLAUDE, CODEX, GEMINI, NEW_CLAUDE, OPENCODE } from '../screens/recorded.ts'
 import { readClaudeHook } from './hook-post.ts'
 import { HarnessRuntime } from './runtime.ts'
 import { AgentStatuses } from './statuses.ts'
@@ -441,6 +441,20 @@ it('leaves a program waiting whose Claude Code asks, until it is answered', () =
   runtime.input('p', '\r')
   show('aider', ['Работаю дальше'])
   expect(statuses.agentStatusOf('p')).toBe('working')
+})
+
+it('calls a program that reports nothing waiting while it asks, and not finished', () => {
+  runtime.attach('p', { agent: 'custom', customCommand: 'gemini' })
+  runtime.input('p', 'сделай файл\r')
+  show('gemini', GEMINI.asking)
+  wait(10_000)
+  expect(events()).toEqual(['working Heuristic', 'waiting Heuristic'])
+  expect(messages.at(-1)).toContain('Allow execution of [Shell]?')
+  // It takes the number of an answer without an Enter.
+  runtime.input('p', '1')
+  show('gemini', GEMINI.ready)
+  wait(4000)
+  expect(events().slice(2)).toEqual(['working Heuristic', 'idle AgentTurnComplete'])
 })
 
 it('infers the turns of programs that report nothing', () => {

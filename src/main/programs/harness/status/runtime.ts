@@ -264,7 +264,7 @@ export class HarnessRuntime {
     // Claude Code may ask on behalf of a program that reports nothing itself. Its silence is no end of the turn then.
     if (!opencode && status === 'idle' && isOpenQuestion(this.deps.statuses.agentStatusEventOf(paneId))) return
     if (status === 'working') this.deps.autoContinue.prompted(paneId)
-    if (answer) {
+    if (answer?.id) {
       this.deps.autoContinue.completed(paneId)
       const startedAt = Number(answer.id.split(':').at(-1))
       this.complete(paneId, opencode ? 'opencode' : 'generic', answer, this.deps.clock.now(), startedAt)
@@ -272,7 +272,7 @@ export class HarnessRuntime {
     }
     const event = opencode ? 'OpencodeScreen' : 'Heuristic'
     if (status === 'idle') this.atRest(paneId, event)
-    else this.record(paneId, status, event)
+    else this.record(paneId, status, event, undefined, answer?.text)
   }
 
   /** `startedAt` is known of answers that were read from the screen. */

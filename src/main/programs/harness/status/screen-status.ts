@@ -1,6 +1,6 @@
 import type { Clock } from '#main/base/timing'
 import type { AgentStatus, HarnessId } from '#shared/programs/harness'
-import { genericPromptReady, screenTail } from '../screens/generic.ts'
+import { genericAsks, genericPromptReady, screenTail } from '../screens/generic.ts'
 import { opencodeAnswer, opencodeScreenStatus } from '../screens/opencode.ts'
 import type { Rows } from '../screens/rows.ts'
 
@@ -12,7 +12,11 @@ const QUIET_NO_PROMPT_MS = 9000
 /** A turn shorter than this is not an answer: an echo, a menu, a refused command. */
 const MIN_TURN_MS = 2000
 
+/** The question with its answers. */
+const QUESTION_LINES = 6
+
 export interface ScreenAnswer {
+  /** Empty for a question. */
   id: string
   text: string
 }
@@ -88,7 +92,12 @@ export class HarnessScreenStatus {
   }
 
   private noteOutput(paneId: string, pane: Tracked) {
-    if (pane.status !== 'working') {
+    if (pane.status === 'waiting') {
+      if (genericAsks(pane.rows)) return
+      // After a question the same turn goes on.
+      pane.armedAt = 0
+      this.change(paneId, pane, 'working')
+    } else if (pane.status !== 'working') {
       const armed = pane.armedAt > 0 && pane.lastOutputAt - pane.armedAt <= ARM_MS
       if (!armed) return
       pane.armedAt = 0
@@ -108,6 +117,9 @@ export class HarnessScreenStatus {
     const silence = now - pane.lastOutputAt
     const needed = genericPromptReady(pane.rows) ? QUIET_MS : QUIET_NO_PROMPT_MS
     if (silence < needed) return this.checkAfter(needed - silence, paneId, pane)
+    if (genericAsks(pane.rows)) {
+      return this.change(paneId, pane, 'waiting', { id: '', text: screenTail(pane.rows, QUESTION_LINES) })
+    }
     const long = pane.lastOutputAt - pane.workingSince >= MIN_TURN_MS || now - pane.workingSince >= needed + MIN_TURN_MS
     this.change(paneId, pane, 'idle', long ? answerOf(pane) : undefined)
   }

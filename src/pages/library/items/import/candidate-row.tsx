@@ -102,7 +102,10 @@ function SkillRow({ candidate: { repo, ref, path, skill, from }, onSearch }: Sea
         <Button kind="primary" size="small" onClick={() => onSearch(named || (repo.split('/')[1] ?? repo))}>
           Найти в библиотеке
         </Button>
-        <small>Установка — с проверкой и предпросмотром, как у любого скилла каталога</small>
+        <small>
+          Установка — с проверкой и предпросмотром, как у любого скилла каталога. Если там его нет, дайте агенту эту
+          ссылку и попросите установить скилл.
+        </small>
       </div>
     </Row>
   )

@@ -26,6 +26,7 @@ export function SkillCard({ skill, pending, locked, ...actions }: SkillCardProps
   const name = nameOf(skill)
   const on = { claude: skill.claudeEnabled, codex: codexInstalled && skill.codexEnabled }
   const selected = reach.mode === 'selected'
+  const copies = origin === 'user' ? '~/.agents/skills' : '.agents/skills проекта'
 
   return (
     <article className="ui-card lib-skill" data-off={(!on.claude && !on.codex) || undefined} aria-label={name}>
@@ -60,11 +61,7 @@ export function SkillCard({ skill, pending, locked, ...actions }: SkillCardProps
           />
         ))}
         {codexInstalled && (
-          <span
-            {...tip(
-              codexDrifted ? 'Копия в ~/.agents/skills отличается от оригинала' : 'Копия лежит в ~/.agents/skills',
-            )}
-          >
+          <span {...tip(codexDrifted ? `Копия в ${copies} отличается от оригинала` : `Копия лежит в ${copies}`)}>
             <Badge tone={codexDrifted ? 'warn' : undefined}>{codexDrifted ? '⟳ Codex' : '✓ Codex'}</Badge>
           </span>
         )}
