@@ -174,7 +174,7 @@ function installModules(wanted) {
   mkdirSync(next, { recursive: true })
   for (const file of ['package.json', 'package-lock.json']) copyFileSync(join(root, file), join(next, file))
   // Compiles on all cores.
-  const env = { ...process.env, JOBS: 'max' }
+  const env = { JOBS: 'max', ...process.env }
   run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { cwd: next, env })
   const users = runningWithModules()
   const theirs = join(users, 'node_modules')

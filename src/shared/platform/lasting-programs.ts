@@ -5,11 +5,11 @@ import type { PlatformDeps, RunningProcess } from './types.ts'
 /** What reads the desktop's keyboard; Java has a way of its own. */
 const KEYBOARD_LIBRARY = /\/lib(?:xkbcommon|awt_xawt)\b/
 const UNSEEN = /\s--?headless\b/
-/** Sessions, unlocked keys and copied text that all terminals of the user share, whichever of them was the first to need one. */
+/** Sessions, unlocked keys and copied text: all terminals of the user share them, whichever was the first to need one. */
 const SHARED = /^(?:tmux|screen|zellij|abduco|dtach|gpg-agent|ssh-agent|xclip|xsel|wl-copy)(?::|$)/i
 
-/** All programs reach the user's phones by it, whichever of them has started it. */
-const ADB_SERVER = /^(?:\S*\/)?adb .*\bfork-server\b/
+/** By these all programs reach the user's phones, and all terminals their Codex, whichever of them has started it. */
+const SHARED_SERVER = /^(?:\S*\/)?(?:adb .*\bfork-server\b|codex app-server .*(?:--managed-daemon|\bpid-update-loop)\b)/
 
 /**
  * The programs among these that serve the user beyond the pane, and all that they run: what all terminals share and, on
@@ -25,6 +25,6 @@ export function lastingPrograms(
     KEYBOARD_LIBRARY.test(deps.readTextSync(`/proc/${pid}/maps`) ?? '') && !UNSEEN.test(commandLineOf(deps, pid))
   const names = new Map(processes.map(({ pid, name }) => [pid, name]))
   const outlasts = (pid: number) =>
-    SHARED.test(names.get(pid) ?? '') || ADB_SERVER.test(commandLineOf(deps, pid)) || hasWindows(pid)
+    SHARED.test(names.get(pid) ?? '') || SHARED_SERVER.test(commandLineOf(deps, pid)) || hasWindows(pid)
   return pids.filter(outlasts).flatMap((pid) => [pid, ...descendants(pid, processes)])
 }

@@ -235,6 +235,8 @@ test.each([
 test.each([
   ['adb', '-L tcp:5037 fork-server server --reply-fd 4', true],
   ['adb', 'logcat', false],
+  ['codex', 'app-server --listen unix:// --managed-daemon', true],
+  ['codex', 'app-server --listen stdio://', false],
   ['xclip', '-selection clipboard', true],
 ])('what all terminals share outlives the pane that has started it: %s %s', (name, args, outlives) => {
   const readTextSync = (path: string) =>

@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { appendFileSync, copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -333,6 +333,14 @@ const program = {
       titled = false
       await fire('SessionStart', { source: 'clear' })
       return ['  (no content)', '']
+    },
+    async '/branch'() {
+      const before = transcript
+      sessionId = randomUUID()
+      transcript = join(projects, folderKey(cwd), `${sessionId}.jsonl`)
+      copyFileSync(before, transcript)
+      await fire('SessionStart', { source: 'fork' })
+      return [`  ⎿  Branched session. You're now in the new one (${sessionId}).`, '']
     },
   },
 }

@@ -705,7 +705,7 @@ const EFFECTS: EffectsIn<'application'> = {
       main.page.sent.length = 0
       await chat('привет')
       await until(() => sent<ChatEvent>('chat:event').some(({ type }) => type === 'turn.end'))
-      vi.advanceTimersByTime(3 * MINUTE)
+      await vi.advanceTimersByTimeAsync(3 * MINUTE)
       return JSON.stringify(sent('chat:event'))
     },
     // The chat whose program was ended tells that it rests.

@@ -34,9 +34,11 @@ test('what was said while Codex thought, Claude Code hears when it thinks again'
   writeFileSync(bin, `#!/bin/bash\ncat > /dev/null\necho '${said}'\n`, { mode: 0o755 })
   const heard: string[] = []
   let engine: 'claude' | 'codex' = 'claude'
+  const records = new AgentRecords(dir, systemClock)
+  onTestFinished(() => records.flush())
   const brains = new WorkspaceBrains({
     dir,
-    records: new AgentRecords(dir, systemClock),
+    records,
     clock: systemClock,
     settings: () => ({ enabled: true, engine, model: '', effort: 'medium' }),
     envForProvider: async () => ({}),

@@ -1,7 +1,7 @@
 // Brings tasks into panes, one at a time, and ties each answer to the task that it answers.
 
 import { type Clock, pause } from '#main/base/timing'
-import type { TurnEnd } from '#main/programs/harness'
+import { BROKE_OFF, type TurnEnd } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
 import { serialQueues } from '#shared/base'
 import { userMessage } from '#shared/platform'
@@ -136,7 +136,7 @@ export class PaneDeliveries {
     const head = this.head(paneId)
     if (!head) return
     const failure = end === 'failed' && this.deps.failureOf(paneId)
-    const reason = TURN_ENDS[end] + (failure ? `: ${failure}` : '')
+    const reason = TURN_ENDS[end] + (failure && failure !== BROKE_OFF ? `: ${failure}` : '')
     this.drop(paneId, head)
     if (records.has(head.workspaceId)) log.add(head.workspaceId, { kind: 'note', text: `«${head.title}»: ${reason}` })
     jobs.finish(head.requestId, { error: reason })

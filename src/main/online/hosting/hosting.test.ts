@@ -273,7 +273,7 @@ test.each([true, false])('what leaves the machine (in a repository: %s)', async 
   const root = project({
     'index.html': 'v1',
     '@odd name.txt': 'x',
-    '.env': 'TOKEN=abc\nKEY="a\nb"\nNODE_ENV=development',
+    '.env': 'TOKEN=abc\nKEY="a\nb"\nNODE_ENV=development\nHOST=localhost',
     '.env.local': 'TOKEN=other\nMORE=1',
     '.env.example': 'TOKEN=',
     id_rsa: 'secret',
@@ -291,7 +291,7 @@ test.each([true, false])('what leaves the machine (in a repository: %s)', async 
   expect(bundle).toMatchObject({
     env: { TOKEN: 'abc', MORE: '1' },
     envFiles: ['.env', '.env.local'],
-    envSkipped: ['KEY', 'NODE_ENV (режим разработки)'],
+    envSkipped: ['KEY', 'NODE_ENV (режим разработки)', 'HOST (адрес вашего компьютера)'],
     skipped: { env: 2, secret: 1 },
   })
   const archive = join(root, 'out.tgz')

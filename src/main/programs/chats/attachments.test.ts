@@ -48,6 +48,26 @@ test.each([
   expect(readFileSync(refs[0]!.path, 'utf8')).toBe(sent)
 })
 
+test.each([
+  ['Excel', Buffer.from([0xc3, 0xee, 0xf0, 0xee, 0xe4, 0x3b])],
+  ['PowerShell', Buffer.from('\ufeffошибка', 'utf16le')],
+])('a text as %s writes it is left to the program, and kept as it is', async (_, content) => {
+  const path = file('отчёт.csv', content)
+  const { refs, blocks } = await stage(path)
+  expect(blocks).toMatchObject([{ text: expect.stringContaining(`путь ${path}]`) }])
+  expect(readFileSync(refs[0]!.path)).toEqual(readFileSync(path))
+})
+
+test('several long texts are not all sent along: the model could take none of them', async () => {
+  const [log, other, note] = [file('a.log', 'a'.repeat(150_000)), file('b.log', 'b'.repeat(150_000)), file('c.md', 'c')]
+  const { blocks } = await stage(log, other, note)
+  expect(blocks).toMatchObject([
+    { text: expect.stringContaining('aaa') },
+    { text: `[вложение: b.log, application/octet-stream, 150000 байт, путь ${other}]` },
+    { text: expect.stringContaining('c\n</file>') },
+  ])
+})
+
 test('other files and folders are named by their path, and copied unless they are huge', async () => {
   const [secret, huge] = [file('.env', 'A=1'), file('big.zip', 60 * MIB)]
   const { refs, blocks } = await stage(secret, huge, dir)

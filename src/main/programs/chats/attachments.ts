@@ -56,26 +56,37 @@ const stagePicture: Stage = async ({ source, name, size, path }) => {
   }
 }
 
-const stageText: Stage = async ({ source, name, size, path }) => {
-  const read = Buffer.concat(await createReadStream(source, { end: TEXT_BYTES - 1 }).toArray()).toString()
-  const isCut = read.length > TEXT_CAP || size > TEXT_BYTES
-  // Half of an emoji would make the model's service refuse the whole turn.
-  const text = isCut ? `${read.slice(0, TEXT_CAP).toWellFormed()}\n… (файл обрезан)` : read
-  await writeFile(path, text, { mode: PRIVATE_FILE })
-  return {
-    ref: { name, path, mime: 'text/plain', size },
-    block: { type: 'text', text: `<file name="${name}" path="${source}">\n${text}\n</file>` },
-  }
-}
-
 const stageOther: Stage = async ({ source, name, size, path }) => {
   const mime = 'application/octet-stream'
   const isCopied = size <= MAX_COPY_BYTES
   if (isCopied) await copyFile(source, path)
   const remark = isCopied ? '' : 'не скопирован, '
   return {
-    ref: { name, path: isCopied ? path : source, mime, size },
+    ref: isCopied ? { name, path, mime, size, source } : { name, path: source, mime, size },
     block: { type: 'text', text: `[вложение: ${name}, ${mime}, ${size} байт, ${remark}путь ${source}]` },
+  }
+}
+
+/** Nothing for one in another encoding, as Excel and PowerShell write them: the model would get noise in place of the letters. */
+function textIn(bytes: Buffer): string | undefined {
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes, { stream: true })
+  } catch {
+    return undefined
+  }
+}
+
+const stageText: Stage = async (file) => {
+  const { source, name, size, path } = file
+  const read = textIn(Buffer.concat(await createReadStream(source, { end: TEXT_BYTES - 1 }).toArray()))
+  if (read === undefined) return stageOther(file)
+  const isCut = read.length > TEXT_CAP || size > TEXT_BYTES
+  // Half of an emoji would make the model's service refuse the whole turn.
+  const text = isCut ? `${read.slice(0, TEXT_CAP).toWellFormed()}\n… (файл обрезан)` : read
+  await writeFile(path, text, { mode: PRIVATE_FILE })
+  return {
+    ref: { name, path, mime: 'text/plain', size, source },
+    block: { type: 'text', text: `<file name="${name}" path="${source}">\n${text}\n</file>` },
   }
 }
 
@@ -109,6 +120,8 @@ export async function stageAttachments(chatFolder: string, paths: readonly strin
   if (paths.length > MAX_ATTACHMENTS) staged.warnings.push(`вложений больше ${MAX_ATTACHMENTS} — лишние пропущены`)
   const sources = paths.filter((path) => path.trim()).slice(0, MAX_ATTACHMENTS)
   const folder = join(chatFolder, 'attachments')
+  /** Characters of the texts that are sent along. */
+  let inlined = 0
   if (sources.length > 0) await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER })
   for (const source of sources) {
     try {
@@ -116,8 +129,12 @@ export async function stageAttachments(chatFolder: string, paths: readonly strin
       // A turn that is sent again has the copies of the first time.
       const isCopy = dirname(source) === folder
       const name = safeName(isCopy ? basename(source).replace(COPY_STAMP, '') : basename(source))
-      const stage = stageFor(source, entry)
+      const wanted = stageFor(source, entry)
+      // More than the model can hold would fail this turn and, as a part of the conversation, all that follow.
+      const isTooMuch = wanted === stageText && inlined > 0 && inlined + entry.size > TEXT_CAP
+      const stage = isTooMuch ? stageOther : wanted
       const { ref, block } = await stage({ source, name, size: entry.size, path: freePath(folder, name) })
+      if (stage === stageText && block.type === 'text') inlined += block.text.length
       staged.refs.push(ref)
       staged.blocks.push(block)
       if (block.type === 'image') staged.imagePaths.push(ref.path)

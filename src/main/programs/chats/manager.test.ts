@@ -48,6 +48,12 @@ test.each<[object, object]>([
   expect(await profileChatStorage.scan()).toEqual([meta])
 })
 
+test('a chat for a project that was moved away is refused, and makes no empty folder in its place', async () => {
+  const project = join(data, 'shop')
+  await expect(createTestManager().manager.create({ cwd: project })).rejects.toThrow(`папки не существует: ${project}`)
+  expect(existsSync(project)).toBe(false)
+})
+
 test('there is a limit to threads, and to each kind of chats of an agent', async () => {
   const many = (count: number, fields: object) =>
     Array.from({ length: count }, (_, index) => normalizeChatMeta({ id: `${count}-${index}`, cwd: '/', ...fields })!)

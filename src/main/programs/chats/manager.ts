@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
+import { existingFolder } from '#main/base/path-guards'
 import { settledWithin } from '#shared/base'
 import {
   type ChatEngineId,
@@ -108,7 +109,10 @@ export class ChatManager {
     if (agentId && !agent) throw new Error('агент не найден')
     const id = safeChatId(this.deps.newChatId?.() || randomUUID())
     if (!id || this.get(id)) throw new Error('Некорректный или занятый ID чата')
-    const cwd = (agent ? agent.home : input.cwd?.trim()) || this.deps.storage.defaultCwd(id)
+    const project = agent ? '' : input.cwd?.trim()
+    // One that was moved away would be there again, empty, and the agent would work in it.
+    if (project) await existingFolder(project)
+    const cwd = agent?.home || project || this.deps.storage.defaultCwd(id)
     const meta = newChatMeta(input, { id, agentId, cwd }, agent)
     requireRoom(this.list(), meta)
     await mkdir(cwd, { recursive: true })

@@ -108,6 +108,17 @@ test('Claude Code works, asks, works again and answers once; Esc ends a turn as 
   expect(harness.requests['agent:statuses']()).toEqual([])
 })
 
+test('a pane goes on in the branch that the user has begun in Claude Code', async () => {
+  await syncClaudeHooks(true)
+  await start({ agentSessionId: SESSION })
+  type('ответь 42\r')
+  await answered('42')
+  type('/branch\r')
+  await settled(() => expect(terminals.getBuffer('p')).toContain('Branched session'))
+  const [, sessionId] = /new one \(([\w-]+)\)/.exec(terminals.getBuffer('p')) ?? []
+  await settled(() => expect(shell.inPage).toHaveBeenCalledWith('bindCodexSession', { paneId: 'p', sessionId }))
+})
+
 test('a start script that asks makes the pane wait for the human, and nothing else answers it', async () => {
   const ask = `read -s -p 'Enter passphrase for id_ed25519: ' secret; echo; echo "$secret" > secret; sleep 1`
   appendFileSync(join(agents.home, '.bash_profile'), `${ask}\n`)

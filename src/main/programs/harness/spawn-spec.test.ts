@@ -38,7 +38,8 @@ it('opens a plain shell in the home folder when the folder of the pane is gone',
   expect(spec).toMatchObject({ file: '/bin/bash', args: ['-l'], cwd: home, launchCmd: null, agentCommand: null })
   expect(spec.missingDirNote).toBe(
     '\x1b[33m⚠ Папка «/no/such» не найдена на этом компьютере.\r\n' +
-      `  Терминал открыт в ${home}. Если проект переехал, закройте эту панель и откройте его новым воркспейсом.\x1b[0m\r\n`,
+      `  Терминал открыт в ${home}. Если проект на внешнем диске, подключите его и перезапустите панель.\r\n` +
+      '  Если проект переехал, закройте её и откройте его новым воркспейсом.\x1b[0m\r\n',
   )
   expect(spec.env).not.toHaveProperty('NoDefaultCurrentDirectoryInExePath')
 })
@@ -55,6 +56,7 @@ it('layers the environment: secrets below the network, both below the pane’s o
     CLAUDE_CONFIG_DIR: '/account',
     API_KEY: 'k',
     POWERSHELL_UPDATECHECK: 'Default',
+    CLAUDE_CODE_DISABLE_AGENT_VIEW: '1',
     YELTO_PANE_ID: 'p1',
     YELTO_WORKSPACE_ID: 'w1',
     YELTO_PROFILE: 'default',

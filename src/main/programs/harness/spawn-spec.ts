@@ -38,7 +38,8 @@ const REPAIR_CONFLICT = /locked|busy|changed during/i
 
 const missingFolderNote = (wanted: string, used: string): string =>
   `\x1b[33m⚠ Папка «${wanted}» не найдена на этом компьютере.\r\n` +
-  `  Терминал открыт в ${used}. Если проект переехал, закройте эту панель и откройте его новым воркспейсом.\x1b[0m\r\n`
+  `  Терминал открыт в ${used}. Если проект на внешнем диске, подключите его и перезапустите панель.\r\n` +
+  '  Если проект переехал, закройте её и откройте его новым воркспейсом.\x1b[0m\r\n'
 
 const codexStore = ({ env }: SpawnExtras): string => env.CODEX_HOME || codexHome()
 
@@ -193,6 +194,8 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       env: {
         // PowerShell 7.6 ends with an error when its update banner does not fit into a narrow pane
         POWERSHELL_UPDATECHECK: 'Off',
+        // One left arrow takes the conversation out of the pane, into a server that the first pane to need it takes down with it
+        CLAUDE_CODE_DISABLE_AGENT_VIEW: '1',
         // the agent and what it starts must not run programs of the project folder by their bare names
         ...(command && { NoDefaultCurrentDirectoryInExePath: '1' }),
         ...baseEnv,

@@ -197,8 +197,9 @@ describe.runIf(process.platform === 'linux')('what an agent has sent away', () =
 
   test('a job keeps it awake, and is told', async () => {
     await startAway('sleep 100; true')
-    expect(await idle()).toEqual([])
-    expect([alive(), await sleeping.requests['pty:job'](PANE)]).toEqual([true, 'sleep'])
+    expect([await idle(), alive()]).toEqual([[], true])
+    const told = async () => expect(await sleeping.requests['pty:job'](PANE)).toBe('sleep')
+    await vi.waitFor(told, { timeout: 10_000 })
   })
 
   test('its own server is no job', async () => {

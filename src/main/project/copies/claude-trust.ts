@@ -59,10 +59,11 @@ export async function adoptTrust(copies: Iterable<PaneCopy>): Promise<void> {
   }
 }
 
-/** Removes the entries of copies whose folders are gone. */
+/** Removes the entries of copies whose folders are gone, but none of a disk that is away with the whole project. */
 export const forgetCopiesForClaude = (): Promise<void> =>
   changeProjects('записи копий в ~/.claude.json не убраны', (projects) => {
-    const gone = Object.keys(projects).filter((key) => COPY_KEY_RE.test(key) && !existsSync(key))
+    const isGone = (key: string) => !existsSync(key) && existsSync(key.replace(COPY_KEY_RE, ''))
+    const gone = Object.keys(projects).filter((key) => COPY_KEY_RE.test(key) && isGone(key))
     for (const key of gone) delete projects[key]
     return gone.length > 0
   })

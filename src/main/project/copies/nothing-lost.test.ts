@@ -72,6 +72,9 @@ test('work that panes have left is known again once the disk with the project is
   // Another pane goes on there.
   const reopened = { cwd: copy.root, freshSession: false }
   await app.launch('pane-b', reopened)
+  const home = folderAt(main.home)
+  const claude = JSON.stringify({ projects: { [copy.root]: { mcpServers: { db: {} } } } })
+  home.write({ '.claude.json': claude })
   const folders = [main.root, `${main.root}-worktrees`]
   for (const folder of folders) renameSync(folder, `${folder}.away`)
   app.exit('pane-b')
@@ -79,6 +82,7 @@ test('work that panes have left is known again once the disk with the project is
   await app.closeAll()
   for (const folder of folders) renameSync(`${folder}.away`, folder)
   expect(await app.view('pane-b')).toMatchObject({ inCopy: true, copyPath: copy.root })
+  expect(home.read('.claude.json')).toBe(claude)
 })
 
 test.each<[string, (copy: TestFolder) => void]>([

@@ -61,6 +61,14 @@ test('the folder is made with a guide, whose edit stays', async () => {
   expect(files()).toEqual({ 'Память.md': 'своё' })
 })
 
+test('no note brings back the folder of a project that was moved away', async () => {
+  const moved = join(root, 'shop')
+  for (const save of [() => requests['memory:init'](moved), () => requests['memory:write'](moved, 'План', 'x')]) {
+    await expect(save()).rejects.toThrow('не существует')
+  }
+  expect(existsSync(moved)).toBe(false)
+})
+
 test('whatever is listed can be read, written and deleted; a failed deletion says so', async () => {
   write({ 'old.md': '', 'LOUD.MD': 'text', 'other.txt': '' })
   mkdirSync(path('folder.md'))

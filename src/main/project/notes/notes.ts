@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, open, readdir, readFile, rm, rmdir, stat, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gitLineOrEmpty } from '#main/base/git'
-import { projectFile } from '#main/base/path-guards'
+import { existingFolder, projectFile } from '#main/base/path-guards'
 import { writeIfMissing } from '#shared/platform'
 import { type MemoryList, noteName, sameNote, wikiLinks } from '#shared/project/notes'
 import { GUIDE_NAME, GUIDE_TEXT } from './guide.ts'
@@ -101,6 +101,8 @@ export const readMemory = async (root: string, name: string): Promise<string> =>
 
 /** A new one stays out of git, unless the project has committed notes before. */
 async function makeFolder(root: string): Promise<void> {
+  // In place of a project that was moved away agents would find an empty one.
+  await existingFolder(root)
   const folder = await projectFile(root, MEMORY_FOLDER)
   if (existsSync(folder)) return
   const isCommitted = await gitLineOrEmpty(root, ['ls-files', '--', MEMORY_FOLDER])

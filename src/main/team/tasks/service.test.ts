@@ -534,6 +534,37 @@ test.each([
   await expect(service.check(input.id)).rejects.toThrow('У задачи только для чтения нет проверки слияния')
 })
 
+test('a task that waits for its start begins with the project as it is by then, and so does a later question', async () => {
+  const project = taskProject()
+  const seen: string[][] = []
+  const { service, reaches } = taskService(project, (copy, prompt) => {
+    seen.push(copy.committed())
+    if (prompt.includes('приветствие')) copy.commit({ 'hello.txt': '' })
+  })
+  const later = taskInput(project.root)
+  const question = taskInput(project.root, { mode: 'question', instruction: 'Что здесь есть?' })
+  for (const input of [later, question]) await service.create(input)
+  project.commit({ 'a.txt': '' })
+  await service.start(question.id)
+  await reaches(question.id, 'done')
+  project.commit({ 'b.txt': '' })
+  await service.say(question.id, 'А теперь?')
+  await reaches(question.id, 'done')
+  project.write({ 'c.txt': '' })
+  project.git('add', '.')
+  project.git('commit', '--amend', '--quiet', '--no-edit')
+  await service.say(question.id, 'А сейчас?')
+  await reaches(question.id, 'done')
+  await service.start(later.id)
+  await reaches(later.id, 'done')
+  const [first, second] = [
+    ['README.md', 'a.txt'],
+    ['README.md', 'a.txt', 'b.txt'],
+  ]
+  expect(seen).toEqual([first, second, [...second, 'c.txt'], [...second, 'c.txt']])
+  expect(project.committed()).toEqual([...second, 'c.txt', 'hello.txt'])
+})
+
 test('a copy that was removed under an analysis pauses that task and no other', async () => {
   const project = taskProject()
   const { service, until } = taskService(project, (copy) => {

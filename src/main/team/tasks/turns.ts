@@ -6,7 +6,7 @@ import { TASK_MODES, type TaskRecord, type TaskWorkspace, type TurnOrder, taskIs
 import type { TaskServiceDeps } from './deps.ts'
 import type { TaskPatch, TaskRecords } from './records.ts'
 import { TaskRun } from './task-run.ts'
-import { named } from './worktrees.ts'
+import { followTarget, named } from './worktrees.ts'
 
 const MOST_RESULT = 200_000
 const LOOK_FOR_PLACE_MS = 2000
@@ -116,7 +116,9 @@ export class TaskTurns {
     if (!(await this.deps.hasPlace(chatId))) return this.wait(record)
     const message = order ? 'Агент получил продолжение задачи' : 'Агент начал работу'
     const cleared = { turnId: undefined, error: undefined, candidate: undefined, checks: undefined }
-    const patch = { runId: crypto.randomUUID(), order, ...cleared }
+    // Where git can't tell, the agent begins with the copy as it is.
+    const present = await followTarget(workspace).catch(() => workspace)
+    const patch = { runId: crypto.randomUUID(), order, workspace: present, ...cleared }
     const running = await this.records.save(record, 'running', message, patch)
     const sent = await promptFor(running, workspace)
       .then((prompt) => this.deps.send(chatId, prompt))

@@ -6,6 +6,7 @@ import {
   branchOf,
   changedEntries,
   committable,
+  fillSubmodules,
   gitLine,
   gitLineOrEmpty,
   headOf,
@@ -17,6 +18,7 @@ import {
   withGitTurn,
   worktreesDirOf,
 } from '#main/base/git'
+import { moveTo } from '#main/project/copies'
 import { cut, messageOf } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import { isTaskWorktree } from '#shared/project/git'
@@ -211,6 +213,25 @@ export async function bringBackCopy({ root, worktree, branch }: TaskWorkspace): 
     await addWorktree(repo, worktree, [worktree, branch])
     return true
   })
+}
+
+/**
+ * A copy without any work goes on to the present commit of the branch that its result is meant for: days may lie between a
+ * task and its start, or between an analysis and the next question.
+ */
+export async function followTarget(workspace: TaskWorkspace): Promise<TaskWorkspace> {
+  const { root, worktree, branch, targetBranch, checkpoint } = workspace
+  const target = await gitLineOrEmpty(worktree, ['rev-parse', '--verify', '-q', `refs/heads/${targetBranch}`])
+  if (!target || target === checkpoint) return workspace
+  const { head, ref } = await standOf(worktree)
+  const hasCommits = ref !== `refs/heads/${branch}` || ![checkpoint, target].includes(head)
+  if (hasCommits || (await unsavedIn(workspace)).length > 0) return workspace
+  // Also where the user has amended or rebased that branch since.
+  await moveTo(worktree, target)
+  await fillSubmodules({ from: root, to: worktree, before: checkpoint }).catch((error) =>
+    console.warn('[tasks] submodules:', error),
+  )
+  return { ...workspace, checkpoint: target }
 }
 
 /** A further copy from the last commit of the present one, which stays as it is. */

@@ -11,7 +11,6 @@ import { globalAction, isPending, useGlobalAgentStore } from './store.ts'
 import './global.css'
 
 const BOTTOM_PX = 100
-const TEXT_MAX = 40_000
 const SUGGESTIONS = ['Продолжим работу над одним из проектов', 'Создай новый проект', 'Поручи агентам несколько задач']
 
 /** Where the user types into a chat; it waits for him while he looks at another screen. */
@@ -102,7 +101,6 @@ export function GlobalAgentView() {
         <textarea
           ref={input}
           rows={1}
-          maxLength={TEXT_MAX}
           aria-label="Сообщение общему YeltoAgent"
           placeholder="Поручите задачу YeltoAgent…"
           value={draft}

@@ -60,6 +60,17 @@ test('a message leaves the input, and what was typed behind it meanwhile stays',
   expect(input.value).toBe('и')
 })
 
+test('a message that is too long is refused with the reason, not cut', async () => {
+  yeltGlobalSubmit.mockRejectedValueOnce(new Error('Введите сообщение до 40 000 символов'))
+  await show([])
+  const input = screen.getByRole<HTMLTextAreaElement>('textbox')
+  // The browser would cut what is pasted, and the rest would be sent.
+  expect(input.maxLength).toBe(-1)
+  fireEvent.change(input, { target: { value: 'журнал' } })
+  await act(async () => void fireEvent.keyDown(input, { key: 'Enter' }))
+  expect([input.value, screen.getByText('Введите сообщение до 40 000 символов').isConnected]).toEqual(['журнал', true])
+})
+
 test('who is not signed in does so in the chat, and gives the command again', async () => {
   const error = say('2', failureText('claude', { kind: 'login' }), { kind: 'error' })
   await show([say('1', 'создай проект'), error])

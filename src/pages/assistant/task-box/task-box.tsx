@@ -116,31 +116,33 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
         <span className="ws-task-line" role="status" data-tone={status?.busy ? 'busy' : summary?.tone} {...tip(line)}>
           {line}
         </span>
-        <Button
-          kind="quiet"
-          size="small"
-          aria-pressed={open}
-          onClick={() => setOpen(id, !open)}
-          {...tip('Лента этого воркспейса: запросы, куда ушли задачи, ответы терминалов')}
-        >
-          Лента {!open && unseen > 0 && <Badge>{unseen}</Badge>}
-        </Button>
-        {status?.mode === 'agent' && status.hasSession && (
+        <span className="ws-task-buttons">
           <Button
             kind="quiet"
             size="small"
-            onClick={() => void yelto.yeltWsReset(id)}
-            {...tip('Начать новую сессию YeltoAgent в этом воркспейсе (прежняя остаётся на диске)')}
+            aria-pressed={open}
+            onClick={() => setOpen(id, !open)}
+            {...tip('Лента этого воркспейса: запросы, куда ушли задачи, ответы терминалов')}
           >
-            Новая сессия
+            Лента {!open && unseen > 0 && <Badge>{unseen}</Badge>}
           </Button>
-        )}
-        <IconButton
-          icon="close"
-          aria-label="Скрыть строку YeltoAgent"
-          label="Скрыть строку YeltoAgent (вернуть — меню воркспейса)"
-          onClick={() => useYeltBar.getState().set(id, false)}
-        />
+          {status?.mode === 'agent' && status.hasSession && (
+            <Button
+              kind="quiet"
+              size="small"
+              onClick={() => void yelto.yeltWsReset(id)}
+              {...tip('Начать новую сессию YeltoAgent в этом воркспейсе (прежняя остаётся на диске)')}
+            >
+              Новая сессия
+            </Button>
+          )}
+          <IconButton
+            icon="close"
+            aria-label="Скрыть строку YeltoAgent"
+            label="Скрыть строку YeltoAgent (вернуть — меню воркспейса)"
+            onClick={() => useYeltBar.getState().set(id, false)}
+          />
+        </span>
       </header>
       <Composer
         compact

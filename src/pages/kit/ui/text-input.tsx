@@ -1,4 +1,5 @@
-import type { ComponentProps, KeyboardEvent } from 'react'
+import type { ClipboardEvent, ComponentProps, KeyboardEvent } from 'react'
+import { tellUser } from './confirm.tsx'
 import './fields.css'
 
 interface TextProps {
@@ -41,7 +42,24 @@ export const TextInput = ({ label, onChange, onEnter, onKeyDown, className = '',
   />
 )
 
+/** The browser drops without a word what no longer fits. */
+function tellCut({ clipboardData, currentTarget }: ClipboardEvent<HTMLTextAreaElement>) {
+  const { maxLength, textLength, selectionStart, selectionEnd } = currentTarget
+  const added = clipboardData.getData('text/plain').replaceAll('\r\n', '\n').length - (selectionEnd - selectionStart)
+  if (maxLength < 0 || textLength + added <= maxLength) return
+  const text = `Вставлено не всё: здесь помещается до ${maxLength.toLocaleString('ru')} символов.`
+  // Only after the paste: it goes where the keyboard is, and the message takes the keyboard.
+  setTimeout(tellUser, 0, text)
+}
+
 /** Several lines; with `onEnter`, Shift+Enter makes a new one. */
-export const TextArea = ({ label, onChange, onEnter, onKeyDown, ...rest }: Props<'textarea'>) => (
-  <textarea {...attributes(label, onChange, onEnter, onKeyDown)} {...rest} />
+export const TextArea = ({ label, onChange, onEnter, onKeyDown, onPaste, ...rest }: Props<'textarea'>) => (
+  <textarea
+    {...attributes(label, onChange, onEnter, onKeyDown)}
+    {...rest}
+    onPaste={(event) => {
+      onPaste?.(event)
+      if (!event.defaultPrevented) tellCut(event)
+    }}
+  />
 )

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 
+import { fireEvent, screen } from '@testing-library/react'
 import { act, useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { watchKeyboard } from '#pages/kit/keyboard'
@@ -19,6 +20,7 @@ import {
   occluderArea,
   Popover,
   pushOccluder,
+  TextArea,
   TextEntry,
   useOverlayStore,
 } from './index.ts'
@@ -390,4 +392,18 @@ test('a button that waits for the user says why to the pointer, the keyboard and
   await show(false)
   await act(async () => waiting.click())
   expect(save).toHaveBeenCalledOnce()
+})
+
+test.each([
+  ['вместо выделенного', false],
+  ['больше, чем вместо выделенного', true],
+])('a paste that does not fit is told of: %s', async (pasted, isCut) => {
+  await renderPage(<TextArea label="Бриф" value="роль и правила" maxLength={28} onChange={() => {}} />)
+  const field = screen.getByRole<HTMLTextAreaElement>('textbox')
+  field.setSelectionRange(5, 14)
+  fireEvent.paste(field, { clipboardData: { getData: () => pasted } })
+  await act(() => new Promise((resolve) => setTimeout(resolve)))
+  const told = screen.queryByRole('alertdialog')?.textContent
+  expect(told).toBe(isCut ? 'Вставлено не всё: здесь помещается до 28 символов.Закрыть' : undefined)
+  if (isCut) await act(async () => button('Закрыть').click())
 })

@@ -8,7 +8,7 @@ export {
   usePaneFinishedAt,
   usePaneStatus,
 } from './store.ts'
-export { programInTerminal } from './terminal-program.ts'
+export { mayRestart, programInTerminal } from './terminal-program.ts'
 export {
   AGENT_STATUS_TITLES,
   confirmArchive,

@@ -14,6 +14,7 @@ import {
   useLoad,
 } from '#pages/kit/ui'
 import type { SettingsPageProps } from '#pages/model/parts'
+import { mayRestart } from '#pages/model/statuses'
 import type { NetMode, NetPolicy, NetSnapshot, RouteCheck } from '#shared/programs/network'
 import { Accounts } from './accounts.tsx'
 import { Engine } from './engine.tsx'
@@ -104,14 +105,15 @@ function Policy({ snapshot: { policy, proxies, diagnostics } }: { snapshot: NetS
 }
 
 /** The agents that still have an earlier route or account. */
-function Behind({ count }: { count: number }) {
+function Behind({ panes }: { panes: NetSnapshot['behind'] }) {
   const { busy, error, run } = useTask()
-  if (count === 0) return null
+  if (panes.length === 0) return null
+  const restart = async () => (await mayRestart(...panes.map(({ paneId }) => paneId))) && yelto.panesRenew()
   return (
     <Notice kind="warn">
-      Агентов, которые работают с прежней сетью или прежним аккаунтом: {count}. При перезапуске незаконченные ответы
-      прервутся, а беседу продолжат Claude Code, Codex и OpenCode.
-      <Button size="small" disabled={busy} onClick={() => run(() => yelto.panesRenew())}>
+      Агентов, которые работают с прежней сетью или прежним аккаунтом: {panes.length}. При перезапуске незаконченные
+      ответы прервутся, а беседу продолжат Claude Code, Codex и OpenCode.
+      <Button size="small" disabled={busy} onClick={() => run(restart)}>
         Перезапустить сейчас
       </Button>
       {error}
@@ -125,7 +127,7 @@ export function NetworkSettings({ onClose }: SettingsPageProps) {
       {(snapshot) => (
         <>
           {snapshot.problem && <Notice kind="fail">Защита сети: {snapshot.problem}.</Notice>}
-          <Behind count={snapshot.behind.length} />
+          <Behind panes={snapshot.behind} />
           <Policy snapshot={snapshot} />
           <Proxies snapshot={snapshot} />
           <Accounts snapshot={snapshot} onClose={onClose} />

@@ -60,3 +60,17 @@ test('steady changes neither pile questions up nor starve the answers; another q
   const first = { value: 'first' }
   expect(onAnswer.mock.calls.flat()).toEqual([first, first, first, { value: 'second' }])
 })
+
+test('a disk that gave no answer for long is soon asked again', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const ask = vi.fn(() => new Promise((resolve) => setTimeout(resolve, 600_000)))
+  const onAnswer = vi.fn()
+  const { rerender } = renderHook(({ revision }) => useAsking(ask, revision, onAnswer), {
+    initialProps: { revision: 0 },
+  })
+  await vi.advanceTimersByTimeAsync(600_000)
+  rerender({ revision: 1 })
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(ask).toHaveBeenCalledTimes(2)
+})

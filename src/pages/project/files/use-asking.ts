@@ -8,6 +8,8 @@ export interface Answer<T> {
 
 /** So many times as long as an answer took, no other is asked for: one that is long keeps the keys of all panes waiting. */
 const REST = 9
+/** Also after a disk that gave no answer for minutes, or a night in which the computer slept. */
+const MOST_REST_MS = 10_000
 
 /**
  * Asks, and asks again at each new `revision`. The answer to an earlier question is dropped. That to an earlier revision
@@ -35,7 +37,8 @@ export function useAsking<T>(
         answer = { error: messageOf(error) }
       }
       if (wanted.current === question) onAnswer(answer)
-      await new Promise((resolve) => setTimeout(resolve, REST * (performance.now() - began)))
+      const restMs = Math.min(REST * (performance.now() - began), MOST_REST_MS)
+      await new Promise((resolve) => setTimeout(resolve, restMs))
     }
     wanted.current = question
     const timer = setTimeout(() => question.turns.run(run), delayMs)

@@ -377,7 +377,7 @@ test('usage and ports say what is known', async () => {
   screen.getByText('25 токенов · ≈ $0,50')
   expect(isDisabled(button('web :3000 · ожидание'))).toBe(true)
   await press('api :3001 ✓')
-  expect(bridge.openExternal).toHaveBeenCalledWith('http://127.0.0.1:3001')
+  expect(bridge.openExternal).toHaveBeenCalledWith('http://localhost:3001')
 })
 
 async function fillForm() {

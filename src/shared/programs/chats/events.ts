@@ -17,6 +17,8 @@ export interface AttachmentRef {
   name: string
   /** The staged copy, or the file itself when it was too large to copy. */
   path: string
+  /** The user's own file, where a turn that is sent again takes it from. The copy of a text may be cut. */
+  source?: string
   mime: string
   size: number
 }

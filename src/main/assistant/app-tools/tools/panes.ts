@@ -276,7 +276,7 @@ export const paneTools: readonly Tool[] = [
   {
     name: 'pane_respawn',
     description:
-      'Перезапустить процесс панели: тот же агент, та же беседа. Помогает, когда CLI завис или должны примениться новые настройки. Ход, который идёт, оборвётся: потом скажи агенту «Продолжай» через pane_send.',
+      'Перезапустить процесс панели: тот же агент, та же беседа. Помогает, когда CLI завис или должны примениться новые настройки. Ход, который идёт, оборвётся: потом скажи агенту «Продолжай» через pane_send. Завершится и то, что он оставил работать в фоне, например сайт или обучение модели.',
     inputSchema: schema({ paneId: PANE }, 'paneId'),
     async run({ required }, { panes }) {
       if (!(await panes.change('respawnPane', { paneId: required('paneId') }))) throw new Error(NOT_RESTARTED)

@@ -41,6 +41,17 @@ export interface ProjectBundle extends Omit<ProjectSummary, 'files'> {
   linked: ReadonlyMap<string, string>
 }
 
+const OWN_ADDRESS = /^(?:localhost|127\.0\.0\.1)$/i
+/**
+ * With the first, strangers would get the version for development, which shows them its errors; with the others, the
+ * application would listen to nobody but itself.
+ */
+const DEVELOPERS_OWN: readonly [name: string, value: RegExp, reason: string][] = [
+  ['NODE_ENV', /^dev/i, 'режим разработки'],
+  ['HOST', OWN_ADDRESS, 'адрес вашего компьютера'],
+  ['HOSTNAME', OWN_ADDRESS, 'адрес вашего компьютера'],
+]
+
 const readOrEmpty = (root: string, name: string) =>
   projectText(root, name).then(
     (text = '') => text,
@@ -137,10 +148,10 @@ async function variables(root: string, origin: string) {
       if (name !== '.env.local' || !env.has(key)) env.set(key, value)
     }
   }
-  // With it strangers would get the version for development, which shows them its errors.
-  if (/^dev/i.test(env.get('NODE_ENV') ?? '')) {
-    env.delete('NODE_ENV')
-    envSkipped.push('NODE_ENV (режим разработки)')
+  for (const [name, value, reason] of DEVELOPERS_OWN) {
+    if (!value.test(env.get(name) ?? '')) continue
+    env.delete(name)
+    envSkipped.push(`${name} (${reason})`)
   }
   return { env: Object.fromEntries(env), envFiles, envSkipped: [...new Set(envSkipped)] }
 }

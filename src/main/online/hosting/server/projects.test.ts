@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -30,6 +31,30 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { Dockerfile: '', 'yelto.json': { type: 'worker' } },
     { runtime: 'docker', kind: 'worker' },
   ],
+  [
+    'a page whose package holds only its tools',
+    {
+      'package.json': { main: 'script.js', devDependencies: { prettier: '3' } },
+      'index.html': '<script defer src="script.js"></script>',
+      'script.js': '',
+    },
+    { runtime: 'static', build: null, root: '' },
+  ],
+  [
+    'a page that has to be built',
+    { 'package.json': { scripts: { dev: 'vite' } }, 'index.html': '' },
+    { code: 'NO_ENTRY' },
+  ],
+  [
+    'a page without the server that it needs',
+    { 'package.json': { dependencies: { express: '5' } }, 'index.html': '' },
+    { code: 'NO_ENTRY' },
+  ],
+  [
+    'a server beside the page that it sends',
+    { 'package.json': { main: 'index.js' }, 'index.html': '<script src="js/index.js">', 'index.js': '' },
+    { runtime: 'node', dockerfile: start('node index.js') },
+  ],
   ['an impossible port', { Dockerfile: 'EXPOSE 99999' }, { port: 3000, kind: 'auto' }],
   [
     'type node over a Dockerfile',
@@ -50,6 +75,21 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     'a program that only a change of its files would start again',
     { 'package.json': { scripts: { start: 'nodemon src/bot.js' }, dependencies: { telegraf: '4' } } },
     { kind: 'worker', dockerfile: start('node src/bot.js') },
+  ],
+  [
+    'one that needs a program of its packages, which only npm finds',
+    { 'package.json': { scripts: { start: 'nodemon a.js | pino-pretty' } } },
+    { dockerfile: start('npm start') },
+  ],
+  [
+    'a watcher with settings of its own, which may be the variables of the program',
+    { 'package.json': { scripts: { start: 'nodemon a.js' } }, 'nodemon.json': { env: { MONGO_USER: 'a' } } },
+    { dockerfile: start('npm start') },
+  ],
+  [
+    'packages that only yarn finds',
+    { 'package.json': { scripts: { start: 'nodemon a.js' } }, 'yarn.lock': '' },
+    { dockerfile: start('yarn start') },
   ],
   [
     'Prisma',
@@ -141,12 +181,26 @@ const CASES: [string, Files, Record<string, unknown>][] = [
 ]
 
 it.skipIf(!hasPython)('a page that was built for another address is found out', () => {
-  const parts = ['/repo/a.js', '/b.css?1', 'c.js', '//cdn.example/d.js', '/about']
-  const site = write(join(folder, 'site'), {
-    'index.html': parts.map((part) => `<script src="${part}"></script>`).join(''),
-    'b.css': '',
-  })
-  expect(callScript([`lost_parts(${JSON.stringify(site)})`])).toEqual([['repo/a.js']])
+  const site = (name: string, ...parts: string[]) =>
+    write(join(folder, name), {
+      'index.html': parts.map((part) => `<script src="${part}"></script>`).join(''),
+      'b.css': '',
+    })
+  const sites = [
+    site('elsewhere', '/repo/a.js', '/repo/b.css?1', 'c.js', '//cdn.example/d.js', '/about'),
+    site('with-a-counter', '/_insights/a.js', '/b.css?1'),
+  ]
+  expect(callScript(sites.map((each) => `lost_parts(${JSON.stringify(each)})`))).toEqual([
+    ['repo/a.js', 'repo/b.css'],
+    [],
+  ])
+})
+
+it.skipIf(!hasPython)('the build of a site is told of no test server, on which a mere warning would end it', () => {
+  const stubs = 'asked=[], say=str, ensure_env_file=str, run_streamed=lambda command, **_: asked.append(command)'
+  const build = 'run_build("a", "/a", {"install": "echo $CI", "build": "echo $CI"})'
+  const [, , steps] = callScript([`globals().update(${stubs})`, build, 'asked[0][-1]'])
+  expect(execFileSync('sh', ['-c', String(steps)], { env: { CI: '1' }, encoding: 'utf8' })).toBe('1\nfalse\n')
 })
 
 it.skipIf(!hasPython)('decides how a project is built and run', () => {

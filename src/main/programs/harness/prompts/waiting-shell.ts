@@ -102,16 +102,20 @@ const lookAtProcesses = sharedRun(async () => (await platform.runningProcesses?.
 
 const lookAtTable = sharedRun(() => platform.processTable())
 
-/** What a console consists of there. Git Bash, for one, begins as a shell that starts another. */
+/** Parts of a console of Windows, besides the other shells. */
 const CONSOLE_PART = /^(?:conhost|cmd|powershell)$/i
 
-/** Windows does not tell who has the terminal. Whatever the shell has started would end with it. */
+/**
+ * Windows does not tell who has the terminal. Whatever the shell has started would end with it. Shells don't count: Git Bash
+ * begins as one that starts another.
+ */
 async function startedByShell(shell: number): Promise<string> {
   const rows = shell > 0 ? ((await lookAtTable()) ?? []) : []
-  const below = descendants(shell, rows)
-  const names = rows.map(({ pid, cmd }) => {
+  const below = new Set(descendants(shell, rows))
+  const started = rows.filter(({ pid }) => below.has(pid))
+  const names = started.map(({ cmd }) => {
     const [, quoted, bare = ''] = /^(?:"([^"]+)"|(\S+))/.exec(cmd) ?? []
-    return below.includes(pid) ? win32.parse(quoted ?? bare).name : ''
+    return win32.parse(quoted ?? bare).name
   })
   return names.find((name) => name && !CONSOLE_PART.test(name) && !SHELL.test(name)) ?? ''
 }

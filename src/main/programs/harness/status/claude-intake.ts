@@ -29,6 +29,9 @@ export interface ClaudeIntakeDeps {
   notePane(paneId: string, text: string): void
 }
 
+/** The user has gone on in another session: by "/clear", "/resume" or "/branch". */
+const OTHER_SESSION = ['clear', 'resume', 'fork']
+
 const missingTranscriptNote = (path: string): string =>
   `⚠ Claude не сохраняет историю этой беседы: файла транскрипта нет (${path}). После перезапуска беседу будет не ` +
   'восстановить — смотрите строку статуса Claude («Transcript saving is off») и причину в ней; перезапуск панели ' +
@@ -102,7 +105,7 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     const own = paneId !== '' && !subagent
     if (event === 'StopFailure' && own && !stale) applyFailure(post)
     else apply(post)
-    if (own && event === 'SessionStart' && sessionId && ['clear', 'resume'].includes(source)) {
+    if (own && event === 'SessionStart' && sessionId && OTHER_SESSION.includes(source)) {
       deps.noteClaudeSession(paneId, sessionId)
     }
     warnOfMissingTranscript(post)

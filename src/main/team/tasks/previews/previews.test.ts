@@ -1,21 +1,22 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { networkInterfaces } from 'node:os'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { TaskRecord } from '#shared/team/tasks'
 import { freePort } from '../../../../../tests/free-port.ts'
 import { taskInput, taskProject, taskService } from '../testing.ts'
 import { inspectWorkspace } from '../workspace/profile.ts'
-import { probeHealth } from './probes.ts'
+import { probeHealth, probePort } from './probes.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
 
-async function listen(answer: (url: string) => [status: number, body: string] = () => [200, '']) {
+async function listen(answer: (url: string) => [status: number, body: string] = () => [200, ''], host = '127.0.0.1') {
   const server = createServer(({ url = '' }, response) => {
     const [status, body] = answer(url)
     response.writeHead(status).end(body)
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
+  await once(server.listen(0, host), 'listening')
   onTestFinished(() => void server.close())
   return (server.address() as AddressInfo).port
 }
@@ -112,4 +113,13 @@ test.each([
   await vi.waitFor(async () =>
     expect(await probeHealth(port, { path, status: 200, contains: 'готово' }, signal)).toBe(healthy),
   )
+})
+
+const hasIPv6 = Object.values(networkInterfaces()).some((all) => all?.some(({ address }) => address === '::1'))
+
+test.runIf(hasIPv6)('a dev server that listens at the other end of "localhost" alone is found', async () => {
+  const port = await listen(undefined, '::1')
+  const { signal } = new AbortController()
+  await vi.waitFor(async () => expect(await probePort(port, signal)).toBe(true))
+  await vi.waitFor(async () => expect(await probeHealth(port, { path: '/', status: 200 }, signal)).toBe(true))
 })

@@ -7,10 +7,23 @@ const CONNECT_MS = 400
 const HEALTH_MS = 1000
 const MOST_BODY = 65_536
 
+/** "localhost" leads to one or the other first, and there alone many dev servers listen, such as Vite's. */
+const HOSTS = ['127.0.0.1', '::1']
+
+const atAnyHost = async (probe: (host: string) => Promise<boolean>): Promise<boolean> =>
+  (await Promise.all(HOSTS.map(probe))).includes(true)
+
 /** Whether something listens. */
-export function probePort(port: number, signal: AbortSignal): Promise<boolean> {
+export const probePort = (port: number, signal: AbortSignal): Promise<boolean> =>
+  atAnyHost((host) => listens(host, port, signal))
+
+/** Whether the program answers as the project says it does when it is ready. */
+export const probeHealth = (port: number, health: PortHealth, signal: AbortSignal): Promise<boolean> =>
+  atAnyHost((host) => isHealthy(host, port, health, signal))
+
+function listens(host: string, port: number, signal: AbortSignal): Promise<boolean> {
   return new Promise((resolve) => {
-    const socket = connect({ port, host: '127.0.0.1', signal })
+    const socket = connect({ port, host, signal })
     const end = (answer: boolean) => {
       socket.destroy()
       resolve(answer)
@@ -20,14 +33,13 @@ export function probePort(port: number, signal: AbortSignal): Promise<boolean> {
   })
 }
 
-/** Whether the program answers as the project says it does when it is ready. */
-export function probeHealth(port: number, health: PortHealth, signal: AbortSignal): Promise<boolean> {
+function isHealthy(host: string, port: number, health: PortHealth, signal: AbortSignal): Promise<boolean> {
   const { path, status, contains } = health
   return new Promise((resolve) => {
     const inTime = AbortSignal.any([signal, timeLimit(HEALTH_MS)])
     // As an address, since a path may hold letters that a request must not.
-    const address = new URL(`http://127.0.0.1:${port}${path}`)
-    const request = get(address, { agent: false, signal: inTime }, (response) => {
+    const address = new URL(`http://localhost:${port}${path}`)
+    const request = get(address, { hostname: host, agent: false, signal: inTime }, (response) => {
       const end = (answer: boolean) => {
         resolve(answer)
         request.destroy()

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { AIMED_CLICKS_ONLY, Badge, Button, Dialog, Notice } from '#pages/kit/ui'
+import { mayRestart } from '#pages/model/statuses'
 import type { ClaudePaneInfo } from './claude-panes.ts'
 
 export interface McpRestartProps {
@@ -30,6 +31,7 @@ export function McpRestartModal({ itemName, kind, panes, onClose }: McpRestartPr
 
   async function restart() {
     setRestarting(true)
+    if (!(await mayRestart(...left.map(({ paneId }) => paneId)))) return setRestarting(false)
     await Promise.all(
       left.map(async ({ paneId }) => {
         const outcome = (await yelto.turnRestart(paneId).catch(() => false)) ? 'restarted' : 'failed'

@@ -1,5 +1,5 @@
 import { Badge, Segmented, tip } from '#pages/kit/ui'
-import { useCommunity } from '#pages/model/community'
+import { useCommunity, useIsSwitchedOff } from '#pages/model/community'
 import { ScreenActions } from '#pages/model/headers'
 import { type GamesTab, useGames } from '../play/index.ts'
 import { GameRatings } from '../ratings/game-ratings.tsx'
@@ -17,8 +17,8 @@ const SECTIONS = { play: Play, history: GameHistory, rating: GameRatings }
 
 function Connection() {
   const { state, reason } = useCommunity((community) => community.status)
-  const text =
-    { online: 'в сети', signin: 'войдите, чтобы играть с людьми' }[state as string] ?? 'играть с людьми — нет связи'
+  const noConnection = `играть с людьми — ${useIsSwitchedOff() ? 'выключено' : 'нет связи'}`
+  const text = { online: 'в сети', signin: 'войдите, чтобы играть с людьми' }[state as string] ?? noConnection
   return (
     <span {...(reason && tip(reason))}>
       <Badge tone={state === 'online' ? 'run' : undefined}>{text}</Badge>

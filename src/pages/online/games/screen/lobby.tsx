@@ -1,6 +1,6 @@
 import { isPopoutWindow } from '#pages/kit/system'
 import { Button, Segmented } from '#pages/kit/ui'
-import { useCommunity } from '#pages/model/community'
+import { SwitchOnButton, useCommunity, useIsSwitchedOff } from '#pages/model/community'
 import { showCodeScreen } from '#pages/model/modes'
 import { useMarkedPrograms } from '#pages/model/programs'
 import { useStore } from '#pages/model/workspaces'
@@ -177,8 +177,17 @@ function Agent() {
 
 function People() {
   const { state, reason } = useCommunity((community) => community.status)
+  const isSwitchedOff = useIsSwitchedOff()
   const v2 = useCommunity(({ caps }) => caps.includes('games.v2'))
   const tc = useGames((games) => games.tc)
+  if (isSwitchedOff) {
+    return (
+      <>
+        <p className="games-note">Сообщество выключено в настройках.</p>
+        <SwitchOnButton />
+      </>
+    )
+  }
   if (state === 'signin') return <p className="games-note">Войдите в аккаунт, чтобы играть с людьми.</p>
   if (state !== 'online') return <p className="games-note">{reason || 'Нет связи с сервером сообщества.'}</p>
   if (!v2) return null

@@ -82,6 +82,19 @@ test('without a connection nobody can be looked for, and the lobby says why', as
   expect(actions()).toEqual(['Отменить поиск'])
 })
 
+test('who has switched the community off is told so, and can switch it on where he looks for players', async () => {
+  useCommunity.setState({ status: { state: 'off' } })
+  const page = await renderPage(withParts(<GamesView />))
+  expect(page.textContent).toContain('играть с людьми — выключено')
+  await click('radio', 'Люди')
+  expect(page.textContent).toContain('Сообщество выключено в настройках.')
+  expect(screen.getByRole('button', { name: 'Включить' })).toBeTruthy()
+  await act(async () => useCommunity.setState({ status: { state: 'off', reason: 'Сообщество не настроено' } }))
+  expect(page.textContent).toContain('играть с людьми — нет связи')
+  expect(page.textContent).toContain('Сообщество не настроено')
+  expect(screen.queryByRole('button', { name: 'Включить' })).toBeNull()
+})
+
 test('a match offers what its state allows', async () => {
   await renderPage(withParts(<GamesView />))
   await goOnline('games.v2')

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, screen } from '@testing-library/react'
+import { act, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { press, renderPage } from '#pages/kit/ui/testing'
@@ -122,6 +122,19 @@ test('a hand-off says that it cuts off the answer of an agent at work', async ()
   useAgentStatusStore.setState({ statuses: { a: { paneId: 'a', status: 'working', event: 'PreToolUse', ts: 0 } } })
   await handOff('codex')
   expect(said()).toContain('незаконченный ответ прервётся')
+})
+
+test.each([
+  ['Перенести и перезапустить', 'node'],
+  ['Без истории', 'python'],
+])('«%s» asks first when the agent has left %s running in the pane', async (button, job) => {
+  fakeBridge({ sessionPlan, sessionHandoff: write, ptyProgram: async () => '', ptyJob: async () => job })
+  await handOff('codex')
+  await press(button)
+  const question = screen.getByRole('alertdialog')
+  expect(question.textContent).toContain(`«a» ещё выполняется ${job}`)
+  await act(async () => within(question).getByText('Отмена').click())
+  expect([paneOf('a')?.agent, write.mock.calls, respawn.mock.calls]).toEqual(['claude', [], []])
 })
 
 test('without history the pane leaves its conversation behind', async () => {

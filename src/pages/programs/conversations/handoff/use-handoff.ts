@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { knows } from '#pages/kit/system'
 import { findPane } from '#pages/model/records'
-import { isInTurn } from '#pages/model/statuses'
+import { isInTurn, mayRestart } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base'
 import type { HandoffPlan, HandoffResult, PageHandoffRequest } from '#shared/programs/conversations'
@@ -84,11 +84,12 @@ export function useHandoff({ conversationId = '', target, paneId, fromPaneId, on
 
   async function carry(): Promise<void> {
     if (!request) return
-    setRunning(true)
-    setRefusal('')
-    const move = fromPaneId ? transferConversation : handoffConversation
     // He has read that a turn which is under way will be cut off.
     const mayCutOff = isInTurn(paneId)
+    setRunning(true)
+    setRefusal('')
+    if (!(await mayRestart(paneId))) return setRunning(false)
+    const move = fromPaneId ? transferConversation : handoffConversation
     const result = await move({ ...request, asBranch: planning.rewritten })
     // The first prompt of the new program waits for the restart already.
     const isTooLate = !mayCutOff && !result.patch?.seedPrompt && isInTurn(paneId)
@@ -97,5 +98,11 @@ export function useHandoff({ conversationId = '', target, paneId, fromPaneId, on
     setRefusal(result.ok ? TURN_BEGAN : result.error || 'Перенести беседу не вышло.')
   }
 
-  return { ...planning, note: refusal || planning.note, running, carry, goOn: () => finish() }
+  async function goOn(): Promise<void> {
+    setRunning(true)
+    if (await mayRestart(paneId)) await finish()
+    else setRunning(false)
+  }
+
+  return { ...planning, note: refusal || planning.note, running, carry, goOn }
 }

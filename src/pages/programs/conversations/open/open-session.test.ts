@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 
+import { screen } from '@testing-library/react'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { press } from '#pages/kit/ui/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { sameFolder } from '#shared/base'
@@ -134,6 +136,21 @@ test('a turn that began during the hand-off is not cut off', async () => {
   })
   expect(await open('codex')).toMatchObject({ ok: false, error: expect.stringContaining('новый ход') })
   expect([here().panes[0]?.agent, respawn.mock.calls]).toEqual(['claude', []])
+})
+
+test('a pane in which a job of its agent runs on changes its program only when the user agrees', async () => {
+  fakeBridge({
+    sessionHandoff: handoff,
+    ptyHas: async () => true,
+    ptyProgram: async () => '',
+    ptyJob: async () => 'node',
+  })
+  setUp(workspace('a', [held]))
+  const answer = open('codex')
+  await screen.findByRole('alertdialog')
+  await press('Отмена')
+  expect(await answer).toMatchObject({ ok: false, error: expect.stringContaining('отменено') })
+  expect([here().panes[0]?.agent, handoff.mock.calls, respawn.mock.calls]).toEqual(['claude', [], []])
 })
 
 test('a pane that was closed during the hand-off gives way to a new one', async () => {

@@ -1,6 +1,6 @@
 import { knows } from '#pages/kit/system'
 import { findPane } from '#pages/model/records'
-import { isInTurn } from '#pages/model/statuses'
+import { isInTurn, mayRestart } from '#pages/model/statuses'
 import { drawsWorkspace, gotoPane, useStore } from '#pages/model/workspaces'
 import { restartPane } from '#pages/programs/terminal'
 import { sameFolder } from '#shared/base'
@@ -29,6 +29,8 @@ export interface OpenSessionResult {
   warnings?: readonly string[]
   cancelled?: boolean
 }
+
+export const OPEN_CANCELLED = 'Открытие отменено.'
 
 interface OpenSessionOptions {
   allowElsewhere?: boolean
@@ -118,6 +120,7 @@ export async function openSessionAs(
     }
     const refusal = refuseElsewhere(owner, pane)
     if (refusal) return refusal
+    if (!(await mayRestart(pane.id))) return { ok: false, error: OPEN_CANCELLED }
   }
 
   const place: Place = owner ? { target: owner } : await placeFor(session, workspace)

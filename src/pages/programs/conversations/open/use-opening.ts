@@ -5,7 +5,7 @@ import type { SessionListRow } from '#shared/programs/conversations'
 import type { ProviderId } from '#shared/programs/sessions'
 import type { Workspace } from '#shared/window/state'
 import { launchOf, rowKey } from '../rows.ts'
-import { type Elsewhere, type OpenSessionResult, openSessionAs } from './open-session.ts'
+import { type Elsewhere, OPEN_CANCELLED, type OpenSessionResult, openSessionAs } from './open-session.ts'
 
 /** An open that found its conversation in another workspace. */
 export interface Asking extends Elsewhere {
@@ -59,7 +59,7 @@ export function useOpening(workspace: Workspace, report: Report) {
       },
       cancelOpen(row) {
         end(rowKey(row))
-        latest.current.report({ ok: false, error: 'Открытие отменено.' })
+        latest.current.report({ ok: false, error: OPEN_CANCELLED })
       },
       dismissAsk: () => setAsking(undefined),
     }

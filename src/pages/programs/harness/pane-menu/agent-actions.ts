@@ -1,6 +1,6 @@
 import { askUser } from '#pages/kit/ui'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
-import { programInTerminal } from '#pages/model/statuses'
+import { mayRestart } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { restartPane } from '#pages/programs/terminal'
 import { serialQueue } from '#shared/base'
@@ -84,11 +84,9 @@ export function setAccount(
 
 /** Why the pane wasn't restarted; the empty text when it was, nothing when the user declined. */
 export async function restart({ pane, status }: AgentSetting): Promise<string | undefined> {
-  const isWorking = status() === 'working'
-  const program = isWorking ? '' : await programInTerminal(pane)
-  const text = isWorking
-    ? `Агент в «${pane.title}» сейчас работает. Перезапустить терминал? Незаконченный ответ прервётся.`
-    : program && `В панели «${pane.title}» ещё выполняется ${program}. Перезапустить терминал? Эта работа прервётся.`
-  if (text && !(await askUser({ text, confirm: 'Перезапустить', danger: true }))) return
+  const text = `Агент в «${pane.title}» сейчас работает. Перезапустить терминал? Незаконченный ответ прервётся.`
+  const isWanted =
+    status() === 'working' ? askUser({ text, confirm: 'Перезапустить', danger: true }) : mayRestart(pane.id)
+  if (!(await isWanted)) return
   return (await restartPane(pane.id, { byUser: true })) ? '' : ELSEWHERE
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { AIMED_CLICKS_ONLY, Badge, Button, tip } from '#pages/kit/ui'
+import { mayRestart } from '#pages/model/statuses'
 import { fmtWhen } from '#shared/base'
 import type { FallbackCandidate, LimitFallbackOffer, Refusal } from '#shared/programs/limits'
 import { useLimitFallbackStore } from './store.ts'
@@ -28,6 +29,7 @@ function useAnswers(paneId: string, id = '') {
     async goOn(candidateId: string) {
       setBusy(true)
       setError('')
+      if (!(await mayRestart(paneId))) return setBusy(false)
       const result = await yelto.limitFallbackContinue(paneId, id, candidateId).catch(refusal(UNMOVED))
       if (result?.ok === false) setError(result.error || 'Не удалось продолжить.')
       else if (!result?.restarted) setError(NOT_RESTARTED)

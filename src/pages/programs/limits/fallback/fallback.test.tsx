@@ -2,7 +2,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
 import { useStore } from '#pages/model/workspaces'
 import { fmtWhen } from '#shared/base'
 import type { FallbackCandidate, LimitContinueResult, LimitFallbackOffer } from '#shared/programs/limits'
@@ -108,6 +108,17 @@ test('a switch that fails says why and can be tried again', async () => {
 
   act(() => main.emit('onLimitFallbackChanged', [{ ...offer, id: 'of the next limit' }]))
   expect(screen.queryByText(/Перезапустите эту панель/)).toBeNull()
+})
+
+test('who goes on elsewhere is asked first when the agent has left something running', async () => {
+  main = fakeBridge({ limitFallbackContinue, ptyProgram: async () => '', ptyJob: async () => 'python' })
+  await renderPage(<LimitFallbackBanner paneId="p" />)
+  act(() => useLimitFallbackStore.setState({ offers: [offer] }))
+  fireEvent.click(screen.getByRole('button', { name: /Codex/ }))
+  expect((await screen.findByRole('alertdialog')).textContent).toContain('«Вход» ещё выполняется python')
+  await press('Отмена')
+  expect(limitFallbackContinue).not.toHaveBeenCalled()
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: /Codex/ }).disabled).toBe(false)
 })
 
 test('times and limits as the user reads them', () => {

@@ -13,6 +13,12 @@ export interface Owner {
 
 const isInside = (folder: string, path: string) => `${folderKey(path)}/`.startsWith(`${folderKey(folder)}/`)
 
+/** Git may not have answered in time: then there need not be any. */
+function stateOf(work: UnreleasedWork): string {
+  const amount = unreleasedText(work)
+  return amount ? `не выпущено: ${amount}` : 'не удалось узнать у Git, всё ли выпущено'
+}
+
 function ownerOf(
   { path }: WorktreeItem,
   views: readonly ParallelPaneView[],
@@ -23,7 +29,7 @@ function ownerOf(
   if (!view?.copyPath) return undefined
   const { paneId, copyPath: cwd, closed } = view
   const work = unreleased.find((each) => each.paneId === paneId)
-  const state = work ? `не выпущено: ${unreleasedText(work) || 'неизвестно сколько'}` : 'всё выпущено или на сервере'
+  const state = work ? stateOf(work) : 'всё выпущено или на сервере'
   if (closed === undefined) return { name: `Окно «${titleOf(paneId) || 'Без имени'}»`, state }
   return { name: `Закрытое окно «${closed}»`, state, leftIn: { cwd, title: closed } }
 }

@@ -1,9 +1,10 @@
 import { createContext, use } from 'react'
 import { Notice, useClock } from '#pages/kit/ui'
 import { fmtReset } from '#pages/programs/limits'
-import type { ChatEngineId, ChatTurn } from '#shared/programs/chats'
+import type { AttachmentRef, ChatEngineId, ChatTurn } from '#shared/programs/chats'
 import { programCan, RESUME_TEXT } from '#shared/programs/harness'
 import type { AccountProvider } from '#shared/programs/network'
+import { withoutRules } from '#shared/team/tasks'
 import { sendBeside } from '../screens/implement-plan.ts'
 import { useSignIn } from '../use-sign-in.tsx'
 
@@ -18,17 +19,28 @@ function TimeLeft({ resetsAt }: { resetsAt: number }) {
   return resetsAt > now && ` · ${fmtReset(resetsAt, now)}`
 }
 
+/** The agent is to work on the user's own files. Of those that are gone there is a copy. */
+const filesOf = (attachments: readonly AttachmentRef[]): Promise<string[]> =>
+  Promise.all(
+    attachments.map(async ({ path, source }) => {
+      if (!source) return path
+      const found = await yelto.pathResolve(source, '').catch(() => undefined)
+      return found?.exists ? source : path
+    }),
+  )
+
 /** Why the last turn has failed, and what the user can do about it. */
 export function Failed({ turn, last }: { turn: ChatTurn; last: boolean }) {
   const chat = use(OpenChat)
   const { error = 'Ход завершился ошибкой', failure, user } = turn
-  const attachments = user.attachments?.map(({ path }) => path)
+  const { attachments = [] } = user
+  const { text } = withoutRules(user.text)
   const provider = failure?.kind === 'login' && programCan(chat?.engine, 'accounts') ? chat?.engine : undefined
   const [signIn, signInAction] = useSignIn(provider as AccountProvider | undefined, error, turn.endedAt)
   const repeat = chat &&
-    (user.text || attachments) && {
+    (text || attachments.length > 0) && {
       label: 'Повторить',
-      run: () => sendBeside(chat.id, user.text, { attachments }),
+      run: async () => sendBeside(chat.id, text, { attachments: await filesOf(attachments) }),
     }
   const action = (provider && signInAction) || repeat || undefined
   return (

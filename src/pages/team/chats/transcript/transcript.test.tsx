@@ -12,6 +12,7 @@ import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import { workspace } from '#pages/model/workspaces/testing'
 import { type ChatEventBody, INTERRUPTED, reduceChatEvents } from '#shared/programs/chats'
+import { TASK_MODES } from '#shared/team/tasks'
 import { placeOf, stepBack } from './drawn.ts'
 import { openFile } from './open-file.ts'
 import { ChatTranscript } from './transcript.tsx'
@@ -204,6 +205,37 @@ test('the last turn that failed can be sent again, and one that was cut off goes
   expect(useChatSessions.getState().drafts.c).toBe('черновик')
   await show(FAILED, { ...START, turnId: 'next' })
   expect(screen.queryByText('Повторить')).toBeNull()
+})
+
+test('a turn that is sent again has the files of the user, and copies only of those that are gone', async () => {
+  const chatSend = vi.fn(async () => ({ ok: true as const, turnId: 't2' }))
+  const pathResolve = async (path: string) => ({ exists: path === '/project/a.ts', isDir: false, path })
+  fakeBridge({ chatSend, pathResolve })
+  useChatMetas.getState().setAll([thread('c')])
+  const file = (name: string, source?: string) => ({
+    name,
+    path: `/copies/${name}`,
+    mime: 'text/plain',
+    size: 1,
+    source,
+  })
+  const attachments = [file('a.ts', '/project/a.ts'), file('b.md', '/tmp/b.md'), file('c.png')]
+  await show(END, { ...START, turnId: 'next', attachments }, { ...FAILED, turnId: 'next' })
+  press('Повторить')
+  await vi.waitFor(() => expect(chatSend).toHaveBeenCalledOnce())
+  expect(chatSend).toHaveBeenCalledWith(
+    expect.objectContaining({ attachments: ['/project/a.ts', '/copies/b.md', '/copies/c.png'] }),
+  )
+})
+
+test('of a turn of a task only what was asked is sent again: each turn gets the rules anew', async () => {
+  const chatSend = vi.fn(async () => ({ ok: true as const, turnId: 't2' }))
+  fakeBridge({ chatSend })
+  useChatMetas.getState().setAll([thread('c')])
+  const text = `${TASK_MODES.agent.instruction}\n\nвопрос\n\nYeltoCode task ${crypto.randomUUID()}. Work only here.`
+  await show(END, { ...START, turnId: 'next', text }, { ...FAILED, turnId: 'next' })
+  press('Повторить')
+  await vi.waitFor(() => expect(chatSend.mock.calls).toMatchObject([[{ text: 'вопрос' }]]))
 })
 
 test('who is not signed in does that from the chat, and then sends his question again', async () => {

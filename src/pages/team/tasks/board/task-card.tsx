@@ -19,7 +19,7 @@ function PortButton({ port: { name, port, env, check, reachable } }: { port: All
       size="small"
       disabled={!reachable && `${env}=${port}: по этому порту ещё никто не отвечает`}
       {...tip(`${env}=${port}. ${check === 'http' ? 'HTTP readiness' : 'TCP'}: ${state}`)}
-      onClick={() => yelto.openExternal(`http://127.0.0.1:${port}`)}
+      onClick={() => yelto.openExternal(`http://localhost:${port}`)}
     >
       {name} :{port}
       {reachable ? ' ✓' : ' · ожидание'}

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 15
+VERSION = 16
 
 writing = threading.Lock()
 

@@ -33,7 +33,7 @@ DEV_SERVER_RE = re.compile(
     r"|(?:vue-cli-service|webpack|ng) serve|astro dev|gatsby develop)"
 )
 # It starts a crashed program again only when a file changes, and here none does.
-WATCHER_RE = re.compile(r"\s*(?:nodemon|node\s+--watch)\s+(?=[\w./-]+\.[cm]?js(?!\S))")
+WATCHER_RE = re.compile(r"\s*(?:nodemon|node\s+--watch)\s+([\w./-]+\.[cm]?js)\s*")
 BOT_PY = re.compile(
     r"^[ \t]*(?:aiogram|python-telegram-bot|pytelegrambotapi|telebot|pyrogram|telethon|discord\.py|vkbottle)(?!\w)",
     re.IGNORECASE | re.MULTILINE,
@@ -208,22 +208,34 @@ def node_kind(wishes, package):
     return "web" if wanted == "web" or "port" in wishes or used & WEB_NODE else "auto"
 
 
+def runs_in_page(folder, script):
+    """`npm init` also names a script that only the page runs."""
+    named = r"""\ssrc=["']?(?:\./|/)?{}(?=["'\s>?])""".format(re.escape(script))
+    return re.search(named, read_text(folder, "index.html"))
+
+
 def node_plan(folder, wishes, package):
     scripts = members(package, "scripts")
     install = wishes.get("install") or node_install(folder)
     build = wishes.get("build") or (node_runner(folder) + " run build" if scripts.get("build") else None)
     start = wishes.get("start")
     if not start and scripts.get("start") and not (build and DEV_SERVER_RE.match(str(scripts["start"]))):
-        given = str(scripts["start"])
-        is_watched = WATCHER_RE.match(given) and "prestart" not in scripts
-        start = WATCHER_RE.sub("node ", given) if is_watched else node_runner(folder) + " start"
+        watched = WATCHER_RE.fullmatch(str(scripts["start"]))
+        # The watcher may have the program's variables in its settings, and yarn may keep packages where only it finds them.
+        is_more = "prestart" in scripts or "nodemonConfig" in package or has(folder, "nodemon.json", "yarn.lock")
+        start = "node " + watched.group(1) if watched and not is_more else node_runner(folder) + " start"
     if not start and not wishes.get("type") and build:
         return static_plan(wishes, build=build, install=install, root=wishes.get("root"))
     if not start:
         main = package.get("main")
         candidates = [main] if isinstance(main, str) else []
         candidates += ["server.js", "index.js", "app.js", "bot.js", "main.js"]
-        start = next(("node " + shlex.quote(name) for name in candidates if has(folder, name)), None)
+        found = (name for name in candidates if has(folder, name) and not runs_in_page(folder, name))
+        start = next(("node " + shlex.quote(name) for name in found), None)
+    # Its package holds only the developer's tools. One that is developed on a server of its own may need to be built.
+    is_page = has(folder, "index.html") and not scripts.get("dev") and node_kind(wishes, package) == "auto"
+    if not start and not wishes.get("type") and is_page:
+        return static_plan(wishes, build=None, install=None, root=wishes.get("root", ""))
     if not start:
         raise Failure(
             "NO_ENTRY",
@@ -236,11 +248,12 @@ def node_plan(folder, wishes, package):
     if "-" not in tag and {"prisma", "@prisma/client"} & dependencies(package):
         # Without it the application starts, and fails at its first question to the database.
         lines += ["RUN apt-get update && apt-get install -y openssl"]
-    # Its variables come from the server, but `node --env-file=.env` doesn't start without the file.
-    lines += ["WORKDIR /app", "COPY . .", "RUN touch .env", "RUN " + install]
+    lines += ["WORKDIR /app", "COPY . .", "RUN " + install]
     if build:
         lines += [BUILD_VARIABLES + "RUN " + build]
-    lines += ["ENV NODE_ENV=production HOST=0.0.0.0 HOSTNAME=0.0.0.0", start_line(start), ""]
+    # Its variables come from the server, but `node --env-file=.env` doesn't start without the file. Only now: the project
+    # may make one where it finds none.
+    lines += ["RUN touch .env", "ENV NODE_ENV=production HOST=0.0.0.0 HOSTNAME=0.0.0.0", start_line(start), ""]
     return {
         "runtime": "node",
         "kind": node_kind(wishes, package),

@@ -36,7 +36,8 @@ def has_index(folder):
 def run_build(name, project, plan):
     say("Собираю сайт...")
     container = "yelto-build-{}-{}".format(name, secrets.token_hex(3))
-    steps = " && ".join(filter(None, [plan["install"], plan["build"]]))
+    # Told that it runs for a test, react-scripts takes each warning for an error.
+    steps = " && ".join(filter(None, [plan["install"], "export CI=false", plan["build"]]))
     # The developer's own value would leave out the tools of the build, or make a site for development.
     steps = "unset NODE_ENV; " + steps
     command = ["docker", "run", "--rm", "--name", container, "-v", project + ":/app", "-w", "/app"]
@@ -96,7 +97,9 @@ def lost_parts(site):
     """Built for another address, such as a folder of somebody's site, a page finds none of them and stays empty."""
     with open(os.path.join(site, "index.html"), encoding="utf-8", errors="replace") as file:
         parts = set(PART_RE.findall(file.read()))
-    return sorted(part for part in parts if not os.path.exists(os.path.join(site, part)))
+    lost = sorted(part for part in parts if not os.path.exists(os.path.join(site, part)))
+    # A single one may be of another hosting, such as its counter of visitors.
+    return lost if len(lost) == len(parts) else []
 
 
 def served_release(name):
