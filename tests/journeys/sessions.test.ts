@@ -101,6 +101,8 @@ test('a pane that is dropped onto a shell gives it a copy of its conversation', 
   const page = await start(CLAUDE, shellPane('p2'))
   const before = await savedPane('p1', (pane) => pane.conversationId === CONVERSATION)
   await screenShows(page, 'p1', '❯')
+  // What its start files still run would be asked about before the shell gives way.
+  await screenShows(page, 'p2', /[$#]$/)
   const bytes = readFileSync(source.path)
 
   await frame(page, 'p1')

@@ -2,8 +2,8 @@ import { stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 
 /**
- * A folder in which a model or a script wants agents to work. One that is not there must be refused: a pane would start in
- * the user's home folder, and whoever has named it would not hear of that.
+ * A folder that was named for agents to work in. One that is not there must be refused: a pane would start in the user's home
+ * folder, a chat in a new and empty one, and whoever has named it would not hear of that.
  */
 export async function existingFolder(path: string): Promise<string> {
   if (!isAbsolute(path)) throw new Error(`путь папки не абсолютный: ${path}`)

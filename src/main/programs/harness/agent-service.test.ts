@@ -114,8 +114,9 @@ test('a pane goes on in the branch that the user has begun in Claude Code', asyn
   type('ответь 42\r')
   await answered('42')
   type('/branch\r')
-  await settled(() => expect(terminals.getBuffer('p')).toContain('Branched session'))
-  const [, sessionId] = /new one \(([\w-]+)\)/.exec(terminals.getBuffer('p')) ?? []
+  const BRANCHED = /new one \(([\w-]+)\)/
+  await settled(() => expect(terminals.getBuffer('p')).toMatch(BRANCHED))
+  const [, sessionId] = BRANCHED.exec(terminals.getBuffer('p')) ?? []
   await settled(() => expect(shell.inPage).toHaveBeenCalledWith('bindCodexSession', { paneId: 'p', sessionId }))
 })
 

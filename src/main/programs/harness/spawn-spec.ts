@@ -194,7 +194,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       env: {
         // PowerShell 7.6 ends with an error when its update banner does not fit into a narrow pane
         POWERSHELL_UPDATECHECK: 'Off',
-        // One left arrow takes the conversation out of the pane, into a server that the first pane to need it takes down with it
+        // a left arrow would move the conversation into a server for all panes, which ends with the first one that needed it
         CLAUDE_CODE_DISABLE_AGENT_VIEW: '1',
         // the agent and what it starts must not run programs of the project folder by their bare names
         ...(command && { NoDefaultCurrentDirectoryInExePath: '1' }),

@@ -723,6 +723,31 @@ test('a plan goes on as an implementation, in a copy and a chat of its own, with
   )
 })
 
+test('another mode goes on from what the task has committed', async () => {
+  const project = taskProject()
+  const seen: string[][] = []
+  const { service, reaches } = taskService(project, (copy, prompt) => {
+    seen.push(copy.committed())
+    if (prompt.includes('приветствие')) copy.commit({ 'hello.txt': '' })
+  })
+  const input = taskInput(project.root, { autoMerge: false })
+  await service.create(input)
+  await service.start(input.id)
+  const { events } = await reaches(input.id, 'ready')
+  const { digest } = await service.modeProfile(input.id, 'question')
+  await service.changeMode({
+    id: input.id,
+    mode: 'question',
+    instruction: 'Что здесь есть?',
+    confirmed: true,
+    expectedSequence: events.length,
+    workspaceConsent: { digest, privateData: false },
+  })
+  await service.start(input.id)
+  await reaches(input.id, 'done')
+  expect(seen).toEqual([['README.md'], ['README.md', 'hello.txt']])
+})
+
 test('a change of mode that fails half way can go on', async () => {
   const project = taskProject()
   const error = 'Диск заполнен'
@@ -770,7 +795,7 @@ test('the copy of a finished task can be removed, and comes back for one that go
   const { service, reaches } = taskService(project, (copy, prompt) => {
     found.push(copy.has('.env.local'))
     copy.write({ 'secret.key': 'ключ' }) // nobody would commit it
-    if (prompt.includes('Напиши')) writesHello(copy, prompt)
+    if (prompt.includes('Напиши')) copy.commit({ 'hello.txt': `Привет ${found.length}` })
   })
   const { digest } = await inspectWorkspace(project.root)
   const workspaceConsent = { digest, privateData: true }

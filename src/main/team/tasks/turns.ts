@@ -117,7 +117,7 @@ export class TaskTurns {
     const message = order ? 'Агент получил продолжение задачи' : 'Агент начал работу'
     const cleared = { turnId: undefined, error: undefined, candidate: undefined, checks: undefined }
     // Where git can't tell, the agent begins with the copy as it is.
-    const present = await followTarget(workspace).catch(() => workspace)
+    const present = await followTarget(workspace, record.previousWorkspaces?.[0]?.checkpoint).catch(() => workspace)
     const patch = { runId: crypto.randomUUID(), order, workspace: present, ...cleared }
     const running = await this.records.save(record, 'running', message, patch)
     const sent = await promptFor(running, workspace)

@@ -217,10 +217,12 @@ export async function bringBackCopy({ root, worktree, branch }: TaskWorkspace): 
 
 /**
  * A copy without any work goes on to the present commit of the branch that its result is meant for: days may lie between a
- * task and its start, or between an analysis and the next question.
+ * task and its start, or between an analysis and the next question. `begunAt`: the commit at which the task's first copy
+ * began. A later copy that began at another one has the work of those before it.
  */
-export async function followTarget(workspace: TaskWorkspace): Promise<TaskWorkspace> {
+export async function followTarget(workspace: TaskWorkspace, begunAt = workspace.checkpoint): Promise<TaskWorkspace> {
   const { root, worktree, branch, targetBranch, checkpoint } = workspace
+  if (checkpoint !== begunAt) return workspace
   const target = await gitLineOrEmpty(worktree, ['rev-parse', '--verify', '-q', `refs/heads/${targetBranch}`])
   if (!target || target === checkpoint) return workspace
   const { head, ref } = await standOf(worktree)

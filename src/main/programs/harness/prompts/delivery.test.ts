@@ -261,6 +261,17 @@ test('a program whose screen we know little of gets no Enter while it asks, and 
   expect(holds).toEqual([false, true])
 })
 
+test('a numbered list that was typed into such a program is no question, and gets its Enter', () => {
+  setPaneHarness('p', { agent: 'custom', customCommand: 'gemini' })
+  onTestFinished(() => void setPaneHarness('p', undefined))
+  const list = GEMINI.draft.flatMap((row) => (row.includes('1. ') ? [row, '   2. почини выход'] : row))
+  const isSent = (rows: string[]) => probeOf(rows).boxBesideQuestion('p', '1. почини вход\n2. почини выход')
+  expect([list, GEMINI.asking].map(isSent)).toEqual([true, false])
+  // Once it is sent, the input line stands below it, whatever the program may do.
+  const asks = ['>', '*'].map((mark) => probeOf([...list, ` ${mark}   Type your message`]).asksHuman('p'))
+  expect(asks).toEqual([false, false])
+})
+
 test('a pane that had no screen when the prompt came is waited for once it has one', async () => {
   setTimeout(() => Object.assign(screen, { ready: false, output: '$' }), 1000)
   setTimeout(() => Object.assign(screen, { ready: true }), 9000)

@@ -100,8 +100,8 @@ export interface ReadinessProbe {
   showsBarePrompt(paneId: string): boolean
   /** By its screen or its status the program asks the human something: what is typed would answer it. */
   asksHuman(paneId: string): boolean
-  /** Its question leaves the input box in place: an Enter sends what that holds, and answers nothing. */
-  boxBesideQuestion(paneId: string): boolean
+  /** Its question leaves the input box with the typed text in place: an Enter sends that, and answers nothing. */
+  boxBesideQuestion(paneId: string, typed: string): boolean
   /** The question is whether the user trusts the folder. */
   asksForTrust(paneId: string): Promise<boolean>
   /** What became of an Enter whose text still stands in the input box: the program has it, or made a line end of it. */
@@ -432,16 +432,16 @@ export class PromptDelivery {
       if (await this.probe.atShell(paneId)) return refused(ENDED)
       let wasAsked = false
       // A program reports its question before it draws it.
-      if (this.isInTheWay(paneId)) await pause(this.clock, POLL_MS)
+      if (this.isInTheWay(paneId, prompt)) await pause(this.clock, POLL_MS)
       do {
-        if (this.isInTheWay(paneId)) {
+        if (this.isInTheWay(paneId, prompt)) {
           wasAsked = true
           letHumanType(true)
         }
-        if (!(await this.questionAnswered(paneId))) return refused(ASKED_MEANWHILE)
+        if (!(await this.questionAnswered(paneId, prompt))) return refused(ASKED_MEANWHILE)
         if (await this.probe.asksForTrust(paneId)) return refused({ reason: TRUST_IS_ASKED.reason, typed: true })
         // Only now does the screen show all that was printed.
-      } while (this.isInTheWay(paneId))
+      } while (this.isInTheWay(paneId, prompt))
       // It opened before the text came, which never reached the input box.
       if (wasAsked && this.inputState(paneId) === 'free') return refused(TAKEN_BY_QUESTION)
     }
@@ -599,13 +599,13 @@ export class PromptDelivery {
   }
 
   /** An Enter would answer a question. */
-  private isInTheWay(paneId: string): boolean {
-    return this.probe.asksHuman(paneId) && !this.probe.boxBesideQuestion(paneId)
+  private isInTheWay(paneId: string, typed: string): boolean {
+    return this.probe.asksHuman(paneId) && !this.probe.boxBesideQuestion(paneId, typed)
   }
 
   /** A program at work may ask while the text is typed: the Enter must not answer it. The text waits in its box. */
-  private async questionAnswered(paneId: string): Promise<boolean> {
-    for (let waited = 0; this.isInTheWay(paneId); waited += POLL_MS) {
+  private async questionAnswered(paneId: string, typed: string): Promise<boolean> {
+    for (let waited = 0; this.isInTheWay(paneId, typed); waited += POLL_MS) {
       if (waited >= READY_CEILING_MS) return false
       await pause(this.clock, POLL_MS)
     }

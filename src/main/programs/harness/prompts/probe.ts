@@ -51,7 +51,8 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
     asksInRow: (paneId, atShell) => asksInRow(undimmed(paneId), atShell),
     showsBarePrompt: (paneId) => showsBarePrompt(undimmed(paneId)),
     asksHuman: (paneId) => isOpenQuestion(statusOf(paneId)) || (read(paneId, asksHuman) ?? false),
-    boxBesideQuestion: (paneId) => read(paneId, boxBesideQuestion) ?? false,
+    boxBesideQuestion: (paneId, typed) =>
+      read(paneId, (harness, shown) => boxBesideQuestion(harness, shown, typed)) ?? false,
     async asksForTrust(paneId) {
       await new Promise<void>((resolve) => afterParsed(paneId, resolve))
       // The question may still be in view when its program has left, and any program may run in a shell pane.

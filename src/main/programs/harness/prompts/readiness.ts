@@ -22,28 +22,40 @@ export function inputStateFor(harness: string | undefined, rows: Rows, undimmed:
 /** What became of an Enter whose text still stands in the input box; nothing when the screen doesn't tell. */
 export const lastEnter = (harness: string | undefined, rows: Rows) => screenOf(harness)?.lastEnter?.(rows)
 
-/** Whether the input box stands below an open question: an Enter sends what it holds, and answers nothing. */
-export const boxBesideQuestion = (harness: string | undefined, rows: Rows): boolean =>
-  screenOf(harness)?.boxBesideQuestion?.(rows) ?? false
-
 /** Whether the program is ready and its input box holds exactly this text; only where the screen tells both. */
 export const restsWith = (harness: string | undefined, rows: Rows, undimmed: Rows, text: string): boolean =>
   promptReadyFor(harness, rows) === true && screenOf(harness)?.inputText?.(rows, undimmed) === text
 
 const INPUT_ROWS = 8
 
+/** Whether an input line of this look holds the text, as far as it fits into one row. */
+function isInLine(look: RegExp, rows: Rows, text: string): boolean {
+  const [typed = ''] = text.trim().split('\n')
+  const shown = filled(rows)
+    .slice(-INPUT_ROWS)
+    .flatMap((row) => look.exec(row)?.[1]?.trim() || [])
+  return typed !== '' && shown.some((line) => line.startsWith(typed) || typed.startsWith(line))
+}
+
+/**
+ * Whether an Enter sends what the input box holds, and answers nothing, though the screen shows a question: the box stands
+ * below it or, where we can't read the program's screen, the question is only a numbered list that was typed there.
+ */
+export function boxBesideQuestion(harness: string | undefined, rows: Rows, typed: string): boolean {
+  const screen = screenOf(harness)
+  if (screen) return screen.boxBesideQuestion?.(rows) ?? false
+  return harness !== undefined && /^\d/.test(typed) && isInLine(GENERIC_INPUT, rows, typed)
+}
+
 /** Whether the input line of the program, or of a shell, holds what the human typed, as far as it fits into one row. */
 export function showsTyped(harness: string | undefined, rows: Rows, text: string): boolean {
   const [typed = ''] = text.trim().split('\n')
-  const lines = filled(rows).slice(-INPUT_ROWS)
   // The last row of a shell is its prompt with the command that was begun.
-  if (!harness) return typed !== '' && lines.at(-1)?.trimEnd().endsWith(typed) === true
+  if (!harness) return typed !== '' && filled(rows).at(-1)?.trimEnd().endsWith(typed) === true
   // A command of the user's own may show anything.
   const isUnread = !screenOf(harness) && harness !== 'generic'
-  const mark = isUnread ? GENERIC_INPUT : screenOf(harness)?.inputRow
-  if (!mark) return false
-  const shown = lines.flatMap((row) => mark.exec(row)?.[1]?.trim() || [])
-  return shown.some((line) => typed !== '' && (line.startsWith(typed) || typed.startsWith(line)))
+  const look = isUnread ? GENERIC_INPUT : screenOf(harness)?.inputRow
+  return look !== undefined && isInLine(look, rows, text)
 }
 
 /** Claude Code says so in the rules of its box, within which a tall prompt is scrolled. */

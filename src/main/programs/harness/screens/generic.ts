@@ -13,13 +13,13 @@ export const genericPromptReady = (rows: Rows): boolean =>
     .slice(-8)
     .some((row) => PROMPT_WITH_TEXT.test(row.trimEnd()))
 
-/** What is typed into such a line. */
-export const GENERIC_INPUT = /^[\s│┃║]*[❯›⟩>→]\s+(.*?)[\s│┃║]*$/
+/** What is typed into such a line. Gemini CLI marks it with "*" when it may do anything, and with "!" for a shell command. */
+export const GENERIC_INPUT = /^[\s│┃║]*[❯›⟩>→*!]\s+(.*?)[\s│┃║]*$/
 
 const FRAME = /^[\s│┃║]+/
 const CHOICE = /^\d+[.)]\s/
 const MARKED_CHOICE = /^[●❯›⟩>▶→]\s*\d+[.)]\s/
-const INPUT_LINE = /^[❯›⟩>→](?:\s|$)/
+const INPUT_LINE = /^[❯›⟩>→*!](?:\s|$)/
 const QUESTION_ROWS = 20
 
 /** Numbered answers stand in place of the input line, one of them marked: an Enter takes that one. */

@@ -1,5 +1,5 @@
 import { createContext, use } from 'react'
-import { Notice, useClock } from '#pages/kit/ui'
+import { Notice, useClock, useRunner } from '#pages/kit/ui'
 import { fmtReset } from '#pages/programs/limits'
 import type { AttachmentRef, ChatEngineId, ChatTurn } from '#shared/programs/chats'
 import { programCan, RESUME_TEXT } from '#shared/programs/harness'
@@ -32,6 +32,7 @@ const filesOf = (attachments: readonly AttachmentRef[]): Promise<string[]> =>
 /** Why the last turn has failed, and what the user can do about it. */
 export function Failed({ turn, last }: { turn: ChatTurn; last: boolean }) {
   const chat = use(OpenChat)
+  const { run } = useRunner()
   const { error = 'Ход завершился ошибкой', failure, user } = turn
   const { attachments = [] } = user
   const { text } = withoutRules(user.text)
@@ -40,7 +41,8 @@ export function Failed({ turn, last }: { turn: ChatTurn; last: boolean }) {
   const repeat = chat &&
     (text || attachments.length > 0) && {
       label: 'Повторить',
-      run: async () => sendBeside(chat.id, text, { attachments: await filesOf(attachments) }),
+      // A double click sends it once, though its files are looked for first.
+      run: () => void run(async () => sendBeside(chat.id, text, { attachments: await filesOf(attachments) })),
     }
   const action = (provider && signInAction) || repeat || undefined
   return (

@@ -221,9 +221,11 @@ test('a turn that is sent again has the files of the user, and copies only of th
   })
   const attachments = [file('a.ts', '/project/a.ts'), file('b.md', '/tmp/b.md'), file('c.png')]
   await show(END, { ...START, turnId: 'next', attachments }, { ...FAILED, turnId: 'next' })
-  press('Повторить')
-  await vi.waitFor(() => expect(chatSend).toHaveBeenCalledOnce())
-  expect(chatSend).toHaveBeenCalledWith(
+  await act(async () => {
+    press('Повторить')
+    press('Повторить') // a double click
+  })
+  expect(chatSend).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ attachments: ['/project/a.ts', '/copies/b.md', '/copies/c.png'] }),
   )
 })
@@ -234,8 +236,8 @@ test('of a turn of a task only what was asked is sent again: each turn gets the 
   useChatMetas.getState().setAll([thread('c')])
   const text = `${TASK_MODES.agent.instruction}\n\nвопрос\n\nYeltoCode task ${crypto.randomUUID()}. Work only here.`
   await show(END, { ...START, turnId: 'next', text }, { ...FAILED, turnId: 'next' })
-  press('Повторить')
-  await vi.waitFor(() => expect(chatSend.mock.calls).toMatchObject([[{ text: 'вопрос' }]]))
+  await act(async () => void press('Повторить'))
+  expect(chatSend.mock.calls).toMatchObject([[{ text: 'вопрос' }]])
 })
 
 test('who is not signed in does that from the chat, and then sends his question again', async () => {
