@@ -230,6 +230,29 @@ test('the pointer meets what it shows at any zoom, with its shape, tooltip, whee
   expect(await zoomed).toBe('in')
 })
 
+test('the mouse drags cards, selected text and sliders', async () => {
+  await show(`<div draggable=true ondragstart="event.dataTransfer.setData('text', 'груз')" ondragend="zone.append('.')">Карточка</div>
+    <div id=zone ondragover="event.preventDefault()" ondrop="zone.append(event.dataTransfer.getData('text'))"></div>
+    <input id=a><p>Слово</p><input id=r type=range max=300 value=0>`)
+  async function drag(from: number, to: number) {
+    // Beside the last click, or it would be the next of a double click, which drags nothing.
+    await pointAt(from, 32)
+    await xdotool('mousedown', 1)
+    await pointAt(from, 60)
+    await pointAt(to, 200)
+    await xdotool('mouseup', 1)
+  }
+  await drag(0, 1)
+  await webHas('zone.textContent', 'груз.')
+  await pointAt(3)
+  await xdotool('click', '--repeat', 2, 1)
+  await webHas('String(getSelection())', 'Слово')
+  await drag(3, 2)
+  await webHas('a.value', 'Слово')
+  await drag(4, 4)
+  await webHas('r.value > 150', true)
+})
+
 test('lists, dates and files are chosen with the window’s own pop-ups, also in a frame of another site', async () => {
   const inner = address(
     '<select title=внутри onchange="parent.postMessage(value, \'*\')"><option>а<option>б</select>',

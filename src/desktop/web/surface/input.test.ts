@@ -10,6 +10,7 @@ function createPage() {
   const read: ReadKeys = { since: 0, times: [], mark: 0 }
   const page = { typed: '', drops: false, warn: () => {} }
   const session = {
+    on() {},
     async send(
       _command: string,
       { timestamp, key, type, text }: Record<'key' | 'type' | 'text', string> & { timestamp: number },

@@ -5,6 +5,7 @@ import type { WebSurface } from '../../web-types.ts'
 import type { Frame } from '../frames.ts'
 import type { EngineView, LivePage } from '../view.ts'
 import type { bridgeClipboard } from './clipboard.ts'
+import { createDrags } from './drags.ts'
 import { SURFACE_WORLD } from './frame-script.ts'
 import type { KeyInput, MouseInput, ReadKeys } from './messages.ts'
 
@@ -160,10 +161,13 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
     expectDrops()
   }
 
-  const dispatchMouse = ({ session }: LivePage, { button, buttons, ...rest }: MouseInput) => {
+  const drags = createDrags(view)
+  const dispatchMouse = ({ session }: LivePage, input: MouseInput) => {
+    const { button, buttons, ...rest } = input
     const pressed = rest.type === 'mouseMoved' ? [1, 4, 2].findIndex((bit) => buttons & bit) : button
     const named = rest.type === 'mouseWheel' ? 'none' : (BUTTONS[pressed] ?? 'none')
-    return session.send('Input.dispatchMouseEvent', { ...rest, buttons, button: named })
+    const event = { ...rest, buttons, button: named } as const
+    return drags.mouse(session, input, () => session.send('Input.dispatchMouseEvent', event))
   }
 
   function move(input: MouseInput) {
@@ -191,6 +195,7 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
     },
 
     key(input: KeyInput) {
+      if (input.key === 'Escape' && drags.cancel()) return
       if (input.key === 'Tab' && view.isAsking()) {
         if (input.type === 'down') view.turnToQuestion()
       } else if (input.type === 'down' && isPaste(input)) paste(keyEvent(input))

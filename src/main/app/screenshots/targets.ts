@@ -2,7 +2,7 @@ import type { CommandAnswer } from '#bridge'
 import { harnessOf } from '#shared/programs/harness'
 import type { ShotTarget, ShotTargets } from '#shared/screenshots'
 
-/** Only panes with an agent program: a shell would run what a screenshot says. */
+/** Only panes with an agent program: a shell would run what a screenshot says. In an archived workspace nothing starts. */
 export const targetsIn = (
   { activeWorkspaceId, workspaces }: CommandAnswer<'list'>,
   activePaneId: string | null,
@@ -10,17 +10,19 @@ export const targetsIn = (
 ): ShotTargets => ({
   activeWorkspaceId: activeWorkspaceId ?? null,
   activePaneId,
-  panes: workspaces.flatMap((workspace) =>
-    workspace.panes.filter(harnessOf).map(
-      ({ id, title, agent }): ShotTarget => ({
-        id,
-        title: title || agent,
-        agent,
-        workspaceId: workspace.id,
-        workspaceName: workspace.name,
-        root: workspace.root,
-        waits: waits(id),
-      }),
+  panes: workspaces
+    .filter(({ archived }) => !archived)
+    .flatMap((workspace) =>
+      workspace.panes.filter(harnessOf).map(
+        ({ id, title, agent }): ShotTarget => ({
+          id,
+          title: title || agent,
+          agent,
+          workspaceId: workspace.id,
+          workspaceName: workspace.name,
+          root: workspace.root,
+          waits: waits(id),
+        }),
+      ),
     ),
-  ),
 })

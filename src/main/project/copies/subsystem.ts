@@ -109,10 +109,14 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   }
 
   /** What the user has changed in the project since is what he talks about. */
-  async function turnBegan(copy: PaneCopy) {
+  async function userAnswered(copy: PaneCopy, amidTurn: boolean) {
     // A release that the agent asks for meanwhile comes after it.
-    const begun = queue.commands.run(copy.paneId, () => whenUnlocked(() => followProject(copy, registry.save)))
-    await begun.catch((error: unknown) => console.warn(`[parallel] копия ${copy.copy} не обновлена:`, error))
+    const brought = queue.commands.run(copy.paneId, async () => {
+      // Such as a key that the agent has asked him for.
+      await contents.bringSettings(copy)
+      if (!amidTurn) await whenUnlocked(() => followProject(copy, registry.save))
+    })
+    await brought.catch((error: unknown) => console.warn(`[parallel] копия ${copy.copy} не обновлена:`, error))
   }
 
   /** A release is no news any more once the agent has done something new. */
@@ -154,7 +158,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     // A limit or a lost login has ended the turn.
     if (status === 'waiting' && !error) asking.add(paneId)
     if (!copy) return
-    if (status === 'working') return void (goesOnWithTurn || turnBegan(copy))
+    if (status === 'working') return void userAnswered(copy, goesOnWithTurn)
     void joinMemory([copy])
     void turnEnded(copy)
   })

@@ -125,6 +125,8 @@ describe('the keyboard', () => {
     ctrlKey: false,
     metaKey: false,
     altKey: false,
+    shiftKey: false,
+    getModifierState: () => false,
     ...more,
   })
 
@@ -139,6 +141,18 @@ describe('the keyboard', () => {
       { t: 'key', key: 'enter' },
       { t: 'text', text: 'в' },
     ])
+  })
+
+  test.each([
+    ['AltGr', 'win32', { ctrlKey: true, altKey: true, getModifierState: () => true }, '@'],
+    ['Option', 'darwin', { altKey: true }, '@'],
+    ['Alt', 'linux', { altKey: true }, undefined],
+  ])('%s on %s writes a letter, or is no key for the phone', (_name, platform, held, text) => {
+    vi.stubGlobal('yelto', { platform })
+    expect(createTyping(send, async () => '').take(key('@', held))).toBe(text !== undefined)
+    vi.advanceTimersByTime(70)
+    expect(sent).toEqual(text ? [{ t: 'text', text }] : [])
+    vi.unstubAllGlobals()
   })
 
   test.each([

@@ -1,3 +1,5 @@
+import { isAltGrText } from '#pages/kit/hotkeys'
+import { isMacPlatform } from '#pages/kit/system'
 import { withDeadline } from '#shared/base'
 import type { PhoneInputEvent, PhoneKey } from '#shared/phone'
 
@@ -18,7 +20,11 @@ const KEYS: Readonly<Record<string, PhoneKey>> = {
   Home: 'home',
 }
 
-type Pressed = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey'>
+type Pressed = Parameters<typeof isAltGrText>[0]
+
+/** AltGr, or Option on a Mac, writes characters such as "@". */
+const writesWithAlt = (event: Pressed) =>
+  isAltGrText(event) || (isMacPlatform() && event.altKey && !event.ctrlKey && !event.metaKey && event.key.length === 1)
 
 const isPaste = ({ key, code, ctrlKey, metaKey, altKey }: Pressed) =>
   (ctrlKey || metaKey) && !altKey && (['v', 'м'].includes(key.toLowerCase()) || code === 'KeyV')
@@ -71,7 +77,7 @@ export function createTyping(send: (event: PhoneInputEvent) => void, readClipboa
         inTurn(() => void paste())
         return true
       }
-      if (event.ctrlKey || event.metaKey || event.altKey) return false
+      if ((event.ctrlKey || event.metaKey || event.altKey) && !writesWithAlt(event)) return false
       const key = Object.hasOwn(KEYS, event.key) ? KEYS[event.key] : undefined
       if (key) press(key)
       else if (event.key.length === 1) type(event.key)

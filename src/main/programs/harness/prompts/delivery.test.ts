@@ -15,6 +15,7 @@ const undisturbed = {
   besideQuestion: false,
   asksForTrust: false,
   offScreen: false,
+  lacksInputLine: false,
   lastEnter: undefined as 'taken' | 'kept' | undefined,
   atShell: false,
   isShellPane: false,
@@ -58,6 +59,7 @@ beforeEach(() => {
       restsWith: (_paneId, text) => !screen.asksHuman && screen.box === text,
       readBuffer: () => screen.output,
       offScreen: () => screen.offScreen,
+      lacksInputLine: () => screen.lacksInputLine,
       atShell: async () => screen.atShell,
       inFullScreen: async () => false,
       isShellPane: () => screen.isShellPane,
@@ -103,6 +105,19 @@ test.each([
     name: 'output that falls quiet',
     set: () => setTimeout(() => Object.assign(screen, { output: 'ready' }), 5000),
     answer: [true, 6300],
+  },
+  {
+    name: 'a program that has printed nothing yet, until its input line stands',
+    set() {
+      Object.assign(screen, { output: '$ gemini', lacksInputLine: true })
+      setTimeout(() => Object.assign(screen, { output: '>', lacksInputLine: false }), 8000)
+    },
+    answer: [true, 9300],
+  },
+  {
+    name: 'a program without such a line',
+    set: () => Object.assign(screen, { output: '$ amp', lacksInputLine: true }),
+    answer: [true, 10_500],
   },
   { name: 'a hook', set: () => setTimeout(() => prompts.noteAgentEvent('p'), 4000), answer: [true, 4000] },
   { name: 'the end of the process', set: () => setTimeout(() => prompts.forgetPane('p'), 4000), answer: [true, 4000] },
@@ -257,6 +272,8 @@ test('a program whose screen we know little of gets no Enter while it asks, and 
   onTestFinished(() => void setPaneHarness('p', undefined))
   const asks = Object.values(GEMINI).map((rows) => probeOf(rows).asksHuman('p'))
   expect(asks).toEqual([false, false, true, true])
+  const starts = [['❯ gemini'], ...Object.values(GEMINI)].map((rows) => probeOf(rows).lacksInputLine('p'))
+  expect(starts).toEqual([true, false, false, false, false])
   const holds = [GEMINI.ready, GEMINI.draft].map((rows) => probeOf(rows).showsTyped('p', '1. почини вход'))
   expect(holds).toEqual([false, true])
 })

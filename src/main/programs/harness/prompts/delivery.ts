@@ -13,6 +13,8 @@ const POLL_MS = 300
 const QUIET_MS = 1200
 /** A longer pause when the output has not grown since the wait began: the program may still be starting. */
 const QUIET_UNCHANGED_MS = 2 * QUIET_MS
+/** A program that has drawn no input line yet: most still start, and lose what is typed meanwhile. */
+const QUIET_UNDRAWN_MS = 10_000
 /** Agent programs take an Enter that follows at once for a part of the paste. */
 const SUBMIT_DELAY_MS = 450
 /** A busy machine may hold a program up for longer, which then reads text and Enter at once. */
@@ -112,6 +114,8 @@ export interface ReadinessProbe {
   readBuffer(paneId: string): string
   /** The screen shows no input line of a program that always has one: it is ending, or a list covers it. */
   offScreen(paneId: string): boolean
+  /** The same for a program whose screen we know little of, which may also have no such line. */
+  lacksInputLine(paneId: string): boolean
   /** A shell would run what is typed. */
   atShell(paneId: string): Promise<boolean>
   /** In a shell pane an editor or the like has the whole screen: what is typed would be text or keys for it. */
@@ -674,7 +678,8 @@ export class PromptDelivery {
         still = 0
       } else if (buffer) {
         still += POLL_MS
-        if (still >= (grew ? QUIET_MS : QUIET_UNCHANGED_MS)) return true
+        const needed = grew ? QUIET_MS : QUIET_UNCHANGED_MS
+        if (still >= (this.probe.lacksInputLine(paneId) ? QUIET_UNDRAWN_MS : needed)) return true
       }
     }
   }

@@ -10,6 +10,7 @@ import {
   boxBesideQuestion,
   harnessOnScreen,
   inputStateFor,
+  lacksInputLine,
   lastEnter,
   offScreen,
   promptReadyFor,
@@ -64,6 +65,7 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
       (statusOf(paneId)?.status ?? 'idle') === 'idle' &&
       (read(paneId, (harness, shown) => restsWith(harness, shown, undimmed(paneId), text)) ?? false),
     offScreen: (paneId) => read(paneId, offScreen) ?? false,
+    lacksInputLine: (paneId) => read(paneId, lacksInputLine) ?? false,
     readBuffer,
     atShell: shellTakesInput,
     inFullScreen: async (paneId) =>

@@ -104,6 +104,16 @@ export function offScreen(harness: string | undefined, rows: Rows): boolean {
   return screen?.alwaysTells === true && screen.status(rows) === undefined
 }
 
+/** Whether a program that we know, but not its screen, has drawn neither an input line nor a question yet. */
+export function lacksInputLine(harness: string | undefined, rows: Rows): boolean {
+  if (!harness || harness === 'generic' || screenOf(harness) || genericAsks(rows)) return false
+  const typed = filled(rows)
+    .slice(-INPUT_ROWS)
+    .map((row) => GENERIC_INPUT.exec(`${row} `)?.[1])
+  // The prompt of a shell may look the same, with the command that starts the program.
+  return !typed.some((text) => text !== undefined && !text.includes(harness))
+}
+
 /** The same question after a restart, when any input line will do. */
 export const promptReady = (agent: string, rows: Rows): boolean =>
   screenOf(agent)?.restarted(rows) ?? claudeInputLine(rows)

@@ -457,6 +457,25 @@ it('calls a program that reports nothing waiting while it asks, and not finished
   expect(events().slice(2)).toEqual(['working Heuristic', 'idle AgentTurnComplete'])
 })
 
+it('calls such a program waiting also when it asks before its first prompt', () => {
+  const gemini = { agent: 'custom', customCommand: 'gemini' }
+  runtime.attach('p', gemini)
+  show('gemini', GEMINI.signIn)
+  wait(10_000)
+  expect(events()).toEqual(['waiting Heuristic'])
+  runtime.input('p', '1')
+  show('gemini', GEMINI.ready)
+  wait(4000)
+  expect(events().slice(1)).toEqual(['working Heuristic', 'idle Heuristic']) // an answer ends no turn
+  runtime.forget('p')
+
+  runtime.attach('p', gemini)
+  runtime.input('p', '1. почини вход')
+  show('gemini', [' > 1. почини вход', '   2. проверь'])
+  wait(10_000)
+  expect(events()).toHaveLength(3) // his own list
+})
+
 it('infers the turns of programs that report nothing', () => {
   runtime.attach('p', AIDER_PANE)
   const output = (ms: number, rows: string[]) => {

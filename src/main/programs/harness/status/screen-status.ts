@@ -26,6 +26,8 @@ interface Tracked {
   status?: AgentStatus
   /** the last Enter; 0 once a turn took it */
   armedAt: number
+  /** the human has typed something */
+  touched: boolean
   workingSince: number
   lastOutputAt: number
   rows: Rows
@@ -51,7 +53,7 @@ export class HarnessScreenStatus {
     this.forget(paneId)
     if (!harness || harness === 'claude' || harness === 'codex') return
     const times = { armedAt: 0, workingSince: 0, lastOutputAt: 0 }
-    this.panes.set(paneId, { harness, ...times, rows: [], plugin: false, turn: 0 })
+    this.panes.set(paneId, { harness, ...times, touched: false, rows: [], plugin: false, turn: 0 })
   }
 
   pluginActive(paneId: string): void {
@@ -69,7 +71,9 @@ export class HarnessScreenStatus {
 
   input(paneId: string, data: string): void {
     const pane = this.read(paneId)
-    if (pane && pane.harness !== 'opencode' && /[\r\n]/.test(data)) pane.armedAt = this.deps.clock.now()
+    if (!pane || pane.harness === 'opencode') return
+    pane.touched = true
+    if (/[\r\n]/.test(data)) pane.armedAt = this.deps.clock.now()
   }
 
   screen(paneId: string, rows: Rows): void {
@@ -94,15 +98,20 @@ export class HarnessScreenStatus {
   private noteOutput(paneId: string, pane: Tracked) {
     if (pane.status === 'waiting') {
       if (genericAsks(pane.rows)) return
-      // After a question the same turn goes on.
+      // After a question the same turn goes on, if there was one.
+      if (!pane.workingSince) this.beginTurn(pane)
       pane.armedAt = 0
       this.change(paneId, pane, 'working')
     } else if (pane.status !== 'working') {
       const armed = pane.armedAt > 0 && pane.lastOutputAt - pane.armedAt <= ARM_MS
-      if (!armed) return
-      pane.armedAt = 0
-      this.beginTurn(pane)
-      this.change(paneId, pane, 'working')
+      // A program may ask before its first prompt. Later the numbered list may be one that the human writes.
+      const asksAtStart = !pane.touched && genericAsks(pane.rows)
+      if (!armed && !asksAtStart) return
+      if (armed) {
+        pane.armedAt = 0
+        this.beginTurn(pane)
+        this.change(paneId, pane, 'working')
+      }
     }
     this.checkAfter(QUIET_MS, paneId, pane)
   }
@@ -120,6 +129,7 @@ export class HarnessScreenStatus {
     if (genericAsks(pane.rows)) {
       return this.change(paneId, pane, 'waiting', { id: '', text: screenTail(pane.rows, QUESTION_LINES) })
     }
+    if (pane.status !== 'working') return
     const long = pane.lastOutputAt - pane.workingSince >= MIN_TURN_MS || now - pane.workingSince >= needed + MIN_TURN_MS
     this.change(paneId, pane, 'idle', long ? answerOf(pane) : undefined)
   }

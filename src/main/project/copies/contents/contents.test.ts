@@ -56,7 +56,7 @@ test('packages and data are the copy’s own, and a build folder of the main fol
   expect(statSync(copy.path('node_modules/dep/engine.node')).nlink).toBe(2)
 })
 
-test('settings go both ways: from the user when a pane starts, from the agent with a release', async () => {
+test('settings go both ways: from the user when he answers, from the agent with a release', async () => {
   const { main, app } = await openProject({ '.gitignore': '.env\n.claude/\n*.local.md\n' })
   main.write({ '.env': `PAY_KEY=old\nDB=${main.root}/dev.db\n`, 'CLAUDE.local.md': 'Правила' })
   const copy = await app.launch('pane-a')
@@ -67,10 +67,15 @@ test('settings go both ways: from the user when a pane starts, from the agent wi
   await app.refreshSettings(copy.root)
   expect(copy.read('.env')).toBe(`PAY_KEY=new\nDB=${copy.root}/dev.db\nAGENT=1\nADDED=1\n`)
 
+  copy.write({ 'a.txt': 'работа агента' })
+  main.write({ '.env': `${main.read('.env')}ASKED_FOR=1\n` })
+  app.beginTurn('pane-a')
+  await vi.waitFor(() => expect(copy.read('.env')).toContain('AGENT=1\nADDED=1\nASKED_FOR=1\n'), 20_000)
+
   copy.write({ 'CLAUDE.local.md': 'Правила агента' })
   main.write({ 'CLAUDE.local.md': 'Правила пользователя' })
   const { text } = await app.ask('pane-a', 'start')
-  expect(main.read('.env')).toBe(`PAY_KEY=new\nDB=${main.root}/dev.db\nAGENT=1\nADDED=1\n`)
+  expect(main.read('.env')).toBe(`PAY_KEY=new\nDB=${main.root}/dev.db\nAGENT=1\nADDED=1\nASKED_FOR=1\n`)
   expect([main.read('CLAUDE.local.md'), text]).toEqual([
     'Правила пользователя',
     expect.stringContaining('остались у него прежними: CLAUDE.local.md'),

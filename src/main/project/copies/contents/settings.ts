@@ -1,6 +1,6 @@
 // Small text files that git ignores, such as `.env`, set up the project on this machine. Each copy has its own, made from
-// that of the main folder. What either side changes reaches the other: the user's changes when a pane starts, those of an
-// agent with its release.
+// that of the main folder. What either side changes reaches the other: the user's changes when a pane starts or he answers
+// its agent, those of an agent with its release.
 import { isUtf8 } from 'node:buffer'
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
