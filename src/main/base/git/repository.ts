@@ -1,5 +1,5 @@
 import { accessSync, constants, existsSync, statSync } from 'node:fs'
-import { realpath } from 'node:fs/promises'
+import { lstat, readFile, realpath } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { globalPath } from '#main/base/platform'
 import { isInside, platform } from '#shared/platform'
@@ -38,16 +38,47 @@ export const gitDirOf = async (repo: string): Promise<string> =>
 export const commonDirOf = async (repo: string): Promise<string> =>
   realpath((await placeOf(repo))?.common ?? resolve(repo, await gitLine(repo, ['rev-parse', '--git-common-dir'])))
 
-/** Empty before the first commit. */
-export const headOf = (repo: string): Promise<string> => gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', 'HEAD'])
+const COMMIT = /^[0-9a-f]{40,64}$/
+const MOST_IN_REFERENCE = 4096
 
-/** Empty on a detached HEAD. Not git's short form, which changes when a tag has the same name. */
-export const branchOf = async (repo: string): Promise<string> =>
-  (await gitLineOrEmpty(repo, ['symbolic-ref', '-q', 'HEAD'])).replace(/^refs\/heads\//, '')
+/**
+ * What the file of a reference says. A release asks hundreds of times, and each answer of git is a process. Empty where only
+ * git can tell, as of packed references.
+ */
+async function referenceIn(folder: string | undefined, name: string): Promise<string> {
+  if (!folder || name.includes('..')) return ''
+  const file = join(folder, name)
+  const entry = await lstat(file).catch(() => undefined)
+  const isPlain = entry?.isFile() && entry.size < MOST_IN_REFERENCE
+  return isPlain ? (await readFile(file, 'utf8').catch(() => '')).trimEnd() : ''
+}
+
+const headIn = async (repo: string) => referenceIn((await placeOf(repo))?.gitDir, 'HEAD')
+
+/** `.invalid` stands in the file where git keeps its references in another way. */
+const chosenBy = (head: string) => /^ref: refs\/heads\/(?!\.invalid$)(.+)$/.exec(head)?.[1]
 
 /** The last commit of a branch; empty when there is no such branch. */
-export const tipOf = (repo: string, branch: string): Promise<string> =>
-  gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', `refs/heads/${branch}`])
+export async function tipOf(repo: string, branch: string): Promise<string> {
+  const reference = `refs/heads/${branch}`
+  const tip = await referenceIn((await placeOf(repo))?.common, reference)
+  return COMMIT.test(tip) ? tip : gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', reference])
+}
+
+/** Empty before the first commit. */
+export async function headOf(repo: string): Promise<string> {
+  const head = await headIn(repo)
+  if (COMMIT.test(head)) return head
+  const branch = chosenBy(head)
+  return branch ? tipOf(repo, branch) : gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', 'HEAD'])
+}
+
+/** Empty on a detached HEAD. Not git's short form, which changes when a tag has the same name. */
+export async function branchOf(repo: string): Promise<string> {
+  const head = await headIn(repo)
+  if (COMMIT.test(head)) return ''
+  return chosenBy(head) ?? (await gitLineOrEmpty(repo, ['symbolic-ref', '-q', 'HEAD'])).replace(/^refs\/heads\//, '')
+}
 
 /** The older places of a branch hardly ever matter. */
 const MOST_PLACES = 1000

@@ -3,9 +3,10 @@
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import { isAbsolute, join, posix } from 'node:path'
 import { words } from '#shared/base'
-import { fileDigest } from '#shared/platform'
+import { fileDigest, isThere } from '#shared/platform'
 import { findKeys, isHarmless, isSecretFile } from '#shared/secrets'
-import { eachRecord, gitLineOrEmpty, gitList, runGit, runGitOnPaths } from './runner.ts'
+import { gitDirOf } from './repository.ts'
+import { eachRecord, gitList, runGit, runGitOnPaths } from './runner.ts'
 import { addToIndex, changedEntries, runAsAuthor } from './working-tree.ts'
 
 const MB = 1024 * 1024
@@ -56,8 +57,7 @@ interface NewFile {
   size: number
 }
 
-export const isMerging = async (dir: string): Promise<boolean> =>
-  !!(await gitLineOrEmpty(dir, ['rev-parse', '-q', '--verify', 'MERGE_HEAD']))
+export const isMerging = async (dir: string): Promise<boolean> => isThere(join(await gitDirOf(dir), 'MERGE_HEAD'))
 
 /** The folders of a path, from the top. */
 function* foldersOf(path: string): Generator<string> {

@@ -13,6 +13,7 @@ import {
   gitList,
   headOf,
   isGitLocked,
+  isMerging,
   type LeftOut,
   leavesOutHooks,
   runAsAuthor,
@@ -234,8 +235,7 @@ const tellLeftOut =
 /** Commits the copy's work. The project's hooks don't see what the user is just writing, which they might refuse. */
 async function commitWork(paneCopy: PaneCopy, message: string): Promise<LeftOut[]> {
   const { repo, copy } = paneCopy
-  const isMerging = await gitLineOrEmpty(copy, ['rev-parse', '-q', '--verify', 'MERGE_HEAD'])
-  const inSteps = !isMerging && (await editsOf(paneCopy)) !== ''
+  const inSteps = !(await isMerging(copy)) && (await editsOf(paneCopy)) !== ''
   const { left } = inSteps
     ? await commitUnasked(copy, UNCHECKED, repo, ['--no-verify', '--no-gpg-sign'])
     : await commitUnasked(copy, message, repo)
