@@ -58,6 +58,11 @@ export function createDrags(view: EngineView) {
         isHeld = true
         intercept(session, true)
       }
+      if (type === 'mouseMoved' && isHeld && !buttons) {
+        // It was let go while the page asked something.
+        isHeld = false
+        intercept(session, false)
+      }
       if (isHeld) hand = input
       if (type === 'mouseMoved' && carried) {
         if (buttons & 1) return carry(session, 'dragOver')

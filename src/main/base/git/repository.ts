@@ -70,7 +70,8 @@ export async function headOf(repo: string): Promise<string> {
   const head = await headIn(repo)
   if (COMMIT.test(head)) return head
   const branch = chosenBy(head)
-  return branch ? tipOf(repo, branch) : gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', 'HEAD'])
+  // Also where the branch was just renamed, or has a name that is no UTF-8.
+  return (branch && (await tipOf(repo, branch))) || gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', 'HEAD'])
 }
 
 /** Empty on a detached HEAD. Not git's short form, which changes when a tag has the same name. */

@@ -112,9 +112,13 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   async function userAnswered(copy: PaneCopy, amidTurn: boolean) {
     // A release that the agent asks for meanwhile comes after it.
     const brought = queue.commands.run(copy.paneId, async () => {
-      // Such as a key that the agent has asked him for.
-      await contents.bringSettings(copy)
-      if (!amidTurn) await whenUnlocked(() => followProject(copy, registry.save))
+      try {
+        // First: it gives way to an agent that has begun to write.
+        if (!amidTurn) await whenUnlocked(() => followProject(copy, registry.save))
+      } finally {
+        // Such as a key that the agent has asked him for.
+        await contents.bringSettings(copy)
+      }
     })
     await brought.catch((error: unknown) => console.warn(`[parallel] копия ${copy.copy} не обновлена:`, error))
   }

@@ -44,7 +44,7 @@ function isInLine(look: RegExp, rows: Rows, text: string): boolean {
 export function boxBesideQuestion(harness: string | undefined, rows: Rows, typed: string): boolean {
   const screen = screenOf(harness)
   if (screen) return screen.boxBesideQuestion?.(rows) ?? false
-  return harness !== undefined && /^\d/.test(typed) && isInLine(GENERIC_INPUT, rows, typed)
+  return harness !== undefined && /^\d+[.)]\s/.test(typed) && isInLine(GENERIC_INPUT, rows, typed)
 }
 
 /** Whether the input line of the program, or of a shell, holds what the human typed, as far as it fits into one row. */
