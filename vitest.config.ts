@@ -3,24 +3,30 @@ import { configDefaults, defineConfig, type TestProjectInlineConfiguration } fro
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 import { directImports } from './tests/direct-imports.ts'
 
-/** The order goes by size, and these journeys take long for theirs: the last of them would run on alone. */
+/** The order goes by size, and these files take long for theirs: the last of them would run on alone. */
 const LONG = [
-  'claude',
-  'early-input',
-  'choices',
-  'limits',
-  'agents',
-  'agents-queue',
-  'start-and-quit',
-  'terminals',
-  'iphone',
-  'limit-fallback',
+  'journeys/claude',
+  'journeys/early-input',
+  'journeys/choices',
+  'journeys/limits',
+  'journeys/agents',
+  'journeys/agents-queue',
+  'journeys/start-and-quit',
+  'journeys/terminals',
+  'journeys/iphone',
+  'journeys/limit-fallback',
+  'journeys/stranger',
+  'journeys/dashboard',
+  'journeys/everything-at-once',
+  'copies/hostile',
+  'copies/edits',
+  'teams/teams',
+  'tasks/projects',
 ]
 
 class LongFirst extends BaseSequencer {
   async sort(files: TestSpecification[]) {
-    const isLong = ({ moduleId }: TestSpecification) =>
-      LONG.some((name) => moduleId.endsWith(`/journeys/${name}.test.ts`))
+    const isLong = ({ moduleId }: TestSpecification) => LONG.some((name) => moduleId.endsWith(`/${name}.test.ts`))
     const sorted = await super.sort(files)
     return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))]
   }

@@ -173,8 +173,8 @@ function installModules(wanted) {
   const next = join(RUNNING, 'next')
   mkdirSync(next, { recursive: true })
   for (const file of ['package.json', 'package-lock.json']) copyFileSync(join(root, file), join(next, file))
-  // Compiles on all cores.
-  const env = { JOBS: 'max', ...process.env }
+  // Compiles on all cores, and SQLite's one large file in three quarters of the time.
+  const env = { JOBS: 'max', CFLAGS: '-O2', ...process.env }
   run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { cwd: next, env })
   const users = runningWithModules()
   const theirs = join(users, 'node_modules')
