@@ -15,6 +15,7 @@ import {
   prefixOf,
   runGit,
   SAFE_WRITE,
+  tipOf,
   withGitTurn,
   worktreesDirOf,
 } from '#main/base/git'
@@ -84,7 +85,7 @@ async function isRegistered(repo: string, copy: string): Promise<boolean> {
 /** A failure leaves nothing of this call behind, and touches nothing that was there before it. */
 async function addTaskWorktree(repo: string, branch: string, copy: string, commit: string): Promise<void> {
   const hadFolder = existsSync(copy)
-  const tip = await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', `refs/heads/${branch}`])
+  const tip = await tipOf(repo, branch)
   // A restart may have cut git off between the branch and its copy. A branch with work on it is refused by git.
   const place = tip === commit ? [copy, branch] : ['-b', branch, copy, commit]
   try {
@@ -223,7 +224,7 @@ export async function bringBackCopy({ root, worktree, branch }: TaskWorkspace): 
 export async function followTarget(workspace: TaskWorkspace, begunAt = workspace.checkpoint): Promise<TaskWorkspace> {
   const { root, worktree, branch, targetBranch, checkpoint } = workspace
   if (checkpoint !== begunAt) return workspace
-  const target = await gitLineOrEmpty(worktree, ['rev-parse', '--verify', '-q', `refs/heads/${targetBranch}`])
+  const target = await tipOf(worktree, targetBranch)
   if (!target || target === checkpoint) return workspace
   const { head, ref } = await standOf(worktree)
   const hasCommits = ref !== `refs/heads/${branch}` || ![checkpoint, target].includes(head)

@@ -133,14 +133,14 @@ export function renewSent(sent: string, part: Partial<Draft>): void {
   renewShown(sent, renewed)
 }
 
-/** What was begun goes on; else the next task gets the last one's choices, and its checks if it is for the same project. */
+/** What was begun goes on; else the next task gets the last one's choices, but checks and rights only in the same project. */
 function nextDraft(active: string): Draft {
   const last = lastDraft.get(FORM)
   if (!last) return emptyDraft(active)
   // An older version of the application may have kept it.
   const draft = { ...emptyDraft(active), ...last, ...NO_PROFILE, confirmed: false }
   if (last.instruction || last.title) return draft
-  return { ...draft, open: false, root: active, ...(last.root !== active && { commands: '' }) }
+  return { ...draft, open: false, root: active, ...(last.root !== active && { commands: '', rights: 'acceptEdits' }) }
 }
 
 /** What the form of a new task holds. Whatever changes in it needs a new confirmation. */
