@@ -52,6 +52,11 @@ interface Shown {
   shown: boolean
 }
 
+/** What of the closed panes' work is only in their copies, in words for the user. */
+interface Left {
+  left?: string
+}
+
 interface Command<Payload, Answer> {
   payload: Payload
   answer: Answer
@@ -69,7 +74,7 @@ interface Commands {
   setActiveWorkspace: Command<WorkspaceId, Done & Shown>
   renameWorkspace: Command<WorkspaceId & { name: string }, Done & WorkspaceId & { name: string }>
   /** Answers how many panes it had. */
-  closeWorkspace: Command<WorkspaceId, Done & WorkspaceId & { panes: number }>
+  closeWorkspace: Command<WorkspaceId, Done & WorkspaceId & Left & { panes: number }>
   archiveWorkspace: Command<WorkspaceId & { archived?: boolean }, Done & WorkspaceId & { archived: boolean }>
   setWorkspaceLayout: Command<WorkspaceId & { mode: LayoutMode }, Done & WorkspaceId & { mode: LayoutMode }>
 
@@ -100,7 +105,7 @@ interface Commands {
     PaneId & { draft?: string },
     Done & ({ alive: true; spawned?: undefined } | { spawned: true; alive?: undefined })
   >
-  closePane: Command<PaneId, Done>
+  closePane: Command<PaneId, Done & Left>
   switchPaneAgent: Command<
     PaneId & { agent?: PaneKind; patch?: SwitchPatch & { agent?: PaneKind }; bindOnly?: boolean },
     Done & PaneId & { respawned: boolean } & Partial<Pick<Pane, 'agent' | 'agentSessionId' | 'conversationId'>>

@@ -365,12 +365,15 @@ test('a view follows its bounds, rests while hidden, and lives on in a window of
   await click(0)
   const active = await xdotool('getactivewindow')
   const mayLeave = vi.fn(async () => true).mockResolvedValueOnce(false)
+  // The window manager makes the window active before its page has the keyboard.
+  const typable = new Promise<void>((done) => view.surface.on('focus', done))
   const own = (await desktop.web()).openWindow(view, { title: 'Окно', width: 420, height: 360, mayLeave })
   await webHas('innerWidth', own.contentSize().width)
   await soon(async () => expect(await xdotool('getactivewindow')).not.toBe(active))
   expect(desktop.windows.list()).toEqual([window])
   await soon(async () => expect(await application.locator('iframe').count()).toBe(0))
 
+  await typable
   const used = new Promise((done) => view.surface.on('gesture', done))
   await xdotool('key', 'a')
   await used

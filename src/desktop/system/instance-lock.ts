@@ -130,7 +130,11 @@ async function handOver(file: string) {
       client.resume()
       client.end(JSON.stringify(process.argv))
     })
-    if (done) return
+    if (done) {
+      // Its window may be on another screen, such as that of a remote session.
+      console.log(`YeltoCode уже запущен, команда передана ему (процесс ${holder?.pid}).`)
+      return
+    }
     await sleep(HAND_OVER_PAUSE_MS)
   }
   console.error('YeltoCode уже запущен, но не отвечает.')

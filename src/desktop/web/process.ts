@@ -117,8 +117,6 @@ export interface WebProcess {
   readonly scaleFactor: number
   /** The browser's own, which is not the system's. */
   readonly clipboard: Clipboard
-  /** The browser's clock, in milliseconds since 1970. It doesn't follow when the system's is set. */
-  now(): number
   openPage(): Promise<AttachedPage>
   openDevTools(targetId: string): Promise<AttachedPage>
   /** One more connection to a page. Closing it changes nothing for the first one. */
@@ -176,7 +174,6 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
     // The extension sets the same. Should it be missing, pages of public sites are still kept from local addresses.
     ...(sealed ? SEALED_FLAGS : [...USUAL_FLAGS, `--proxy-bypass-list=${direct.join(';')}`]),
   ]
-  const zeroAt = Date.now() - performance.now()
   const child = spawn(program, [...FLAGS, ...sandboxFlags(), ...own], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // Without UTF-8 the browser calls every file with a Russian name "download".
@@ -416,7 +413,6 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
     await blank.send('Runtime.runIfWaitingForDebugger')
 
     return {
-      now: () => zeroAt + performance.now(),
       devtools,
       identity,
       scaleFactor: deps.scaleFactor,

@@ -72,7 +72,8 @@ test('connects a phone by itself, once', async () => {
   await show({ devices: [device('a', 'connecting', { stage: 'готовлю adb' })] })
   expect(text()).toContain('готовлю adb')
   expect(button('Подключить')).toBeUndefined()
-  await show({ devices: [device('a', 'off')] })
+  // He has cancelled it.
+  await show({ devices: [device('a', 'off', { released: true })] })
   expect(phoneConnect).toHaveBeenCalledTimes(1)
   await press('Подключить')
   expect(phoneConnect).toHaveBeenCalledTimes(2)
@@ -80,9 +81,8 @@ test('connects a phone by itself, once', async () => {
   expect(phoneWatch).toHaveBeenLastCalledWith(false)
 })
 
-test('leaves alone a phone that the user lets go of, whoever had connected it', async () => {
-  await show({ devices: [device('c', 'ready')] })
-  await show({ devices: [device('c', 'off')] })
+test('leaves alone a phone that the user lets go of, also where another view of the pane opens later', async () => {
+  await show({ devices: [device('c', 'off', { released: true })] })
   expect(phoneConnect).not.toHaveBeenCalledWith('c')
 })
 
@@ -91,7 +91,7 @@ test('a phone that slept while another one was shown is connected again, each ti
   phoneConnect.mockClear()
   for (let time = 1; time < 4; time++) {
     await show({ devices: [device('a', 'ready')] })
-    await show({ devices: [device('a', 'off', { resting: true })] })
+    await show({ devices: [device('a', 'off')] })
     expect(phoneConnect).toHaveBeenCalledTimes(time)
   }
 })

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { ofApplication } from '#pages/kit/system'
 import { type MenuItem, useMoment } from '#pages/kit/ui'
 import { usePaneShown } from '#pages/model/panes'
@@ -33,30 +33,19 @@ function followVisibility(changed: () => void): () => void {
 /** Minimised or covered, a window shows nothing, and a phone that is looked at keeps its screen on. */
 const useWindowShown = (): boolean => useSyncExternalStore(followVisibility, () => !document.hidden)
 
-/** Looks for phones while the pane is in view, and connects the one that it shows; each only once until it rests. */
+/** Looks for phones while the pane is in view, and connects the one that it shows, unless the user has let go of it. */
 function useConnecting(phone: PhoneDevice | undefined, visible: boolean) {
-  const connected = useRef(new Set<string>())
-
   useEffect(() => {
     if (!visible) return
     yelto.phoneWatch(true)
     return () => yelto.phoneWatch(false)
   }, [visible])
 
-  // A phone that an agent or another pane had connected isn't connected again either once the user lets go of it.
-  const ready = phone?.state === 'ready' ? phone.id : undefined
+  const waiting = visible && phone?.state === 'off' && !phone.released ? phone.id : undefined
   useEffect(() => {
-    if (ready) connected.current.add(ready)
-  }, [ready])
-
-  const waiting = visible && phone?.state === 'off' ? phone.id : undefined
-  const resting = phone?.resting === true
-  useEffect(() => {
-    if (!waiting || (connected.current.has(waiting) && !resting)) return
-    connected.current.add(waiting)
     // The outcome stands in the phone's state.
-    yelto.phoneConnect(waiting).catch(() => {})
-  }, [waiting, resting])
+    if (waiting) yelto.phoneConnect(waiting).catch(() => {})
+  }, [waiting])
 }
 
 /** What the bar, the menu and the set-up view let the user do with one phone. */

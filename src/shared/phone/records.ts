@@ -25,8 +25,8 @@ export interface PhoneDevice {
   /** The phone can be reached without a cable. */
   wireless: boolean
   ip?: string
-  /** Disconnected because nobody looked at it for minutes; whoever looks again wants it connected. */
-  resting?: true
+  /** The user has let go of it: nothing connects it again but his own request. */
+  released?: true
   /** An agent works on it. */
   agent?: true
 }

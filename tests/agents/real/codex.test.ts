@@ -1,4 +1,4 @@
-import { readFileSync, renameSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -146,6 +146,38 @@ test('calls the human to its trust question, which no prompt answers', async () 
   await panes.until(() => panes.status() === 'waiting')
   expect(await submitted).toEqual(refused('ответить может только он сам'))
   expect(await panes.preview()).toMatch(/^Trust this folder\?/)
+})
+
+test('calls the human when it wants to update itself, and takes a prompt after his answer', async () => {
+  const config = readFileSync(join(panes.home, '.codex/config.toml'), 'utf8')
+  panes.write('.codex/config.toml', config.replace('check_for_update_on_startup = false', ''))
+  const known = { latest_version: '999.0.0', last_checked_at: new Date().toISOString(), dismissed_version: null }
+  panes.write('.codex/version.json', JSON.stringify(known))
+  panes.spawn({ agent: 'codex' })
+  const given = panes.paneHands.submit(PANE, 'ответь 42', { wait: 60_000 })
+  await panes.until(() => panes.status() === 'waiting')
+  expect(await panes.preview()).toMatch(/^Update available/)
+  panes.press('2')
+  expect(await given).toEqual({ ok: true })
+  await panes.until(() => panes.completions().length === 1)
+})
+
+test('goes on in the folder to which the user has moved the conversation', async () => {
+  await start()
+  await panes.submit('ответь 42')
+  await panes.until(() => panes.completions().length === 1)
+  mkdirSync(movedProject())
+  panes.press(`/cd ${movedProject()}`)
+  await panes.until(() => panes.rows().some((row) => row.startsWith('› /cd')))
+  panes.press('\r')
+  const isThere = () => panes.rows().some((row) => row.includes('default') && row.includes('~/moved'))
+  await panes.until(isThere)
+  await panes.submit('ответь 43')
+  await panes.until(() => panes.completions().length === 2)
+  const agentSessionId = panes.asked('bindCodexSession').at(-1)?.sessionId as string
+  await panes.end()
+  await start({ agentSessionId, resume: true })
+  expect(isThere()).toBe(true)
 })
 
 test('gets no prompt into a recalled draft', async () => {

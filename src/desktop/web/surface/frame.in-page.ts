@@ -160,13 +160,14 @@ export function watchPointer(): FrameTools {
 
   const KEPT_KEYS = 5000
   const keys: number[] = []
-  let mark = 0
+  let mark = { number: 0, at: 0 }
   for (const type of ['keydown', 'keyup'] as const)
     addEventListener(
       type,
-      ({ key, timeStamp }) => {
-        keys.push(performance.timeOrigin + timeStamp)
-        if (key === 'Unidentified') mark = keys.at(-1)!
+      ({ key, keyCode, timeStamp }) => {
+        const at = performance.timeOrigin + timeStamp
+        keys.push(at)
+        if (key === 'Unidentified') mark = { number: keyCode, at }
         if (keys.length > KEPT_KEYS) keys.shift()
       },
       true,

@@ -1,29 +1,30 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol'
 import { expect, test, vi } from 'vitest'
 import type { EngineView } from '../view.ts'
 import type { bridgeClipboard } from './clipboard.ts'
 import { createInput } from './input.ts'
 import type { ReadKeys } from './messages.ts'
 
-/** A page that reads what is typed a moment later, unless the engine drops it. Its clock stands still. */
-function createPage() {
-  const read: ReadKeys = { since: 0, times: [], mark: 0 }
+/** A page that reads what is typed a moment later, unless the engine drops it. `behind`: so far its clock is behind ours. */
+function createPage(behind = 0) {
+  const read: ReadKeys = { since: 0, times: [], mark: { number: 0, at: 0 } }
   const page = { typed: '', drops: false, warn: () => {} }
   const session = {
     on() {},
     async send(
       _command: string,
-      { timestamp, key, type, text }: Record<'key' | 'type' | 'text', string> & { timestamp: number },
+      { timestamp, key, type, text, windowsVirtualKeyCode: number }: Protocol.Input.DispatchKeyEventRequest,
     ) {
       if (page.drops) return
       await pause(10)
-      const time = Math.round(timestamp * 1000)
+      const time = Math.round(timestamp! * 1000) - behind
       read.times.push(time)
-      if (key === 'Unidentified') read.mark = time
+      if (key === 'Unidentified') read.mark = { number: number!, at: time }
       else if (type === 'keyDown') page.typed += text
     },
   }
-  const live = { session, process: { now: () => 10_000 } }
+  const live = { session }
   const view = {
     page: async () => live,
     withPage: (job: (page: typeof live) => unknown) => void job(live),
@@ -45,7 +46,17 @@ function createPage() {
 
 type Page = ReturnType<typeof createPage>
 
-test.each<[string, (page: Page) => unknown]>([
+test.each<[string, (page: Page) => unknown, behind?: number]>([
+  [
+    'by a page that was loaded before the computer slept',
+    (page) => {
+      page.type('а')
+      page.drops = true
+      page.type('бв')
+      page.warn()
+    },
+    8 * 3_600_000,
+  ],
   [
     'while two pages come in front, one right after the other',
     (page) => {
@@ -76,8 +87,8 @@ test.each<[string, (page: Page) => unknown]>([
       page.warn()
     },
   ],
-])('what the engine drops is typed once: %s', async (_when, act) => {
-  const page = createPage()
+])('what the engine drops is typed once: %s', async (_when, act, behind) => {
+  const page = createPage(behind)
   await act(page)
   await new Promise(setImmediate)
   page.drops = false

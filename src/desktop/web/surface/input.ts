@@ -25,8 +25,6 @@ const COVERED_MS = 1000
 const MARK = { type: 'keyUp', key: 'Unidentified' } as const
 const MARK_MS = 300
 const LOOK_MS = 20
-/** The page's clock and ours drift apart. */
-const CLOCKS_APART_MS = 100
 /** A page that answers but reads none of so many gets the next keys without a look at the last ones. */
 const MOST_MARKS = 30
 /** The page rounds the time of a key. */
@@ -73,8 +71,12 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
   /** The last keys that were sent, oldest first, each with a time of its own: by that the page tells which it got. */
   let sent: { at: number; event: Protocol.Input.DispatchKeyEventRequest }[] = []
   let lastAt = 0
-  async function press({ session, process }: LivePage, event: Protocol.Input.DispatchKeyEventRequest) {
-    const at = Math.max(process.now(), lastAt + KEYS_APART_MS)
+  async function press({ session }: LivePage, event: Protocol.Input.DispatchKeyEventRequest) {
+    // The engine takes it for a time by the system's clock as it stands now, which runs on while the computer sleeps.
+    const now = Date.now()
+    // That clock was set back: what was typed before tells nothing any more.
+    if (lastAt - now > DROPPED_MS) [sent, lastAt] = [[], 0]
+    const at = Math.max(now, lastAt + KEYS_APART_MS)
     lastAt = at
     sent = [...sent.slice(1 - KEPT_KEYS), { at, event }]
     await session.send('Input.dispatchKeyEvent', { ...event, timestamp: at / 1000 })
@@ -86,21 +88,19 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
     return answers.filter(Boolean) as ReadKeys[]
   }
 
-  /** By the page's clock. */
-  let lastMark = 0
+  let marks = 0
   /** Answers what the page has read up to the mark, or whether it was too busy to tell. */
   async function sendMark(page: LivePage) {
-    press(page, MARK).catch(() => {})
+    // No key has a number below zero.
+    const number = -++marks
+    press(page, { ...MARK, windowsVirtualKeyCode: number }).catch(() => {})
     const at = lastAt
     let isBusy = true
     for (const end = performance.now() + MARK_MS; performance.now() < end && !view.isAsking(); await pause(LOOK_MS)) {
       const frames = await readKeys()
-      // The mark before this one may be as near: by its time all keys would seem dropped, and be typed once more.
-      const reader = frames.find(({ mark }) => mark > lastMark && Math.abs(mark - at) < CLOCKS_APART_MS)
-      if (reader) {
-        lastMark = reader.mark
-        return { since: reader.since, times: frames.flatMap(({ times }) => times), late: reader.mark - at }
-      }
+      const reader = frames.find(({ mark }) => mark.number === number)
+      // A page's clock stands still while the computer sleeps.
+      if (reader) return { since: reader.since, times: frames.flatMap(({ times }) => times), late: reader.mark.at - at }
       if (frames.length > 0) isBusy = false
     }
     return isBusy
@@ -112,7 +112,7 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
   /** Sends again what the engine has dropped while a question was open or another page in front, and before it told of that. */
   async function catchUp(beganAt: number) {
     const page = await view.page()
-    const isTyped = ({ at, event }: (typeof sent)[0]) => event !== MARK && at > beganAt - DROPPED_MS
+    const isTyped = ({ at, event }: (typeof sent)[0]) => event.key !== MARK.key && at > beganAt - DROPPED_MS
     for (let unread = 0; unread < MOST_MARKS; ) {
       // One question may follow another.
       await view.whenAnswered()
@@ -127,15 +127,15 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
       const isRead = ({ at }: (typeof sent)[0]) =>
         read.times.some((time) => Math.abs(time - read.late - at) < KEYS_APART_MS / 2)
       // A document that came later was not meant.
-      const dropped = sent.filter((key) => isTyped(key) && key.at > read.since && !isRead(key))
+      const dropped = sent.filter((key) => isTyped(key) && key.at + read.late > read.since && !isRead(key))
       sent = []
       for (const { event } of dropped) press(page, event).catch(() => {})
       return
     }
   }
   function expectDrops() {
-    const began = view.page().then(({ process }) => process.now())
-    before = before.then(async () => catchUp(await began)).catch(() => {}) // the page has gone
+    const beganAt = Date.now()
+    before = before.then(() => catchUp(beganAt)).catch(() => {}) // the page has gone
   }
   view.onDropping(expectDrops)
 

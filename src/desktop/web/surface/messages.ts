@@ -79,8 +79,8 @@ export interface ReadKeys {
   since: number
   /** When the last keys that reached it were sent. */
   times: number[]
-  /** The same of the last key that stands for nothing. */
-  mark: number
+  /** The last key that stands for nothing. */
+  mark: { number: number; at: number }
 }
 
 /** What the main process may call in a frame of the web page. */

@@ -4,7 +4,7 @@ import { folderWith } from '#main/base/path-guards/testing'
 import type { PaneKind } from '#shared/window/state'
 import { rpc, startTools } from './testing.ts'
 
-const shop = (panes: { id: string; agent: PaneKind }[], root = '/p') => ({
+const shop = (panes: { id: string; agent: PaneKind; cwd?: string }[], root = '/p') => ({
   id: 'w1',
   name: 'shop',
   root,
@@ -119,6 +119,17 @@ test('a workspace opens in the folder that the user named, or in a new one', asy
   expect(commands).toHaveLength(2)
 })
 
+test('a command that a running server has got is not told as given to the shell', async () => {
+  const { startRun, programs } = startTools([shop([{ id: 'p1', agent: 'shell' }])])
+  const { call } = await startRun()
+  programs.set('p1', 'node')
+  expect(await call('pane_send', { paneId: 'p1', text: 'npm test' })).toContain(
+    'получила работающая в панели программа node',
+  )
+  programs.clear()
+  expect(await call('pane_send', { paneId: 'p1', text: 'npm test' })).toContain('Задача отправлена')
+})
+
 test('a task never answers a question of the program, and typed text never reaches the log', async () => {
   const log = vi.spyOn(console, 'log').mockReturnValue()
   const { startRun, statuses, typed, alive } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
@@ -207,6 +218,21 @@ test('waiting for a pane ends with its work, and at once when the run ends', asy
   await vi.waitFor(() => expect(looks).toHaveBeenCalled())
   release()
   expect(await cut).toContain('abort')
+})
+
+test('what an agent has done in its own copy is found there', async () => {
+  const copy = 'shop-worktrees/p-0123456789ab'
+  const at = folderWith({ 'shop/a.txt': 'вход', [`${copy}/a.txt`]: 'вход и выход', 'keys/id': 'вход' })
+  const panes = [copy, 'keys'].map((folder, i) => ({ id: `p${i}`, agent: 'claude' as const, cwd: at(folder) }))
+  const { startRun } = startTools([shop(panes, at('shop'))])
+  const { call } = await startRun()
+  expect(await call('app_snapshot')).toMatchObject({ workspaces: [{ panes: [{ cwd: at(copy) }, {}] }] })
+  expect(await call('files_read', { path: at(`${copy}/a.txt`) })).toBe('вход и выход')
+  expect(await call('git_changes', { root: at(copy) })).toMatchObject({ root: at(copy) })
+  // Only for who asks for it: each copy has the lines of its project once more.
+  expect((await call('files_search', { query: 'вход' })).hits).toMatchObject([{ path: at('shop/a.txt') }])
+  expect((await call('files_search', { query: 'выход', root: at(copy) })).hits).toHaveLength(1)
+  expect(await call('files_read', { path: at('keys/id') })).toContain('путь вне доступных папок')
 })
 
 test('files are read only inside the folders of projects and teammates', async () => {

@@ -18,7 +18,7 @@ const TOKEN_LINES = 20
 
 export interface PanesDeps {
   terminals: Pick<Terminals, 'has' | 'getBuffer' | 'mirror' | 'on'>
-  harness: Pick<Harness, 'prompts' | 'statusEventOf' | 'awaitsAnswer'>
+  harness: Pick<Harness, 'prompts' | 'statusEventOf' | 'awaitsAnswer' | 'programInTerminal'>
   paneHands: Pick<PaneHands, 'submit' | 'press' | 'change'>
   inPage: InPage
 }
@@ -75,6 +75,7 @@ export function createPanes({ terminals, harness, paneHands, inPage }: PanesDeps
     showsPrompt: async (paneId: string) => (await prompts.waitForReady(paneId)) && prompts.promptReady(paneId) === true,
     /** The user's organisation lets nobody into Claude Code by subscription, as the pane's screen says. */
     accessDisabled: (paneId: string) => claudeAccessDisabled(terminals.getBuffer(paneId).slice(-NOTICE_TAIL)),
+    programIn: harness.programInTerminal,
     /** A shell runs where the pane's agent program was. */
     agentEnded: (paneId: string) => prompts.agentEnded(paneId),
   }

@@ -2,6 +2,7 @@ import type { InPage } from '#bridge'
 import { gitStatus } from '#main/base/git'
 import { assertPlainPath, resolveInsideAny } from '#main/base/path-guards'
 import type { Settings } from '#main/base/platform'
+import { originOf } from '#main/project/copies'
 import { fsRead, fsSearch } from '#main/project/files'
 import type { Teammates } from '#main/team/teammates'
 import { isInside } from '#shared/platform'
@@ -18,20 +19,26 @@ const spellingKey = (folder: string) => folder.replace(/[\\/]+$/, '').toLowerCas
 
 /** The files of projects and teammates, for reading only. */
 export function createProjectFiles({ settings, agents: { registry }, inPage }: ProjectFilesDeps) {
-  async function workspaceFolders(): Promise<string[]> {
-    return (await inPage('list', {})).workspaces.map(({ root }) => root)
+  /** `withCopies`: also those of the projects in which agents work. */
+  async function workspaceFolders(withCopies: boolean): Promise<string[]> {
+    const isCopy = (folder: string) => withCopies && originOf(folder) !== folder
+    return (await inPage('list', {})).workspaces.flatMap(({ root, panes }) => [
+      root,
+      ...panes.flatMap(({ cwd }) => (cwd && isCopy(cwd) ? cwd : [])),
+    ])
   }
   async function teammateFolders(): Promise<string[]> {
     await registry.init()
     return registry.list().flatMap(({ home, places }) => [home, ...places])
   }
 
-  async function folders(): Promise<string[]> {
+  async function folders(withCopies = true): Promise<string[]> {
     if (!settings.current().yeltAllowFiles) {
       throw new Error('чтение файлов YeltoAgent запрещено (настройки → YeltoAgent)')
     }
     // While the window or the cards cannot be read, the others' folders still serve.
-    const found = await Promise.all([workspaceFolders, teammateFolders].map((list) => list().catch(() => [])))
+    const lists = [workspaceFolders(withCopies), teammateFolders()]
+    const found = await Promise.all(lists.map((list) => list.catch(() => [])))
     return [...new Set(found.flat().map((folder) => folder.trim()))].filter(Boolean)
   }
 
@@ -58,7 +65,8 @@ export function createProjectFiles({ settings, agents: { registry }, inPage }: P
 
     /** Searches one folder, or all of them when none is named. */
     async search(query: string, root: string, limit: number) {
-      const allowed = await folders()
+      // The copies have each line of their project once more.
+      const allowed = await folders(root !== '')
       const searched = root ? [allowedFolder(allowed, root)] : allowed
       const hits: { path: string; line: number; text: string }[] = []
       let truncated = false

@@ -35,7 +35,7 @@ export interface AppToolsDeps extends Pick<ToolDeps, 'createFolder'> {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'ui' | 'inPage'>
   terminals: Terminals
-  harness: Pick<Harness, 'prompts' | 'statusEventOf' | 'awaitsAnswer' | 'listModels'>
+  harness: Pick<Harness, 'prompts' | 'statusEventOf' | 'awaitsAnswer' | 'programInTerminal' | 'listModels'>
   paneHands: Pick<PaneHands, 'submit' | 'press' | 'change'>
   handoffs: Pick<Handoffs, 'handoff'>
   conversations: { lists: Pick<Conversations['lists'], 'listAllSessions'> }

@@ -44,6 +44,7 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
   const alive = new Set(workspaces.flatMap(({ panes = [] }) => panes.map(({ id }) => id)))
   const statuses = new Map<string, Partial<AgentStatusEvent>>()
   const buffers = new Map<string, string>()
+  const programs = new Map<string, string>()
   const typed: string[] = []
   const commands: { command: string; payload: Record<string, unknown> }[] = []
   const inPage = fakePage().mockImplementation(async (command, payload) => {
@@ -79,6 +80,7 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
         promptReady: (paneId: string) => buffers.get(paneId) === '>',
       },
       statusEventOf: (paneId: string) => statuses.get(paneId),
+      programInTerminal: async (paneId: string) => programs.get(paneId) ?? '',
       awaitsAnswer(paneId: string) {
         const { status, error } = statuses.get(paneId) ?? {}
         return status === 'waiting' && !error
@@ -126,6 +128,6 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
     }
     return { call, url, release }
   }
-  const panes = { alive, statuses, buffers, typed, commands, submit, handoff }
+  const panes = { alive, statuses, buffers, programs, typed, commands, submit, handoff }
   return { ...tools, ...panes, settings, manager, engines, broadcast, say, startRun }
 }

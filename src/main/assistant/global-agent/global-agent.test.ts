@@ -137,6 +137,22 @@ test('a new project gets a workspace once, and its report starts the next turn',
   expect(workspaces.map(({ name }) => name)).toEqual(['shop', 'Сайт'])
 })
 
+test('no empty project takes the place of one that is in the archive', async () => {
+  workspaces.push({ id: 'a', name: 'Api', root: '/api', archived: true })
+  const task = { workspaceId: 'new', name: 'api', text: 'почини вход' }
+  answers = [
+    { reply: 'Отдаю', send: [task] },
+    { reply: 'Отдаю', send: [{ ...task, name: 'вход', root: '/api' }] },
+  ]
+  const { id } = await agent.create()
+  for (const count of [3, 6]) {
+    await agent.submit(id, 'почини вход в api')
+    await eventually(async () => expect(await said()).toHaveLength(count))
+    expect((await said()).at(-1)).toContain('error: Проект «Api» в архиве')
+  }
+  expect([workspaces.length, delegated, readdirSync(folder)]).toEqual([2, [], ['chats']])
+})
+
 test("a folder that the model names is the user's own only where he named it, or keeps his projects", async () => {
   const project = (root: string) => ({ workspaceId: 'new', name: root, root, text: 'сделай' })
   const roots = [join(folder, 'бот'), '/srv/сайт', join(homedir(), 'сайт'), '/tmp/чужое']

@@ -256,17 +256,21 @@ export class GlobalAgent {
   ): Promise<Pick<CatalogWorkspace, 'id' | 'name'>> {
     signal.throwIfAborted()
     const { catalog, projectsRoot, createFolder, makeFolder, createWorkspace, pathKey } = this.deps
-    const workspaces = (await catalog()).filter(({ archived }) => !archived)
+    const all = await catalog()
+    const workspaces = all.filter(({ archived }) => !archived)
     if ('workspaceId' in route) {
       const found = workspaces.find(({ id }) => id === route.workspaceId)
       if (!found) throw new Error('Воркспейс больше недоступен')
       return found
     }
     const { name, root } = route
-    const known = workspaces.find((workspace) =>
-      root ? pathKey(workspace.root) === pathKey(root) : workspace.name.toLowerCase() === name.toLowerCase(),
-    )
+    const isMeant = (workspace: CatalogWorkspace) =>
+      root ? pathKey(workspace.root) === pathKey(root) : workspace.name.toLowerCase() === name.toLowerCase()
+    const known = workspaces.find(isMeant)
     if (known) return known
+    // The agent doesn't see the archive, and would begin such a project anew, in an empty folder.
+    const putAway = all.find(isMeant)
+    if (putAway) throw new Error(`Проект «${putAway.name}» в архиве. Достаньте его оттуда и повторите задачу.`)
     const base = await projectsRoot()
     if (!root && !isAbsolute(base)) throw new Error('В настройках укажите абсолютный путь к папке проектов')
     const folder = root ? resolve(root) : await createFolder(name)

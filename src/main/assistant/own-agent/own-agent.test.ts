@@ -40,6 +40,7 @@ function start({ settings, ...fakes }: Fakes = {}) {
     subAgents: { register: vi.fn() },
     describeAgents: async () => 'Тесты — работает',
     asksHuman: () => false,
+    programIn: async () => '',
     emit: (event) => events.push(event),
     clock: systemClock,
     grammar: () => BASE_GRAMMAR,
@@ -140,6 +141,15 @@ test('panes are closed once, and only after the user has agreed', async () => {
   await vi.advanceTimersByTimeAsync(120_000)
   expect(await agent.confirm(late)).toEqual(NOT_FOUND)
   expect(agent.cancel(late)).toEqual({ ok: false })
+})
+
+test('a pane that is closed with work in its copy says so', async () => {
+  const { agent, inPage, told } = start()
+  const answer = await agent.submit(say('закрой терминал 1'))
+  inPage.mockResolvedValueOnce(list()).mockResolvedValueOnce({ ok: true, left: 'Не выпущено: 3 файла' })
+  await agent.confirm('plan' in answer ? answer.plan.planId : '')
+  await vi.runAllTimersAsync()
+  expect(told()).toContain('step 1: терминал закрыт. Не выпущено: 3 файла')
 })
 
 test('a plan is checked again when the user agrees', async () => {
@@ -285,6 +295,17 @@ test('a new program that asks first gets its task after the answer', async () =>
   answer()
   await vi.runAllTimersAsync()
   expect(told().at(-1)).toMatch(/^done/)
+})
+
+test('who gives a command to a terminal with a running server hears that the server gets it', async () => {
+  const { agent, told } = start({ programIn: async (paneId) => (paneId === 'a' ? 'node' : '') })
+  await agent.submit(say('терминал 1: проверь тесты'))
+  await agent.submit(say('терминал 2: проверь тесты'))
+  await vi.runAllTimersAsync()
+  expect(told().filter((line) => line.startsWith('step'))).toEqual([
+    'step 1: в терминале работает node: текст получит эта программа',
+    'step 1: жду готовности агента и отправляю задачу',
+  ])
 })
 
 const refused = (reason: string) => async () => ({ ok: false as const, reason })

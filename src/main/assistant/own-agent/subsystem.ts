@@ -4,6 +4,7 @@ import type { AppTools } from '#main/assistant/app-tools'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
+import type { Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import { abortEngine, runEngine } from '#main/programs/one-shot'
 import type { PaneHands } from '#main/programs/pane-hands'
@@ -20,7 +21,8 @@ import { createWindowCommands } from './window-commands.ts'
 
 export interface OwnAgentSubsystemDeps
   extends Pick<OwnAgentDeps, 'subAgents'>,
-    Pick<StatusesDeps, 'terminals' | 'harness' | 'threads'> {
+    Pick<StatusesDeps, 'terminals' | 'threads'> {
+  harness: StatusesDeps['harness'] & Pick<Harness, 'programInTerminal'>
   /** Here agent programs work, and leave their temporary files. */
   userData: string
   settings: Settings
@@ -63,6 +65,7 @@ export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
     grammar: () => loadGrammar(yeltoPath('yelt-grammar.json')),
     describeAgents: () => describeAgents({ ...deps, inPage: shell.inPage }),
     asksHuman: (paneId) => harness.prompts.asksHuman(paneId),
+    programIn: harness.programInTerminal,
     submit: paneHands.submit,
     envFor: network.envForProvider,
     cwd: userData,

@@ -33,7 +33,12 @@ test('only tasks for panes of the workspace, and for new ones, become actions', 
       { kind: 'new', agent: 'opencode', text: 'четыре' },
       { kind: 'new', agent: 'codex', text: 'пять', model: 'gpt-5', effort: 'high' },
     ],
-    dropped: ['терминала b нет в воркспейсе', 'пустая задача', 'терминала (без id) нет в воркспейсе'],
+    dropped: [
+      'терминала b нет в воркспейсе',
+      'пустая задача',
+      'терминала (без id) нет в воркспейсе',
+      'за раз уходит не больше 8 задач, повторите эту: «девятая»',
+    ],
   })
 })
 
@@ -41,7 +46,9 @@ test('a task keeps the files of its request', () => {
   const request = 'Поправь по макету /home/a/макет.png. И "C:\\Мои файлы\\b.txt", см. /home/a/макет.png'
   expect(filePaths(request)).toEqual(['/home/a/макет.png', 'C:\\Мои файлы\\b.txt'])
   const action = (text: string) => [{ kind: 'send' as const, paneId: 'a', text }]
-  expect(keepFiles(action('Поправь'), request)[0]?.text).toBe('Поправь /home/a/макет.png "C:\\Мои файлы\\b.txt"')
-  expect(keepFiles(action('По /home/a/макет.png'), request)[0]?.text).toBe('По /home/a/макет.png')
+  expect(keepFiles(action('Поправь'), request, () => false)[0]?.text).toBe(
+    'Поправь /home/a/макет.png "C:\\Мои файлы\\b.txt"',
+  )
+  expect(keepFiles(action('По /home/a/макет.png'), request, () => false)[0]?.text).toBe('По /home/a/макет.png')
   expect(filePaths('и/или 1/2.5 https://a.ru/b.html')).toEqual([])
 })

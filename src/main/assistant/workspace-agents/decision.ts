@@ -1,12 +1,14 @@
 import { asEffort, asModel } from '#main/programs/chats'
 import type { PlanEffort } from '#shared/assistant'
-import { isRecord, parsedOrNothing, textOrEmpty } from '#shared/base'
+import { isRecord, listOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { HARNESS_CAPS, type ProgramWith, programCan } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
 
 const SEND_MAX = 8
 const TASK_MAX = 20_000
 const TITLE_MAX = 40
+/** So much of a task that does not go out the user is shown. */
+const SHOWN = 200
 
 export type DecisionAction =
   | { kind: 'send'; paneId: string; text: string }
@@ -65,14 +67,18 @@ export function parseDecision(answer: string, paneIds: ReadonlySet<string>): Wor
   const found = extractJson(answer)
   if (!found) return undefined
   const decision: WorkspaceDecision = { reply: textOrEmpty(found.reply).trim(), actions: [], dropped: [] }
-  const items = Array.isArray(found.send) ? found.send.slice(0, SEND_MAX) : []
-  for (const item of items.filter(isRecord)) {
+  const items = listOrEmpty(found.send)
+  for (const item of items.slice(0, SEND_MAX).filter(isRecord)) {
     const text = textOrEmpty(item.text).trim().slice(0, TASK_MAX)
     const pane = textOrEmpty(item.pane).trim()
     if (!text) decision.dropped.push('пустая задача')
     else if (pane === 'new') decision.actions.push(newPane(item, text))
     else if (paneIds.has(pane)) decision.actions.push({ kind: 'send', paneId: pane, text })
     else decision.dropped.push(`терминала ${pane || '(без id)'} нет в воркспейсе`)
+  }
+  for (const { text } of items.slice(SEND_MAX).filter(isRecord)) {
+    const task = oneLine(textOrEmpty(text), SHOWN)
+    decision.dropped.push(`за раз уходит не больше ${SEND_MAX} задач, повторите эту: «${task}»`)
   }
   return decision
 }
@@ -88,10 +94,14 @@ export const filePaths = (text: string): string[] => [
   ...new Set([...text.matchAll(FILE_PATH)].map(([, quoted, bare]) => quoted ?? bare ?? '')),
 ]
 
-/** A task that lost the files of its request gets them back. */
-export function keepFiles(actions: readonly DecisionAction[], request: string): DecisionAction[] {
+/** A task that lost the files of its request gets them back; never a command, which would take them for its own: `rm -r dist`. */
+export function keepFiles(
+  actions: readonly DecisionAction[],
+  request: string,
+  isCommand: (action: DecisionAction) => boolean,
+): DecisionAction[] {
   const paths = filePaths(request)
   if (paths.length === 0 || actions.some(({ text }) => paths.some((path) => text.includes(path)))) return [...actions]
   const added = paths.map((path) => (/\s/.test(path) ? `"${path}"` : path)).join(' ')
-  return actions.map((action) => ({ ...action, text: `${action.text} ${added}` }))
+  return actions.map((action) => (isCommand(action) ? action : { ...action, text: `${action.text} ${added}` }))
 }

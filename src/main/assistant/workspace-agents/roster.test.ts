@@ -1,15 +1,29 @@
 import { expect, test } from 'vitest'
 import { rosterOf } from './roster.ts'
 
+const deps = {
+  statusOf: () => undefined,
+  failureOf: () => undefined,
+  alive: () => true,
+  programIn: async (id: string) => (id === 'dev' ? 'node' : ''),
+  essence: async () => ({}),
+}
+
+test('a terminal tells where its work lies, and who would get a command', async () => {
+  const own = { id: 'a', title: 'a', agent: 'claude' as const, cwd: '/shop-worktrees/p-1' }
+  const shells = ['dev', 'free'].map((id) => ({ id, title: id, agent: 'shell' as const, cwd: '/shop' }))
+  expect(await rosterOf({ root: '/shop', panes: [own, ...shells] }, false, deps, () => undefined)).toEqual([
+    '- id: a | «a» | claude | свободен | своя папка: /shop-worktrees/p-1',
+    '- id: dev | «dev» | shell | в нём работает node',
+    '- id: free | «free» | shell | свободен',
+  ])
+})
+
 test('a pane whose turn has failed asks nothing, and says why it failed', async () => {
   const panes = ['asks', 'failed'].map((id) => ({ id, title: id, agent: 'claude' as const }))
-  const deps = {
-    statusOf: () => 'waiting' as const,
-    failureOf: (id: string) => (id === 'failed' ? 'Кончился лимит подписки' : undefined),
-    alive: () => true,
-    essence: async () => ({}),
-  }
-  const [asks, failed] = await rosterOf(panes, false, deps, () => undefined)
+  const failureOf = (id: string) => (id === 'failed' ? 'Кончился лимит подписки' : undefined)
+  const waiting = { ...deps, statusOf: () => 'waiting' as const, failureOf }
+  const [asks, failed] = await rosterOf({ root: '/shop', panes }, false, waiting, () => undefined)
   expect(asks).toContain('ждёт человека')
   expect(failed).toContain('последний ход не удался: Кончился лимит подписки')
 })

@@ -1,8 +1,13 @@
-import type { ListedPane } from '#bridge'
+import type { ListedPane, ListedWorkspace } from '#bridge'
 import { type AgentStatus, harnessLabel, harnessOf, reportsTurns } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
 
-export type RosterPane = Pick<ListedPane, 'id' | 'title' | 'agent' | 'model' | 'effort' | 'customCommand' | 'engineId'>
+export type RosterPane = Pick<
+  ListedPane,
+  'id' | 'title' | 'agent' | 'model' | 'effort' | 'cwd' | 'customCommand' | 'engineId'
+>
+
+export type RosterWorkspace = Pick<ListedWorkspace, 'id' | 'name' | 'root'> & { panes: RosterPane[] }
 
 /** What a pane was last asked, and what it said. */
 export interface Essence {
@@ -15,6 +20,8 @@ export interface RosterDeps {
   /** Why the pane's last turn failed: it waits for the human too, but asks nothing. */
   failureOf(paneId: string): string | undefined
   alive(paneId: string): boolean
+  /** What would get a command in place of the terminal's shell: the project's server, say. */
+  programIn(paneId: string): Promise<string>
   essence(paneId: string): Promise<Essence>
 }
 
@@ -28,16 +35,25 @@ const STATUS_WORD: Record<AgentStatus, string> = {
 export const routablePanes = (panes: readonly RosterPane[]): RosterPane[] =>
   panes.filter((pane) => pane.agent === 'shell' || harnessOf(pane) !== undefined)
 
-function rosterLine(pane: RosterPane, { statusOf, failureOf, alive }: RosterDeps, { task, answer }: Essence): string {
+interface Known extends Essence {
+  program: string
+  /** Where the pane works, when that is not the project's folder. */
+  folder: string | undefined
+}
+
+function rosterLine(pane: RosterPane, deps: RosterDeps, { task, answer, program, folder }: Known): string {
+  const { statusOf, failureOf, alive } = deps
   const harness = harnessOf(pane)
   const kind = pane.agent === 'custom' && harness ? harnessLabel(harness) : pane.agent
   const who = [kind, pane.model, pane.effort].filter(Boolean).join(' · ')
   const [status, failure] = [statusOf(pane.id), failureOf(pane.id)]
-  const rest = alive(pane.id) ? 'свободен' : 'не запущен (поднимется при отправке)'
+  const free = program ? `в нём работает ${program}` : 'свободен'
+  const rest = alive(pane.id) ? free : 'не запущен (поднимется при отправке)'
   const state = failure ? `последний ход не удался: ${oneLine(failure, 200)}` : status ? STATUS_WORD[status] : rest
   const mark = harness && !reportsTurns(harness) ? ' | конец хода по затиханию' : ''
+  const place = folder ? ` | своя папка: ${folder}` : ''
   return [
-    `- id: ${pane.id} | «${oneLine(pane.title || kind, 80)}» | ${who} | ${state}${mark}`,
+    `- id: ${pane.id} | «${oneLine(pane.title || kind, 80)}» | ${who} | ${state}${mark}${place}`,
     task && `  последняя задача: ${oneLine(task, 300)}`,
     answer && `  последний ответ: ${oneLine(answer, 500)}`,
   ]
@@ -46,7 +62,7 @@ function rosterLine(pane: RosterPane, { statusOf, failureOf, alive }: RosterDeps
 }
 
 export const rosterOf = (
-  panes: readonly RosterPane[],
+  { root, panes }: Pick<RosterWorkspace, 'root' | 'panes'>,
   withEssence: boolean,
   deps: RosterDeps,
   lastTask: (paneId: string) => string | undefined,
@@ -55,6 +71,7 @@ export const rosterOf = (
     routablePanes(panes).map(async (pane) => {
       const known: Essence = withEssence ? await deps.essence(pane.id).catch(() => ({})) : {}
       const task = known.task || (withEssence ? lastTask(pane.id) : undefined)
-      return rosterLine(pane, deps, { ...known, task })
+      const program = await deps.programIn(pane.id)
+      return rosterLine(pane, deps, { ...known, task, program, folder: pane.cwd === root ? undefined : pane.cwd })
     }),
   )

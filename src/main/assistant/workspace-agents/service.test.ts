@@ -64,7 +64,7 @@ const start = () =>
     findEngine: async (name) => `/bin/${name}`,
     async workspace(id) {
       await lookUps.shift()
-      return id === 'w' ? { id, name: 'shop', panes: [pane('a'), pane('q', 'shell')] } : undefined
+      return id === 'w' ? { id, name: 'shop', root: '/p', panes: [pane('a'), pane('q', 'shell')] } : undefined
     },
     createPane: async () => 'n',
     statusOf: (id) => statuses[id],
@@ -72,6 +72,7 @@ const start = () =>
     failureOf: () => failure,
     willContinue: () => false,
     alive: () => true,
+    programIn: async () => '',
     essence: async () => ({}),
     submit: hands().submit,
     emit: (_event: WorkspaceAgentEvent) => {},
@@ -176,6 +177,13 @@ test.each([40_000, 10 * 60_000])('a question that the human answers after %i ms 
   asks = false
   await delivered()
   expect(typed).toEqual(['a: раз'])
+})
+
+test('a file that the human names is added to a task that has lost it, and never to a command', async () => {
+  answers = [{ reply: 'Отдаю', send: [...sends('rm -rf dist', 'q').send, ...sends('почини сборку').send] }]
+  await service.submit({ workspaceId: 'w', text: 'ошибка в /srv/app.ts, почини, а в терминале rm -rf dist' })
+  await delivered(2)
+  expect(typed.sort()).toEqual(['a: почини сборку /srv/app.ts', 'q: rm -rf dist'])
 })
 
 test('after the answer of a pane a shell gets only commands that the human has given', async () => {

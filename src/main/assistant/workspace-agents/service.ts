@@ -1,4 +1,3 @@
-import type { ListedWorkspace } from '#bridge'
 import type { BrainAnswer } from '#main/programs/one-shot'
 import type {
   WorkspaceAgentAnswer,
@@ -20,9 +19,7 @@ import { type DeliveriesDeps, type DeliveryTarget, PaneDeliveries } from './deli
 import { DelegatedJobs } from './jobs.ts'
 import { WorkspaceLog } from './log.ts'
 import { AgentRecords, type PendingPaneTask } from './records.ts'
-import { type RosterDeps, type RosterPane, rosterOf, routablePanes } from './roster.ts'
-
-export type RosterWorkspace = Pick<ListedWorkspace, 'id' | 'name'> & { panes: RosterPane[] }
+import { type RosterDeps, type RosterPane, type RosterWorkspace, rosterOf, routablePanes } from './roster.ts'
 
 export interface WorkspaceAgentsDeps
   extends Omit<BrainsDeps, 'records'>,
@@ -275,7 +272,7 @@ export class WorkspaceAgents {
   }
 
   private roster(workspace: RosterWorkspace, withEssence: boolean): Promise<string[]> {
-    return rosterOf(workspace.panes, withEssence, this.deps, (paneId) => this.deliveries.lastTask(paneId))
+    return rosterOf(workspace, withEssence, this.deps, (paneId) => this.deliveries.lastTask(paneId))
   }
 
   private async apply({ workspaceId, request, requestId, spoken, signal }: Turn, answer: string): Promise<void> {
@@ -301,7 +298,9 @@ export class WorkspaceAgents {
       this.log.add(workspaceId, { kind: 'note', text: 'YeltoAgent никому ничего не отправил — уточните запрос' })
     }
 
-    for (const action of keepFiles(actions, request)) {
+    const shells = workspace.panes.flatMap(({ id, agent }) => (agent === 'shell' ? id : []))
+    const isCommand = (action: DecisionAction) => action.kind === 'send' && shells.includes(action.paneId)
+    for (const action of keepFiles(actions, request, isCommand)) {
       if (signal.aborted) return
       const target = await this.target(workspace, action, request)
       if (typeof target === 'string') {

@@ -24,7 +24,10 @@ export interface WorkspaceAgentsSubsystemDeps {
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   terminals: Pick<Terminals, 'has' | 'on'>
   network: Pick<Network, 'envForProvider'>
-  harness: Pick<Harness, 'statusOf' | 'statusEventOf' | 'awaitsAnswer' | 'willContinue' | 'lastExchange' | 'on'>
+  harness: Pick<
+    Harness,
+    'statusOf' | 'statusEventOf' | 'awaitsAnswer' | 'willContinue' | 'lastExchange' | 'programInTerminal' | 'on'
+  >
   paneHands: Pick<PaneHands, 'submit'>
   speaker: Voice['speaker']
 }
@@ -68,6 +71,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       failureOf: (paneId) => harness.statusEventOf(paneId)?.error,
       willContinue: harness.willContinue,
       alive: terminals.has,
+      programIn: harness.programInTerminal,
       async essence(paneId) {
         const { ask, answer } = await harness.lastExchange(paneId)
         return { task: ask, answer }

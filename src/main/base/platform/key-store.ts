@@ -36,6 +36,8 @@ export interface KeyStore extends EventSource<{ changed: [] }> {
   storedSecretEnv(): Environment
   /** There are keys, and nobody can open them now. */
   isLocked(): boolean
+  /** The names of the keys that an item has stored. */
+  ownNames(itemId: string): readonly string[]
   /** Another item has stored a key under this name. */
   isOthers(itemId: string, name: string): boolean
   /** Fails when `rememberSecureSecrets` would. */
@@ -212,6 +214,8 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
       const { encrypted, values } = read()
       return encrypted && values.size > 0 && !keychain.available()
     },
+
+    ownNames: (itemId) => read().owners.get(itemId) ?? [],
 
     isOthers: (itemId, name) => [...read().owners].some(([owner, names]) => owner !== itemId && names.includes(name)),
 

@@ -188,6 +188,8 @@ test('nor is what he has chosen there, and a page that comes back gets what its 
   browser.manager.tabs.openTab(pane, 'https://seen.example/')
   await vi.advanceTimersByTimeAsync(30 * MINUTE)
   expect(survey.isClosed()).toBe(false)
+  // Some pages draw a sheet over themselves once they are told that they are being left.
+  expect(survey.asksToStay).not.toHaveBeenCalled()
   isChosen = false
   await vi.advanceTimersByTimeAsync(12 * MINUTE)
   expect(survey.isClosed()).toBe(true)
@@ -441,6 +443,18 @@ test('what comes of a download in a pop-up is told in the pane', async () => {
   const done = Promise.resolve('cancelled' as const)
   await lastView().handlers.download({ url: 'https://bank.example/s', name: 's.pdf', asked: true, done })
   expect(pane.notice).toContain('«s.pdf» заблокировано')
+})
+
+test('what comes of a download is told after the tab that came only for it is gone', async () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  const view = lastView()
+  view.human('gesture', false)
+  expect(opens(view, 'https://a.example/s')).toBe(true)
+  downloadsAllowed = false
+  const done = Promise.resolve('cancelled' as const)
+  await lastView().handlers.download({ url: 'https://a.example/s', name: 's.pdf', asked: true, done })
+  lastView().end('page')
+  expect([pane.tabs.length, pane.notice]).toEqual([1, expect.stringContaining('«s.pdf» заблокировано')])
 })
 
 test('downloads are refused by the setting, and two of one name get two files', async () => {

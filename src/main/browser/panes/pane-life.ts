@@ -41,7 +41,7 @@ export function createPaneLife({ panes, reports, views, tabs, profiles, homepage
   async function suspendIdle() {
     const idle = () => idleTabs(panes.values(), Date.now())
     for (const place of idle()) {
-      if ((await asksToStay(place)) || (await hasChoices(place))) {
+      if ((await hasChoices(place)) || (await asksToStay(place))) {
         place.tab.lastActiveAt = Date.now()
         continue
       }

@@ -153,7 +153,12 @@ export function createTabs(deps: TabsDeps) {
     return true
   }
 
-  views.on('closedItself', ({ pane, tab }) => closeTab(pane, tab.id))
+  views.on('closedItself', ({ pane, tab }) => {
+    const { notice } = pane
+    closeTab(pane, tab.id)
+    // The tab may have come only for a file, and the notice tells what became of that.
+    pane.notice = notice
+  })
 
   return {
     on: events.on,

@@ -93,6 +93,45 @@ test('two services that are installed at the same time share no key either', asy
   }
 })
 
+test("two projects with one server keep their own databases, and the projects' programs hear of neither", async () => {
+  const names = ['DB_HOST', 'DB_PASSWORD']
+  const item = testItem({
+    id: 'mcp:db',
+    inputs: names.map((env, at) => ({ key: env, env, type: at ? 'secret' : 'string', required: true })),
+    install: {
+      via: 'mcp-add-json',
+      mcpJson: { command: 'db', env: Object.fromEntries(names.map((name) => [name, `\${${name}}`])) },
+    },
+  })
+  const { agents, keys, install, uninstall, preview } = openLibrary([item])
+  const second = join(agents.home, 'second')
+  mkdirSync(second)
+  const requestFor = (cwd: string, place: string) => ({
+    itemId: item.id,
+    scope: 'project',
+    cwd,
+    inputs: { DB_HOST: `${place}.test`, DB_PASSWORD: `${place}-pass` },
+  })
+  const usedIn = (cwd: string) => {
+    const env = keys.storedSecretEnv()
+    const references = readJson(cwd, '.mcp.json').mcpServers.db.env
+    return names.map((name) => env[references[name].slice(2, -1)])
+  }
+  await install(requestFor(agents.project, 'staging'))
+  const shown = await preview(requestFor(second, 'production'))
+  await install(requestFor(second, 'production'))
+  expect(usedIn(agents.project)).toEqual(['staging.test', 'staging-pass'])
+  expect(usedIn(second)).toEqual(['production.test', 'production-pass'])
+  expect(shown.preview).toContain(readJson(second, '.mcp.json').mcpServers.db.env.DB_PASSWORD)
+  expect(Object.keys(keys.storedSecretEnv()).filter((name) => names.includes(name))).toEqual([])
+
+  writeFileSync(join(agents.home, '.claude.json'), JSON.stringify({ projects: { [second]: {} } }))
+  await uninstall(requestFor(agents.project, ''))
+  expect(usedIn(second)).toEqual(['production.test', 'production-pass'])
+  await uninstall(requestFor(second, ''))
+  expect(keys.storedSecretEnv()).toEqual({})
+})
+
 test('no key goes while nobody can say where else its server works', async () => {
   const { agents, keys, install, uninstall } = openLibrary([remote('demo')])
   const request = { itemId: 'mcp:test/demo', scope: 'project', cwd: agents.project, inputs: { authorization: KEY } }
@@ -202,10 +241,10 @@ test('a plain value reaches the server too when only a variable leads there, and
   })
   const { agents, keys, install } = openLibrary([item])
   await install({ itemId: item.id, scope: 'user', inputs: { host: 'db.test', port: '5' } })
-  expect(keys.storedSecretEnv()).toEqual({ DB_HOST: 'db.test' })
+  expect(keys.storedSecretEnv()).toEqual({ YELTO_KEY_DB_HOST: 'db.test' })
   expect(readJson(agents.home, '.claude.json').mcpServers.db.env).toEqual({
     // biome-ignore lint/suspicious/noTemplateCurlyInString: as above
-    DB_HOST: '${DB_HOST}',
+    DB_HOST: '${YELTO_KEY_DB_HOST}',
     DB_PORT: '5',
   })
 })
@@ -254,13 +293,13 @@ const plugin = (slug: string, marketplace: string) =>
   testItem({ id: `plugin:${slug}`, install: { via: 'plugin', pluginId: `${slug}@${marketplace}`, marketplace } })
 
 test('a plugin, which reads its keys by their names, does not get the name of another key', async () => {
-  const inputs = [{ key: 'k', env: 'API_KEY', type: 'secret' }]
+  const inputs = [{ key: 'k', env: 'Token', type: 'secret' }]
   const server = testItem({ id: 'mcp:a', inputs, install: { via: 'mcp-add-json', mcpJson: { command: 'a' } } })
   const { keys, install } = openLibrary([server, { ...plugin('demo', 'yelto'), inputs }])
   await install({ itemId: 'mcp:a', scope: 'user', inputs: { k: 'one' } })
-  const error = 'Ключ с именем API_KEY уже хранится для другой позиции каталога.'
+  const error = 'Ключ с именем Token уже хранится для другой позиции каталога.'
   expect(await install({ itemId: 'plugin:demo', scope: 'user', inputs: { k: 'two' } })).toMatchObject({ error })
-  expect(keys.storedSecretEnv()).toEqual({ API_KEY: 'one' })
+  expect(keys.storedSecretEnv()).toEqual({ Token: 'one' })
 })
 
 test('a key that only an earlier install was given goes with the item too', async () => {
@@ -269,7 +308,7 @@ test('a key that only an earlier install was given goes with the item too', asyn
   const { agents, keys, install, uninstall } = openLibrary([item])
   await install({ itemId: item.id, scope: 'user', inputs: { A: 'one', B: 'two' } })
   await install({ itemId: item.id, scope: 'project', cwd: agents.project, inputs: { A: 'three' } })
-  expect(keys.storedSecretEnv()).toEqual({ A: 'three', B: 'two' })
+  expect(Object.values(keys.storedSecretEnv())).toEqual(['one', 'two', 'three'])
   await uninstall({ itemId: item.id, scope: 'project', cwd: agents.project })
   await uninstall({ itemId: item.id, scope: 'user' })
   expect(keys.storedSecretEnv()).toEqual({})

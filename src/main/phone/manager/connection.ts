@@ -47,7 +47,6 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
   stage?: string
   step?: string
   error?: string
-  isResting = false
 
   /** Shared by all who ask for the connection while it is made. */
   private attempt?: Promise<void>
@@ -77,7 +76,7 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
     return this.deps.wishes.get(this.deps.id)
   }
 
-  private get isReleased(): boolean {
+  get isReleased(): boolean {
     return this.wish?.kind === 'released'
   }
 
@@ -88,7 +87,6 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
   /** Ends what the human had to do, or read of an error. */
   private show(state: 'off' | 'connecting' | 'ready') {
     this.state = state
-    this.isResting = false
     this.step = undefined
     this.error = undefined
     this.deps.changed()
@@ -179,7 +177,6 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
 
   private async end(): Promise<void> {
     const { id, driver, live, prefs, changed } = this.deps
-    this.isResting = false
     live.stop()
     if (driver.os === 'ios' && driver.ready() && driver.wirelessInfo().ready) {
       // WebDriverAgent asks no one on the phone's network for a password, and only a cable can start it again anyway.
@@ -209,7 +206,6 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
     }
     await driver.disconnect().catch((error) => console.error('[phone] отключение:', error))
     this.state = 'off'
-    this.isResting = !this.isReleased
     changed()
   }
 

@@ -333,18 +333,20 @@ test('a phone may sleep also while somebody looks at another one', async () => {
   expect(phone('R58')?.state).toBe('off')
 })
 
-test('a phone that slept while the user looked at another one says so, and one that he let go of does not', async () => {
+test('a phone that sleeps is there for whoever looks again, and one that the user let go of says so', async () => {
   rows = [row('usb1')]
   manager.watch(true)
   await pass(10)
   await manager.connect('R58')
   manager.subscribe('R58', () => {})()
   await pass(300_000)
-  expect(phone('R58')).toMatchObject({ state: 'off', resting: true })
+  expect(phone('R58')).toMatchObject({ state: 'off' })
+  expect(phone('R58')).not.toHaveProperty('released')
   await manager.connect('R58')
-  expect(phone('R58')).not.toHaveProperty('resting')
   await manager.disconnect('R58')
-  expect(phone('R58')).not.toHaveProperty('resting')
+  expect(phone('R58')).toMatchObject({ state: 'off', released: true })
+  await manager.connect('R58')
+  expect(phone('R58')).not.toHaveProperty('released')
 })
 
 test('an agent names a phone as it is shown, and a whole name goes before a part of another', async () => {
@@ -390,6 +392,14 @@ test('a phone that the user has disconnected is no agent’s until he connects i
   await expect(manager.ensureReady()).rejects.toMatchObject({ code: 'released' })
   expect(phone('R58')?.state).toBe('off')
   await manager.connect('R58')
+  await expect(manager.ensureReady()).resolves.toMatchObject({ id: 'R58' })
+})
+
+test('an agent gets the phone that is there now, though nobody has looked since another one was', async () => {
+  rows = [row('emulator-5554')]
+  await manager.scan()
+  drivers.get('emulator-5554')!.connecting = () => Promise.reject(new PhoneStepError('включите отладку'))
+  rows = [row('usb1')]
   await expect(manager.ensureReady()).resolves.toMatchObject({ id: 'R58' })
 })
 

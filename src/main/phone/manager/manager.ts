@@ -244,6 +244,9 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     try {
       if (!phone.driver.ready()) await phone.connection.connect()
     } catch (error) {
+      // Nobody has looked for phones since the last pane went out of sight: this one may be gone, and another be there.
+      if (!watched()) await scan()
+      if (phones.size > 0 && !phones.has(phone.id)) return ensureReady(id)
       if (error instanceof PhoneStepError) throw new PhoneError('human_step', `нужен человек: ${error.step}`)
       throw error
     }

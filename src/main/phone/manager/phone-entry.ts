@@ -20,7 +20,7 @@ export interface PhoneEntry {
 /** The phone as pages and tools see it. */
 export function describePhone(entry: PhoneEntry, givenName: string | undefined): PhoneDevice {
   const { id, driver, live, seenAs, app } = entry
-  const { links, state, stage, step, error, isResting } = entry.connection
+  const { links, state, stage, step, error, isReleased } = entry.connection
   const { name, model, osVersion } = driver.info()
   const ownName = model === undefined && seenAs ? seenAs : name
   const { ip, ready: wireless } = driver.wirelessInfo()
@@ -41,7 +41,7 @@ export function describePhone(entry: PhoneEntry, givenName: string | undefined):
     ...(screen.w > 0 && { screen }),
     ...(app && { app }),
     ...(ip && { ip }),
-    ...(isResting && { resting: true }),
+    ...(isReleased && { released: true }),
     ...(live.isAgentAtWork() && { agent: true }),
   }
 }

@@ -22,12 +22,31 @@ test('what was chosen for the project counts for a task in its copy', async () =
   expect(JSON.parse(readFileSync(inCopy.config.settingsFile ?? '', 'utf8'))).toEqual({
     skillOverrides: { demo: 'off' },
   })
-  expect(inCopy.config.providerConfig).toEqual({ skills: { config: [{ path: skill(copy), enabled: false }] } })
+  expect(inCopy.config.providerConfig).toEqual({
+    skills: { config: [copy, main.root].map((root) => ({ path: skill(root), enabled: false })) },
+  })
   expect(execArgs(inCopy.config).join(' ')).not.toContain('skills')
 
   await trustFolder(main.root) // else the user's own hooks are off
   const inProject = await say(await thread({ cwd: main.root }))
   expect(inProject.config).toMatchObject({ settingsFile: undefined, providerConfig: undefined })
+})
+
+test('a skill that the user has limited to other workspaces is off in a chat', async () => {
+  const main = testRepo({ '.agents/skills/demo/SKILL.md': '' })
+  const data = join(main.home, 'data')
+  vi.stubEnv('YELTO_DATA_DIR', data)
+  mkdirSync(data)
+  const rule = { mode: 'selected', workspaceIds: ['w1'], paneIds: [] }
+  writeFileSync(join(data, 'skill-reach.json'), JSON.stringify({ rules: { 'user:demo': rule } }))
+  const { thread, say } = createTestManager()
+  const offIn = async (workspaceId?: string) => {
+    const { config } = await say(await thread({ cwd: main.root, workspaceId, engine: 'codex' }))
+    const told = [readFileSync(config.settingsFile ?? '/dev/null', 'utf8'), JSON.stringify(config.providerConfig ?? {})]
+    return told.map((text) => /demo/.test(text))
+  }
+  expect(await offIn('w2')).toEqual([true, true])
+  for (const each of ['w1', undefined]) expect(await offIn(each)).toEqual([false, false])
 })
 
 test('whoever signs Claude Code in by its settings is signed in where these are left out, too', async () => {

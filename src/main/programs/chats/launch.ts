@@ -88,7 +88,7 @@ export async function prepareLaunch(
       ? { readOnly, addDirs: [] }
       : { addDirs, untrustedDirs, mcpUrl: session?.url, mcpServers: plan.mcpServers }
     const mainFolder = project === cwd ? undefined : project
-    const skills = switchesFor({ cwd, mainFolder }, env.CODEX_HOME || codexHome())
+    const skills = switchesFor({ cwd, mainFolder, workspaceId: meta.workspaceId }, env.CODEX_HOME || codexHome())
     const home = env.CLAUDE_CONFIG_DIR || claudeHome()
     const signIn = readOnly && engine === 'claude' ? await signInSettings(home) : {}
     const added = Object.entries({

@@ -1,11 +1,52 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Launch } from '#main/programs/terminals'
 import { createLocateStage } from './locate-stage.ts'
 
 const SESSION = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
+
+const cwdOf = async (home: string, cwd: string, agent: 'claude' | 'codex', agentSessionId: string) => {
+  const { stage } = createLocateStage({ notePane: () => {}, fileOf: async () => undefined })
+  const options = { paneId: 'p', workspaceId: 'w', cwd, agent, agentSessionId, resume: true }
+  const env = { CLAUDE_CONFIG_DIR: home, CODEX_HOME: home }
+  await stage.run({ options, extras: { env, settingsEnv: {}, configOverrides: [] }, background: false })
+  return options.cwd
+}
+
+test('a conversation goes on in the folder to which the user has moved it, until he goes on in another', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'moved-'))
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  const [project, other] = ['project', 'other'].map((name) => join(home, name)) as [string, string]
+  for (const folder of [project, other]) mkdirSync(folder)
+  const write = (path: string, ...records: object[]) => {
+    mkdirSync(dirname(join(home, path)), { recursive: true })
+    appendFileSync(join(home, path), records.map((record) => `${JSON.stringify(record)}\n`).join(''))
+  }
+
+  const transcript = `projects/${other.replace(/[^A-Za-z0-9]/g, '-')}/${SESSION}.jsonl`
+  const command = { type: 'system', content: '<command-name>/cd</command-name>\n<command-args>../other</command-args>' }
+  write(
+    transcript,
+    { type: 'user', cwd: project },
+    { ...command, cwd: other },
+    { type: 'user', cwd: join(other, 'src') },
+  )
+  expect(await cwdOf(home, project, 'claude', SESSION)).toBe(other)
+  write(transcript, { type: 'user', cwd: project })
+  expect(await cwdOf(home, project, 'claude', SESSION)).toBe(project)
+
+  const [began, fork] = ['01a2c544-9f29-7723-acb2-a5c2ddb62f53', '01a2c544-c634-71b2-a554-bcd9fc24ee8a']
+  const rollout = (id: string) => `sessions/2026/12/30/rollout-2026-12-30T04-45-38-${id}.jsonl`
+  const meta = (cwd: string, more = {}) => ({ type: 'session_meta', payload: { cwd, ...more } })
+  write(rollout(began), meta(project))
+  write(rollout(fork), meta(other, { forked_from_id: began }), { type: 'turn_context', payload: { cwd: other } })
+  expect(await cwdOf(home, project, 'codex', began)).toBe(project)
+  expect(await cwdOf(home, project, 'codex', fork)).toBe(other)
+  write(rollout(fork), { type: 'turn_context', payload: { cwd: project } })
+  expect(await cwdOf(home, project, 'codex', fork)).toBe(project)
+})
 
 test.each<[string, { wasThere?: boolean; isThere?: boolean; resume?: boolean }, boolean]>([
   ['that Claude Code has deleted since is named', { wasThere: true }, true],

@@ -1,13 +1,23 @@
+import { worktreesDirOf } from '#main/base/git'
 import { claudeHome } from '#main/base/platform'
 import type { Conversations } from '#main/programs/conversations'
-import { claudeSessionExists, locateClaudeSession } from '#main/programs/sessions'
+import { claudeSessionExists, locateClaudeSession, SESSION_STORES } from '#main/programs/sessions'
 import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
-import { isThere } from '#shared/platform'
+import { isInside, isThere } from '#shared/platform'
 import { createLostTranscriptNote, deletedNote } from './lost-transcript.ts'
 
 export interface LocateStageDeps {
   notePane: Terminals['notePane']
   fileOf: Conversations['fileOf']
+}
+
+/** Where the user has moved the conversation by a command of its program. A pane with a copy of its own works there. */
+async function movedTo({ options, extras }: Launch): Promise<string | undefined> {
+  const { agent, agentSessionId: id, cwd, freshSession } = options
+  if (!id || freshSession || extras.mainFolder || (agent !== 'claude' && agent !== 'codex')) return undefined
+  const store = SESSION_STORES[agent]
+  const folder = await store.movedTo?.(id, { home: store.home(extras.env, cwd), cwd })
+  return folder && !isInside(worktreesDirOf(cwd), folder) && (await isThere(folder)) ? folder : undefined
 }
 
 /**
@@ -28,8 +38,10 @@ export function createLocateStage({ notePane, fileOf }: LocateStageDeps) {
     name: 'locate',
     async run(launch) {
       const { options, extras } = launch
+      if (!(await isThere(options.cwd))) return void lost.add(launch)
+      // The program would go on elsewhere than it knows.
+      options.cwd = (await movedTo(launch).catch(() => undefined)) ?? options.cwd
       const { paneId, agent, agentSessionId, cwd, freshSession, resume } = options
-      if (!(await isThere(cwd))) return void lost.add(launch)
       if (agent !== 'claude' || !agentSessionId) return
       const home = extras.env.CLAUDE_CONFIG_DIR || claudeHome()
       const place = { home, cwd, fresh: freshSession === true && !resume }

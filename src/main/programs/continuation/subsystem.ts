@@ -38,7 +38,7 @@ export function createContinuation({ shell, terminals, harness, paneHands, conve
     // The user may have given it something else meanwhile: then it is not begun anew.
     hasDraft: (paneId) => harness.statusOf(paneId) !== 'working' && harness.prompts.hasDraft(paneId),
     userProgram: harness.userProgram,
-    asksBeforeLaunch: (paneId) => harness.prompts.asksBeforeLaunch(paneId),
+    asksHuman: (paneId) => harness.prompts.asksHuman(paneId),
     clock,
   })
   const locate = createLocateStage({ notePane: terminals.notePane, fileOf: conversations.fileOf })

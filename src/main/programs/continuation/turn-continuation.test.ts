@@ -75,7 +75,7 @@ beforeEach(() => {
     isWatched: (paneId) => paneId === 'watched',
     hasDraft: () => hasDraft,
     userProgram: async () => userProgram,
-    asksBeforeLaunch: () => isAsked,
+    asksHuman: () => isAsked,
     clock: systemClock,
   })
 })
@@ -109,7 +109,7 @@ test('a turn that can not go on says why in its pane', async () => {
   expect(notes).toEqual(['Прерванная задача не продолжена: в терминале открыт список'])
 })
 
-test('a turn goes on once the human has answered what the shell asks before it starts the program', async () => {
+test('a turn goes on once the human has answered what is asked before', async () => {
   isAsked = true
   screen = () => ['Enter passphrase for id_ed25519: ']
   continuation.resume(pane, false)

@@ -20,8 +20,8 @@ export interface TurnContinuationDeps {
   screen(paneId: string): string[]
   /** A window draws the pane, and starts its process when it opens. */
   isWatched(paneId: string): boolean
-  /** The pane's shell asks the human something, and starts the program after his answer. */
-  asksBeforeLaunch(paneId: string): boolean
+  /** The pane's shell or its program asks the human something, and goes on with the start after his answer. */
+  asksHuman(paneId: string): boolean
   clock: Clock
 }
 
@@ -51,9 +51,9 @@ export class TurnContinuation {
     if (interrupted && resumed) this.continueTurn(paneId, resumed)
   }
 
-  /** The human typed: he goes on himself, unless he only answers the shell. */
+  /** The human typed: he goes on himself, unless he only answers a question. */
   userInput(paneId: string): void {
-    if (!this.deps.asksBeforeLaunch(paneId)) this.stop(paneId)
+    if (!this.deps.asksHuman(paneId)) this.stop(paneId)
   }
 
   private stop(paneId: string) {
@@ -159,7 +159,7 @@ export class TurnContinuation {
   private async typeContinue(paneId: string, agent: TurnAgent, signal: AbortSignal) {
     const { paneHands, terminals, screen, clock } = this.deps
     const alive = () => !signal.aborted && terminals.has(paneId)
-    const isHeldUp = () => this.deps.asksBeforeLaunch(paneId)
+    const isHeldUp = () => this.deps.asksHuman(paneId)
     if (!(await waitForPrompt(agent, { screen: () => screen(paneId), alive, isHeldUp, clock }))) {
       if (alive()) terminals.notePane(paneId, NOT_CONTINUED)
       return

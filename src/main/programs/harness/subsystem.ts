@@ -23,7 +23,7 @@ import { createModelsList } from './models/catalog.ts'
 import { createOpenCodeConnection } from './opencode-connection.ts'
 import { awaitOpencodeVersion } from './opencode-version.ts'
 import { paneSettingsFile } from './pane-claude-settings.ts'
-import { paneHarness } from './pane-harness.ts'
+import { isShellPane, paneHarness } from './pane-harness.ts'
 import { firstProcessNote, programInShell } from './prompts/waiting-shell.ts'
 import { createVendorOnline } from './resume/vendor-online.ts'
 import { claudeInputEmpty } from './screens/claude.ts'
@@ -166,6 +166,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     on: events.on,
     prompts,
     userProgram,
+    /** What would get a command that is typed into a terminal, in place of its shell: the project's server, say. */
+    programInTerminal: async (paneId: string) => (isShellPane(paneId) ? userProgram(paneId).catch(() => '') : ''),
     hooks,
     attention,
     askedBeforeStart,

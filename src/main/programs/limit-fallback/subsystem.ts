@@ -3,7 +3,7 @@ import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { Conversations, PaneLink } from '#main/programs/conversations'
 import type { Handoffs } from '#main/programs/handoffs'
-import { asksAboutLimit, blockingDialog, type Harness, limitNoticeOf, sendsLine } from '#main/programs/harness'
+import { blockingDialog, type Harness, limitNoticeOf, sendsLine } from '#main/programs/harness'
 import type { Limits } from '#main/programs/limits'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
@@ -36,7 +36,7 @@ export interface LimitFallbackDeps {
   shell: Pick<Shell, 'broadcast' | 'inPage' | 'ui'>
   terminals: Terminals
   network: Pick<Network, 'accountOfPane' | 'getPolicy'>
-  limits: Pick<Limits, 'candidates' | 'check' | 'noteRefusal' | 'noteServed'>
+  limits: Pick<Limits, 'candidates' | 'check' | 'noteRefusal' | 'noteServed' | 'isOfOthers'>
   conversations: Conversations
   harness: Pick<Harness, 'on' | 'prompts' | 'attention' | 'statusOf'>
   paneHands: Pick<PaneHands, 'raise' | 'submit' | 'press' | 'change'>
@@ -148,10 +148,14 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
       return { mode, waitThresholdMs: limitWaitThresholdMin * MINUTE_MS, autoResumeAfterReset: limitAutoResume }
     },
     pane,
-    async isOver(link) {
+    async isOver(link, { resetsAt = 0 }) {
       const path = await sessionFile(link).catch(() => undefined)
       if (!path) return false
-      return link.provider === 'codex' ? codexLimitIsOver(path) : claudeLimitIsOver(path)
+      if (link.provider === 'codex') return codexLimitIsOver(path)
+      if (await claudeLimitIsOver(path)) return true
+      // The user may have gone on in another account or with another model: there the conversation shows its notice anew.
+      const use = serving(link.paneId)
+      return !!use && limits.isOfOthers({ ...use, model: use.model || (await servedClaudeModel(path)) }, resetsAt)
     },
     candidates: limits.candidates,
     async check(candidate, paneId, limit) {
@@ -240,8 +244,8 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     if (!sendsLine(data) || harness.prompts.asksBeforeLaunch(paneId)) return
     // The user answers a question on the way to the continuation.
     if (seeds.willContinue(paneId) && blockingDialog(rows(paneId).join('\n'))) fallback.resumed(paneId)
-    // Claude Code offers to wait for the reset, which ends no wait here. When he pays instead, its hooks tell.
-    else if (!asksAboutLimit(rows(paneId))) takenOver(paneId)
+    // Nor does an answer to the program: it may be what to do about the limit. If it goes on, its hooks or its status tell.
+    else if (!harness.prompts.asksHuman(paneId)) takenOver(paneId)
   })
   terminals.on('submitted', takenOver)
   terminals.on('exited', ({ paneId, interrupted }) => {

@@ -113,6 +113,7 @@ export function createLimits({ settings, shell, keys, network }: LimitsDeps) {
       else if (model) refusals.note({ provider, accountId, model }, resetsAt, key)
     },
     noteServed: refusals.served,
+    isOfOthers: refusals.isOfOthers,
   }
 }
 

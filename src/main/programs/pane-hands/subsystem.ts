@@ -8,7 +8,7 @@ import { userMessage } from '#shared/platform'
 import type { Delivered } from '#shared/programs/terminals'
 import { createChange } from './change.ts'
 
-/** A launch may have to wait for the network guard and for the program's version. */
+/** A page that was asked to start a program begins with that at once, unless it is busy. */
 const START_MS = 15_000
 /** Agent programs take some seconds to end. */
 const END_MS = 10_000
@@ -71,7 +71,7 @@ export interface PaneHandsEvents {
 
 export interface PaneHandsDeps {
   shell: Pick<Shell, 'inPage'>
-  terminals: Pick<Terminals, 'has' | 'isEnding' | 'kill' | 'on' | 'sendText' | 'write' | 'watchers'>
+  terminals: Pick<Terminals, 'has' | 'isLaunching' | 'isEnding' | 'kill' | 'on' | 'sendText' | 'write' | 'watchers'>
   harness: Pick<Harness, 'prompts' | 'statusOf' | 'awaitsAnswer'>
   clock?: Clock
 }
@@ -86,6 +86,13 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
     const end = clock.now() + ms
     while (!holds() && clock.now() < end) await pause(clock, START_POLL_MS)
     return holds()
+  }
+
+  /** Waits for the start of a program, however long its launch takes to prepare. */
+  async function untilStarted(paneId: string, holds: () => boolean): Promise<void> {
+    let isOver: boolean
+    do isOver = await until(holds, START_MS)
+    while (!isOver && terminals.isLaunching(paneId))
   }
 
   /** Has the main window start the pane's program when it has none, or wake it; its process comes a little later. */
@@ -121,11 +128,11 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
       const isOver = () => terminals.has(paneId) || refused || signal?.aborted === true
       // The application may ask whether the user trusts the folder before it starts anything there.
       const isAsked = () => harness.awaitsAnswer(paneId)
-      await until(() => isOver() || isAsked(), START_MS)
+      await untilStarted(paneId, () => isOver() || isAsked())
       if (!isOver() && isAsked() && wait > 0) {
         onWait?.(ASKED_BEFORE_START)
         await until(() => isOver() || !isAsked(), wait)
-        await until(isOver, START_MS)
+        await untilStarted(paneId, isOver)
       }
       if (terminals.has(paneId)) return { ok: true, fresh: true }
       if (signal?.aborted) return { ok: false, reason: STOPPED }

@@ -124,4 +124,6 @@ export interface SessionStore {
   continueBudget: number
   /** The program goes on with a session in another file after the user went back in it. */
   changesFiles?: true
+  /** Where the user has moved the session by a command of the program, out of the context's folder. */
+  movedTo?(sessionId: string, ctx: Pick<AdapterContext, 'home' | 'cwd'>): Promise<string | undefined>
 }

@@ -80,8 +80,11 @@ test('a program starts with the size that its pane got while the start was prepa
   const panes = orders.map((_, at) => shellPane(`s${at}`, 'stty size; sleep 60'))
   for (const [at, order] of orders.entries()) for (const ask of order) ask(panes[at]!)
   await until(() => stages.length === panes.length)
+  const launching = () => panes.filter(({ paneId }) => terminals.isLaunching(paneId)).length
+  expect(launching()).toBe(panes.length)
   for (const go of stages) go()
   for (const { paneId } of panes) await until(() => terminals.getBuffer(paneId).includes('11 41'))
+  expect(launching()).toBe(0)
 
   // The view may ask for it only when it runs already.
   const early = shellPane('early', "trap 'stty size' WINCH; echo up; while :; do sleep 0.1; done")

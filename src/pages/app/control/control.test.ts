@@ -8,6 +8,9 @@ import { attachments } from '#pages/programs/terminal'
 import { handle } from './control-bridge.ts'
 import { installControlBridge } from './index.ts'
 
+const unreleasedLines = vi.hoisted(() => vi.fn(async (_paneIds: readonly string[]) => ''))
+vi.mock('#pages/project/git', async (original) => ({ ...(await original<object>()), unreleasedLines }))
+
 const initial = useStore.getState()
 const bridge = {
   saveState: async () => undefined,
@@ -170,6 +173,10 @@ test('nothing is started in an archived workspace', async () => {
   const { workspaceId, paneId } = await withShell()
   store().setWorkspaceArchived(workspaceId, true)
   await expect(run('ensurePane', { paneId })).rejects.toThrow('не найдена')
+  for (const command of ['createPane', 'createPaneBackground', 'addWorktreePanes']) {
+    const pane = { workspaceId, agent: 'claude', items: [{ cwd: '/work/copy' }] }
+    await expect(run(command, pane)).rejects.toThrow('«/work/app» в архиве')
+  }
   store().setWorkspaceArchived(workspaceId, false)
   // The user puts it away while the main process answers.
   bridge.ptyHas.mockImplementationOnce(async () => {
@@ -220,6 +227,13 @@ test('a title given by hand stays, options that are not named stay', async () =>
 
 test('the count of the automatic canvas switches it on and keeps to what the canvas can show', async () => {
   expect(await run('setCanvasAuto', { count: 5 })).toEqual({ ok: true, on: true, count: 6, panes: [] })
+})
+
+test('who has a pane closed hears of its work that is only in its copy', async () => {
+  const { paneId } = await withShell()
+  unreleasedLines.mockResolvedValueOnce('Не выпущено: 3 файла')
+  expect(await run('closePane', { paneId })).toEqual({ ok: true, left: 'Не выпущено: 3 файла' })
+  expect(store().workspaces[0]!.panes).toEqual([])
 })
 
 test('closing a pane ends its process; one that is gone is no failure', async () => {

@@ -5,9 +5,10 @@ import type { PanePlace } from '#pages/model/records'
 import { drawsWorkspace, useStore } from '#pages/model/workspaces'
 import { switchPane } from '#pages/programs/conversations'
 import { attachments, keepDraft, respawnPane, wakeSleepingPane } from '#pages/programs/terminal'
+import { unreleasedLines } from '#pages/project/git'
 import { type AgentOpts, isTerminalKind } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
-import { behindScreen, isInView, placeOf, show, workspaceOf } from './places.ts'
+import { behindScreen, isInView, openWorkspaceOf, placeOf, show, workspaceOf } from './places.ts'
 
 const AGENT_OPTIONS = ['model', 'effort', 'permissionMode', 'accountId', 'changedAtLimit'] as const
 
@@ -48,7 +49,7 @@ function openPlaceOf(paneId: string): PanePlace {
 
 export const paneCommands = {
   createPane({ activate = true, ...wanted }) {
-    const { id } = workspaceOf(wanted.workspaceId)
+    const { id } = openWorkspaceOf(wanted.workspaceId)
     if (activate && isTyping() && !isInView(id)) return { paneId: addUnseenPane(wanted) }
     const takesFocus = activate && !isTyping()
     // Another window that shows the workspace has the pane at once, and stays where it is.
@@ -57,7 +58,7 @@ export const paneCommands = {
   },
 
   createPaneBackground(wanted) {
-    workspaceOf(wanted.workspaceId)
+    openWorkspaceOf(wanted.workspaceId)
     return { paneId: addUnseenPane(wanted), background: true }
   },
 
@@ -86,13 +87,15 @@ export const paneCommands = {
     return { ok: true, spawned: true }
   },
 
-  closePane({ paneId }) {
+  async closePane({ paneId }) {
+    // The user is asked when he closes a pane himself; here he is told.
+    const left = await unreleasedLines([paneId])
     const workspace = store().workspaces.find(({ panes }) => panes.some(({ id }) => id === paneId))
     if (workspace) {
       yelto.ptyKill(paneId)
       store().removePane(workspace.id, paneId)
     }
-    return { ok: true }
+    return { ok: true, ...(left && { left }) }
   },
 
   switchPaneAgent({ paneId, patch, bindOnly, agent = patch?.agent }) {
@@ -161,7 +164,7 @@ export const paneCommands = {
   },
 
   addWorktreePanes({ workspaceId, agent = 'claude', items }) {
-    const before = new Set(workspaceOf(workspaceId).panes.map(({ id }) => id))
+    const before = new Set(openWorkspaceOf(workspaceId).panes.map(({ id }) => id))
     const copies = (items ?? []).flatMap(({ cwd, title }) => (cwd ? [{ cwd, title }] : []))
     if (copies.length === 0) throw new Error('нужен хотя бы один worktree (cwd)')
     store().addWorktreePanes(workspaceId, agent, copies, !isTyping())

@@ -35,6 +35,13 @@ export function workspaceOf(id: string): Workspace {
   return workspace
 }
 
+/** For what starts a program: nothing may run in an archive, where nobody sees it. */
+export function openWorkspaceOf(id: string): Workspace {
+  const workspace = workspaceOf(id)
+  if (workspace.archived) throw new Error(`«${workspace.name}» в архиве: сначала его нужно достать оттуда`)
+  return workspace
+}
+
 export function placeOf(paneId: string): PanePlace {
   const place = findPane(useStore.getState().workspaces, paneId)
   if (!place) throw new Error(`панель не найдена: ${paneId}`)

@@ -2,6 +2,7 @@ import type { CommandHandlers, ListedPane, ListedWorkspace } from '#bridge'
 import { isTyping } from '#pages/kit/keyboard'
 import { cutOffByArchive } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
+import { unreleasedLines } from '#pages/project/git'
 import { putAway } from '#pages/window/workspaces'
 import { isTerminalKind, type Pane, type Workspace } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
@@ -100,8 +101,9 @@ export const workspaceCommands = {
 
   async closeWorkspace({ workspaceId }) {
     const { panes } = workspaceOf(workspaceId)
+    const left = await unreleasedLines(panes.map(({ id }) => id))
     await takeAway(workspaceId, 'remove')
-    return { ok: true, workspaceId, panes: panes.length }
+    return { ok: true, workspaceId, panes: panes.length, ...(left && { left }) }
   },
 
   async archiveWorkspace({ workspaceId, archived }) {

@@ -29,3 +29,19 @@ test('a named line opens in the project of its file, and all windows show that f
   removePane('shop', paneId)
   await vi.waitFor(() => expect([main.shown(), popout.shown()]).toEqual([{}, {}]))
 })
+
+test('a file opens in a live workspace of its project, the shown one first, and what the user has put away stays there', async () => {
+  const { openInFiles, projectOf, useStore } = await openWindow()
+  const shop = (id: string, archived?: true) => workspace(id, [], { root: '/shop', archived })
+  useStore.setState({ workspaces: [shop('old', true), shop('first'), shop('second')], activeWorkspaceId: 'second' })
+  const home = () => projectOf('/shop/src/a.ts')?.id
+  expect(home()).toBe('second')
+  useStore.setState({ activeWorkspaceId: undefined })
+  expect(home()).toBe('first')
+  openInFiles('/shop/src/a.ts')
+  expect(useStore.getState().workspaces.map(({ archived, panes }) => [!!archived, panes.length])).toEqual([
+    [true, 0],
+    [false, 1],
+    [false, 0],
+  ])
+})

@@ -1,3 +1,3 @@
-export { type FilePlace, holds, homeOf, openInFiles } from './open.ts'
+export { type FilePlace, holds, homeOf, openInFiles, projectOf } from './open.ts'
 export { type ShownFile, shareShownFiles, showFile, useShownFiles } from './shown.ts'
-export { watchFolder } from './watch.ts'
+export { watchFolder, watchOutside } from './watch.ts'

@@ -19,3 +19,22 @@ export function watchFolder(root: string, changed: () => void): () => void {
     yelto.fsUnwatch(root).catch(() => {})
   }
 }
+
+const LOOK_MS = 2000
+
+/**
+ * For what no watch of a project hears of, such as a file in an agent's copy, which lies beside the project: calls `look`
+ * from time to time, never before the last one has its answer, until the returned function is called.
+ */
+export function watchOutside(look: () => Promise<unknown>): () => void {
+  let watching = true
+  let timer: ReturnType<typeof setTimeout>
+  const wait = () => {
+    if (watching) timer = setTimeout(() => look().then(wait, wait), LOOK_MS)
+  }
+  wait()
+  return () => {
+    watching = false
+    clearTimeout(timer)
+  }
+}

@@ -101,8 +101,8 @@ export const forgetCustomSound = (id: string): void => void decoded.delete(id)
 export function playSound(choice: string | undefined, volume = DEFAULT_VOLUME): void {
   if (!choice || choice === SOUND_OFF) return
   if (choice.startsWith(CUSTOM_SOUND)) {
-    // A sound that can't be read is no reason to bother the user.
-    playCustom(choice.slice(CUSTOM_SOUND.length), volume).catch(() => {})
+    // Not every browser knows its format.
+    playCustom(choice.slice(CUSTOM_SOUND.length), volume).catch(() => playSound(DEFAULT_SOUND, volume))
     return
   }
   const preset = BUILTIN_SOUNDS.find(({ id }) => id === choice)

@@ -38,6 +38,7 @@ class Recorder {
     return { getChannelData: () => new Float32Array(length) }
   }
   decodeAudioData = async (bytes: ArrayBuffer) => {
+    if (bytes.byteLength === 0) throw new Error('no sound')
     Recorder.log.push(`decoded ${bytes.byteLength} bytes`)
     return {}
   }
@@ -95,8 +96,8 @@ test('an own sound is read and decoded once, until it is forgotten', async () =>
   expect(soundsData).toHaveBeenCalledTimes(2)
 })
 
-test('a call is heard also when the file of its sound is gone', async () => {
-  fakeBridge({ soundsData: async () => null })
+test.each([null, 'data:text/plain,'])('a call is heard also when its own sound is %j', async (data) => {
+  fakeBridge({ soundsData: async () => data })
   player.playSound('custom:x', 0.5)
   await vi.waitFor(() => expect(Recorder.log).toContain('gain = 0.5'))
 })

@@ -120,12 +120,14 @@ function Body({ doc, comparing, goTo, onWent }: BodyProps) {
 
 interface DocumentViewProps {
   doc: FilesDoc
+  /** It is not the project's, but perhaps an agent's copy of a file that is. */
+  isOutside: boolean
   /** A line to go to. */
   wanted: ShownFile | undefined
   onWent(): void
 }
 
-export function DocumentView({ doc, wanted, onWent }: DocumentViewProps) {
+export function DocumentView({ doc, isOutside, wanted, onWent }: DocumentViewProps) {
   const { path, saving, binary } = doc
   const edited = isEdited(doc)
   const [comparing, setComparing] = useState(false)
@@ -140,6 +142,7 @@ export function DocumentView({ doc, wanted, onWent }: DocumentViewProps) {
         <span className="files-name" {...tip(inWrittenOrder(path))}>
           {inWrittenOrder(baseName(path))}
           {edited && ' •'}
+          {isOutside && <span> — {inWrittenOrder(path.slice(0, -baseName(path).length - 1))}</span>}
         </span>
         {edited && <IconButton icon="undo" label="Отбросить правки" onClick={() => dropDraft(path)} />}
         {!binary && isRead(doc) && (

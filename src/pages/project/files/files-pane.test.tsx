@@ -4,8 +4,11 @@ import { act } from '@testing-library/react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
+import { showFile } from '#pages/model/files'
 import { WorkspaceVisibility } from '#pages/model/panes'
-import { pane } from '#pages/model/workspaces/testing'
+import { useStore } from '#pages/model/workspaces'
+import { pane, workspace } from '#pages/model/workspaces/testing'
+import { useFiles } from './documents.ts'
 import { FilesPane } from './files-pane.tsx'
 
 test('out of sight the tree lets changes pass, and catches up once it is seen', async () => {
@@ -31,4 +34,33 @@ test('out of sight the tree lets changes pass, and catches up once it is seen', 
   await show(false)
   expect(await readsAfter(change)).toBe(0)
   expect(await readsAfter(() => show(true))).toBe(1)
+})
+
+test('a file of an agent’s copy, which lies beside the project, is followed, and its draft stays within reach', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(800)
+  let mtime = 1
+  fakeBridge({
+    fsTree: async () => [],
+    fsWatch: async () => {},
+    fsUnwatch: async () => {},
+    fsStat: async () => ({ exists: true, kind: 'file', mtime }),
+    fsRead: async (path) => ({ ok: true, path, size: 1, mtime, binary: true }),
+  })
+  useStore.setState({ workspaces: [workspace('shop'), workspace('other')] })
+  const draft = { text: 'mine', saved: '', mtime: 1 }
+  const paths = ['/shop-worktrees/1/cart.ts', '/other/own.ts']
+  useFiles.setState({ docs: Object.fromEntries(paths.map((path) => [path, { path, ...draft }])) })
+  showFile('p', '/shop-worktrees/1/logo.bin')
+  await renderPage(
+    <FilesPane pane={pane('p', { agent: 'files' })} workspaceId="shop" root="/shop" active onFocus={() => {}} />,
+  )
+  const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms))
+  await pass(100)
+  mtime = 2
+  await pass(2500)
+  expect(useFiles.getState().docs['/shop-worktrees/1/logo.bin']?.mtime).toBe(2)
+  expect(document.querySelector('.files-document .files-name')?.textContent).toContain('/shop-worktrees/1')
+  expect([...document.querySelectorAll('.files-row')].map((row) => row.textContent)).toEqual(['cart.ts •'])
 })

@@ -3,7 +3,7 @@ import { baseName } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import { IconButton, TextInput, Toggle, tip } from '#pages/kit/ui'
 import { useTypedText } from '#pages/model/chats'
-import { showFile, useShownFiles } from '#pages/model/files'
+import { holds, showFile, useShownFiles, watchOutside } from '#pages/model/files'
 import { usePaneShown } from '#pages/model/panes'
 import type { PaneBodyProps } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
@@ -95,7 +95,7 @@ function Browser({ paneId, root, isShown }: { paneId: string; root: string; isSh
   )
 }
 
-function Shown({ paneId }: { paneId: string }) {
+function Shown({ paneId, root, isShown }: { paneId: string; root: string; isShown: boolean }) {
   const shown = useShownFiles((all) => all[paneId])
   const doc = useFiles(({ docs }) => docs[shown?.path ?? ''])
 
@@ -103,12 +103,19 @@ function Shown({ paneId }: { paneId: string }) {
     if (shown) void useFiles.getState().open(shown.path)
   }, [shown])
 
+  const outside = shown && !holds(root, shown.path) ? shown.path : undefined
+  useEffect(
+    () => (outside && isShown ? watchOutside(() => useFiles.getState().follow(outside)) : undefined),
+    [outside, isShown],
+  )
+
   return (
     <div className="files-document">
       {doc ? (
         <DocumentView
           key={doc.path}
           doc={doc}
+          isOutside={outside !== undefined}
           wanted={shown?.line === undefined ? undefined : shown}
           onWent={() => shown && useShownFiles.setState({ [paneId]: { path: shown.path } })}
         />
@@ -138,7 +145,7 @@ export function FilesPane(props: PaneBodyProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of what lies in it
     <div className="files-pane" onPointerDownCapture={onFocus} onKeyDown={onKeyDown}>
       <Browser key={root} paneId={pane.id} root={root} isShown={isShown} />
-      <Shown paneId={pane.id} />
+      <Shown paneId={pane.id} root={root} isShown={isShown} />
     </div>
   )
 }

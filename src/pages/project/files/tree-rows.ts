@@ -1,3 +1,4 @@
+import { baseName } from '#pages/kit/format'
 import { holds } from '#pages/model/files'
 import type { FsEntry } from '#shared/project/files'
 
@@ -24,6 +25,12 @@ function draftsWithoutEntry(dir: string, entries: readonly FsEntry[], drafts: re
     .map((path): FsEntry => ({ name: below(dir, path), path, kind: 'file' }))
     .filter(({ name }) => !names.has(name.split(/[\\/]/)[0]!))
 }
+
+/** Drafts that no project's tree has a place for, such as of a file in an agent's copy: every tree leads to them. */
+export const rowsOutside = (drafts: readonly string[], projects: readonly string[]): TreeRow[] =>
+  drafts
+    .filter((path) => path && !projects.some((root) => holds(root, path)))
+    .map((path) => ({ key: path, depth: 0, entry: { name: baseName(path), path, kind: 'file' }, open: false }))
 
 interface TreeOptions {
   /** The paths of files that were edited and not saved. */

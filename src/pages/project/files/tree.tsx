@@ -1,11 +1,12 @@
 import { type Dispatch, type SetStateAction, useCallback, useMemo, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { ListEmpty, VirtualList } from '#pages/kit/ui'
+import { useStore } from '#pages/model/workspaces'
 import { inWrittenOrder } from '#shared/base'
 import type { FsEntry } from '#shared/project/files'
 import { useEditedPaths } from './documents.ts'
 import { type FileListProps, FileRow, ROW_HEIGHT } from './file-row.tsx'
-import { isFolder, type Levels, toggled, treeRows } from './tree-rows.ts'
+import { isFolder, type Levels, rowsOutside, toggled, treeRows } from './tree-rows.ts'
 import { type Answer, useAsking } from './use-asking.ts'
 
 const indent = (depth: number) => ({ paddingLeft: 9 + 13 * depth })
@@ -33,7 +34,11 @@ function Folder({ root, dir, revision, setLevels }: FolderProps) {
 export function Tree({ root, selected, revision, onOpen }: FileListProps) {
   const [levels, setLevels] = useState<Levels>(() => new Map([[root, {}]]))
   const edited = useEditedPaths()
-  const rows = useMemo(() => treeRows(levels, root, { drafts: [...edited] }), [levels, root, edited])
+  const rows = useMemo(() => {
+    const drafts = [...edited]
+    const projects = useStore.getState().workspaces.map((workspace) => workspace.root)
+    return [...rowsOutside(drafts, projects), ...treeRows(levels, root, { drafts })]
+  }, [levels, root, edited])
   const listed = useMemo(
     () => [...new Set([root, ...rows.flatMap((row) => ('open' in row && row.open ? row.entry.path : []))])],
     [root, rows],

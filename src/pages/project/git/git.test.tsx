@@ -367,6 +367,18 @@ test.each<[string, Partial<Pane>, AgentStatus | undefined, string, string]>([
   expect(await may).toBe(!question)
 })
 
+test('what was begun for an agent goes with its pane only after a question', async () => {
+  fakeBridge({ paneDraft: async () => ({ text: 'Перепиши корзину так, чтобы', onScreen: true }) })
+  useStore.setState({ workspaces: [workspace('w', [pane('own', { agent: 'claude' })])] })
+  let may: ReturnType<typeof mayClosePane> = false
+  await act(async () => {
+    may = mayClosePane('own')
+  })
+  expect(screen.getByRole('alertdialog').textContent).toContain('«Перепиши корзину так, чтобы». Закрыть?')
+  await press('Отмена')
+  expect(await may).toBe(false)
+})
+
 test('worktrees made before a failure get their panes, and the choices are there at the next opening', async () => {
   const created = [{ path: '/w/1', branch: 'feat/x-1', terminalCwd: '/w/1/web' }]
   fakeBridge({

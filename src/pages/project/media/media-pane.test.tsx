@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 
 import { act, fireEvent, screen } from '@testing-library/react'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { WorkspaceVisibility } from '#pages/model/panes'
@@ -97,4 +97,23 @@ test('a failure is forgotten when a new version of the file comes', async () => 
   expect(screen.getByRole('alert').textContent).toContain('Этот файл здесь не открывается')
   act(() => void showMedia('w', [{ path: '/a.png', mtimeMs: 2 }]))
   expect(screen.getByAltText('a.png').getAttribute('src')).toBe('/.file/a.png?v=2')
+})
+
+test('a picture that an agent draws anew in its copy, which lies beside the project, is followed while it is seen', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  let mtimeMs = 1
+  fakeBridge({ platform: 'linux', pathInfo: async () => ({ exists: true, isDir: false, mtimeMs }) })
+  show(['/w-worktrees/1/a.png'])
+  const shownAfter = async (mtime: number, visible: boolean) => {
+    mtimeMs = mtime
+    await renderPage(<Shown visible={visible} />)
+    await act(() => vi.advanceTimersByTimeAsync(2500))
+    return screen.getByAltText('a.png').getAttribute('src')?.split('?')[1]
+  }
+  expect([await shownAfter(5, true), await shownAfter(6, false), await shownAfter(7, true)]).toEqual([
+    'v=5',
+    'v=5',
+    'v=7',
+  ])
 })

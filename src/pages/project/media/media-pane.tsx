@@ -1,7 +1,8 @@
 import { type KeyboardEvent, type MouseEvent, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { viewerKind } from '#pages/kit/links'
 import { EmptyState } from '#pages/kit/ui'
-import { holds, watchFolder } from '#pages/model/files'
+import { holds, watchFolder, watchOutside } from '#pages/model/files'
+import { useWorkspaceVisible } from '#pages/model/panes'
 import type { PaneBodyProps } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
 import type { MediaItem, PaneMedia } from '#shared/window/state'
@@ -36,20 +37,26 @@ function useKnown(src: string) {
   return { ...known, onFacts, onFailure: (failure: Failure) => learn({ failure }) }
 }
 
-/** An agent draws a picture of the project anew: the pane follows. A film would begin again. */
+/** An agent draws a picture anew, perhaps in its copy beside the project: the pane follows. A film would begin again. */
 function useNewest(folder: string, item: MediaItem | undefined, changed: (item: MediaItem) => void) {
-  const path = item && viewerKind(item.path) === 'image' && holds(folder, item.path) ? item.path : undefined
+  const path = item && viewerKind(item.path) === 'image' ? item.path : undefined
+  const isOutside = path !== undefined && !holds(folder, path)
+  const isSeen = useWorkspaceVisible()
+  const isFollowed = path !== undefined && (isSeen || !isOutside)
   // After the answer: the user may have turned to another one meanwhile.
   const take = useEffectEvent((newest: MediaItem) => {
-    if (newest.mtimeMs && item?.path === newest.path && item.mtimeMs !== newest.mtimeMs) changed(newest)
+    // A dropped file tells whole milliseconds.
+    const isNew = Math.floor(newest.mtimeMs ?? 0) !== Math.floor(item?.mtimeMs ?? 0)
+    if (newest.mtimeMs && item?.path === newest.path && isNew) changed(newest)
   })
   useEffect(() => {
-    if (!path) return
-    return watchFolder(folder, async () => {
+    if (!path || !isFollowed) return
+    const look = async () => {
       const info = await yelto.pathInfo(path).catch(() => undefined)
       take({ path, mtimeMs: info?.mtimeMs })
-    })
-  }, [folder, path])
+    }
+    return isOutside ? watchOutside(look) : watchFolder(folder, look)
+  }, [folder, path, isOutside, isFollowed])
 }
 
 export function MediaPane({ pane, workspaceId, root: folder, active, onFocus }: PaneBodyProps) {

@@ -109,8 +109,12 @@ export const paneTools: readonly Tool[] = [
         await panes.press(paneId, { text })
         return 'Текст впечатан, Enter не нажимал'
       }
+      const program = await panes.programIn(paneId)
       const sent = await panes.submit(paneId, text, caller)
       if (!sent.ok) throw new Error(`панель не приняла текст: ${sent.reason}`)
+      if (program) {
+        return `Текст получила работающая в панели программа ${program}, а не командная строка. Команде нужна другая панель shell.`
+      }
       return 'Задача отправлена. Результат смотри через pane_wait и pane_output.'
     },
   },
@@ -247,9 +251,9 @@ export const paneTools: readonly Tool[] = [
       if (!workspaces.some(({ panes }) => panes.some(({ id }) => id === paneId))) {
         throw new Error(`панель не найдена: ${paneId}`)
       }
-      await inPage('closePane', { paneId })
+      const { left } = await inPage('closePane', { paneId })
       note('панель закрыта')
-      return 'Панель закрыта'
+      return left ? `Панель закрыта. Скажи человеку: ${left}` : 'Панель закрыта'
     },
   },
   {

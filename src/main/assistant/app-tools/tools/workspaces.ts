@@ -10,7 +10,7 @@ export const workspaceTools: readonly Tool[] = [
   {
     name: 'app_snapshot',
     description:
-      'Полная картина приложения: текущий экран, все воркспейсы (id, имя, папка, архив) и все панели (id, заголовок, агент, модель, усилия, жив ли процесс, статус агента; waiting с error — его ход не удался, он ни о чём не спрашивает, и ему можно сказать «продолжай»). Начинай С НЕГО: id воркспейсов и панелей берутся только отсюда, не выдумывай их. После действий, которые меняют состав, прочитай заново.',
+      'Полная картина приложения: текущий экран, все воркспейсы (id, имя, папка, архив) и все панели (id, заголовок, агент, модель, усилия, жив ли процесс, статус агента; waiting с error — его ход не удался, он ни о чём не спрашивает, и ему можно сказать «продолжай»; cwd — своя папка панели: её работа там, а не в папке воркспейса). Начинай С НЕГО: id воркспейсов и панелей берутся только отсюда, не выдумывай их. После действий, которые меняют состав, прочитай заново.',
     inputSchema: schema(),
     async run(_, { inPage, panes }) {
       const { activeWorkspaceId, workspaces } = await inPage('list', {})
@@ -19,9 +19,10 @@ export const workspaceTools: readonly Tool[] = [
         name,
         root,
         archived,
-        panes: inside.map(({ id, title, agent, model, effort, agentSessionId }) => {
+        panes: inside.map(({ id, title, agent, model, effort, cwd, agentSessionId: sessionId }) => {
           const { status = 'unknown', error } = panes.statusOf(id) ?? {}
-          return { id, title, agent, model, effort, sessionId: agentSessionId, alive: panes.isAlive(id), status, error }
+          const own = { cwd: cwd === root ? undefined : cwd, sessionId }
+          return { id, title, agent, model, effort, ...own, alive: panes.isAlive(id), status, error }
         }),
       }))
       return JSON.stringify({ activeWorkspaceId, workspaces: described }, null, 1)
@@ -79,9 +80,9 @@ export const workspaceTools: readonly Tool[] = [
     inputSchema: schema({ workspaceId: WORKSPACE }, 'workspaceId'),
     needs: 'destruction',
     async run({ required }, { inPage }, { note }) {
-      const { panes } = await inPage('closeWorkspace', { workspaceId: required('workspaceId') })
+      const { panes, left } = await inPage('closeWorkspace', { workspaceId: required('workspaceId') })
       note('воркспейс удалён')
-      return `Воркспейс удалён, панелей закрыто: ${panes}`
+      return `Воркспейс удалён, панелей закрыто: ${panes}${left ? `. Скажи человеку: ${left}` : ''}`
     },
   },
   {

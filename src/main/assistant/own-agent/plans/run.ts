@@ -24,6 +24,8 @@ export interface PlanRunnerDeps {
   describeAgents(): Promise<string>
   /** What is typed into the pane would answer a question. */
   asksHuman(paneId: string): boolean
+  /** What would get a command in place of the terminal's shell. */
+  programIn(paneId: string): Promise<string>
   submit: PaneHands['submit']
   emit(event: AgentRunEvent): void
   clock: Clock
@@ -133,10 +135,14 @@ class PlanRun {
   private async sendPrompt({ pane, text }: Of<'sendPrompt'>) {
     const paneId = this.paneOf(pane)
     if (!paneId) throw new Error('некуда отправлять промпт')
-    const { asksHuman, submit } = this.deps
+    const { asksHuman, programIn, submit } = this.deps
     const isNew = paneId !== pane
     if (!isNew && asksHuman(paneId)) throw new Error(ASKS)
-    this.emit('step', { text: 'жду готовности агента и отправляю задачу', paneId, prompt: promptPreview(text) })
+    const program = isNew ? '' : await programIn(paneId)
+    const doing = program
+      ? `в терминале работает ${program}: текст получит эта программа`
+      : 'жду готовности агента и отправляю задачу'
+    this.emit('step', { text: doing, paneId, prompt: promptPreview(text) })
     const sent = await submit(paneId, text, {
       signal: this.signal,
       // A program in a new folder asks first, and takes the task once the user has answered.
@@ -169,8 +175,8 @@ class PlanRun {
 
   private async closePane({ pane }: Of<'closePane'>) {
     const paneId = this.paneOf(pane)
-    await this.deps.inPage('closePane', { paneId })
-    this.emit('step', { text: 'терминал закрыт', paneId })
+    const { left } = await this.deps.inPage('closePane', { paneId })
+    this.emit('step', { text: `терминал закрыт${left ? `. ${left}` : ''}`, paneId })
   }
 
   private async tell({ text }: Of<'report'>) {

@@ -24,7 +24,7 @@ import { Refusal, type Report, stopped, tailOf } from './outcome.ts'
 import { type Replacement, replaceServer, restoreServers } from './replace-server.ts'
 import { approveServer, SERVER_FILES } from './server-approval.ts'
 import { configuredServer, sameMcpServer } from './server-config.ts'
-import { takenVariable, variablesFor, withEarlierKeys } from './variables.ts'
+import { takenVariable, variablesFor } from './variables.ts'
 
 export interface InstallerDeps {
   findItem(id: string): Promise<CatalogItem | undefined>
@@ -32,7 +32,7 @@ export interface InstallerDeps {
   runClaude: RunClaude
   log: InstallLog
   skills: SkillCopies
-  keys: Pick<KeyStore, 'rememberSecrets' | 'forgetSecrets' | 'storedSecretEnv' | 'isOthers'>
+  keys: Pick<KeyStore, 'rememberSecrets' | 'forgetSecrets' | 'storedSecretEnv' | 'ownNames' | 'isOthers'>
   canSeal(): boolean
   changeProject<T>(root: string, paths: readonly string[], change: () => Promise<T>): Promise<T>
   /** The item still works somewhere, and so needs its keys. */
@@ -135,7 +135,7 @@ export function createInstaller(deps: InstallerDeps) {
   ) {
     const { scope, workspaceId, inputs = {} } = request
     const cwd = scope === 'project' ? request.cwd : undefined
-    const variableOf = variablesFor(item, knownKeys)
+    const variableOf = variablesFor(item, knownKeys, request)
     const env = serverEnv(item, inputs, variableOf)
     const taken = takenVariable(item, env, knownKeys)
     if (taken) throw new Refusal('failed', `Ключ с именем ${taken} уже хранится для другой позиции каталога.`)
@@ -163,8 +163,15 @@ export function createInstaller(deps: InstallerDeps) {
       const stderrTail = ok ? undefined : tailOf(hide(last.stderr))
       await log.add({ action: 'install', itemId: item.id, scope, workspaceId, cmd, exitCode: last.code, stderrTail })
       if (ok) {
-        const kept = withEarlierKeys(item, env, variableOf, keys.storedSecretEnv())
-        if (Object.keys(env).length === 0 || keys.rememberSecrets(item.id, kept)) return
+        if (Object.keys(env).length === 0) return
+        const earlier = keys.ownNames(item.id)
+        // Their places still need them.
+        const kept = Object.fromEntries(earlier.map((name) => [name, keys.storedSecretEnv()[name] ?? '']))
+        if (keys.rememberSecrets(item.id, { ...kept, ...env })) {
+          const isApart = earlier.length > 0 && Object.keys(env).some((name) => !earlier.includes(name))
+          if (isApart) report('run', 'В других местах у этого сервера остаются прежние ключи')
+          return
+        }
         report('error', KEY_LOST)
         throw new Refusal('failed', KEY_LOST)
       }
@@ -277,7 +284,8 @@ export function createInstaller(deps: InstallerDeps) {
     },
 
     /** What an install would run now. Keys have no part in it. */
-    async preview({ itemId, scope, cwd, inputs = {} }: InstallRequest): Promise<InstallPreview> {
+    async preview(request: InstallRequest): Promise<InstallPreview> {
+      const { itemId, scope, cwd, inputs = {} } = request
       const item = await deps.findItem(itemId)
       if (!item) return { preview: '', via: '' }
       const { via } = item.install
@@ -290,7 +298,7 @@ export function createInstaller(deps: InstallerDeps) {
         item.inputs.filter(({ type }) => type !== 'secret').map(({ key }) => [key, inputs[key] ?? '']),
       )
       const [marketplace = ''] = marketplacesFor(item)
-      const args = installArgs(item, scope, plain, { marketplace, variableOf: variablesFor(item, knownKeys) })
+      const args = installArgs(item, scope, plain, { marketplace, variableOf: variablesFor(item, knownKeys, request) })
       return { preview: commandLine(args), via }
     },
 

@@ -147,6 +147,19 @@ describe('a hand-off', () => {
     expect(said(claude.path)).toBe('в1 о1 в2 о2')
   })
 
+  test('finds the session that Claude Code has taken along into a worktree', async () => {
+    const { claude, claudeHome, handTo } = createWorld()
+    await handTo('codex')
+    await handTo('claude')
+    claude.add(...claudeTurn('в2', 'о2'))
+    const { path } = claudeTranscript(claudeHome, `${PROJECT}/.claude/worktrees/login`, claude.sessionId)
+    renameSync(claude.path, path)
+    resetClaudeSessionCache()
+    const handed = await handTo('codex')
+    expect([handed.error, handed.warnings, said(handed.path)]).toEqual([undefined, [], 'в1 о1 в2 о2'])
+    expect(await handTo('claude')).toMatchObject({ path, sessionId: claude.sessionId })
+  })
+
   test('copies what only one account can read for that account alone', async () => {
     const { home, handTo, conversations, conversationId } = createWorld()
     const { path = '' } = await handTo('codex')

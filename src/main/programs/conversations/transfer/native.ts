@@ -1,4 +1,5 @@
 // The way from a link's entry to its program's session.
+import { existsSync } from 'node:fs'
 import { profileEnv } from '#main/base/platform'
 import { type AdapterContext, type ReadOptions, SESSION_STORES } from '#main/programs/sessions'
 import { stripHandoffs } from '#shared/programs/canon'
@@ -32,11 +33,14 @@ export async function checkedLink(run: Run): Promise<ConversationLink | null> {
   const { links, conversationId } = run
   const link = await links.getLink(conversationId)
   for (const entry of link?.links ?? []) {
-    if (!link || !entry.path || !SESSION_STORES[entry.provider].changesFiles) continue
+    const { changesFiles } = SESSION_STORES[entry.provider]
+    // Claude Code takes the file along when its agent goes into a worktree.
+    if (!link || !entry.path || !(changesFiles || !existsSync(entry.path))) continue
     const path = await locatePath(run, link, entry)
-    // How far the other file was read says nothing of this one.
-    if (path && path !== entry.path)
-      await links.upsertLink({ conversationId, entry: { ...nativeOf(entry), path, readCursor: {} } })
+    if (!path || path === entry.path) continue
+    // How far one file was read says nothing of another.
+    const found = { ...nativeOf(entry), path, ...(changesFiles && { readCursor: {} }) }
+    await links.upsertLink({ conversationId, entry: found })
   }
   return links.verifyLinks(conversationId)
 }

@@ -11,9 +11,10 @@ interface Sight {
   ready?: boolean | null
   asks?: boolean
   atShell?: boolean
+  lacksLine?: boolean
 }
 
-const sight = { screen: '', ready: false as boolean | null, asks: false, atShell: true }
+const sight = { screen: '', ready: false as boolean | null, asks: false, atShell: true, lacksLine: false }
 const listening = vi.fn()
 let isTaking: boolean
 let isPromptDue: boolean
@@ -23,7 +24,7 @@ let stages: StartStages
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 })
-  Object.assign(sight, { screen: '', ready: false, asks: false, atShell: true })
+  Object.assign(sight, { screen: '', ready: false, asks: false, atShell: true, lacksLine: false })
   isTaking = false
   isPromptDue = false
   isListening = false
@@ -36,6 +37,7 @@ beforeEach(() => {
       promptReady: () => sight.ready,
       asksHuman: () => sight.asks,
       asksInRow: (_paneId, atShell) => asksInRow(sight.screen.split('\n'), atShell),
+      lacksInputLine: () => sight.lacksLine,
       atShell: async () => sight.atShell,
       isShellPane: (paneId) => paneId === 'shell',
     },
@@ -76,6 +78,8 @@ async function heard(paneId = 'p'): Promise<string[]> {
 
 const ECHO = { at: 50, screen: '$ agent' }
 const RUNS = { at: 100, atShell: false }
+/** Of the program's screen we know the input line alone. */
+const UNDRAWN = { ready: null, lacksLine: true }
 
 test.each<[what: string, sights: Sight[], stages: string[]]>([
   ['shows its input line', [ECHO, RUNS, { at: 2000, screen: '❯', ready: true }], ['ready 3']],
@@ -133,6 +137,22 @@ test.each<[what: string, sights: Sight[], stages: string[]]>([
   ['is not found', [ECHO, { at: 100, screen: '$ agent\nagent: command not found\n$' }], ['ended 3']],
   ['ends at once', [ECHO, RUNS, { at: 2000, screen: 'No network\n$', atShell: true }], ['ended 5']],
   ['is one whose screen tells nothing', [{ ...ECHO, ready: null }, RUNS], ['ready 1']],
+  [
+    'shows no more than its input line, and that late',
+    [{ ...ECHO, ...UNDRAWN }, RUNS, { at: 8000, screen: '>', lacksLine: false }],
+    ['ready 8'],
+  ],
+  [
+    'shows something else there',
+    [{ ...ECHO, ...UNDRAWN }, RUNS, { at: 2000, screen: 'Welcome' }],
+    ['drawing 2', 'ready 8'],
+  ],
+  ['is up at once, and has no such line', [{ ...ECHO, ...UNDRAWN }, RUNS], ['ready 10']],
+  [
+    'asks in a row before that line',
+    [{ ...ECHO, ...UNDRAWN }, RUNS, { at: 2000, screen: 'Add to .gitignore? (Y)es/(N)o [Yes]:' }],
+    ['drawing 2', 'ready 3'],
+  ],
 ])('a program that %s', async (_what, sights, expected) => {
   stages.begin('p')
   stages.launched('p')

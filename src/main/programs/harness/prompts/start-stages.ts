@@ -10,6 +10,8 @@ const SHOWN_MS = 600
 /** A program whose screen we can't read is up when it pauses, or after so long. */
 const PAUSE_MS = 1000
 const UNREADABLE_MS = 3000
+/** One of which we know the input line alone loses what is typed before. It may also have no such line. */
+const UNDRAWN_MS = 10_000
 /** A shell that still waits so long after its launch command has got the command back. */
 const ENDED_MS = 3000
 /** The shell's echo of the launch command changes the screen as well, but only for so long. */
@@ -29,7 +31,7 @@ export interface StartSources {
   rows(paneId: string): Rows
   /** The application is ending the pane's program. */
   isEnding(paneId: string): boolean
-  probe: Pick<ReadinessProbe, 'promptReady' | 'asksHuman' | 'asksInRow' | 'atShell' | 'isShellPane'>
+  probe: Pick<ReadinessProbe, 'promptReady' | 'asksHuman' | 'asksInRow' | 'lacksInputLine' | 'atShell' | 'isShellPane'>
   clock: Clock
   prompts: Pick<PromptDelivery, 'noteListening' | 'isListening' | 'isTaking' | 'isPromptDue'>
 }
@@ -180,16 +182,20 @@ export class StartStages {
     const asks = probe.asksHuman(paneId) || blockingDialog(frame)
     if (start.asked && !asks) start.drawnAt = now
     start.asked = asks
+    const { drawnAt } = start
+    const waitsForUser =
+      drawnAt === undefined ? now - launchedAt >= SILENT_MS : still >= UNKNOWN_MS || now - drawnAt >= DRAWING_MS
 
     if (!asks) {
       if (prompts.isListening(paneId)) return 'ready'
       const shown = probe.promptReady(paneId)
       if (!shown) start.shownAt = undefined
       else start.shownAt ??= now
-      const isUp =
-        shown === null
-          ? still >= PAUSE_MS || now - launchedAt >= UNREADABLE_MS
-          : start.shownAt !== undefined && now - start.shownAt >= SHOWN_MS
+      const isUndrawn = shown === null && probe.lacksInputLine(paneId) && !probe.asksInRow(paneId)
+      const isUnreadableUp = isUndrawn
+        ? waitsForUser || still >= UNDRAWN_MS
+        : still >= PAUSE_MS || now - launchedAt >= UNREADABLE_MS
+      const isUp = shown === null ? isUnreadableUp : start.shownAt !== undefined && now - start.shownAt >= SHOWN_MS
       if (isUp && !(await probe.atShell(paneId))) {
         if (shown) prompts.noteListening(paneId)
         return 'ready'
@@ -198,15 +204,12 @@ export class StartStages {
     }
     // A question may still be in view when its program has left.
     const isQuiet = still >= ENDED_MS
-    const { drawnAt } = start
     if ((isQuiet || (drawnAt !== undefined && !start.runs)) && now - start.judgedAt >= JUDGE_MS) {
       start.judgedAt = now
       start.runs = !(await probe.atShell(paneId))
       if (isQuiet && !start.runs) return 'ended'
     }
-    start.hasKeys ||=
-      !asks &&
-      (drawnAt === undefined ? now - launchedAt >= SILENT_MS : still >= UNKNOWN_MS || now - drawnAt >= DRAWING_MS)
+    start.hasKeys ||= !asks && waitsForUser
     if (asks || start.hasKeys) return 'asking'
     return drawnAt !== undefined && start.runs ? 'drawing' : 'starting'
   }

@@ -32,7 +32,9 @@ const DIALOG = new RegExp(
 /** A question of an agent program stands where its input line would be: typed text would answer it. */
 export function blockingDialog(screen: string): boolean {
   const rows = screenLines(screen)
-  if (claudeInputBox(rows) || codexScreenStatus(rows) === 'idle') return false
+  const codex = codexScreenStatus(rows)
+  if (claudeInputBox(rows) || codex === 'idle') return false
+  if (codex === 'waiting') return true
   const end = rows.findLastIndex((row) => row.trim() !== '') + 1
   return rows.slice(Math.max(0, end - 30), end).some((row) => DIALOG.test(row))
 }

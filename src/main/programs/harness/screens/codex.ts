@@ -15,6 +15,9 @@ const APPROVAL_TAIL =
 const HOOKS_REVIEW = /Hooks need review|Trust all and continue|t trust\s*·\s*esc back/i
 /** Below a question for which Codex waits; in a narrow pane they take a row each. */
 const ANSWER_KEYS = /\benter to submit\b.* esc to interrupt$/
+/** The same while Codex starts: it asks whether to update itself, whether to take a newer model, or who the user is. */
+const START_KEYS =
+  /\benter continue · esc skip$|\benter\/esc confirm · \^c quit$|\banother provider Press enter to continue$/
 /** Codex works on beside a question that waits here for its answer, or has been opened for one. */
 const ASKS_BESIDE = /^\? \d+ questions?\b|^enter submit\b/
 const TRUST_OPTION = /^(?:[›❯>]\s*)?\d+\.\s+Trust and continue/i
@@ -61,7 +64,8 @@ export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
   const question = tailOf(rows, QUESTION_ROWS)
   const shows = (mark: RegExp) => question.some((row) => mark.test(row))
   if ((shows(APPROVAL_OPTION) && shows(APPROVAL_TAIL)) || shows(HOOKS_REVIEW) || shows(TRUST_OPTION)) return 'waiting'
-  if (shows(ASKS_BESIDE) || ANSWER_KEYS.test(question.slice(-3).join(' '))) return 'waiting'
+  const keys = question.slice(-3).join(' ')
+  if (shows(ASKS_BESIDE) || ANSWER_KEYS.test(keys) || START_KEYS.test(keys)) return 'waiting'
   const tail = question.slice(-STATUS_ROWS)
   const prompt = tail.findLastIndex(isPrompt)
   if (prompt < 0) return undefined

@@ -264,6 +264,38 @@ export const CODEX = {
 
   enter continue · esc back · ^c quit
 `),
+  update: rows(`
+  Update available · 0.177.3 → 0.178.0
+  Release notes: https://github.com/openai/codex/releases/latest
+
+› 1. Update now (runs \`npm install -g @openai/codex\`)
+  2. Skip
+  3. Skip until next version
+
+  enter continue · esc skip
+`),
+  login: rows(`
+  Choose how you want to use Codex.
+
+> 1. Sign in with ChatGPT
+     Usage included with Plus, Pro, Business, and Enterprise plans
+
+  3. Sign in another way
+     Use an API key or another provider
+
+  Press enter to continue
+`),
+  newModel: rows(`
+  Meet GPT-6 Sol
+
+  Our latest Sol is more intelligent and more efficient so your usage limits go
+  further. This model is a great daily driver for complex tasks, especially coding.
+
+› 1. Try new model
+  2. Use existing model
+
+  enter/esc confirm · ^c quit
+`),
   hooks: ['  Hooks need review', '', '› 1. Review hooks', '  2. Trust all and continue'],
   failed: ['› упади', '', '■ stream disconnected before completion: error sending request for url', '', ...codexBox()],
   limit: ['› ещё раз', '', "■ You've hit your usage limit. Upgrade to Pro or try again at 5:00 PM.", '', ...codexBox()],

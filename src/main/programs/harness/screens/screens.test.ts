@@ -23,6 +23,9 @@ it.each([
   ['askingForTool', 'waiting'],
   ['hooks', 'waiting'],
   ['trust', 'waiting'],
+  ['update', 'waiting'],
+  ['newModel', 'waiting'],
+  ['login', 'waiting'],
   ['failed', 'idle'],
   ['starting', undefined],
   ['withoutSession', undefined],
@@ -165,6 +168,7 @@ it.each([
 test('a dialog blocks typing, an input line never does', () => {
   expect(blockingDialog(CLAUDE.trust.join('\r\n'))).toBe(true)
   expect(blockingDialog(CODEX.hooks.join('\n'))).toBe(true)
+  expect(blockingDialog(CODEX.newModel.join('\n'))).toBe(true)
   const style = NEW_CLAUDE.style.rows
   expect(blockingDialog([...style, ...Array(40).fill('')].join('\n'))).toBe(true)
   expect(blockingDialog(style.slice(-10).join('\n'))).toBe(true)

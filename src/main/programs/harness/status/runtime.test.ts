@@ -340,6 +340,15 @@ it('tells a program that died at work from one that was ended after its failed t
   expect(lostAfter('session.execution.failed', failed)).toMatchObject([ended, ['unanswered stopped']])
 })
 
+it('a program that has only asked something at its start has broken nothing off when it is gone', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  show('claude', NEW_CLAUDE.trust.rows)
+  expect(statuses.agentStatusOf('p')).toBe('waiting')
+  told = []
+  runtime.programLost('p')
+  expect([statuses.agentStatusOf('p'), told]).toEqual([undefined, ['unanswered stopped']])
+})
+
 it('Claude Code works while it makes the conversation shorter, until it takes prompts again', () => {
   runtime.attach('p', CLAUDE_PANE)
   claudeHook('PreCompact', { source: 'auto' })

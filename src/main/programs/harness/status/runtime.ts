@@ -169,10 +169,14 @@ export class HarnessRuntime {
 
   /** The program is gone without a report. One whose turn had failed before was not at work any more. */
   programLost(paneId: string): void {
-    const { status, error } = this.deps.statuses.agentStatusEventOf(paneId) ?? {}
-    const failure = status === 'waiting' ? error : undefined
-    this.record(paneId, 'idle', 'ProgramLost', failure ?? PROGRAM_LOST)
-    this.deps.events.emit('unanswered', paneId, failure ? 'stopped' : 'lost')
+    const { statuses, events } = this.deps
+    const last = statuses.agentStatusEventOf(paneId)
+    // The user has told it to leave, or to update itself.
+    const hasLeft = isOpenQuestion(last) && !statuses.hasBegun(paneId)
+    const failure = last?.status === 'waiting' ? last.error : undefined
+    if (hasLeft) this.atRest(paneId, 'ProgramLost')
+    else this.record(paneId, 'idle', 'ProgramLost', failure ?? PROGRAM_LOST)
+    events.emit('unanswered', paneId, hasLeft || failure ? 'stopped' : 'lost')
   }
 
   onCodexNetFailure(paneId: string, text: string): void {

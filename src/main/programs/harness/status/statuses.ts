@@ -70,6 +70,11 @@ export class AgentStatuses {
     )
   }
 
+  /** Its program has had a turn, and not only asked something at its start. */
+  hasBegun(paneId: string): boolean {
+    return this.begun.has(paneId)
+  }
+
   worksInBackground(paneId: string): boolean {
     return this.background.has(paneId)
   }

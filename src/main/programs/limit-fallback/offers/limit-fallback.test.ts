@@ -294,17 +294,28 @@ test('Claude Code that goes on by itself ends the offer, until it hits the limit
   expect(offer()).toBeDefined()
 })
 
-test.each([
+test.each<[string, () => unknown, keepsWait?: boolean]>([
   ['ended', () => service.forget('p')],
-  ['started anew', () => Object.assign(pane!, { spawnAt: 2 })],
+  // It has slept: a program that was ended otherwise tells of that.
+  ['started anew', () => Object.assign(pane!, { spawnAt: 2 }), true],
   ['runs another session', () => Object.assign(pane!, { sessionId: 'other' })],
   ['is gone', () => (pane = undefined)],
-])('an offer is void once its pane %s', async (_, change) => {
+])('an offer is void once its pane %s', async (_, change, keepsWait) => {
   await report(soon)
   const { id } = shown()
+  const at = waitAt
   change()
   expect(await service.continue('p', id)).toMatchObject({ ok: false })
-  expect([offer(), waitAt, moves]).toEqual([undefined, undefined, []])
+  expect([offer(), waitAt, moves]).toEqual([undefined, keepsWait ? at : undefined, []])
+})
+
+test('a pane that has slept is started anew for its wait, and keeps it', async () => {
+  await report(soon)
+  const at = waitAt
+  pane = { ...pane!, spawnAt: 2 }
+  service.observe('p', screen('● Готово'))
+  expect([offer(), waitAt]).toEqual([undefined, at])
+  expect(at).toBeDefined()
 })
 
 test('a session that becomes known later keeps the offer', async () => {

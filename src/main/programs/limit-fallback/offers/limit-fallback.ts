@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Clock } from '#main/base/timing'
 import type { PaneLink } from '#main/programs/conversations'
 import { limitAutoResumed, limitNoticeOf } from '#main/programs/harness'
+import { isSameReset } from '#main/programs/limits'
 import { userMessage } from '#shared/platform'
 import { programCan } from '#shared/programs/harness'
 import type {
@@ -31,8 +32,8 @@ export interface LimitFallbackDeps {
   clock: Clock
   policy(): FallbackPolicy
   pane(paneId: string): PaneLink | undefined
-  /** The conversation itself says that the last limit it was stopped by has been reset. */
-  isOver(pane: PaneLink): Promise<boolean>
+  /** The notice on the pane's screen is an old one: that limit was reset since, or the pane has left it behind. */
+  isOver(pane: PaneLink, notice: LimitNotice): Promise<boolean>
   candidates(pane: PaneLink, limit: LimitNotice): LimitCandidateSpec[]
   check(candidate: LimitCandidateSpec, paneId: string, limit: LimitNotice): Promise<ProviderAvailability>
   handoff(paneId: string, candidate: LimitCandidateSpec, limit: LimitNotice): Promise<LimitHandoffResult>
@@ -86,8 +87,6 @@ const MAX_TIMER_MS = 600_000
 const RESET_SLACK_MS = 60_000
 /** A notice that is gone for less was only being drawn anew. */
 const REDRAW_MS = 30_000
-/** A screen rounds the time of the reset. */
-const SAME_RESET_MS = 600_000
 
 const refused = (error: string): Refusal => ({ ok: false, error })
 
@@ -159,7 +158,7 @@ export class LimitFallbackService {
     const { paneId } = pane
     if (this.doubted.has(paneId) || this.deps.policy().mode === 'off') return
     this.doubted.set(paneId, notice)
-    if ((await this.deps.isOver(pane)) || this.doubted.get(paneId) !== notice) return
+    if ((await this.deps.isOver(pane, notice)) || this.doubted.get(paneId) !== notice) return
     this.doubted.delete(paneId)
     if (!this.episodes.get(paneId)?.closed) this.episodes.delete(paneId)
     this.report(paneId, notice)
@@ -361,7 +360,7 @@ export class LimitFallbackService {
     const wait = this.deps.armed(paneId)
     const { resetsAt = wait?.resetsAt ?? 0 } = limit
     // Seen again after a restart: the wait of the last run still holds, and nothing else happens by itself.
-    const waits = wait !== undefined && Math.abs(wait.resetsAt - resetsAt) <= SAME_RESET_MS
+    const waits = wait !== undefined && isSameReset(wait.resetsAt, resetsAt)
     const offer: LimitFallbackOffer = {
       id: randomUUID(),
       paneId,
@@ -501,7 +500,9 @@ export class LimitFallbackService {
   private episodeOf(paneId: string, pane: PaneLink): Episode | undefined {
     const episode = this.episodes.get(paneId)
     if (episode && !isSame(episode.source, pane)) {
-      this.forget(paneId)
+      // A pane that has slept is started anew for its wait.
+      if (episode.source.sessionId === pane.sessionId) this.interrupted(paneId)
+      else this.forget(paneId)
       return undefined
     }
     if (episode) episode.source = { ...pane }
@@ -519,7 +520,8 @@ export class LimitFallbackService {
     const open = this.shown(paneId, id)
     const pane = open && this.deps.pane(paneId)
     if (pane && this.episodeOf(paneId, pane)) return open
-    if (open) this.forget(paneId)
+    if (pane) this.interrupted(paneId)
+    else if (open) this.forget(paneId)
     return undefined
   }
 

@@ -1,5 +1,5 @@
 import { limitLine } from '#main/programs/harness'
-import { readTail } from '#main/programs/limits'
+import { isSameReset, readTail } from '#main/programs/limits'
 import { objectOnly, objectOrEmpty, onlyObjects, parsedOrNothing, text } from '#shared/base'
 import { parseLimitReset } from '#shared/programs/harness'
 import type { LimitKind, LimitNotice } from '#shared/programs/limits'
@@ -8,8 +8,6 @@ import { NOTICE_LENGTH } from './claude-limit.ts'
 type Json = Record<string, unknown>
 
 const DAY_MIN = 1440
-/** The message rounds the time of the reset. */
-const SAME_RESET_MS = 600_000
 const LIMIT_ERROR = /usage_limit|quota_exceeded|rate_limit_reached/i
 
 interface Failure {
@@ -48,7 +46,7 @@ function windowKind({ minutes }: Window): LimitKind {
 
 /** The window that ran out: the one that resets when the message says, else the used-up one that resets last. */
 function exhausted(windows: readonly Window[], told?: number): Window | undefined {
-  const named = told && windows.find(({ resetsAt }) => Math.abs(resetsAt - told) <= SAME_RESET_MS)
+  const named = told && windows.find(({ resetsAt }) => isSameReset(resetsAt, told))
   const [latest] = windows.filter(({ used }) => used >= 100).sort((a, b) => b.resetsAt - a.resetsAt)
   return named || latest
 }

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AccountUse } from '#shared/programs/limits'
 import { createRefusals } from './refusals.ts'
 
 const HOUR = 3_600_000
@@ -35,6 +36,15 @@ test('who has refused is remembered until his reset, also by the next run', asyn
   expect(ends()).toEqual([15 * HOUR, undefined, 90 * HOUR, 11 * HOUR])
   vi.setSystemTime(15 * HOUR)
   expect(ends()).toEqual([undefined, undefined, 90 * HOUR, undefined])
+})
+
+test('whose limit a notice on the screen tells of', () => {
+  const refusals = createRefusals(join(folder, 'refusals.json'))
+  refusals.note(WORK, 15 * HOUR)
+  refusals.note({ ...MAIN, model: 'Opus' }, 20 * HOUR)
+  const isOfOthers = (use: AccountUse, hour: number) => refusals.isOfOthers(use, hour * HOUR)
+  expect([isOfOthers(WORK, 15), isOfOthers(MAIN, 15.1), isOfOthers(MAIN, 16)]).toEqual([false, true, false])
+  expect([isOfOthers(MAIN, 20), isOfOthers({ ...MAIN, model: 'opus' }, 20)]).toEqual([true, false])
 })
 
 test('an account that serves again has no limit any more', () => {

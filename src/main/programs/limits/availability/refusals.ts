@@ -4,6 +4,8 @@ import type { AccountUse } from '#shared/programs/limits'
 import { builtinAccountId } from '#shared/programs/network'
 import { isOfModel } from './models.ts'
 
+/** Screens and messages round the time of a reset. */
+const SAME_RESET_MS = 600_000
 /** An account that was at a limit without an end may serve again whenever its owner allows that. */
 const WITHOUT_END_MS = 3_600_000
 
@@ -30,6 +32,8 @@ function normalize(value: unknown): RefusalFile {
   })
   return { v: 1, refusals }
 }
+
+export const isSameReset = (at: number, other: number): boolean => Math.abs(at - other) <= SAME_RESET_MS
 
 const accountOf = ({ provider, accountId }: AccountUse): string => accountId || builtinAccountId(provider)
 
@@ -70,6 +74,12 @@ export function createRefusals(path: string) {
         .filter(concerns(use))
         .map(({ until }) => until)
       return ends.length > 0 ? Math.max(...ends) : undefined
+    },
+
+    /** The limit that is reset then has stopped another account, or another model, and not this one. */
+    isOfOthers(use: AccountUse, resetsAt: number): boolean {
+      const refusals = present()
+      return refusals.some(({ until }) => isSameReset(until, resetsAt)) && !refusals.some(concerns(use))
     },
 
     /** The account has served this model: whatever limit it had is over. */

@@ -271,7 +271,11 @@ describe('listing', () => {
     ]
     const named = [user('a', null, 'первый', { ...at(1), cwd: '/p', gitBranch: 'main' }), ...names]
     put('projects/-p/named.jsonl', jsonLines(named))
-    put('projects/-p/cut.jsonl', jsonLines([user('a', null, 'долгий '.repeat(9000), at(2)), at(2)]))
+    // Claude Code leaves it there when the agent's worktree is gone.
+    put(
+      'projects/-p--claude-worktrees-login/cut.jsonl',
+      jsonLines([user('a', null, 'долгий '.repeat(9000), at(2)), at(2)]),
+    )
     put(
       'projects/-p-worktrees-x/headless.jsonl',
       jsonLines([user('a', null, 'фон', { ...at(3), entrypoint: 'sdk-cli' })]),

@@ -114,8 +114,10 @@ async function keysFor(projects: string, cwd?: string): Promise<string[]> {
   const keys = entries.filter((entry) => entry.isDirectory()).map(({ name }) => name)
   if (cwd === undefined) return keys
   const own = projectKey(cwd || '.')
-  const worktrees = `${projectKey(worktreesDirOf(cwd || '.'))}-`.toLowerCase()
-  return [own, ...keys.filter((key) => cwd && key.toLowerCase().startsWith(worktrees))]
+  // Ours, and those that Claude Code makes itself.
+  const worktrees = cwd ? [worktreesDirOf(cwd), join(cwd, '.claude', 'worktrees')] : []
+  const starts = worktrees.map((folder) => `${projectKey(folder)}-`.toLowerCase())
+  return [own, ...keys.filter((key) => starts.some((start) => key.toLowerCase().startsWith(start)))]
 }
 
 async function list(projects: string, cwd?: string): Promise<SessionRef[]> {

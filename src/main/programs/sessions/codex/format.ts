@@ -16,6 +16,7 @@ export interface CodexSessionMeta {
   source?: string | Readonly<Record<string, unknown>>
   history_mode?: 'legacy' | 'paginated'
   thread_source?: string
+  forked_from_id?: string
   /** The session's file goes on from these lines of another. */
   history_base?: { thread_id: string; end_ordinal_exclusive: number }
   git?: { branch?: string }

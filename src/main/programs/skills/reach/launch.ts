@@ -1,9 +1,9 @@
 // What the launch of a pane tells its agent program of skills. The launch waits for it, so everything is synchronous.
 
-import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, statSync, symlinkSync } from 'node:fs'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { parse } from 'smol-toml'
-import { agentsHome, codexHome } from '#main/base/platform'
+import { agentsHome, codexHome, isDefaultProfile } from '#main/base/platform'
 import { isRecord, onlyObjects } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import { claudeOverrides } from '../visibility/claude-overrides.ts'
@@ -11,7 +11,8 @@ import { resolveSkillVisibilityPaths, SKILL_FILE } from '../visibility/switches.
 import { offSlugsForPane } from './rules.ts'
 
 export interface ReachContext {
-  paneId: string
+  /** Nothing for a chat. */
+  paneId?: string
   workspaceId?: string
   cwd: string
   /** The project's own folder when `cwd` is a copy of it: switches are stored for the project. */
@@ -89,10 +90,39 @@ function unseenEntries(place: Place, codexStore: string): Entry[] {
   return [...switches.flatMap((entry) => inCopy(entry, place)), ...(isOwnHome ? [] : switches)]
 }
 
-/** What the user has switched, as far as a program that starts in this folder has to be told. */
-export const switchesFor = (place: Place, codexStore: string) => ({
-  claude: place.mainFolder ? projectOverrides(place.mainFolder) : {},
-  codex: unseenEntries(place, codexStore),
+/** Codex looks for the user's skills in his home folder, where only the default profile has its own, and in its store. */
+function linkProfileSkills(codexStore: string): void {
+  const [own, seen] = [agentsHome(), codexStore].map((home) => join(home, 'skills')) as [string, string]
+  if (isDefaultProfile() || !existsSync(own)) return
+  try {
+    mkdirSync(seen, { recursive: true })
+    for (const name of readdirSync(own)) {
+      const isNew = existsSync(join(own, name, SKILL_FILE)) && !existsSync(join(seen, name))
+      if (isNew) symlinkSync(join(own, name), join(seen, name), 'junction')
+    }
+  } catch (error) {
+    console.error('[skills] Codex не увидит скиллы профиля:', error)
+  }
+}
+
+/** What Codex has to be told at its start. It may take that for the user's whole list, so that is carried along. */
+function codexEntries(context: ReachContext, codexStore: string): Entry[] {
+  linkProfileSkills(codexStore)
+  const off = offSlugsForPane(context).flatMap((slug) => codexSkillFiles(slug, context.cwd, codexStore))
+  const unseen = unseenEntries(context, codexStore)
+  if (off.length + unseen.length === 0) return []
+  const entries = new Map<string, Entry>()
+  for (const entry of [...off.map((path) => ({ path, enabled: false })), ...unseen, ...userEntries(codexStore)]) {
+    const key = 'path' in entry ? pathKey(entry.path) : `name ${entry.name}`
+    if (!entries.has(key)) entries.set(key, entry)
+  }
+  return [...entries.values()]
+}
+
+/** What the program of a chat or a task has to be told. */
+export const switchesFor = (context: ReachContext, codexStore: string) => ({
+  claude: claudeSkillOverrides(context),
+  codex: codexEntries(context, codexStore),
 })
 
 const selectorOf = (entry: Entry) =>
@@ -109,15 +139,8 @@ function listed(entries: readonly Entry[]): string {
   return written.join(',')
 }
 
-/** An override for the launch of Codex. It may replace the user's whole list, so that is carried along. */
+/** An override for the launch of Codex in a pane. */
 export function codexSkillsOverride(context: ReachContext, codexStore: string): string | undefined {
-  const off = offSlugsForPane(context).flatMap((slug) => codexSkillFiles(slug, context.cwd, codexStore))
-  const unseen = unseenEntries(context, codexStore)
-  if (off.length + unseen.length === 0) return undefined
-  const entries = new Map<string, Entry>()
-  for (const entry of [...off.map((path) => ({ path, enabled: false })), ...unseen, ...userEntries(codexStore)]) {
-    const key = 'path' in entry ? pathKey(entry.path) : `name ${entry.name}`
-    if (!entries.has(key)) entries.set(key, entry)
-  }
-  return `skills.config=[${listed([...entries.values()])}]`
+  const entries = codexEntries(context, codexStore)
+  return entries.length > 0 ? `skills.config=[${listed(entries)}]` : undefined
 }

@@ -127,9 +127,13 @@ export function removeSkillReach(slug: string, origin: Origin, workspaceId?: str
   }
 }
 
-/** The skills that a pane must not see. The programs know skills by their names alone, so one rule is enough. */
-export function offSlugsForPane(pane: { paneId: string; workspaceId?: string }, rules = readReachFile()): string[] {
-  const { paneId, workspaceId = '' } = pane
+/**
+ * The skills that a pane must not see, or a chat in a workspace; one without a workspace, as a teammate's, sees them all. The
+ * programs know skills by their names alone, so one rule is enough.
+ */
+export function offSlugsForPane(pane: { paneId?: string; workspaceId?: string }, rules = readReachFile()): string[] {
+  const { paneId = '', workspaceId = '' } = pane
+  if (!paneId && !workspaceId) return []
   const off = Object.entries(rules).flatMap(([key, reach]) => {
     const rule = parseKey(key)
     const concerns = rule && (rule.workspaceId === undefined || rule.workspaceId === workspaceId)

@@ -3,7 +3,7 @@ import { Button, Field, Hint, IconButton, Picker, TextInput, useLoad } from '#pa
 import { asWritten } from '#shared/base'
 import type { CatalogInput, CatalogItem, InstallScope } from '#shared/library/items'
 import type { Workspace } from '#shared/window/state'
-import { viaLabel } from '../catalog/item.ts'
+import { needsSecret, viaLabel } from '../catalog/item.ts'
 import { Choices } from '../choices.tsx'
 import type { InstallPlace } from './use-install.ts'
 
@@ -82,7 +82,6 @@ export function InstallForm({ item, projects, draft, onChange, onInstall, onCanc
   const place: InstallPlace = scope === 'user' ? { scope } : { scope, workspaceId, cwd: project?.root ?? '' }
   const missing = item.inputs.filter(({ key, required }) => required && !values[key]?.trim())
   const ready = missing.length === 0 && place.cwd !== ''
-  const secret = item.inputs.find(({ type }) => type === 'secret')
 
   return (
     <div className="lib-stack">
@@ -119,8 +118,8 @@ export function InstallForm({ item, projects, draft, onChange, onInstall, onCanc
         <Field
           label="Доступ к сервису"
           hintText={
-            secret &&
-            `Ключ уходит только в переменную окружения ${secret.env} — ни в команду, ни в наши файлы в открытом виде он не попадает.`
+            needsSecret(item) &&
+            'Ключ уходит только в переменную окружения — ни в команду, ни в наши файлы в открытом виде он не попадает.'
           }
         >
           {item.inputs.map((input) => (

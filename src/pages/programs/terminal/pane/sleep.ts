@@ -61,6 +61,16 @@ export async function keepBegunTexts(paneIds: readonly string[]): Promise<void> 
   for (const [id, draft] of begun) if (draft?.text) keepDraft(id, draft.text)
 }
 
+/** In short, what the user has typed for the pane's agent and no program has taken: it would go with the pane. */
+export async function unsentText(paneId: string): Promise<string> {
+  const { text: draft = '' } = (await ask(yelto.paneDraft(paneId))) ?? {}
+  const waiting = [REFUSED, '', HELD].flatMap((kind) => {
+    const { typed = emptyTyped(), refused = [] } = left.get(kind + paneId) ?? {}
+    return [...refused.map(({ text }) => text), ...typed.submitted, typed.draft]
+  })
+  return typedPreview({ submitted: waiting, draft })
+}
+
 /** A text for the pane's input line: whichever window shows the pane types it, once the program takes texts. */
 export function leaveText(paneId: string, text: string): void {
   const draft = sanitizePaste(text).replace(/\r\n?/g, '\n')

@@ -4,6 +4,7 @@ import { kindOf } from '#pages/model/panes'
 import { findPane } from '#pages/model/records'
 import { programInTerminal, useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
+import { unsentText } from '#pages/programs/terminal'
 import { unsavedInPane } from '#pages/project/files'
 import { plural } from '#shared/base'
 import type { UnreleasedWork } from '#shared/project/git'
@@ -48,20 +49,25 @@ export async function unreleasedLines(paneIds: readonly string[]): Promise<strin
   ].join('\n')
 }
 
-/** What the pane's end would cut off, as a sentence; empty when it rests. */
+/** What the pane's end would cut off, as a sentence; empty when it rests and nothing was begun there. */
 function workIn(pane: Pane): string | Promise<string> {
   const { label } = kindOf(pane)
   const name = pane.title === label ? label : `${label} в панели «${pane.title}»`
   const status = useAgentStatusStore.getState().statuses[pane.id]?.status
   if (status === 'working') return `${name} ещё работает.`
   if (status === 'waiting') return `${name} ждёт вас.`
-  const looked = programInTerminal(pane)
-  return looked?.then((program) => program && `В панели «${pane.title}» ещё выполняется ${program}.`) ?? ''
+  return programInTerminal(pane)?.then((program) => restIn(pane, program)) ?? ''
+}
+
+async function restIn({ id, title }: Pane, program: string): Promise<string> {
+  if (program) return `В панели «${title}» ещё выполняется ${program}.`
+  const text = await unsentText(id)
+  return text && `В панели «${title}» остался неотправленный текст: «${text}».`
 }
 
 /**
- * Asks first when the pane's program is at work, or when something of its work is only in its copy or in the editor. In a
- * browser the web pages ask.
+ * Asks first when the pane's program is at work, or when something of the work is only in its input line, its copy or the
+ * editor. In a browser the web pages ask.
  */
 export function mayClosePane(paneId: string): boolean | Promise<boolean> {
   const pane = findPane(useStore.getState().workspaces, paneId)?.pane

@@ -109,7 +109,9 @@ export function PermissionCard({ item, decide }: PermissionCardProps) {
   const chat = use(ChatOfCards)
   const [begun, setBegun] = useBegun(item)
   const isOver = resolved !== undefined || expired
-  const isUnread = !resolved || resolvedBy !== 'human'
+  // A plan may be approved with remarks on it typed already: the agent does not get them.
+  const isPassedOver = permKind !== 'question' && resolved?.behavior === 'allow'
+  const isUnread = !resolved || resolvedBy !== 'human' || isPassedOver
   useEffect(() => {
     if (!isOver || !begun) return
     setBegun('')

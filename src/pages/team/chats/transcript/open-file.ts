@@ -2,8 +2,8 @@ import { isMediaPath, openFileOutside, openFolder, splitLineSuffix, viewerKind, 
 import { knows } from '#pages/kit/system'
 import { tellUser } from '#pages/kit/ui'
 import { openLink } from '#pages/model/browser'
-import { holds, homeOf, openInFiles } from '#pages/model/files'
-import { shownWorkspaceId, useStore } from '#pages/model/workspaces'
+import { homeOf, openInFiles, projectOf } from '#pages/model/files'
+import { shownWorkspaceId } from '#pages/model/workspaces'
 import { showMedia } from '#pages/project/media'
 
 const LINE_MARK = /#L(\d+)(?:-L?\d+)?$/
@@ -20,20 +20,22 @@ async function resolve(text: string, root: string) {
   return undefined
 }
 
-/** Opens a web address from a chat; the browser pane for it belongs to the chat's project. */
-export function openPage(url: string, root: string, invert: boolean): void {
-  const { workspaces } = useStore.getState()
-  openLink(url, { workspaceId: workspaces.find((workspace) => holds(workspace.root, `${root}/`))?.id, invert })
+/** Opens a web address from a chat; the browser pane for it belongs to `home`, the chat's workspace, or to its project. */
+export function openPage(url: string, root: string, invert: boolean, home = projectOf(`${root}/`)?.id): void {
+  openLink(url, { workspaceId: home, invert })
 }
 
-/** Shows what a file link in a chat leads to: in a pane where there is one for it, else by the system. */
-export async function openFile(text: string, root: string): Promise<void> {
+/**
+ * Shows what a file link in a chat leads to: in a pane where there is one for it, else by the system. `home`: the chat's
+ * workspace. A task's files lie in a copy, which is no project of the user's.
+ */
+export async function openFile(text: string, root: string, home?: string): Promise<void> {
   const found = await resolve(text, root)
   if (!found) return void tellUser(`Файл «${text}» не найден: возможно, его переместили или удалили.`)
   const { path, isDir, mtimeMs, line } = found
   const viewable = viewerKind(path) !== undefined
   if (isDir) await openFolder(path)
   else if ((!viewable && isMediaPath(path)) || !knows('fsRead')) await openFileOutside(path)
-  else if (viewable) showMedia(homeOf(path, { root }, shownWorkspaceId()), [{ path, mtimeMs }], { focus: true })
-  else openInFiles(path, { line, root })
+  else if (viewable) showMedia(homeOf(path, { root }, home ?? shownWorkspaceId()), [{ path, mtimeMs }], { focus: true })
+  else openInFiles(path, { line, root }, home)
 }

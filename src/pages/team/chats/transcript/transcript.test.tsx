@@ -190,6 +190,17 @@ test('an answer that was begun is there when the user comes back, a secret is no
   expect(given()).toEqual([false, false, '', ''])
 })
 
+test('remarks on a plan that is approved without them wait in the input', async () => {
+  const asked = asks({ kind: 'plan', plan: 'План' })
+  const resolved = { type: 'permission.resolved', requestId: 'r', by: 'human' } as const
+  useChatSessions.getState().setDraft('c', '')
+  await show(asked)
+  press('Замечания к плану…')
+  type(screen.getByRole('textbox'), 'без миграции')
+  await show(asked, { ...resolved, decision: { behavior: 'allow' } })
+  expect(useChatSessions.getState().drafts.c).toBe('без миграции')
+})
+
 const FAILED = { ...END, status: 'error' } as const
 
 test('the last turn that failed can be sent again, and one that was cut off goes on', async () => {
@@ -350,6 +361,24 @@ test.each([
   const { workspaces } = useStore.getState()
   opened.push(...workspaces.flatMap(({ name, panes }) => panes.map(({ agent }) => `${name} ${agent}`)))
   expect(opened.join()).toBe(place)
+})
+
+test('files beside the project open where the chat belongs, and not each in a new workspace', async () => {
+  fakeBridge({
+    pathResolve: async (path) => ({ path, exists: true, isDir: false }),
+    fsRead: () => new Promise<never>(() => {}),
+  })
+  useStore.setState({ workspaces: [workspace('other'), workspace('shop')], activeWorkspaceId: 'other' })
+  const places = () => useStore.getState().workspaces.map(({ name, panes }) => `${name} ${panes.length}`)
+  const task = { cwd: '/shop-worktrees/1', gitBranch: 'yelto/task-1', chosenFor: '/shop' }
+  useChatMetas.setState({ metas: [thread('c', task)] })
+  onTestFinished(() => useChatMetas.setState({ metas: [] }))
+  await showIn('/shop-worktrees/1', says('[корзина](/shop-worktrees/1/cart.ts)'))
+  await act(async () => fireEvent.click(screen.getByRole('link')))
+  expect(places()).toEqual(['other 0', 'shop 1'])
+
+  for (const path of ['/tmp/plan.md', '/home/me/.claude/notes.md']) await act(() => openFile(path, '/home/notes/'))
+  expect(places()).toEqual(['other 0', 'shop 1', 'notes 1'])
 })
 
 test.each([

@@ -1,9 +1,10 @@
 import { type MouseEvent, type ReactNode, useMemo } from 'react'
 import { useChatMetas } from '#pages/model/chats'
+import { useStore } from '#pages/model/workspaces'
 import type { ChatStatus, ChatViewRecord } from '#shared/programs/chats'
 import { ChatOfCards, type Decide } from '../cards/card.tsx'
 import { ImplementPlan } from '../cards/plan-cards.tsx'
-import { isTaskChat } from '../task-chats.ts'
+import { isTaskChat, workspaceOf } from '../task-chats.ts'
 import { OpenChat } from './failed.tsx'
 import { openFile, openPage } from './open-file.ts'
 import { Turn } from './turn.tsx'
@@ -41,8 +42,10 @@ function Turns({ root, view, truncated, decide, implement }: ChatTranscriptProps
     if (!target || !root || NO_FILE.test(target)) return
     event.preventDefault()
     event.stopPropagation()
-    if (WEB.test(target)) openPage(target, root, event.ctrlKey || event.metaKey)
-    else void openFile(target, root)
+    const chat = useChatMetas.getState().metas.find(({ id }) => id === chatId)
+    const home = chat && workspaceOf(chat, useStore.getState().workspaces)?.id
+    if (WEB.test(target)) openPage(target, root, event.ctrlKey || event.metaKey, home)
+    else void openFile(target, root, home)
   }
 
   return (

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { Button, IconButton, TextEntry, tip, useFocusBack } from '#pages/kit/ui'
+import { useWorkspaceStatus } from '#pages/model/statuses'
 import type { Workspace } from '#shared/window/state'
 import { createNoteEditor } from './note-editor.ts'
 import { NoteView } from './note-view.tsx'
@@ -50,9 +51,12 @@ function Notes({ workspace }: { workspace: Workspace }) {
   const [editor] = useState(() => createNoteEditor(workspace.root))
   const { list, note } = useStore(editor.store)
   const [creating, setCreating] = useState(false)
+  const { finishedAt } = useWorkspaceStatus(workspace)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an agent that has finished may have written notes
+  useEffect(() => void editor.follow(), [editor, finishedAt])
 
   useEffect(() => {
-    void editor.reload()
     // A window that closes unmounts nothing.
     addEventListener('pagehide', editor.leave)
     return () => {

@@ -118,3 +118,16 @@ test('an edit that never reached the disk is offered again, and still does not r
   editor.answerOffer(true)
   expect([await editor.save(), disk.a, shown()?.text]).toEqual([false, 'theirs', 'ours'])
 })
+
+test('the open note follows what an agent writes, until the user has begun to change it', async () => {
+  disk.a = 'theirs'
+  await editor.follow()
+  expect(shown()).toMatchObject({ text: 'theirs', dirty: false })
+  memoryRead.mockImplementationOnce(async () => {
+    editor.edit('ours')
+    return 'newer'
+  })
+  await editor.follow()
+  await editor.follow()
+  expect(shown()).toMatchObject({ text: 'ours', base: 'theirs', dirty: true })
+})

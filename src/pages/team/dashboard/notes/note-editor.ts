@@ -51,6 +51,16 @@ export function createNoteEditor(root: string) {
     }
   }
 
+  /** Agents may have written since: the user reads what stands there now, unless he is changing it. */
+  async function follow(): Promise<void> {
+    await reload()
+    const note = current()
+    if (!note || note.dirty || note.offered) return
+    const text = await yelto.memoryRead(root, note.name).catch(() => '')
+    // What is gone can still be read here.
+    if (text && current() === note) change({ text, base: text })
+  }
+
   async function saveNow(): Promise<boolean> {
     const note = current()
     if (!note?.dirty) return true
@@ -97,7 +107,7 @@ export function createNoteEditor(root: string) {
 
   return {
     store,
-    reload,
+    follow,
     open,
     save,
     edit,

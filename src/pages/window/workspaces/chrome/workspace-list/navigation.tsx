@@ -4,6 +4,7 @@ import { Badge, tip } from '#pages/kit/ui'
 import { countUnread, useCommunity } from '#pages/model/community'
 import { mainCanvasSize, type Screen, useStore } from '#pages/model/workspaces'
 import { hasCanvasPaneDrag, readCanvasPaneDrag } from '../../views/drag/payload.ts'
+import { bringToCanvas } from '../../views/main-canvas/focus.ts'
 
 interface Entry {
   screen: Screen
@@ -76,9 +77,8 @@ function useCanvasDrop() {
       setOver(false)
       if (!hasCanvasPaneDrag(event.dataTransfer)) return
       event.preventDefault()
-      const { addToMainCanvas, openMainCanvas } = useStore.getState()
-      for (const { workspaceId, paneId } of readCanvasPaneDrag(event.dataTransfer)) addToMainCanvas(workspaceId, paneId)
-      openMainCanvas()
+      bringToCanvas(readCanvasPaneDrag(event.dataTransfer))
+      useStore.getState().openMainCanvas()
     },
   }
 }

@@ -1,6 +1,6 @@
 import { type DragEvent, useMemo, useState } from 'react'
-import { useStore } from '#pages/model/workspaces'
 import { hasCanvasPaneDrag, readCanvasPaneDrag } from '../drag/payload.ts'
+import { bringToCanvas } from './focus.ts'
 
 export interface AreaDrop {
   onDragOverCapture(event: DragEvent): void
@@ -30,10 +30,7 @@ export function useAreaDrop(): [over: boolean, handlers: AreaDrop] {
       onDropCapture(event) {
         if (!take(event)) return
         setOver(false)
-        const { addToMainCanvas } = useStore.getState()
-        for (const { workspaceId, paneId } of readCanvasPaneDrag(event.dataTransfer)) {
-          addToMainCanvas(workspaceId, paneId)
-        }
+        bringToCanvas(readCanvasPaneDrag(event.dataTransfer))
       },
     }
   }, [])

@@ -10,12 +10,10 @@ interface HeaderActionsProps {
   items: readonly ShownItem[]
   onTile(): void
   areaSize(): AreaBounds | undefined
-  /** A whole workspace arrived, in front of what was there. */
-  onImportedBlock(): void
 }
 
 /** The main canvas's part of the title bar. */
-export function HeaderActions({ items, onTile, areaSize, onImportedBlock }: HeaderActionsProps) {
+export function HeaderActions({ items, onTile, areaSize }: HeaderActionsProps) {
   const auto = useStore((state) => state.mainCanvasAuto)
   const [picker, setPicker] = useState<Element>()
   const close = (): void => setPicker(undefined)
@@ -59,7 +57,7 @@ export function HeaderActions({ items, onTile, areaSize, onImportedBlock }: Head
       </Button>
       {picker && (
         <ListPopover at={picker} align="end" label="Панели воркспейсов" className="import-picker" onClose={close}>
-          <ImportPicker items={items} areaSize={areaSize} onImportedBlock={onImportedBlock} onClose={close} />
+          <ImportPicker items={items} areaSize={areaSize} onClose={close} />
         </ListPopover>
       )}
     </>

@@ -6,17 +6,17 @@ import type { AreaBounds } from '#pages/model/layout'
 import { kindOf } from '#pages/model/panes'
 import { useStore } from '#pages/model/workspaces'
 import type { Pane, Workspace } from '#shared/window/state'
+import { bringToCanvas, focusOnCanvas } from './focus.ts'
 import { availableWorkspaces, type ShownItem } from './items.ts'
 
 interface ImportPickerProps {
   items: readonly ShownItem[]
   areaSize(): AreaBounds | undefined
-  onImportedBlock(): void
   onClose(): void
 }
 
 /** The panes that the main canvas doesn't show yet, by workspace. */
-export function ImportPicker({ items, areaSize, onImportedBlock, onClose }: ImportPickerProps) {
+export function ImportPicker({ items, areaSize, onClose }: ImportPickerProps) {
   const workspaces = useStore((state) => state.workspaces)
   const poppedOut = useStore((state) => state.poppedOut)
   const auto = useStore((state) => state.mainCanvasAuto)
@@ -26,8 +26,8 @@ export function ImportPicker({ items, areaSize, onImportedBlock, onClose }: Impo
     .filter(({ panes }) => panes.length > 0)
 
   function importPane(workspace: Workspace, pane: Pane) {
-    const { mainCanvas, addToMainCanvas } = useStore.getState()
-    addToMainCanvas(workspace.id, pane.id)
+    const { mainCanvas } = useStore.getState()
+    bringToCanvas([{ workspaceId: workspace.id, paneId: pane.id }])
     if (!auto) record('main_canvas_import', { size: mainCanvas.length + 1 })
     onClose()
   }
@@ -36,7 +36,7 @@ export function ImportPicker({ items, areaSize, onImportedBlock, onClose }: Impo
     const placed = useStore.getState().addWorkspaceToMainCanvas(id, auto ? undefined : areaSize())
     if (!auto && placed > 0) {
       record('main_canvas_import', { size: useStore.getState().mainCanvas.length, items: placed })
-      onImportedBlock()
+      focusOnCanvas()
     }
     onClose()
   }

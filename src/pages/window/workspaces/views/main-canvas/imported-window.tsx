@@ -3,12 +3,13 @@ import { Icon } from '#pages/kit/icons'
 import { record } from '#pages/kit/system'
 import { tip } from '#pages/kit/ui'
 import { hasOwnBar, isNative } from '#pages/model/panes'
-import { usePane, useStore } from '#pages/model/workspaces'
+import { gotoPane, usePane, useStore } from '#pages/model/workspaces'
 import type { PaneGeom } from '#shared/window/state'
 import { useFloatingWindow } from '../canvas/floating-window.tsx'
 import { PaneCard } from '../panes/pane-card.tsx'
 import { CloseButton } from '../panes/pane-head.tsx'
 import type { AreaDrop } from './area-drop.ts'
+import { focusOnCanvas } from './focus.ts'
 
 interface ImportedWindowProps {
   workspaceId: string
@@ -17,7 +18,6 @@ interface ImportedWindowProps {
   active: boolean
   /** The z of the window in front. */
   topZ: number
-  onFocus(paneId: string): void
   areaDrop: AreaDrop
   /** In a cell, which it fills. */
   split?: boolean
@@ -35,7 +35,6 @@ export const ImportedWindow = memo(function ImportedWindow({
   geom,
   active,
   topZ,
-  onFocus,
   areaDrop,
   split = false,
   auto = false,
@@ -50,8 +49,8 @@ export const ImportedWindow = memo(function ImportedWindow({
     const { bringMainItemToFront, markPaneUsed } = useStore.getState()
     if (covered) bringMainItemToFront(paneId)
     markPaneUsed(paneId)
-    onFocus(paneId)
-  }, [paneId, covered, onFocus])
+    focusOnCanvas(paneId)
+  }, [paneId, covered])
   const bubble = useMemo(
     () => [
       { closest: '[data-pane-id]', handlers: { onPointerDown: focus } },
@@ -72,7 +71,7 @@ export const ImportedWindow = memo(function ImportedWindow({
   })
   if (!pane) return null
 
-  const openWorkspace = (): void => useStore.getState().setActiveWorkspace(workspaceId)
+  const openWorkspace = (): void => gotoPane(workspaceId, paneId)
   const openLabel = `Открыть воркспейс «${workspaceName}»`
   const ownBar = hasOwnBar(pane)
   const stays = ownBar ? 'панель остаётся в воркспейсе' : 'терминал и процесс остаются в воркспейсе'

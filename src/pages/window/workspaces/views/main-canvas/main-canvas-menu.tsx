@@ -3,6 +3,7 @@ import { Button, IconButton, ListHeading, type Option, Picker, Popover, Toggle }
 import { OFFERED_KINDS } from '#pages/model/panes'
 import { useShownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { AGENT_TITLES, AUTO_COUNTS, type LayoutMode, type PaneKind } from '#shared/window/state'
+import { bringToCanvas } from './focus.ts'
 import { availableWorkspaces } from './items.ts'
 
 const FORMS: [LayoutMode, string][] = [
@@ -54,8 +55,7 @@ function MenuContent({ onClose }: { onClose(): void }) {
   function add(kind: PaneKind) {
     if (!target) return
     const paneId = store.addPane(target, kind)
-    // In auto mode a new pane counts as just used, which brings it here.
-    if (paneId && !auto) store.addToMainCanvas(target, paneId)
+    if (paneId) bringToCanvas([{ workspaceId: target, paneId }])
     store.openMainCanvas()
     onClose()
   }

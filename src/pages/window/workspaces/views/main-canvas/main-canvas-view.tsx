@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { record } from '#pages/kit/system'
 import { EmptyState } from '#pages/kit/ui'
 import { ScreenActions } from '#pages/model/headers'
@@ -10,6 +10,7 @@ import { useCanvasBounds } from '../canvas/bounds.ts'
 import { shownGeom } from '../canvas/shown-geom.ts'
 import { LayoutView } from '../split/layout-view.tsx'
 import { useAreaDrop } from './area-drop.ts'
+import { useCanvasFocus } from './focus.ts'
 import { HeaderActions } from './header-actions.tsx'
 import { ImportedWindow } from './imported-window.tsx'
 import {
@@ -42,9 +43,11 @@ export function MainCanvasView() {
   const area = useRef<HTMLDivElement>(null)
   const [dropOver, areaDrop] = useAreaDrop()
   const tree = useManualTree(items, area, auto)
-  const [focused, setFocused] = useState<string>()
+  const focused = useCanvasFocus(({ paneId }) => paneId)
   const top = topItem(items)
-  const active = items.some(({ pane }) => pane.id === focused) ? focused : top?.pane.id
+  const held = items.find(({ pane }) => pane.id === focused)?.pane.id
+  const active = held ?? top?.pane.id
+  useKept(auto ? held : undefined)
 
   useEffect(() => record('main_canvas_opened'), [])
 
@@ -61,7 +64,6 @@ export function MainCanvasView() {
             geom={item.geom}
             active={paneId === active}
             topZ={topZ}
-            onFocus={setFocused}
             areaDrop={areaDrop}
             split
             auto={auto}
@@ -102,12 +104,7 @@ export function MainCanvasView() {
   return (
     <div className="workspace-view">
       <ScreenActions>
-        <HeaderActions
-          items={items}
-          onTile={tile}
-          areaSize={() => boundsOf(area.current)}
-          onImportedBlock={() => setFocused(undefined)}
-        />
+        <HeaderActions items={items} onTile={tile} areaSize={() => boundsOf(area.current)} />
       </ScreenActions>
       <div
         ref={area}
@@ -124,11 +121,20 @@ export function MainCanvasView() {
             onSplitSizes={onSplitSizes}
           />
         ) : (
-          <FreeCanvas items={items} active={active} topZ={topZ} onFocus={setFocused} areaDrop={areaDrop} />
+          <FreeCanvas items={items} active={active} topZ={topZ} areaDrop={areaDrop} />
         )}
       </div>
     </div>
   )
+}
+
+/** The pane in which the user reads is in use as well: others don't take its place in auto mode, and the keyboard with it. */
+function useKept(paneId: string | undefined): void {
+  const usedAt = useStore((state) => state.paneUsedAt)
+  useEffect(() => {
+    const newest = Math.max(...Object.values(usedAt))
+    if (paneId && (usedAt[paneId] ?? 0) < newest) useStore.getState().markPaneUsed(paneId, { ts: newest, force: true })
+  }, [paneId, usedAt])
 }
 
 /** The tree of the split form. Kept while only windows move: building it anew would give its splits other names. */
@@ -175,7 +181,7 @@ const Hero = ({ auto }: { auto: boolean }) => (
   </EmptyState>
 )
 
-interface FreeCanvasProps extends Pick<React.ComponentProps<typeof ImportedWindow>, 'topZ' | 'onFocus' | 'areaDrop'> {
+interface FreeCanvasProps extends Pick<React.ComponentProps<typeof ImportedWindow>, 'topZ' | 'areaDrop'> {
   items: readonly ShownItem[]
   active: string | undefined
 }
