@@ -94,7 +94,7 @@ interface Commands {
   createPaneBackground: Command<NewPane, PaneId & { background?: true }>
   resumeTaskSession: Command<
     WorkspaceId & {
-      session: { provider: ProviderId; id: string; title?: string; conversationId?: string }
+      session: { provider: ProviderId; id: string; title?: string; conversationId?: string; cwd?: string }
       model?: string
       effort?: string
     },

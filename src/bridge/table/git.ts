@@ -11,6 +11,7 @@ import type {
   GitStatusSnapshot,
   ListedComment,
   ParallelPaneView,
+  PlaceToGoOn,
   ReviewInput,
   UnreleasedWork,
   WorkspaceGitInfo,
@@ -35,8 +36,7 @@ export const git = {
   parallelUnreleased: request('parallel:unreleased', list({ paneIds: onlyTexts })).answers<UnreleasedWork[]>(),
   /** What the pane's program has to be told before it can release, unless it was told at its start. */
   parallelInstructions: request('parallel:instructions', list({ paneId: text })).answers<string>(),
-  /** Where work that was begun in this folder can go on; empty when there is no such place any more. */
-  parallelPlaceToGoOn: request('parallel:placeToGoOn', list({ folder: pathText })).answers<string>(),
+  parallelPlaceToGoOn: request('parallel:placeToGoOn', list({ folder: pathText })).answers<PlaceToGoOn>(),
   onParallelState: event('parallel:state').carries<ParallelPaneView[]>(),
   /** The pane works in this folder from now on. */
   onParallelPaneCwd: event('parallel:paneCwd').carries<{ paneId: string; cwd: string }>(),

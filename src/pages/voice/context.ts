@@ -1,4 +1,4 @@
-import { currentWorkspace } from '#pages/model/actions'
+import { workspaceInUse } from '#pages/model/actions'
 import { useStore } from '#pages/model/workspaces'
 import type { SttStartOptions } from '#shared/voice'
 import type { Workspace } from '#shared/window/state'
@@ -18,9 +18,9 @@ const namesIn = ({ name, root, panes }: Workspace): string[] => {
   return [...new Set([name, folder, ...sites])].filter(Boolean)
 }
 
-/** What helps the recogniser in the workspace with this folder, or else in the active one. */
+/** What helps the recogniser in the workspace with this folder, or else in the one in use. */
 export function voiceContext(root?: string): Pick<SttStartOptions, 'workspaceId' | 'contextTerms'> {
   const { workspaces } = useStore.getState()
-  const workspace = root ? workspaces.find((each) => each.root === root) : currentWorkspace()
+  const workspace = root ? workspaces.find((each) => each.root === root) : workspaceInUse()
   return workspace ? { workspaceId: workspace.id, contextTerms: namesIn(workspace) } : { contextTerms: [] }
 }

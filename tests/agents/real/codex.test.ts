@@ -168,7 +168,8 @@ test('goes on in the folder to which the user has moved the conversation', async
   await panes.until(() => panes.completions().length === 1)
   mkdirSync(movedProject())
   panes.press(`/cd ${movedProject()}`)
-  await panes.until(() => panes.rows().some((row) => row.startsWith('› /cd')))
+  // An Enter right behind it would be a line end.
+  await sleep(1000)
   panes.press('\r')
   const isThere = () => panes.rows().some((row) => row.includes('default') && row.includes('~/moved'))
   await panes.until(isThere)

@@ -139,7 +139,7 @@ export function createScreenshots({ settings, shell, harness, paneHands, notices
           // The main window is not ready, or has gone.
           await shell.inPage('list', {}).catch(() => ({ workspaces: [] })),
           lastPane,
-          (paneId) => harness.statusOf(paneId) === 'waiting',
+          harness.statusOf,
         ),
       async 'shot:submitToPane'({ paneId, text, waitReady }) {
         lastPane = paneId || null

@@ -31,7 +31,7 @@ import { createContinuation } from '#main/programs/continuation'
 import { createConversations } from '#main/programs/conversations'
 import { createEngines } from '#main/programs/engines'
 import { createHandoffs } from '#main/programs/handoffs'
-import { createBuildSpawnSpec, createHarness, isShellPane, launchServices, limitLine } from '#main/programs/harness'
+import { createBuildSpawnSpec, createHarness, launchServices, limitLine } from '#main/programs/harness'
 import { createLimitFallback } from '#main/programs/limit-fallback'
 import { createLimits } from '#main/programs/limits'
 import { createNetwork, redactLoginTokens } from '#main/programs/network'
@@ -98,8 +98,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       life,
       atWork: {
         agents: (): string[] => harness.atWork(limitFallback.isWaiting).map(copies.titleOf),
-        forget: (): boolean =>
-          harness.atWork(limitFallback.isWaiting).some((paneId) => harness.isGuessed(paneId) || isShellPane(paneId)),
+        forget: (): boolean => harness.atWork(limitFallback.isWaiting).some(harness.isGuessed),
         chats: (): string[] => threads.atWork(),
         tasks: (): string[] => taskBoard.atWork(),
         downloads: (): string[] => browser.downloading(),

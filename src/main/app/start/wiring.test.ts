@@ -143,6 +143,7 @@ test('who chooses in Claude Code to wait for the end of its limit keeps the offe
   await type('\r')
   expect(await offers()).toBe(1)
   await print(`\x1b[2J\x1b[H${[...limited, RULE, '❯ ', RULE].join('\r\n')}`)
+  await vi.waitUntil(() => !harness.prompts.asksHuman(PANE), { timeout: 10_000 })
   await type('\r')
   expect(await offers()).toBe(0)
 })

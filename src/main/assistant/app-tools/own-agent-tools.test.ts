@@ -13,7 +13,8 @@ const shop = (panes: { id: string; agent: PaneKind; cwd?: string }[], root = '/p
 })
 
 test('a run sees forty tools in their order, and the state of all panes', async () => {
-  const { startRun, statuses } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
+  const own = { id: 'p2', agent: 'custom', customCommand: 'KEY=secret /bin/ssh prod' } as const
+  const { startRun, statuses } = startTools([shop([{ id: 'p1', agent: 'claude' }, own])])
   const { call, url } = await startRun()
   const names = (await rpc(url, 'tools/list')).value.result.tools.map(({ name }: { name: string }) => name)
   expect(names).toHaveLength(40)
@@ -26,7 +27,9 @@ test('a run sees forty tools in their order, and the state of all panes', async 
   statuses.set('p1', { status: 'working' })
   expect(await call('app_snapshot')).toMatchObject({
     activeWorkspaceId: 'w1',
-    workspaces: [{ id: 'w1', panes: [{ id: 'p1', agent: 'claude', alive: true, status: 'working' }] }],
+    workspaces: [
+      { id: 'w1', panes: [{ id: 'p1', agent: 'claude', alive: true, status: 'working' }, { program: 'ssh' }] },
+    ],
   })
 })
 
@@ -196,7 +199,7 @@ test('a login token on the screen of a pane stays there', async () => {
 })
 
 test('waiting for a pane ends with its work, and at once when the run ends', async () => {
-  const { startRun, statuses, alive, buffers } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
+  const { startRun, statuses, alive, starting, buffers } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
   const { call, release } = await startRun()
   const wait = (seconds?: number) => call('pane_wait', { paneId: 'p1', seconds })
   statuses.set('p1', { status: 'working' })
@@ -211,6 +214,10 @@ test('waiting for a pane ends with its work, and at once when the run ends', asy
   expect(await wait()).toBe('Агент ждёт ответа человека (waiting)')
   alive.clear()
   expect(await wait()).toContain('не запущена')
+  statuses.clear()
+  starting.add('p1')
+  expect(await wait(4)).toContain('Не дождался')
+  starting.clear()
   alive.add('p1')
   statuses.set('p1', { status: 'working' })
   const looks = vi.spyOn(buffers, 'get')

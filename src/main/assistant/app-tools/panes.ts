@@ -17,9 +17,9 @@ const NOTICE_TAIL = 4000
 const TOKEN_LINES = 20
 
 export interface PanesDeps {
-  terminals: Pick<Terminals, 'has' | 'getBuffer' | 'mirror' | 'on'>
+  terminals: Pick<Terminals, 'has' | 'isLaunching' | 'getBuffer' | 'mirror' | 'on'>
   harness: Pick<Harness, 'prompts' | 'statusEventOf' | 'awaitsAnswer' | 'programInTerminal'>
-  paneHands: Pick<PaneHands, 'submit' | 'press' | 'change'>
+  paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'press' | 'change'>
   inPage: InPage
 }
 
@@ -30,6 +30,7 @@ export function createPanes({ terminals, harness, paneHands, inPage }: PanesDeps
 
   return {
     isAlive,
+    isStarting: terminals.isLaunching,
     statusOf: harness.statusEventOf,
     /** After a failed turn the pane waits for the human too, but asks nothing and takes texts. */
     awaitsAnswer: harness.awaitsAnswer,
@@ -54,6 +55,8 @@ export function createPanes({ terminals, harness, paneHands, inPage }: PanesDeps
     change: paneHands.change,
     /** Changes the pane's options. A running program starts anew with them, and is up again when this returns. */
     async setOptions(paneId: string, options: AgentOpts): Promise<void> {
+      // The program that is being started has those of before, and its copy of a large project may take minutes.
+      if (terminals.isLaunching(paneId)) await paneHands.ensure(paneId, { wait: ANSWER_MS })
       if (!isAlive(paneId)) {
         await inPage('setPaneOpts', { ...options, paneId, restart: false })
         return

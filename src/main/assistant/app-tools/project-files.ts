@@ -2,7 +2,7 @@ import type { InPage } from '#bridge'
 import { gitStatus } from '#main/base/git'
 import { assertPlainPath, resolveInsideAny } from '#main/base/path-guards'
 import type { Settings } from '#main/base/platform'
-import { originOf } from '#main/project/copies'
+import { projectOf } from '#main/project/copies'
 import { fsRead, fsSearch } from '#main/project/files'
 import type { Teammates } from '#main/team/teammates'
 import { isInside } from '#shared/platform'
@@ -21,7 +21,7 @@ const spellingKey = (folder: string) => folder.replace(/[\\/]+$/, '').toLowerCas
 export function createProjectFiles({ settings, agents: { registry }, inPage }: ProjectFilesDeps) {
   /** `withCopies`: also those of the projects in which agents work. */
   async function workspaceFolders(withCopies: boolean): Promise<string[]> {
-    const isCopy = (folder: string) => withCopies && originOf(folder) !== folder
+    const isCopy = (folder: string) => withCopies && projectOf(folder) !== folder
     return (await inPage('list', {})).workspaces.flatMap(({ root, panes }) => [
       root,
       ...panes.flatMap(({ cwd }) => (cwd && isCopy(cwd) ? cwd : [])),

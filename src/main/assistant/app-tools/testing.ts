@@ -42,6 +42,7 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
   const settings = createSettingsInForce()
 
   const alive = new Set(workspaces.flatMap(({ panes = [] }) => panes.map(({ id }) => id)))
+  const starting = new Set<string>()
   const statuses = new Map<string, Partial<AgentStatusEvent>>()
   const buffers = new Map<string, string>()
   const programs = new Map<string, string>()
@@ -67,6 +68,7 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
     shell: { broadcast, inPage, ui: () => ({ desktop: createMemoryDesktop(), windows: { main: () => undefined } }) },
     terminals: {
       has: (paneId: string) => alive.has(paneId),
+      isLaunching: (paneId: string) => starting.has(paneId),
       getBuffer: (paneId: string) => buffers.get(paneId) ?? '',
       mirror: {
         afterParsed: (_paneId: string, action: () => void) => action(),
@@ -107,7 +109,8 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
     threads: {
       chats: async () => manager,
       on: events.on,
-      sendToTask: async (chatId: string) => manager.get(chatId)?.gitBranch && { ok: true, turnId: 'of the task' },
+      sendToTask: async (chatId: string) =>
+        manager.get(chatId)?.gitBranch && { ok: true, turnId: '', note: 'ждёт места' },
     },
     routines: {
       list: () => [{ id: 'rt-1', agentId: 'ann', name: 'Утро', enabled: true, runs: [] }],
@@ -128,6 +131,6 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
     }
     return { call, url, release }
   }
-  const panes = { alive, statuses, buffers, programs, typed, commands, submit, handoff }
+  const panes = { alive, starting, statuses, buffers, programs, typed, commands, submit, handoff }
   return { ...tools, ...panes, settings, manager, engines, broadcast, say, startRun }
 }

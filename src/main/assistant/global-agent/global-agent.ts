@@ -270,7 +270,10 @@ export class GlobalAgent {
     if (known) return known
     // The agent doesn't see the archive, and would begin such a project anew, in an empty folder.
     const putAway = all.find(isMeant)
-    if (putAway) throw new Error(`Проект «${putAway.name}» в архиве. Достаньте его оттуда и повторите задачу.`)
+    if (putAway) {
+      const other = root ? '' : ' или назовите новый проект иначе'
+      throw new Error(`Проект «${putAway.name}» в архиве. Достаньте его оттуда${other} и повторите задачу.`)
+    }
     const base = await projectsRoot()
     if (!root && !isAbsolute(base)) throw new Error('В настройках укажите абсолютный путь к папке проектов')
     const folder = root ? resolve(root) : await createFolder(name)

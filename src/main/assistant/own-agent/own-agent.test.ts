@@ -79,6 +79,16 @@ test('a command becomes a pane at work, and the user stays where they are', asyn
   expect(agent.status().recent).toMatchObject([{ ok: true, panes: ['fresh'] }])
 })
 
+test('projects are counted as the user sees them, without those in the archive above', async () => {
+  const { workspaces, activeWorkspaceId } = list()
+  const [old] = listed([{ id: 'old', name: 'old', archived: true, panes: [{ id: 'x', agent: 'claude' }] }]).workspaces
+  const inPage = fakePage({ list: () => ({ activeWorkspaceId, workspaces: [old!, ...workspaces] }) })
+  const { agent } = start({ inPage })
+  await agent.submit(say('переключись на проект 1'))
+  await vi.runAllTimersAsync()
+  expect(inPage).toHaveBeenCalledWith('setActiveWorkspace', { workspaceId: 'w' })
+})
+
 test.each<[mode: string, enabled: boolean, source: string]>([
   ['auto', true, 'router'],
   ['plan', true, 'router'],
@@ -435,9 +445,10 @@ test('an answer to what the agent has asked is understood, with a plan or withou
   const runEngine = vi.fn<OwnAgentDeps['runEngine']>(async () => answered(comparison))
   const runs = { run, abort: vi.fn(), busy: () => false }
   await start({ runs }).agent.submit({ text: 'в api', before })
-  await start({ runEngine, settings: { yeltMode: 'plan' } }).agent.submit({ text: 'в api', before })
+  const command = { text: 'в api', before, contextWorkspaceId: 'of-this-window' }
+  await start({ runEngine, settings: { yeltMode: 'plan' } }).agent.submit(command)
   expect(run.mock.calls[0]?.[0].task).toMatch(/В каком проекте\?[\s\S]*\nв api$/)
-  expect(runEngine.mock.calls[0]?.[0].user).toMatch(/В каком проекте\?[\s\S]*\nв api\n/)
+  expect(runEngine.mock.calls[0]?.[0].user).toMatch(/"of-this-window"[\s\S]*В каком проекте\?[\s\S]*\nв api\n/)
 })
 
 test('a stopped agent run ends silently', async () => {

@@ -225,7 +225,11 @@ export class OwnAgent {
     for (const [id, { expiresAt }] of this.pending) if (expiresAt <= now) this.pending.delete(id)
   }
 
-  private snapshot = (): Promise<Snapshot> => this.deps.inPage('list', {})
+  /** With the archive below, as in the sidebar: the user counts his projects there. */
+  private async snapshot(): Promise<Snapshot> {
+    const { workspaces, ...rest } = await this.deps.inPage('list', {})
+    return { ...rest, workspaces: workspaces.toSorted((a, b) => Number(a.archived) - Number(b.archived)) }
+  }
 
   private async check(plan: AgentPlan, snapshot: Snapshot): Promise<AgentPlan> {
     const existing = new Set<string>()
@@ -272,7 +276,7 @@ export class OwnAgent {
   }
 
   private async askPlanner(
-    { phrase, before, snapshot, thought }: Command,
+    { phrase, before, snapshot, contextWorkspaceId, thought }: Command,
     brain: BrainSettings,
     env: EngineQuestion['env'],
   ): Promise<AgentPlan> {
@@ -282,7 +286,8 @@ export class OwnAgent {
     const question = {
       phrase,
       before,
-      snapshot,
+      // The window that gives the command may show another one than the main window.
+      snapshot: { ...snapshot, activeWorkspaceId: contextWorkspaceId || snapshot.activeWorkspaceId },
       cwd,
       allowScreen,
       maxPanes,

@@ -1,7 +1,7 @@
 // Brings tasks into panes, one at a time, and ties each answer to the task that it answers.
 
 import { type Clock, pause } from '#main/base/timing'
-import { BROKE_OFF, type TurnEnd } from '#main/programs/harness'
+import { BROKE_OFF, LIMIT_REACHED, type TurnEnd } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
 import { serialQueues } from '#shared/base'
 import { userMessage } from '#shared/platform'
@@ -22,6 +22,7 @@ const RESULT = 1200
 const ASKS = 'спрашивает вас — ответьте ему там, и я отправлю задачу'
 /** For a failure without a word, which must not pass for a delivery. */
 const NOT_TAKEN = 'терминал не принял текст'
+const GOES_ON = '. После сброса лимита он может продолжить сам: загляните в него, прежде чем давать задачу снова'
 const TURN_ENDS: Record<TurnEnd, string> = {
   stopped: 'ход терминала прерван',
   lost: 'ход терминала прерван',
@@ -136,7 +137,8 @@ export class PaneDeliveries {
     const head = this.head(paneId)
     if (!head) return
     const failure = end === 'failed' && this.deps.failureOf(paneId)
-    const reason = TURN_ENDS[end] + (failure && failure !== BROKE_OFF ? `: ${failure}` : '')
+    const goesOn = failure === LIMIT_REACHED ? GOES_ON : ''
+    const reason = TURN_ENDS[end] + (failure && failure !== BROKE_OFF ? `: ${failure}${goesOn}` : '')
     this.drop(paneId, head)
     if (records.has(head.workspaceId)) log.add(head.workspaceId, { kind: 'note', text: `«${head.title}»: ${reason}` })
     jobs.finish(head.requestId, { error: reason })

@@ -19,6 +19,20 @@ test('a terminal tells where its work lies, and who would get a command', async 
   ])
 })
 
+test('who runs in a pane is told also where the user has started it himself', async () => {
+  const panes = [
+    { id: 'dev', title: 'Терминал', agent: 'shell' as const },
+    { id: 'g', title: 'g', agent: 'custom' as const, customCommand: 'gemini', engineId: 'gemini' },
+    { id: 's', title: 's', agent: 'custom' as const, customCommand: 'ssh prod' },
+  ]
+  const atRest = { ...deps, statusOf: () => 'idle' as const }
+  expect(await rosterOf({ root: '/shop', panes }, false, atRest, () => undefined)).toEqual([
+    '- id: dev | «Терминал» | shell | в нём работает node',
+    '- id: g | «g» | Gemini CLI | свободен | конец хода по затиханию',
+    '- id: s | «s» | ssh | свободен | конец хода по затиханию',
+  ])
+})
+
 test('a pane whose turn has failed asks nothing, and says why it failed', async () => {
   const panes = ['asks', 'failed'].map((id) => ({ id, title: id, agent: 'claude' as const }))
   const failureOf = (id: string) => (id === 'failed' ? 'Кончился лимит подписки' : undefined)

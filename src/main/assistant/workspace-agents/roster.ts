@@ -1,5 +1,5 @@
 import type { ListedPane, ListedWorkspace } from '#bridge'
-import { type AgentStatus, harnessLabel, harnessOf, reportsTurns } from '#shared/programs/harness'
+import { type AgentStatus, customProgram, harnessOf, reportsTurns } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
 
 export type RosterPane = Pick<
@@ -44,12 +44,14 @@ interface Known extends Essence {
 function rosterLine(pane: RosterPane, deps: RosterDeps, { task, answer, program, folder }: Known): string {
   const { statusOf, failureOf, alive } = deps
   const harness = harnessOf(pane)
-  const kind = pane.agent === 'custom' && harness ? harnessLabel(harness) : pane.agent
+  const kind = pane.agent === 'custom' ? customProgram(pane) : pane.agent
   const who = [kind, pane.model, pane.effort].filter(Boolean).join(' · ')
   const [status, failure] = [statusOf(pane.id), failureOf(pane.id)]
   const free = program ? `в нём работает ${program}` : 'свободен'
   const rest = alive(pane.id) ? free : 'не запущен (поднимется при отправке)'
-  const state = failure ? `последний ход не удался: ${oneLine(failure, 200)}` : status ? STATUS_WORD[status] : rest
+  // An agent that the user has started by hand in a terminal is no free shell.
+  const shown = status && !(program && status === 'idle') ? STATUS_WORD[status] : rest
+  const state = failure ? `последний ход не удался: ${oneLine(failure, 200)}` : shown
   const mark = harness && !reportsTurns(harness) ? ' | конец хода по затиханию' : ''
   const place = folder ? ` | своя папка: ${folder}` : ''
   return [

@@ -274,7 +274,9 @@ test('who gave a task hears why its turn has failed', async () => {
   await delivered()
   failure = 'Кончился лимит подписки'
   service.deliveries.onTurnEnded('a', 'failed')
-  expect(reports).toMatchObject([{ error: 'ход терминала оборвался ошибкой: Кончился лимит подписки' }])
+  expect(reports).toMatchObject([
+    { error: expect.stringMatching(/ошибкой: Кончился лимит подписки\..* может продолжить сам/) },
+  ])
 })
 
 test('an answer counts however long it took, unless a later task waits behind it', async () => {

@@ -57,6 +57,9 @@ export interface Turn {
 
 /** Brings a turn to the chat's program, and starts one when there is none. The caller sends one turn at a time. */
 export class Delivery {
+  /** By chat: what the user has allowed there for the whole conversation. */
+  private readonly allowed = new Map<string, Set<string>>()
+
   constructor(
     private readonly deps: ChatManagerDeps,
     private readonly records: ChatRecords,
@@ -84,11 +87,12 @@ export class Delivery {
       }
       const { turn, refs, warnings } = await this.compose(chatId, text, attachments)
       try {
-        turn.recall = recallOf(await this.turnsBefore(chatId, RECALLED_EVENTS), turn.text)
+        turn.recall = recallOf(await this.turnsBefore(chatId, RECALLED_EVENTS), turn.text, place.endedWork)
         this.requireCurrent(chatId, place)
         place.turn = turn
         this.events.expectTurn(chatId, { turnId: turn.turnId, refs, source, messageId })
         await engine.send(turn)
+        if (turn.recall) place.endedWork = false
       } catch (error) {
         return this.fail(chatId, error)
       } finally {
@@ -101,6 +105,12 @@ export class Delivery {
     } finally {
       if (place) place.isReserved = false
     }
+  }
+
+  /** The conversation has ended, or its rights are others. */
+  forgetAllowed(chatId: string): void {
+    this.allowed.get(chatId)?.clear()
+    if (!this.records.get(chatId)) this.allowed.delete(chatId)
   }
 
   /** The conversation as the journal has it. */
@@ -185,6 +195,8 @@ export class Delivery {
       session?.release()
       return this.makeEngine(chatId, place)
     }
+    const allowed = this.allowed.get(chatId) ?? new Set<string>()
+    this.allowed.set(chatId, allowed)
     try {
       // The chat's options as they are now: the user may have changed them meanwhile.
       const { nativeSessionId, model, effort, permissionMode } = current()
@@ -199,6 +211,7 @@ export class Delivery {
         model: plan.model || model,
         effort: effort ?? asEffort(claudeEffort),
         permissionMode,
+        allowed,
         bare: chatBare,
         onEvent: (event) => events.onEngineEvent(event),
         onModeChange: (mode) => {

@@ -41,6 +41,8 @@ export interface ChatEngineConfig extends EngineOptions {
    * that holds the conversation; nothing when there is none, or when the turn on its way tells of it (`recall`).
    */
   restoreSession?(): Promise<string | undefined>
+  /** What the user has allowed for the whole conversation; it outlives the program. */
+  allowed?: Set<string>
   readOnly?: boolean
   /** In an untrusted folder nothing that its project brings may run, and the project's settings are left out. */
   trusted: boolean

@@ -151,8 +151,15 @@ const isCutOff = ({ status, items }: ChatTurn): boolean =>
 /** Such as "/compact". The programs know many of their own, and with other words around it none is one. */
 const isCommand = (text: string): boolean => /^\/[\w:-]+(?:\s|$)/.test(text)
 
-/** What a program is told of the last turns with the next one, since it may have lost them. A command takes no such words. */
-export function recallOf(turns: readonly ChatTurn[], next: string): string | undefined {
+const ENDED_WORK =
+  '<ended-commands>\nТвоя программа запущена заново с новыми настройками: всё, что ты оставлял работать в фоне, остановлено. ' +
+  'Если человеку это ещё нужно, например сайт, запусти снова и скажи ему об этом.\n</ended-commands>'
+
+/**
+ * What a program is told with the next turn, since it may have lost the last ones. A command takes no such words.
+ * `endedWork`: what its agent had left running has ended with the program before.
+ */
+export function recallOf(turns: readonly ChatTurn[], next: string, endedWork = false): string | undefined {
   if (isCommand(next)) return undefined
   const lost = turns
     .slice(turns.findLastIndex(({ status, user }) => status === 'ok' && !isCommand(user.text)) + 1)
@@ -166,10 +173,11 @@ export function recallOf(turns: readonly ChatTurn[], next: string): string | und
       answer && `Ты успел ответить: ${answer.slice(-RECALLED_ANSWER)}`,
     ]
   })
-  if (told.length === 0) return undefined
+  if (told.length === 0) return endedWork ? ENDED_WORK : undefined
   const lines = [
     'Прошлый ход прервался, и в твоей истории его может не быть. Продолжай его, только если человек просит.',
     ...told,
   ]
-  return `<interrupted-turn>\n${lines.filter(Boolean).join('\n')}\n</interrupted-turn>`
+  const interrupted = `<interrupted-turn>\n${lines.filter(Boolean).join('\n')}\n</interrupted-turn>`
+  return endedWork ? `${interrupted}\n\n${ENDED_WORK}` : interrupted
 }

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
+import { claudeProjectDir } from '#main/programs/sessions'
 import { platform } from '#shared/platform'
 import { execArgs } from './engines/codex/exec-arguments.ts'
 import { createDataFolder, createTestManager } from './testing.ts'
@@ -62,6 +63,27 @@ test('whoever signs Claude Code in by its settings is signed in where these are 
     ...signIn,
     env: { ANTHROPIC_BASE_URL: 'http://b', ANTHROPIC_MODEL: 'm' },
   })
+})
+
+test('in an account of a token the conversation goes on with the model that has answered it', async () => {
+  const home = join(createDataFolder(), 'claude')
+  vi.stubEnv('CLAUDE_CONFIG_DIR', home)
+  let env: Record<string, string> = {}
+  const { manager, thread, say } = createTestManager({ netPlan: async () => ({ env }) })
+  const chatId = await thread()
+  const modelNow = async () => {
+    const engine = await say(chatId)
+    engine.end()
+    manager.outdatePrograms()
+    return engine.config.env.ANTHROPIC_MODEL
+  }
+  expect(await modelNow()).toBeUndefined()
+  const transcript = join(claudeProjectDir(manager.get(chatId)?.cwd ?? ''), `s-${chatId}.jsonl`)
+  mkdirSync(dirname(transcript), { recursive: true })
+  writeFileSync(transcript, JSON.stringify({ type: 'assistant', message: { model: 'claude-opus-5-6' } }))
+  expect(await modelNow()).toBeUndefined()
+  env = { CLAUDE_CODE_OAUTH_TOKEN: 'token' }
+  expect(await modelNow()).toBe('opus')
 })
 
 test('a program that was installed since the start is found where only newer shells look', async () => {

@@ -4,6 +4,7 @@ import { agentGitEnvironment, commonDirOf } from '#main/base/git'
 import { claudeHome, codexHome, pathOutsideProjects } from '#main/base/platform'
 import { ownEnvironment } from '#main/base/processes'
 import { isTrusted } from '#main/base/trust'
+import { claudeModelToKeep } from '#main/programs/sessions'
 import { switchesFor } from '#main/programs/skills'
 import { objectOrEmpty } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
@@ -69,16 +70,18 @@ export async function prepareLaunch(
   plan: NetPlan,
   deps: ChatManagerDeps,
 ) {
-  const { cwd, readOnly, agentId, engine } = meta
+  const { cwd, readOnly, agentId, engine, nativeSessionId: sessionId } = meta
   const dir = deps.storage.dir(meta)
   const own = engine === 'claude' && !trusted && !readOnly ? await usersOwn(cwd) : NOTHING_OWN
   const { systemPromptFile, addDirs, untrustedDirs } = await prepareContext(meta, dir, own.notes, deps)
   const session = agentId && !readOnly ? await deps.agentSession?.(agentId, meta.id) : undefined
   try {
+    const model = engine === 'claude' && sessionId && (await claudeModelToKeep(plan.env, { sessionId, cwd }))
     const env: NetPlan['env'] = {
       ...ownEnvironment(),
       ...(!trusted && { PATH: await pathOutsideProjects() }),
       ...plan.env,
+      ...(model && { ANTHROPIC_MODEL: model }),
       ...(await agentGitEnvironment(cwd)),
       CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1',
       // A teammate's memory is that of its home, which the user sees and every program reads.

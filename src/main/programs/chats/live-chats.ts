@@ -19,6 +19,8 @@ export interface LiveChat {
   turn?: EngineTurn
   /** The program runs with other options than the chat shows, perhaps with wider rights. */
   isBehind?: boolean
+  /** With the program before has ended what its agent had left running, and the agent does not know that yet. */
+  endedWork?: boolean
   /** The program runs without the settings of a project that the user doesn't trust. */
   isRestricted?: boolean
   /** What the user is told of that, where something is left out. */
@@ -67,9 +69,10 @@ export class LiveChats {
       held.isReserved = true
       return held
     }
+    const endedWork = held?.isBehind && (await held.engine?.hasBackgroundWork?.())
     this.drop(chatId, held?.isBehind ? 'options' : 'idle')
     this.makeRoom()
-    const place = { isReserved: true }
+    const place: LiveChat = { isReserved: true, endedWork }
     this.places.set(chatId, place)
     this.evictTimer ??= setInterval(() => this.evictIdle(), EVICT_TICK_MS).unref()
     return place
@@ -166,7 +169,7 @@ export class LiveChats {
       const chats = plural(limit, 'чат работает', 'чата работают', 'чатов работают')
       throw new Error(`уже ${limit} ${chats} одновременно — дождитесь или остановите один`)
     }
-    for (const { chatId } of resting.slice(0, Math.max(surplus, 0))) this.sleep(chatId)
+    for (const { chatId } of resting.slice(0, Math.max(surplus, 0))) void this.sleepWithoutLoss(chatId)
   }
 
   private evictIdle() {

@@ -127,6 +127,7 @@ export class ChatManager {
     if (patch.engine && patch.engine !== meta.engine) return this.switchEngine(chatId, patch.engine)
     this.records.put(patchedMeta(meta, patch))
     const options = givenOptions(patch)
+    if (options.permissionMode !== undefined) this.delivery.forgetAllowed(chatId)
     if (Object.keys(options).length > 0) await this.live.setOptions(chatId, options)
     return this.get(chatId)
   }
@@ -270,6 +271,7 @@ export class ChatManager {
   /** The agent forgets the conversation, which stays on the screen. */
   private async clear(chatId: string, messageId: string | undefined): Promise<ChatSendResult> {
     this.live.drop(chatId, 'options')
+    this.delivery.forgetAllowed(chatId)
     const turnId = `t-${randomUUID()}`
     const events: ChatEventBody[] = [
       { type: 'turn.start', turnId, text: '/clear', messageId },
@@ -290,6 +292,7 @@ export class ChatManager {
     const meta = this.get(chatId)
     const written = this.records.forget(chatId)
     this.live.drop(chatId, 'remove')
+    this.delivery.forgetAllowed(chatId)
     this.events.forget(chatId)
     if (meta && isAtWork(meta.status)) this.events.tellCutOff(meta)
     this.deps.attentionDrop(chatId)

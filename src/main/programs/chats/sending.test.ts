@@ -295,6 +295,21 @@ test.each([
   },
 )
 
+test('what is allowed for the conversation outlives a sleep of its agent, but no other rights', async () => {
+  const { manager, thread, say } = createTestManager()
+  const chatId = await thread()
+  const first = await say(chatId)
+  first.config.allowed?.add('ls')
+  first.end()
+  await vi.advanceTimersByTimeAsync(11 * MINUTE)
+  const next = await say(chatId)
+  expect([next === first, next.config.allowed]).toEqual([false, new Set(['ls'])])
+  next.end()
+  await vi.advanceTimersByTimeAsync(11 * MINUTE)
+  await manager.update(chatId, { permissionMode: 'plan' })
+  expect((await say(chatId)).config.allowed).toEqual(new Set())
+})
+
 type Say = ReturnType<typeof createTestManager>['say']
 
 const leaveServer = (engine: FakeEngine) => void Object.assign(engine, { hasBackgroundWork: async () => true })
@@ -310,6 +325,31 @@ test.each<[does: string, start: (engine: Awaited<ReturnType<Say>>) => void]>([
   start(engine)
   await vi.advanceTimersByTimeAsync(20 * MINUTE)
   expect(engine.alive).toBe(true)
+})
+
+test('a server that an agent has left running is not ended to make room for another chat', async () => {
+  const { settings, thread, say } = createTestManager()
+  settings.chatMaxConcurrent = 2
+  const [server, resting] = [await say(await thread()), await say(await thread())]
+  leaveServer(server)
+  for (const engine of [server, resting]) engine.end()
+  const others = [await say(await thread()), await say(await thread())]
+  await vi.waitFor(() => expect(resting.alive).toBe(false))
+  expect([server, ...others].map(({ alive }) => alive)).toEqual([true, true, true])
+})
+
+test('an agent learns once that its server has ended with its program, which had to start anew', async () => {
+  const { manager, thread, say } = createTestManager()
+  const chatId = await thread()
+  const old = await say(chatId)
+  leaveServer(old)
+  old.end()
+  manager.outdatePrograms()
+  const next = await say(chatId)
+  next.end()
+  await say(chatId)
+  const told = expect.stringContaining('работать в фоне, остановлено')
+  expect(next.turns.map(({ recall }) => recall)).toEqual([told, undefined])
 })
 
 test('nobody looks at the server that the agent of a task has left running', async () => {

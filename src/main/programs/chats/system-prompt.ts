@@ -29,11 +29,13 @@ export function fitMemory(notes: readonly MemoryNote[], budgetTokens: number): M
   return fitted
 }
 
+const COPIES =
+  'Агенты из терминалов работают в своих копиях проекта: просят посмотреть или продолжить их работу, а здесь её нет — найди её через git worktree list.'
+
 const ROLES: Record<ChatKind, string> = {
   agent:
     'Ты — постоянный участник команды со своей папкой, памятью и скиллами (ниже). Веди себя как коллега, помнящий контекст между беседами.',
-  thread:
-    'Это тред поверх папки проекта: рабочая папка ниже, изменения человек видит в панели «Изменения». Агенты из терминалов работают в своих копиях проекта: просят посмотреть или продолжить их работу, а здесь её нет — найди её через git worktree list.',
+  thread: `Это тред поверх папки проекта: рабочая папка ниже, изменения человек видит в панели «Изменения». ${COPIES}`,
 }
 
 /** Only Claude Code has tools of these names. */
@@ -63,7 +65,7 @@ const aboutAgent = ({ name, brief, access, home, places, writeSkills, canMessage
   brief.trim(),
   ACCESS_TEXT[access],
   `Домашняя папка: ${home}`,
-  places.length > 0 && `Другие твои места: ${places.join(', ')}`,
+  places.length > 0 && `Другие твои места: ${places.join(', ')}. ${COPIES}`,
   access !== 'read' &&
     writeSkills &&
     `Нашёл повторяемую процедуру — сохрани её скиллом: папка ${home}/skills/<slug>/SKILL.md (slug — строчные латинские буквы, цифры и дефис) с шапкой (name, description) и инструкцией.`,

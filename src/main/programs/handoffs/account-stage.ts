@@ -1,7 +1,6 @@
-import { loadClaudeConfig } from '#main/base/platform'
 import type { Conversations } from '#main/programs/conversations'
-import { codexHome, findCodexRollout, locateClaudeSession, servedClaudeModel } from '#main/programs/sessions'
-import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
+import { claudeModelToKeep, codexHome, findCodexRollout } from '#main/programs/sessions'
+import type { LaunchStage, Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 
 export interface AccountStageDeps {
@@ -10,29 +9,16 @@ export interface AccountStageDeps {
   notePane: Terminals['notePane']
 }
 
-/**
- * Claude Code takes another model by itself when it is signed in by a token, because it doesn't know the account's plan. A
- * conversation that came from another account goes on with the model that it had.
- */
-async function keepModel({ options, extras }: Launch): Promise<void> {
-  const { agentSessionId, freshSession, model, cwd } = options
-  const isByToken = extras.env.CLAUDE_CODE_OAUTH_TOKEN && !extras.env.ANTHROPIC_MODEL
-  if (!isByToken || !agentSessionId || freshSession || model || extras.model) return
-  // What the user has chosen for all conversations counts in every account.
-  const config = await loadClaudeConfig().catch(() => undefined) // Claude Code says itself what is wrong in the file
-  if (!config || config.model) return
-  const { path } = await locateClaudeSession(agentSessionId, { cwd })
-  extras.model = path && (await servedClaudeModel(path))
-}
-
 /** Each account of Codex keeps its own sessions: a pane whose account was changed takes its conversation along. */
 export const createAccountStage = ({ conversations, inPage, notePane }: AccountStageDeps): LaunchStage => ({
   name: 'account',
-  async run(launch): Promise<undefined> {
-    const { options, extras } = launch
-    const { paneId, agent, agentSessionId, conversationId = '', freshSession, cwd, accountId } = options
-    if (agent === 'claude') return void (await keepModel(launch))
-    if (agent !== 'codex' || !agentSessionId || freshSession) return
+  async run({ options, extras }): Promise<undefined> {
+    const { paneId, agent, agentSessionId, conversationId = '', freshSession, model, cwd, accountId } = options
+    if (!agentSessionId || freshSession) return
+    if (agent === 'claude' && !model) {
+      extras.model ||= await claudeModelToKeep(extras.env, { sessionId: agentSessionId, cwd })
+    }
+    if (agent !== 'codex') return
     const home = extras.env.CODEX_HOME || codexHome()
     if (findCodexRollout(agentSessionId, home)) return
     const link = await conversations.getLink(conversationId)

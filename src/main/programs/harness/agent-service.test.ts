@@ -240,6 +240,35 @@ test.each([
   rows.mockRestore()
 })
 
+test('a question that takes the place of an answered one before anything is reported calls the user too', async () => {
+  let alive = true
+  terminals.takeBackend({ has: () => alive, write() {}, shutdown: () => (alive = false) } as never)
+  const show = (command: string) => {
+    const [rule, inner] = ['─'.repeat(60), '╌'.repeat(60)]
+    const screen = [rule, ' Bash command', inner, ` ${command}`, inner, ' Do you want to proceed?', ' ❯ 1. Yes']
+    terminals.emitPty('pty:data', { paneId: 'p', data: `\x1b[H\x1b[J${screen.join('\r\n')}` })
+  }
+  const asked = vi.fn()
+  harness.on('attention', ({ text }) => asked(text))
+  const report = (event: string, message = '') =>
+    harness.hooks.claude({ paneId: 'p', event, message, firedAt: Date.now() })
+  report('UserPromptSubmit')
+  report('PermissionRequest', 'Bash ls')
+  show('ls')
+  await settled(() => expect(terminals.mirror.screen('p')).toContain('proceed?'))
+  type('1')
+  report('PermissionRequest', 'Bash rm')
+  show('rm')
+  report('PostToolUse')
+  await settled(() => expect(asked.mock.calls).toEqual([['Bash ls'], ['Bash command rm Do you want to proceed?']]))
+  expect(statuses.map(({ status }) => status)).toEqual(['working', 'waiting', 'working', 'waiting'])
+  // The same question, drawn anew, is no other one.
+  type('\x1b[B')
+  show('rm')
+  await new Promise<unknown>((read) => terminals.mirror.on('screen', read))
+  expect(asked).toHaveBeenCalledTimes(2)
+})
+
 /** Codex had written the end of its turn, which is read only now. */
 function tellLate(at: Date, end: object) {
   const sessions = join(agents.home, '.codex', 'sessions')

@@ -22,6 +22,7 @@ import { panesLeftToShell } from './prompts/waiting-shell.ts'
 import type { AutoContinue } from './resume/auto-continue.ts'
 import { codexScreenStatus } from './screens/codex.ts'
 import { shownQuestion } from './screens/question.ts'
+import type { Rows } from './screens/rows.ts'
 import { createClaudeIntake } from './status/claude-intake.ts'
 import { ClaudeQuestions } from './status/claude-questions.ts'
 import { COMPACTION } from './status/claude-screen.ts'
@@ -40,6 +41,9 @@ import { fullText, plainTail } from './transcripts/plain-text.ts'
 const ATTENTION_TEXT = 300
 /** How many lines of output stand in for the answer of a program that reported none. */
 const LAST_LINES = 40
+
+/** A pane that changes its size wraps the same words elsewhere. */
+const withoutSpaces = (text: string): string => text.replace(/\s/g, '')
 
 export interface AgentServiceDeps {
   broadcast: Send
@@ -67,6 +71,8 @@ export function createAgentService(deps: AgentServiceDeps) {
   const asked = new Map<string, string>()
   /** The panes whose question is not drawn yet; each tells the human of it. */
   const undrawn = new Map<string, () => void>()
+  /** By pane, the question that it showed when the user came to it. */
+  const seen = new Map<string, string>()
   /** What the pane's program wants to know or to do. */
   const questionOf = (paneId: string) => asked.get(paneId) || shownQuestion(mirror.rows(paneId) ?? [])
 
@@ -84,6 +90,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     broadcast('agent:status', record)
     asked.set(paneId, message)
     undrawn.delete(paneId)
+    seen.delete(paneId)
     if (status !== 'waiting') attention.attentionDropWaiting('pane', paneId)
     else if (!askHuman(record, harness)) undrawn.set(paneId, () => askHuman(record, harness))
   }
@@ -91,6 +98,20 @@ export function createAgentService(deps: AgentServiceDeps) {
     show(record, harness, message)
     lostPrograms.reported(record.paneId)
     events.emit('status', record, harness)
+  }
+
+  /** Another question may take the place of an answered one so quickly that nobody reports anything between them. */
+  function tellNextQuestion(paneId: string, harness: HarnessId | undefined, rows: Rows) {
+    const before = seen.get(paneId)
+    if (!before || !isOpenQuestion(statuses.agentStatusEventOf(paneId))) return
+    const question = shownQuestion(rows)
+    const now = withoutSpaces(question)
+    // The beginning may be out of view.
+    if (now.endsWith(before) || before.endsWith(now)) return
+    for (const status of ['working', 'waiting'] as const) {
+      const record = statuses.handleHarnessStatus(paneId, status, 'NextQuestion')
+      if (record) publish(record, harness, question)
+    }
   }
 
   const runtime = new HarnessRuntime({ clock, statuses, terminals, events, titles, prompts, autoContinue, publish })
@@ -249,6 +270,7 @@ export function createAgentService(deps: AgentServiceDeps) {
       undrawn.delete(paneId)
       tellQuestion()
     }
+    tellNextQuestion(paneId, harness, rows)
     if (harness === 'codex') {
       codexScreen.screen(paneId, rows, live)
       codexTurns.printed(paneId, codexScreenStatus(rows) === 'working')
@@ -261,7 +283,11 @@ export function createAgentService(deps: AgentServiceDeps) {
   })
   mirror.on('dropped', codexScreen.forget)
 
-  terminals.on('input', (paneId, data) => runtime.input(paneId, data))
+  terminals.on('input', (paneId, data) => {
+    runtime.input(paneId, data)
+    if (seen.get(paneId) || !statuses.hasBegun(paneId) || !isOpenQuestion(statuses.agentStatusEventOf(paneId))) return
+    seen.set(paneId, withoutSpaces(shownQuestion(mirror.rows(paneId) ?? [])))
+  })
   // A prompt that the application types begins a turn like one from the keyboard.
   terminals.on('submitted', (paneId) => {
     runtime.input(paneId, '\r')
@@ -282,6 +308,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     gate.cancel(paneId)
     asked.delete(paneId)
     undrawn.delete(paneId)
+    seen.delete(paneId)
     runtime.forget(paneId)
     codexTurns.forget(paneId)
     lostPrograms.forget(paneId)

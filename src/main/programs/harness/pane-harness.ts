@@ -1,4 +1,4 @@
-import { type HarnessId, type HarnessSubject, harnessOf } from '#shared/programs/harness'
+import { type HarnessId, type HarnessSubject, harnessOf, reportsTurns } from '#shared/programs/harness'
 
 /** The agent programs that panes were started with. */
 const launched = new Map<string, HarnessId>()
@@ -30,3 +30,6 @@ export const paneHarness = (paneId: string): HarnessId | undefined => reported.g
 
 /** The pane was started as a shell: it outlives the agent programs that run in it, and takes commands. */
 export const isShellPane = (paneId: string): boolean => !launched.has(paneId)
+
+/** Of a pane's own program nothing is known but its output. What the user has started there by hand ends with it. */
+export const isUnknownProgram = (paneId: string): boolean => !reportsTurns(launched.get(paneId))

@@ -23,7 +23,7 @@ import { createModelsList } from './models/catalog.ts'
 import { createOpenCodeConnection } from './opencode-connection.ts'
 import { awaitOpencodeVersion } from './opencode-version.ts'
 import { paneSettingsFile } from './pane-claude-settings.ts'
-import { isShellPane, paneHarness } from './pane-harness.ts'
+import { isShellPane, isUnknownProgram, paneHarness } from './pane-harness.ts'
 import { firstProcessNote, programInShell } from './prompts/waiting-shell.ts'
 import { createVendorOnline } from './resume/vendor-online.ts'
 import { claudeInputEmpty } from './screens/claude.ts'
@@ -166,8 +166,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     on: events.on,
     prompts,
     userProgram,
-    /** What would get a command that is typed into a terminal, in place of its shell: the project's server, say. */
-    programInTerminal: async (paneId: string) => (isShellPane(paneId) ? userProgram(paneId).catch(() => '') : ''),
+    /** What would get a command that is typed into a terminal, in place of its shell: the project's server, or an agent. */
+    programInTerminal: async (paneId: string) => (isShellPane(paneId) ? programInShell(paneId).catch(() => '') : ''),
     hooks,
     attention,
     askedBeforeStart,
@@ -185,7 +185,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     /** The last news of the pane's status. */
     statusEventOf: (paneId: string) => statuses.agentStatusEventOf(paneId),
     /** The program reports nothing: its state is read from its output, and a new one has no conversation to go on with. */
-    isGuessed: (paneId: string) => statuses.agentStatusEventOf(paneId)?.event === 'Heuristic',
+    isGuessed: isUnknownProgram,
     /** The session in which the pane's program works, where that is known. */
     sessionOf: (paneId: string) => links.paneSession(paneId)?.sessionId || undefined,
     /** What the pane was last asked, and what it answered; empty when its program keeps no record that we read. */

@@ -486,6 +486,24 @@ test('an account whose token was revoked counts as signed out until somebody sig
   expect(await ready()).toBe(true)
 })
 
+test('the token of an account is told to no other vendor, at whom the user works otherwise', async () => {
+  const id = await guard.addAccount('claude', 'Рабочий')
+  await guard.setAccountToken(id, TOKEN)
+  const told = async (env: Record<string, string>) => {
+    mkdirSync(join(folder, '.claude'), { recursive: true })
+    writeFileSync(join(folder, '.claude/settings.json'), JSON.stringify({ env }))
+    const { env: given, settingsEnv } = await plan('claude', { accountId: id })
+    expect(given).toEqual({ ...settingsEnv, CLAUDE_CODE_OAUTH_TOKEN: TOKEN })
+    return settingsEnv
+  }
+  const keys = { ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '' }
+  const elsewhere = { ANTHROPIC_BASE_URL: 'https://other.example', ANTHROPIC_DEFAULT_OPUS_MODEL: 'other-5' }
+  // Without a key of its own the address is only another way to the same vendor.
+  expect(await told(elsewhere)).toEqual(keys)
+  const withKey = { ...keys, ANTHROPIC_BASE_URL: '', ANTHROPIC_DEFAULT_OPUS_MODEL: '' }
+  for (const key of Object.keys(keys)) expect(await told({ ...elsewhere, [key]: 'its key' })).toEqual(withKey)
+})
+
 test('each account brings its own login and its own route', async () => {
   const [work, home] = [await guard.addAccount('claude', ' Рабочий '), await guard.addAccount('codex', '')]
   expect((await plan('claude', { accountId: work })).block).toContain('«Рабочий» не выполнен вход')

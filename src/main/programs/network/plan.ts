@@ -86,7 +86,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
 
   async function accountPart(account: NetAccount): Promise<Partial<SpawnPlan>> {
     if (account.id === CLAUDE_ROUTER_ID) return routerPart()
-    return accounts.loginOf(account) ?? { block: notSignedIn(account) }
+    return (await accounts.loginOf(account)) ?? { block: notSignedIn(account) }
   }
 
   /** A plain terminal always starts. In the strict mode it gets the proxy too: an agent can be started in it by hand. */
@@ -148,7 +148,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
       const launch =
         account.id === CLAUDE_ROUTER_ID
           ? ((await router()?.claude()) ?? { block: NO_ROUTER })
-          : (accounts.loginOf(account) ?? { block: notSignedIn(account) })
+          : ((await accounts.loginOf(account)) ?? { block: notSignedIn(account) })
       if ('block' in launch) throw new Error(launch.block)
       return { ...env, ...launch.env }
     },

@@ -17,20 +17,36 @@ export const modelArgs = ({ model, effort }: ModelOptions): string[] => [
 interface ClaudeOptions {
   /** Holds what the program is told about itself. */
   promptFile: string
+  /** What the program gets beside the application's own environment. */
+  env?: Record<string, string>
   /** Takes the place of the program's own system prompt. */
   isWholePrompt?: boolean
   /** Absent for a program that stays and takes one message after the other. */
   maxTurns?: number
 }
 
+/** Everybody on the machine can read a command line. */
+const SECRETS = ['CLAUDE_CODE_OAUTH_TOKEN', 'ANTHROPIC_AUTH_TOKEN']
+
+/** The user's own settings, which may name another proxy or another key, win over the environment, but not over these. */
+function settingsArgs({ env = {}, isWholePrompt }: Pick<ClaudeOptions, 'env' | 'isWholePrompt'>): string[] {
+  const told = Object.entries(env).filter(([name, value]) => !value || !SECRETS.includes(name))
+  const settings = {
+    ...(isWholePrompt && { disableAllHooks: true }),
+    ...(told.length > 0 && { env: Object.fromEntries(told) }),
+  }
+  return Object.keys(settings).length > 0 ? ['--settings', JSON.stringify(settings)] : []
+}
+
 /** Claude Code without a terminal. What it may use comes behind. */
-export const claudeArgs = ({ promptFile, isWholePrompt, maxTurns }: ClaudeOptions): string[] => [
+export const claudeArgs = ({ promptFile, isWholePrompt, maxTurns, env }: ClaudeOptions): string[] => [
   '-p',
   ...(maxTurns ? [] : ['--input-format', 'stream-json']),
   ...words('--output-format stream-json --verbose'),
   ...(maxTurns ? ['--max-turns', String(maxTurns)] : []),
   isWholePrompt ? '--system-prompt-file' : '--append-system-prompt-file',
   promptFile,
+  ...settingsArgs({ isWholePrompt, env }),
 ]
 
 /** Codex must not ask for approval: no one is there to answer. */

@@ -24,14 +24,14 @@ export interface BrainSpec {
   isolated?: boolean
 }
 
-function claudeStreamArgs({ model, effort, briefingPath, session, legacy, isolated }: BrainSpec): string[] {
+function claudeStreamArgs({ model, effort, briefingPath, session, env, legacy, isolated }: BrainSpec): string[] {
   const ofSession = session ? [session.resume ? '--resume' : '--session-id', session.id] : ['--no-session-persistence']
   return [
-    ...claudeArgs({ promptFile: briefingPath, isWholePrompt: isolated }),
+    ...claudeArgs({ promptFile: briefingPath, isWholePrompt: isolated, env }),
     // With no configuration beside it: no servers of tools, not even the user's own.
     '--strict-mcp-config',
     ...(legacy ? [] : ['--tools', '']),
-    ...(isolated ? ['--safe-mode', '--disable-slash-commands', '--settings', '{"disableAllHooks":true}'] : []),
+    ...(isolated ? ['--safe-mode', '--disable-slash-commands'] : []),
     ...modelArgs({ model, effort: legacy ? '' : effort }),
     ...ofSession,
   ]

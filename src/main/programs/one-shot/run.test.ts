@@ -93,6 +93,13 @@ test.each([
   expect(await runEngine(question())).toEqual(outcome)
 })
 
+test("Claude Code goes by the chosen way and account, whatever the user's own settings say", async () => {
+  install('claude', printed({ type: 'result', result: 'ok' }))
+  const told = { HTTPS_PROXY: 'http://127.0.0.1:5000', ANTHROPIC_AUTH_TOKEN: '' }
+  await runEngine(question({ env: { ...told, CLAUDE_CODE_OAUTH_TOKEN: 'secret' } }))
+  expect(JSON.parse(argsOf(1)[argsOf(1).indexOf('--settings') + 1] ?? '')).toEqual({ env: told })
+})
+
 test('Codex answers in a file, or else in its output', async () => {
   const message = printed(
     { item: { type: 'agent_message', text: 'из вывода' } },

@@ -64,9 +64,9 @@ export function abortEngine(slot?: Slot): void {
 }
 
 const ASKING: Readonly<Record<Provider, (question: EngineQuestion, tag: string) => Asking>> = {
-  claude({ user, cwd, model, effort, unarmed }, tag) {
+  claude({ user, cwd, env, model, effort, unarmed }, tag) {
     const promptFile = join(cwd, `yelt-system-${tag}.txt`)
-    const plain = [...claudeArgs({ promptFile, maxTurns: 1 }), ...modelArgs({ model })]
+    const plain = [...claudeArgs({ promptFile, maxTurns: 1, env }), ...modelArgs({ model })]
     // Kept in the second attempt too: a program that cannot do without tools is not asked.
     if (unarmed) plain.push('--strict-mcp-config', '--tools', '')
     // The empty value allows no tool.

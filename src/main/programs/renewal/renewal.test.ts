@@ -39,6 +39,7 @@ test('agents that a closed network cuts off end at once and go on by the new way
       on: () => () => {},
     },
     harness: {
+      on: () => () => {},
       statusOf: (paneId: string) => statuses[paneId],
       isGuessed: (paneId: string) => paneId === 'ssh',
       awaitsAnswer: (paneId: string) => paneId === asking,
@@ -81,7 +82,7 @@ test('an agent that was cut off is followed by a new one, which gets what the us
     return { ok: true, spawned: true } as const
   }
   const prompts = { draftOf: () => 'чер' }
-  const status = { statusOf: () => 'idle', isGuessed: () => false, awaitsAnswer: () => false }
+  const status = { on: () => () => {}, statusOf: () => 'idle', isGuessed: () => false, awaitsAnswer: () => false }
   const harness = { ...status, prompts } as unknown as RenewalDeps['harness']
   const paneHands = createPaneHands({
     shell: { inPage: fakePage({ ensurePane }) },
@@ -90,7 +91,14 @@ test('an agent that was cut off is followed by a new one, which gets what the us
   })
   const { on, emit } = createEvents<{ choicesChanged: [] }>('network')
   const panesCutOff = () => [{ paneId: 'p', agent: 'claude' }]
-  createRenewal({ network: { on, panesBehind: () => [], panesCutOff }, terminals, harness, paneHands })
+  const network = {
+    on,
+    panesBehind: () => [],
+    panesCutOff,
+    accountOfPane: () => undefined,
+    getAccount: () => undefined,
+  }
+  createRenewal({ network, terminals, harness, paneHands })
   start()
   await until(() => terminals.mirror.screen('p').includes('up'))
   const started: string[] = []
@@ -101,4 +109,27 @@ test('an agent that was cut off is followed by a new one, which gets what the us
   await until(() => started.length > 0)
   expect(given).toHaveBeenCalledWith('черновик')
   expect(terminals.has('p')).toBe(true)
+})
+
+test('whose further account is signed out hears where to sign in: the program would send him to the main one', () => {
+  const harness = createEvents<{ claudeHook: [post: object] }>('harness')
+  const notePane = vi.fn()
+  const deps = {
+    network: {
+      on: () => () => {},
+      accountOfPane: (paneId: string) => paneId,
+      getAccount: (name: string) => ({ name, builtin: name === 'main' }),
+    },
+    terminals: { notePane },
+    harness,
+  } as unknown as RenewalDeps
+  createRenewal(deps)
+  const fail = (paneId: string, lastAssistantMessage: string) =>
+    harness.emit('claudeHook', { paneId, event: 'StopFailure', lastAssistantMessage })
+  const refused = 'Please run /login · API Error: 401 Invalid bearer token'
+  fail('main', refused)
+  fail('work', 'Please run /login · API Error: 403 Request not allowed')
+  expect(notePane).not.toHaveBeenCalled()
+  fail('work', refused)
+  expect(notePane).toHaveBeenCalledExactlyOnceWith('work', expect.stringContaining('«work»'))
 })

@@ -3,7 +3,7 @@ import { afterKeys, type Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { Terminals } from '#main/programs/terminals'
-import { RESUME_TEXT } from '#shared/programs/harness'
+import { programFailure, RESUME_TEXT } from '#shared/programs/harness'
 import type { TypedState } from '#shared/programs/terminals'
 
 const CUT_OFF = 'Защита сети: агент ходил в сеть в обход неё, поэтому перезапускается.'
@@ -13,10 +13,14 @@ const SHELL_OUTSIDE =
 /** The program may ask something before it takes the text. */
 const RESUME_WAIT_MS = 10 * 60_000
 
+const signedOut = (account: string) =>
+  `Вход в аккаунт «${account}» больше не действует. Команда /login здесь сменила бы вход основного аккаунта: ` +
+  'войдите заново в «Настройки → Прокси и аккаунты».'
+
 export interface RenewalDeps {
-  network: Pick<Network, 'on' | 'panesBehind' | 'panesCutOff'>
+  network: Pick<Network, 'on' | 'panesBehind' | 'panesCutOff' | 'accountOfPane' | 'getAccount'>
   terminals: Pick<Terminals, 'kill' | 'notePane' | 'on'>
-  harness: Pick<Harness, 'statusOf' | 'isGuessed' | 'awaitsAnswer' | 'userProgram'> & {
+  harness: Pick<Harness, 'on' | 'statusOf' | 'isGuessed' | 'awaitsAnswer' | 'userProgram'> & {
     prompts: Pick<Harness['prompts'], 'draftOf'>
   }
   paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'change'>
@@ -48,6 +52,12 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
       if (agent === 'shell') terminals.notePane(paneId, SHELL_OUTSIDE)
       else restart(paneId).catch((error) => console.error('[renewal]', paneId, error))
     }
+  })
+
+  harness.on('claudeHook', ({ paneId, event, lastAssistantMessage: said }) => {
+    if (event !== 'StopFailure' || programFailure(said, Date.now())?.kind !== 'login') return
+    const account = network.getAccount(network.accountOfPane(paneId) ?? '')
+    if (account && !account.builtin) terminals.notePane(paneId, signedOut(account.name))
   })
 
   return {

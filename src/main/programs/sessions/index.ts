@@ -1,5 +1,5 @@
 export { projectDir as claudeProjectDir } from './claude/project-key.ts'
-export { servedClaudeModel } from './claude/served-model.ts'
+export { claudeModelToKeep, servedClaudeModel } from './claude/served-model.ts'
 export {
   type ClaudeLocation,
   claudeSessionExists,

@@ -1,11 +1,11 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createSignIn } from './subsystem.ts'
 
 /** With a program in the place of Claude Code. */
-function prepare(script: string, route: Record<string, string> | null = {}) {
+function prepare(script: string, route: Record<string, string> | null = {}, claudeAccountId = '') {
   const home = mkdtempSync(join(tmpdir(), 'sign-in-'))
   writeFileSync(join(home, 'claude'), `#!/bin/sh\n${script}\n`)
   chmodSync(join(home, 'claude'), 0o755)
@@ -15,7 +15,15 @@ function prepare(script: string, route: Record<string, string> | null = {}) {
     vi.unstubAllEnvs()
     rmSync(home, { recursive: true, force: true })
   })
-  return createSignIn({ network: { envForProvider: async () => route } }).requests
+  const accounts = [
+    { id: 'work', provider: 'claude', name: 'Рабочий', builtin: false, proxyId: '', strict: false },
+  ] as const
+  const network = {
+    envForProvider: async () => route,
+    getPolicy: () => ({ mode: 'system', defaultProxyId: '', requireVpn: false, claudeAccountId }) as const,
+    getAccount: (id: string) => accounts.find((account) => account.id === id),
+  }
+  return createSignIn({ network }).requests
 }
 
 test.each([
@@ -25,6 +33,12 @@ test.each([
 ])('the login %j ends with %j', async (script, result) => {
   const requests = prepare(script, { HTTPS_PROXY: 'http://proxy' })
   expect(await requests['program:signIn']('claude')).toEqual(result)
+})
+
+test('the login of the main account is left alone while another one is in use', async () => {
+  const requests = prepare('touch "$YELTO_DATA_DIR/signed-in"', {}, 'work')
+  expect(await requests['program:signIn']('claude')).toMatchObject({ error: expect.stringContaining('«Рабочий»') })
+  expect(existsSync(join(process.env.YELTO_DATA_DIR ?? '', 'signed-in'))).toBe(false)
 })
 
 test('who sees no browser open gets the address of the login page, and gives the code that it shows', async () => {

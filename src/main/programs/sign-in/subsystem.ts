@@ -50,12 +50,16 @@ interface Login {
 }
 
 /** Signs the user in to an agent program's own account, without a terminal. */
-export function createSignIn({ network }: { network: Pick<Network, 'envForProvider'> }) {
+export function createSignIn({ network }: { network: Pick<Network, 'envForProvider' | 'getPolicy' | 'getAccount'> }) {
   /** The newest of each program. */
   const logins = new Map<AccountProvider, Login>()
 
   async function run(provider: AccountProvider, login: Login, tell: (link: string) => void): Promise<void> {
     const { signal } = login.stop
+    const chosen = provider === 'claude' ? network.getAccount(network.getPolicy().claudeAccountId) : undefined
+    // This login would take the place of the main account's, and the chosen one would still be signed out.
+    if (chosen)
+      throw new Error(`Сейчас выбран аккаунт «${chosen.name}»: войдите в него в «Настройки → Прокси и аккаунты»`)
     const route = await network.envForProvider(provider)
     if (!route) throw new Error('Защита сети: прокси этой программы недоступен')
     const env = { ...ownEnvironment(), ...profileEnv(), ...route }

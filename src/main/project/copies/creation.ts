@@ -22,7 +22,7 @@ import { excludeServiceFiles } from '#main/project/files'
 import { isInside, isMissing, pathKey } from '#shared/platform'
 import { bringEdits, firstEdits } from './edits.ts'
 import { copyLocation, type PaneCopy } from './pane-copy.ts'
-import { reattach } from './reattachment.ts'
+import { isOfFormerHistory, reattach } from './reattachment.ts'
 import { entryAt, moveEntry } from './working-tree.ts'
 
 /** The git of a run that crashed may still be writing a checkout; one that began this long ago is dead. */
@@ -138,11 +138,14 @@ export function createPaneCopy(
   { repo, sub, obstacle }: RepoInfo,
   paneId: string,
   workspaceId: string,
-  former?: PaneCopy,
+  known?: PaneCopy,
 ): Promise<PaneCopy> {
   return withGitTurn(repo, async () => {
-    const place = await placeOf(repo, paneId, former)
+    const place = await placeOf(repo, paneId, known)
     const { copy, branch } = place
+    const aside = (await isOfFormerHistory(repo, copy)) ? `${copy}.before-${Date.now()}` : ''
+    if (aside) await rename(copy, aside)
+    const former = aside ? undefined : known
     await reattach(repo, place)
     const stands = await isWholeWorktree(repo, copy)
     await mkdir(dirname(copy), { recursive: true })
@@ -154,6 +157,7 @@ export function createPaneCopy(
     // Without them a copy is still better than none.
     const failure = edits && (await bringEdits({ repo, copy, branch }, edits).catch(gitFailure))
     const left = [
+      ...(aside ? [{ path: 'прежняя работа этого окна', reason: `осталась в ${aside}` }] : []),
       ...(edits?.left ?? []),
       ...(failure ? [{ path: 'незакоммиченные правки', reason: failure.slice(0, 200) }] : []),
     ]
@@ -175,7 +179,7 @@ export function createPaneCopy(
       copy,
       cwd: join(copy, sub),
       branch,
-      links: place.links,
+      links: aside ? [] : place.links,
     }
   })
 }

@@ -1,4 +1,4 @@
-import { chmodSync, lstatSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
+import { chmodSync, lstatSync, readFileSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { setImmediate } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, initRepo, type TestFolder, testRepo } from '#main/base/git/testing'
@@ -77,11 +77,26 @@ test('a session of a closed pane, whose copy is gone, goes on in the project', a
 test('work that was begun in a folder goes on in the project when its worktree is gone', async () => {
   const { main, app } = await openProject({ 'web/a.txt': '' })
   main.git('worktree', 'add', `${main.root}-worktrees/there`)
-  const placeOf = (end: string) => app.requests['parallel:placeToGoOn'](main.root + end)
-  const itself = ['', '/web', '-worktrees/there', '-worktrees/p-0123456789ab']
-  expect(await Promise.all(itself.map(placeOf))).toEqual(itself.map((end) => main.root + end))
+  const placeOf = async (end: string) => {
+    const { folder, project } = await app.requests['parallel:placeToGoOn'](main.root + end)
+    return [folder, project].map((place) => place.replace(main.root, '…'))
+  }
+  expect(await Promise.all(['', '/web', '-worktrees/there', '-worktrees/p-0123456789ab'].map(placeOf))).toEqual([
+    ['…', '…'],
+    ['…/web', '…/web'],
+    ['…-worktrees/there', '…'],
+    ['…-worktrees/p-0123456789ab', '…'],
+  ])
   const gone = ['-worktrees/gone', '-worktrees/gone/web', '-worktrees/gone/new', '-moved']
-  expect(await Promise.all(gone.map(placeOf))).toEqual([main.root, main.path('web'), '', ''])
+  expect(await Promise.all(gone.map(placeOf))).toEqual([
+    ['…', '…'],
+    ['…/web', '…/web'],
+    ['', ''],
+    ['', ''],
+  ])
+  // A copy whose project was moved belongs to no workspace by its name.
+  renameSync(main.root, `${main.root}-moved`)
+  expect(await placeOf('-worktrees/there')).toEqual(['…-worktrees/there', ''])
 })
 
 test('the copy of a closed pane goes by itself twenty seconds after the state was saved', async () => {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -68,17 +68,57 @@ test('a project that was moved takes the copies of its panes along, with all tha
   for (const command of ['status', 'start']) {
     expect((await app.ask('pane-a', command)).text).toContain('её перенесли или удалили')
   }
+  const reopened = { cwd: copy.root, freshSession: false }
+  expect((await app.launch('pane-a', reopened)).root).toBe(copy.root)
+  expect(app.notes.at(-1)).toContain('откройте его новым воркспейсом')
 
-  app.save(['pane-a'], { root: moved.root })
-  const again = await app.launch('pane-a', { cwd: copy.root })
+  // He does so, and opens the conversation there.
+  await app.closeAll()
+  app.save(['pane-b'], { root: moved.root })
+  const again = await app.launch('pane-b', reopened)
   expect([again.root, again.read('b.txt'), again.read('c.txt'), again.read('deps/keep.txt')]).toEqual([
     `${moved.root}-worktrees/p-9f285aecdca3`,
     'сохранено',
     'не сохранено',
     'keep',
   ])
-  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect((await app.ask('pane-b', 'start')).code).toBe(0)
   expect([moved.read('b.txt'), moved.read('c.txt')]).toEqual(['сохранено', 'не сохранено'])
+})
+
+test('in a project that has no git any more a pane works in the main folder, and learns where its work is left', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': 'не выпущено' })
+  app.exit('pane-a')
+  rmSync(main.path('.git'), { recursive: true, maxRetries: 5 })
+  const again = await app.launch('pane-a', { cwd: copy.root, freshSession: false })
+  expect([again.root, copy.read('b.txt')]).toEqual([main.root, 'не выпущено'])
+  expect(app.broadcast).toHaveBeenCalledWith('parallel:paneCwd', { paneId: 'pane-a', cwd: main.root })
+  expect(app.notes.at(-1)).toContain(copy.root)
+  expect(readFileSync(again.extras.resumeNoteFile!, 'utf8')).toBe(app.notes.at(-1))
+})
+
+test('where git was begun anew a release takes back nothing that was done in the project meanwhile', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'c.txt': 'не выпущено' })
+  const minuteAgo = Date.now() / 1000 - 60
+  utimesSync(copy.path('.git'), minuteAgo, minuteAgo)
+  main.write({ 'a.txt': 'правка' })
+  rmSync(main.path('.git'), { recursive: true, maxRetries: 5 })
+  main.git('init', '-q', '-b', 'main')
+  main.commit({ 'b.txt': 'новое' })
+  expect((await app.ask('pane-a', 'start')).text).toContain('начали заново')
+
+  app.exit('pane-a')
+  const again = await app.launch('pane-a', { cwd: copy.root, freshSession: false })
+  expect([again.root, again.git('status', '--porcelain')]).toEqual([copy.root, ''])
+  const [, left = ''] = /осталась в ([^)]+)/.exec(app.notes.at(-1)!) ?? []
+  expect(folderAt(left).read('c.txt')).toBe('не выпущено')
+  again.write({ 'agent.txt': '' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.read('a.txt'), main.committed()]).toEqual(['правка', ['.gitignore', 'a.txt', 'agent.txt', 'b.txt']])
 })
 
 /** A disk of its own on nearly every Linux. */

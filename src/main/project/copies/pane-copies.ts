@@ -16,7 +16,7 @@ import { copyInstructions, directInstructions, PARTICIPANTS, type Participant } 
 import type { KnownPanes } from './known-panes.ts'
 import { joinMemory, memoryElsewhere } from './memory.ts'
 import { beginningOf, copyLocation, inOwnCopy, originOf, type PaneCopy } from './pane-copy.ts'
-import { isAttached } from './reattachment.ts'
+import { HOW_TO_FOLLOW, isAttached } from './reattachment.ts'
 import type { Registry } from './registry.ts'
 import { removePaneCopy } from './removal.ts'
 
@@ -65,8 +65,11 @@ export class PaneCopies {
     const lost = !existsSync(requested)
     // The copy in which a conversation began is gone, or another pane works there.
     if (!this.deps.registry.copies.has(paneId) && !inOwnCopy(requested, paneId)) options.cwd = originOf(requested)
+    const former = registry.copies.get(paneId)
     const place = await this.turns.run(paneId, () => this.placeOf(options, participant))
+    const root = panes.workspace(options.workspaceId)?.root
 
+    let news = ''
     if (typeof place === 'object') {
       await joinMemory([place])
       // Git makes no folder in which it tracks nothing.
@@ -76,13 +79,21 @@ export class PaneCopies {
       const { env } = launch.extras
       Object.assign(env, { ...movedVariables(process.env, place.repo, place.copy), ...env })
     } else if (lost && inOwnCopy(requested, paneId)) {
-      options.cwd = this.deps.panes.workspace(options.workspaceId)?.root ?? requested
+      options.cwd = root ?? requested
+    } else if (former && root && existsSync(root) && !(await isAttached(former.copy))) {
+      // The project has no git any more: nothing that is done in the copy would ever reach it.
+      options.cwd = root
+      news =
+        `Копия этого окна больше не связана с проектом, поэтому оно работает в ${root}. ` +
+        `Невыпущенная работа, если она была, осталась в ${former.copy}.`
+      this.deps.terminals.notePane(paneId, news)
     }
     await participant.passAnswer(launch)
     const moved = options.cwd !== requested
     if (moved) this.deps.moved(paneId, options.cwd)
-    this.deps.panes.startedIn.set(paneId, options.cwd)
-    if (place) await participant.instruct(launch, await this.instructionsFor(place), moved)
+    panes.startedIn.set(paneId, options.cwd)
+    const told = [place && (await this.instructionsFor(place)), news].filter(Boolean).join('\n\n')
+    if (told) await participant.instruct(launch, told, moved)
   }
 
   /** For a program that can't be told anything at its start; empty for all others. */
@@ -179,8 +190,13 @@ export class PaneCopies {
 
     const workspace = this.workspaceFor(options)
     const hadCopy = this.hadCopy(paneId, cwd)
+    const home = workspace?.root ?? known?.repo ?? ''
     // The disk with both may be back at the next start.
-    if (known && !existsSync(workspace?.root ?? known.repo)) return undefined
+    if (known && !existsSync(home)) {
+      const lost = `Папки проекта ${home} нет на месте: агент работает в своей копии, а выпустить работу некуда.`
+      if (existsSync(known.copy)) this.deps.terminals.notePane(paneId, `${lost} ${HOW_TO_FOLLOW}`)
+      return undefined
+    }
     if (known) await this.register(paneId, undefined)
     if (!workspace) return undefined
     const info = await repoInfo(workspace.root)

@@ -3,6 +3,7 @@ import { join, sep } from 'node:path'
 import { besideWhich, worktreesDirOf } from '#main/base/git'
 import { activeProfileId, isDefaultProfile } from '#main/base/platform'
 import { isThere, pathKey } from '#shared/platform'
+import type { PlaceToGoOn } from '#shared/project/git'
 
 const MOST_NAMED = 30
 
@@ -67,14 +68,14 @@ export function originOf(folder: string): string {
   return origin === folder ? folder : besideWhich(origin)
 }
 
-/**
- * Where work that was begun in a folder can go on: a worktree that was removed stood for its project. Empty when there is
- * no such place, as for a project that was moved.
- */
-export async function placeToGoOn(folder: string): Promise<string> {
-  if (await isThere(folder)) return folder
-  const project = besideWhich(folder.replace(/-worktrees[\\/][^\\/]+/, ''))
-  if (project === folder || !(await isThere(project))) return ''
+/** The same for a folder in any worktree of a project. */
+export const projectOf = (folder: string): string => besideWhich(folder.replace(/-worktrees[\\/][^\\/]+/, ''))
+
+/** Where work that was begun in a folder can go on: a worktree that was removed stood for its project. */
+export async function placeToGoOn(folder: string): Promise<PlaceToGoOn> {
+  const origin = projectOf(folder)
+  const project = (await isThere(origin)) ? origin : ''
+  if (await isThere(folder)) return { folder, project }
   // What is left of a pane's copy is found at the launch.
-  return originOf(folder) === folder ? project : folder
+  return { folder: project && originOf(folder) !== folder ? folder : project, project }
 }

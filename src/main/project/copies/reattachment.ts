@@ -104,6 +104,22 @@ export async function reattach(repo: string, { copy, branch, links }: Attached):
   await adoptFiles(repo, copy, branch)
 }
 
+/**
+ * The project's history was begun anew after the copy was made, as by another `git init`. Nobody can tell then what of the
+ * copy's files is its agent's work: a release would take back all that was done in the project since.
+ */
+export async function isOfFormerHistory(repo: string, copy: string): Promise<boolean> {
+  const mark = await entryAt(join(copy, '.git'))
+  if (!mark || (await isAttached(copy))) return false
+  const before = `--before=${new Date(mark.mtimeMs).toISOString()}`
+  return (await gitLine(repo, ['log', '--no-show-signature', '-n', '1', before, '--format=%H'])) === ''
+}
+
+/** A workspace with panes keeps its folder, so no restart finds a project that was moved. */
+export const HOW_TO_FOLLOW =
+  'Если проект на внешнем диске, подключите его и перезапустите панель. Если он переехал, закройте её, откройте его новым ' +
+  'воркспейсом и там продолжите этот разговор: «Сессии» → «Все проекты».'
+
 /** For a copy whose project may have changed its place since the pane started. */
 export async function requireAttached(paneCopy: PaneCopy): Promise<void> {
   const { repo, copy } = paneCopy
@@ -111,8 +127,16 @@ export async function requireAttached(paneCopy: PaneCopy): Promise<void> {
   if (!existsSync(join(repo, '.git'))) {
     throw new Error(
       `Основной папки проекта ${repo} больше нет: её перенесли или удалили. Работа цела и лежит в ${copy}. ` +
-        'Скажи пользователю: после переноса окно надо перезапустить.',
+        `Скажи пользователю: ${HOW_TO_FOLLOW}`,
     )
   }
-  await withGitTurn(repo, () => reattach(repo, paneCopy))
+  await withGitTurn(repo, async () => {
+    if (await isOfFormerHistory(repo, copy)) {
+      throw new Error(
+        `Историю git в ${repo} начали заново, и эта копия с ней не связана. Работа цела и лежит в ${copy}. ` +
+          'Скажи пользователю: после перезапуска у этой панели будет новая копия.',
+      )
+    }
+    await reattach(repo, paneCopy)
+  })
 }

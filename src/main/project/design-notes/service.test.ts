@@ -18,7 +18,15 @@ const picturesIn = (folder: string) =>
 function start(source: string) {
   const repo = testRepo({ 'web/src/app.tsx': 'export const App = 1\n', 'a.txt': '' })
   const store = folderAt(join(repo.home, 'notes'))
-  const pick = { url: URL, selector: 'button', role: 'button', name: 'Да', component: 'App', source } as PickRecord
+  const hint = source.replace('COPY', `${repo.root}-worktrees/p-0123456789ab`)
+  const pick = {
+    url: URL,
+    selector: 'button',
+    role: 'button',
+    name: 'Да',
+    component: 'App',
+    source: hint,
+  } as PickRecord
   const notes = new DesignReviewService(store.root)
   const id = randomUUID()
   const capture = (text = ' ниже ', screenshot: (url: string) => Promise<Uint8Array> = shoot) =>
@@ -31,6 +39,7 @@ test.each([
   ['webpack:///./src/app.tsx?a1', 'web/src/app.tsx', 1],
   ['http://localhost:5173/src/app.tsx?t=17:4:1', 'web/src/app.tsx', 4],
   ['/web/src/app.tsx:5', 'web/src/app.tsx', 5],
+  ['COPY/web/src/app.tsx:7', 'web/src/app.tsx', 7],
   ['../../../../etc/passwd:1', undefined, 0],
   ['/etc/passwd', undefined, 0],
   ['.git/config', undefined, 0],

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { isAbsolute, relative, sep } from 'node:path'
 import { safeFile } from '#main/base/git'
+import { originOf } from '#main/project/copies'
 import type { DesignNote } from '#shared/browser'
 import { fileDigest } from '#shared/platform'
 
@@ -31,7 +32,8 @@ export const digestNow = (repo: string, path: string): Promise<string | undefine
 export async function sourceFileOf(repo: string, prefix: string, hint = ''): Promise<DesignNote['source']> {
   const place = placeIn(hint)
   if (!place) return undefined
-  const absolute = isAbsolute(place.path) && relative(repo, place.path).split(sep).join('/')
+  // The page may come from the server of an agent, which runs in its copy.
+  const absolute = isAbsolute(place.path) && relative(repo, originOf(place.path)).split(sep).join('/')
   // A build names its files from the folder it ran in, which need not be the top one; "/" may stand for that folder.
   const built = place.path.replace(/^\/+/, '')
   for (const path of [absolute, prefix && `${prefix}/${built}`, built]) {

@@ -236,6 +236,17 @@ test('who has a pane closed hears of its work that is only in its copy', async (
   expect(store().workspaces[0]!.panes).toEqual([])
 })
 
+test('a closed session goes on in the copy of the project that has its work', async () => {
+  const folder = '/work/app-worktrees/p-1'
+  fakeBridge({ ...bridge, parallelPlaceToGoOn: async () => ({ folder, project: '/work/app' }) })
+  const { workspaceId } = await withShell()
+  const { paneId } = await run('resumeTaskSession', {
+    workspaceId,
+    session: { provider: 'codex', id: 's', cwd: folder },
+  })
+  expect(store().workspaces[0]!.panes.find(({ id }) => id === paneId)).toMatchObject({ cwd: folder })
+})
+
 test('closing a pane ends its process; one that is gone is no failure', async () => {
   const { paneId } = await withShell()
   expect(await run('closePane', { paneId })).toEqual({ ok: true })

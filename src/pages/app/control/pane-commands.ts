@@ -3,7 +3,7 @@ import { isTyping } from '#pages/kit/keyboard'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import type { PanePlace } from '#pages/model/records'
 import { drawsWorkspace, useStore } from '#pages/model/workspaces'
-import { switchPane } from '#pages/programs/conversations'
+import { placeFor, switchPane } from '#pages/programs/conversations'
 import { attachments, keepDraft, respawnPane, wakeSleepingPane } from '#pages/programs/terminal'
 import { unreleasedLines } from '#pages/project/git'
 import { type AgentOpts, isTerminalKind } from '#shared/window/state'
@@ -62,12 +62,14 @@ export const paneCommands = {
     return { paneId: addUnseenPane(wanted), background: true }
   },
 
-  resumeTaskSession({ workspaceId, session, model, effort }) {
+  async resumeTaskSession({ workspaceId, session, model, effort }) {
     const workspace = store().workspaces.find(({ id }) => id === workspaceId)
     if (!workspace || workspace.archived) throw new Error('Воркспейс не найден')
     const { provider, id, title, conversationId } = session
+    // Its work may lie only in the copy of the project in which it began.
+    const { cwd } = await placeFor(session, workspace)
     const paneId = behindScreen(() =>
-      store().openAgentSession(workspaceId, provider, id, title, conversationId, undefined, !isTyping()),
+      store().openAgentSession(workspaceId, provider, id, title, conversationId, cwd, !isTyping()),
     )
     if (!paneId) throw new Error('Не удалось открыть сессию')
     const options = namedOptions({ model, effort: effort || undefined })

@@ -35,7 +35,7 @@ const EFFECTS: Record<ActionId, string | [own: string, main: string]> = {
   'pane-next': ['workspace a', 'workspace a, raiseWorkspace'],
   'pane-prev': ['workspace a', 'workspace a, raiseWorkspace'],
   'pane-max': ['workspace a', 'workspace a, raiseWorkspace'],
-  'pane-close': ['workspace a, ptyProgram, ptyJob, ptyKill, scrollbackDelete', 'raiseWorkspace'],
+  'pane-close': ['workspace a, ptyProgram, ptyJob, paneDraft, ptyKill, scrollbackDelete', 'raiseWorkspace'],
   layout: ['workspace a', 'workspace a, raiseWorkspace'],
   'layout-tile': ['workspace a', 'workspace a, raiseWorkspace'],
   'new-workspace': [MAIN_ONLY, 'activeWorkspaceId, workspace new'],

@@ -1,9 +1,12 @@
 // @vitest-environment happy-dom
 
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { takeHome } from '#pages/kit/keyboard'
 import { setTyped, typedIn } from '#pages/model/chats'
 import { useChromeStore } from '#pages/model/modes'
+import { useStore } from '#pages/model/workspaces'
+import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { AgentAnswer, AgentPlan, AgentRunEvent } from '#shared/assistant'
 import { loadChats, saveChats, type YeltChat } from './chats.ts'
 import { activeChat, DOCK_INPUT, useYeltChat } from './store.ts'
@@ -53,6 +56,15 @@ test('a command takes only its own text out of the input', async () => {
   expect(typedIn(DOCK_INPUT)).toBe('закрой все ')
   await dock().submit('закрой все')
   expect(typedIn(DOCK_INPUT)).toBe('')
+})
+
+test('on the main canvas a command is about the project of the pane in which the user works', async () => {
+  const workspaces = ['blog', 'shop'].map((id) => workspace(id, [pane(`claude-${id}`, { agent: 'claude' })]))
+  useStore.setState({ workspaces, activeWorkspaceId: 'blog', screen: 'canvas' })
+  onTestFinished(() => useStore.setState({ workspaces: [], activeWorkspaceId: undefined, screen: 'workspace' }))
+  onTestFinished(takeHome({ paneId: 'claude-shop', focus() {} }))
+  await dock().submit('скажи клоду запустить тесты')
+  expect(bridge.yeltSubmit).toHaveBeenCalledWith(expect.objectContaining({ contextWorkspaceId: 'shop' }))
 })
 
 test('events that overtake the answer follow the card of the plan', async () => {

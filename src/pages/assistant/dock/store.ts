@@ -3,10 +3,10 @@
 import { create } from 'zustand'
 import { endTyping } from '#pages/kit/keyboard'
 import { isPopoutWindow, knows, ofApplication, ofPage, record } from '#pages/kit/system'
+import { workspaceInUse } from '#pages/model/actions'
 import { dropSent } from '#pages/model/chats'
 import { touchPane } from '#pages/model/pane-runtime'
 import { useSettingsStore } from '#pages/model/settings'
-import { shownWorkspaceId } from '#pages/model/workspaces'
 import { bargeIn } from '#pages/voice'
 import {
   type AgentAnswer,
@@ -315,7 +315,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       record('yelt_submitted', { len: text.length, source })
 
       const asked = { ticket: own, voice, chatId, startedAt: Date.now() }
-      const command = { text, source, contextWorkspaceId: shownWorkspaceId(), chatId, before: talk }
+      const command = { text, source, contextWorkspaceId: workspaceInUse()?.id, chatId, before: talk }
       follow(await answered(yelto.yeltSubmit(command)), asked)
     },
 

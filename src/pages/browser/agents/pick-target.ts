@@ -30,8 +30,13 @@ export function agentPaneFor(
 }
 
 function targetOf(browserPaneId: string): Pane | undefined {
-  const workspace = findPane(useStore.getState().workspaces, browserPaneId)?.workspace
-  return workspace && agentPaneFor(workspace, browserPaneId, lastAgentPane(workspace.id))
+  const { workspaces, screen } = useStore.getState()
+  const workspace = findPane(workspaces, browserPaneId)?.workspace
+  if (!workspace) return undefined
+  const last = lastAgentPane(workspace.id)
+  if (screen !== 'canvas') return agentPaneFor(workspace, browserPaneId, last)
+  // The workspace's active pane is that of its own screen.
+  return agentPaneFor({ ...workspace, activePaneId: last }, browserPaneId, workspace.activePaneId)
 }
 
 export const pickTargetTitle = (browserPaneId: string): string | undefined => targetOf(browserPaneId)?.title

@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
 
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { initBrowserStates } from '#pages/model/browser'
-import { useStore } from '#pages/model/workspaces'
+import { noteAgentPane, useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { BrowserPaneState, PickRecord, PickView } from '#shared/browser'
-import { agentPaneFor, followPicks, insertPickMention } from './pick-target.ts'
+import { agentPaneFor, followPicks, insertPickMention, pickTargetTitle } from './pick-target.ts'
 import { pickLabel, pickMention } from './pick-words.ts'
 
 const PICK = { id: 'p3', tag: 'button', role: 'Button', name: 'Отправить', text: '', selector: 'form > button.primary' }
@@ -51,6 +51,15 @@ test.each([
   ['nobody', [browser(), shell], 'shell', undefined, undefined],
 ])('a pick goes to %s', (_who, panes, activePaneId, last, wanted) => {
   expect(agentPaneFor(workspace('w', panes, { activePaneId }), 'b', last)?.id).toBe(wanted)
+})
+
+test('on the main canvas a pick goes to the agent in whose pane the user has worked there', () => {
+  const workspaces = [workspace('w', [browser(), claude, codex], { activePaneId: 'claude' })]
+  useStore.setState({ workspaces, screen: 'canvas' })
+  onTestFinished(() => useStore.setState({ screen: 'workspace' }))
+  expect(pickTargetTitle('b')).toBe('claude')
+  noteAgentPane('w', codex)
+  expect(pickTargetTitle('b')).toBe('codex')
 })
 
 test('only the window that shows the page types the mention, and an agent that sleeps gets it when it wakes', async () => {

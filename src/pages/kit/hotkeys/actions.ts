@@ -238,7 +238,7 @@ const ROWS = [
   {
     id: 'sessions',
     label: 'Сессии',
-    hint: 'Правый ящик с прошлыми беседами всех CLI',
+    hint: 'Правый ящик с прошлыми беседами Claude Code, Codex и OpenCode',
     group: 'Навигация',
     def: 'Ctrl+Alt+S',
   },

@@ -52,6 +52,9 @@ export function takeHome(own: Home): () => void {
   }
 }
 
+/** The pane or chat to which the keyboard belongs now. */
+export const homePane = (): string | undefined => home?.paneId
+
 export const focusActivePane = (): void => home?.focus()
 
 const isNowhere = (): boolean => document.activeElement === null || document.activeElement === document.body

@@ -8,6 +8,7 @@ export {
   expectHome,
   focusActivePane,
   giveBack,
+  homePane,
   isForPane,
   noteOpener,
   takeEarlyText,

@@ -100,6 +100,13 @@ test('only agents at rest are told to read their plugins again, in the place tha
   const nobody = await reloadPluginsIn({ scope: 'project', workspaceId: 'none' })
   expect(reloadNote(nobody, 'install')).toMatch(/^Открытых терминалов/)
   expect(reloadNote(nobody, 'uninstall')).toBe('')
+
+  useStore.setState(({ workspaces }) => {
+    const ofSameFolder = workspace('again', [pane('beside')], { root: workspaces[0]!.root })
+    return { workspaces: [...workspaces, ofSameFolder] }
+  })
+  const { sent } = await reloadPluginsIn({ scope: 'project', workspaceId: 'a' })
+  expect(sent.map(({ paneId }) => paneId)).toEqual(['rests', 'beside'])
 })
 
 const detail = (more: Partial<CatalogItem> = {}, installed = false) => {

@@ -1,15 +1,25 @@
+import { homePane } from '#pages/kit/keyboard'
 import { isPopoutWindow } from '#pages/kit/system'
 import { modalDepth } from '#pages/kit/ui'
 import { showCodeScreen, useChromeStore, useSettingsOpen } from '#pages/model/modes'
-import { activePaneId } from '#pages/model/records'
+import { activePaneId, findPane, type PanePlace } from '#pages/model/records'
 import { followChange, shownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { isTerminalKind, type Pane, type Workspace } from '#shared/window/state'
 
-/** The workspace that this window works on. */
+/** The workspace that this window has shown last. */
 export function currentWorkspace(): Workspace | undefined {
   const shown = shownWorkspaceId()
   return useStore.getState().workspaces.find(({ id, archived }) => id === shown && !archived)
 }
+
+/** The pane in which the user works on the main canvas. */
+function placeOnCanvas(): PanePlace | undefined {
+  const { screen, workspaces } = useStore.getState()
+  return screen === 'canvas' ? findPane(workspaces, homePane() ?? '') : undefined
+}
+
+/** The workspace in which the user works: his commands are about that one. */
+export const workspaceInUse = (): Workspace | undefined => placeOnCanvas()?.workspace ?? currentWorkspace()
 
 function workspaceOnScreen(): boolean {
   // "Close" is meant for the dialog then, not for the pane behind it.
@@ -29,10 +39,12 @@ function revealWorkspace({ id }: Workspace): void {
   if (screen !== 'workspace' || activeWorkspaceId !== id) setActiveWorkspace(id)
 }
 
-/** Brings the window's workspace into view and works on it. */
+/** Brings the workspace in use into view and works on it. */
 export const inCurrent = (act: (workspace: Workspace) => void) => () => {
-  const workspace = currentWorkspace()
+  const { workspace = currentWorkspace(), pane } = placeOnCanvas() ?? {}
   if (!workspace) return
+  // He goes on there with the pane in which he has worked on the canvas.
+  if (pane) useStore.getState().setActivePane(workspace.id, pane.id)
   revealWorkspace(workspace)
   act(workspace)
 }
@@ -49,6 +61,8 @@ const isTerminal = ({ agent }: Pane) => isTerminalKind(agent)
 
 /** Where dictated text goes: the active pane that the user sees, or else the last terminal beside it. */
 export function currentTerminalPane(): Pick<Pane, 'id' | 'title'> | undefined {
+  const onCanvas = modalDepth() === 0 ? placeOnCanvas()?.pane : undefined
+  if (onCanvas && isTerminal(onCanvas)) return onCanvas
   const workspace = visibleWorkspace()
   const terminals = workspace?.panes.filter(isTerminal) ?? []
   const active = workspace && activePaneId(workspace)

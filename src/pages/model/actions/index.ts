@@ -1,4 +1,11 @@
-export { currentTerminalPane, currentWorkspace, inCurrent, onVisible, terminalPaneAlive } from './current.ts'
+export {
+  currentTerminalPane,
+  currentWorkspace,
+  inCurrent,
+  onVisible,
+  terminalPaneAlive,
+  workspaceInUse,
+} from './current.ts'
 export { browserForwardCombos } from './hotkey-map.ts'
 export {
   AGENT_ACTIONS,

@@ -31,11 +31,13 @@ test('a named line opens in the project of its file, and all windows show that f
 })
 
 test('a file opens in a live workspace of its project, the shown one first, and what the user has put away stays there', async () => {
-  const { openInFiles, projectOf, useStore } = await openWindow()
+  const { homeOf, openInFiles, projectOf, useStore } = await openWindow()
   const shop = (id: string, archived?: true) => workspace(id, [], { root: '/shop', archived })
   useStore.setState({ workspaces: [shop('old', true), shop('first'), shop('second')], activeWorkspaceId: 'second' })
   const home = () => projectOf('/shop/src/a.ts')?.id
   expect(home()).toBe('second')
+  // A chat of another workspace names it.
+  expect(['first', 'old'].map((chats) => homeOf('/shop/src/a.ts', {}, chats))).toEqual(['first', 'first'])
   useStore.setState({ activeWorkspaceId: undefined })
   expect(home()).toBe('first')
   openInFiles('/shop/src/a.ts')

@@ -20,18 +20,19 @@ export interface FilePlace {
   root?: string
 }
 
-/** The workspace whose project the path lies in. Of several it is the shown one, and none of the archive while there is another. */
-export function projectOf(path: string): Workspace | undefined {
+/** The workspace whose project the path lies in. Of several it is the likeliest, and none of the archive while there is another. */
+export function projectOf(path: string, likeliest = shownWorkspaceId()): Workspace | undefined {
   const found = useStore.getState().workspaces.filter(({ root }) => holds(root, path))
-  return found.find(({ id }) => id === shownWorkspaceId()) ?? found.find(({ archived }) => !archived) ?? found[0]
+  const live = found.filter(({ archived }) => !archived)
+  return live.find(({ id }) => id === likeliest) ?? live[0] ?? found[0]
 }
 
-/** The workspace whose project the file belongs to, else `otherwise`, else that of `root`, else a new one. */
+/** The workspace whose project the file belongs to, the likeliest of several, else `otherwise`, else that of `root`, else a new one. */
 export function homeOf(path: string, { paneId, root = '' }: FilePlace = {}, otherwise?: string): string {
   const { workspaces, createWorkspace } = useStore.getState()
   const home =
     (paneId && findPane(workspaces, paneId)?.workspace) ||
-    projectOf(path) ||
+    projectOf(path, otherwise) ||
     workspaces.find(({ id }) => id === otherwise) ||
     // Each file beside the project would get another one.
     (root && projectOf(`${root}/`))

@@ -60,7 +60,7 @@ export const usePaneRuntimeStore = create<PaneRuntimeStore>()((set) => ({
       if (state.asleep[paneId]) return state
       // An exit noted before is of an earlier program: this one ran until it was put to sleep.
       const exited = paneId in state.exited ? without(state.exited, paneId) : state.exited
-      return { exited, asleep: { ...state.asleep, [paneId]: true } }
+      return { exited, runtime: without(state.runtime, paneId), asleep: { ...state.asleep, [paneId]: true } }
     }),
   clearAsleep: (paneId) => set((state) => (state.asleep[paneId] ? { asleep: without(state.asleep, paneId) } : state)),
   forget: (paneId) =>

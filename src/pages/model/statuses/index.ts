@@ -1,6 +1,7 @@
 export { type Activity, useActivityTexts, useAgentActivity } from './activity.ts'
 export { AgentStatusIcon } from './status-icon.tsx'
 export {
+  asksUser,
   initAgentStatuses,
   isInTurn,
   useAgentStatusStore,

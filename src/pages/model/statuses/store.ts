@@ -37,11 +37,15 @@ export const useAgentStatusStore = create<AgentStatusStore>()((set, get) => ({
     }),
 }))
 
-/** Whether another program in the pane would cut its agent off. A turn that has failed is over, though the pane waits. */
-export function isInTurn(paneId: string): boolean {
+/** The pane's agent asks something. One whose turn has failed waits too, and takes any text. */
+export function asksUser(paneId: string): boolean {
   const { status, error } = useAgentStatusStore.getState().statuses[paneId] ?? {}
-  return status === 'working' || (status === 'waiting' && !error)
+  return status === 'waiting' && !error
 }
+
+/** Whether another program in the pane would cut its agent off. */
+export const isInTurn = (paneId: string): boolean =>
+  asksUser(paneId) || useAgentStatusStore.getState().statuses[paneId]?.status === 'working'
 
 const isAnyAtWork = () => Object.values(useAgentStatusStore.getState().statuses).some(({ status }) => status !== 'idle')
 

@@ -10,7 +10,7 @@ import {
   updateSplitSizes,
 } from '#pages/model/layout'
 import { patchPane, sameRect, syncTiledCanvas, withGeoms } from '#pages/model/records'
-import { programCan } from '#shared/programs/harness'
+import { harnessOf, programCan } from '#shared/programs/harness'
 import { DEFAULT_H, DEFAULT_W, type Pane, type PaneGeom, type Workspace } from '#shared/window/state'
 import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './state.ts'
 
@@ -33,7 +33,12 @@ export interface ArrangeActions {
 const lastAgentPanes = commonTable<string>('last-agent-panes')
 export const shareLastAgentPanes = lastAgentPanes.share
 
-/** The Claude Code or Codex pane of a workspace that had the focus last. */
+/** The user has turned to the pane, in its workspace or on the main canvas. */
+export function noteAgentPane(workspaceId: string, pane: Pane | undefined): void {
+  if (pane && programCan(harnessOf(pane), 'browserMcp')) lastAgentPanes.set(workspaceId, pane.id)
+}
+
+/** The pane of a workspace that had the focus last among those whose agents get the browser's tools. */
 export const lastAgentPane = (workspaceId: string): string | undefined => lastAgentPanes.get(workspaceId)
 
 /** Windows of a canvas whose centres lie in one band of this height read as one line. */
@@ -85,11 +90,11 @@ export function arrangeActions(set: SetStore, get: GetStore): ArrangeActions {
   return {
     setActivePane(workspaceId, paneId) {
       const workspace = workspaceById(get(), workspaceId)
-      const agent = workspace?.panes.find((pane) => pane.id === paneId)?.agent
-      if (programCan(agent, 'ownKind')) lastAgentPanes.set(workspaceId, paneId)
+      const pane = workspace?.panes.find(({ id }) => id === paneId)
+      noteAgentPane(workspaceId, pane)
       get().markPaneUsed(paneId)
       // Another window may have closed the pane just now.
-      if (!workspace?.panes.some(({ id }) => id === paneId)) return
+      if (!workspace || !pane) return
       const { activePaneId, maximizedPaneId, layoutMode } = workspace
       // Nobody should write into a window behind others, and a web page there is not even shown.
       if (layoutMode === 'canvas') get().bringToFront(workspaceId, paneId)

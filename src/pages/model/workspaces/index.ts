@@ -1,4 +1,4 @@
-export { lastAgentPane, shareLastAgentPanes } from './arrange.ts'
+export { lastAgentPane, noteAgentPane, shareLastAgentPanes } from './arrange.ts'
 export { useProjectFolders } from './folders.ts'
 export { whenPanesGo } from './gone-panes.ts'
 export { mainCanvasSize } from './main-canvas.ts'
@@ -19,5 +19,5 @@ export {
   useStore,
   useWorkspace,
 } from './store.ts'
-export { type StatusNote, statusMarksUse } from './use-marks.ts'
+export { isGuess, type StatusNote, statusMarksUse } from './use-marks.ts'
 export type { PaneSpec } from './workspaces.ts'

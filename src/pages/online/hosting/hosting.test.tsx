@@ -2,14 +2,15 @@
 
 import { fireEvent, screen } from '@testing-library/react'
 import { act } from 'react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { ScreenActionsSlot } from '#pages/model/headers'
 import { withParts } from '#pages/model/parts/testing'
 import { useStore } from '#pages/model/workspaces'
-import { workspace } from '#pages/model/workspaces/testing'
+import { pane, workspace } from '#pages/model/workspaces/testing'
 import { openAccount } from '#pages/online/account'
+import { startParallelSync } from '#pages/project/git/testing'
 import {
   type HostedApp,
   type HostingJob,
@@ -243,6 +244,19 @@ test('another project gives way only to a press that names it', async () => {
   // A press for another folder must not replace anything.
   fireEvent.change(screen.getByRole('textbox', { name: 'Имя приложения' }), { target: { value: 'shop' } })
   expect(screen.queryByRole('button', { name: /^Заменить/ })).toBeNull()
+})
+
+test('who publishes hears what its agents have not released into the project', async () => {
+  const claude = { ...pane('p', { agent: 'claude' }), title: 'Корзина' }
+  useStore.setState({ workspaces: [{ ...workspace('w', [claude]), root: '/b/web' }] })
+  const own = [{ paneId: 'p', inCopy: true }]
+  const amount = { files: 3, commits: 0 }
+  const served = { parallelList: async () => own, parallelUnreleased: async () => [{ paneId: 'p', amount }] }
+  fakeBridge(served)
+  onTestFinished(startParallelSync())
+  await wait(0)
+  await open([machine], served)
+  expect(screen.getByRole('status').textContent).toContain('«Корзина»: 3 файла')
 })
 
 test('a project is published again under the name that it has on the server', async () => {

@@ -1,8 +1,9 @@
-import { useState } from 'react'
+import { useCallback, useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { pickFolder } from '#pages/kit/system'
-import { Button, CopyButton, Field, Picker, Row, TextInput, Toggle } from '#pages/kit/ui'
+import { Button, CopyButton, Field, Notice, Picker, Row, TextInput, Toggle, useLoad } from '#pages/kit/ui'
 import { useProjectFolders } from '#pages/model/workspaces'
+import { unreleasedIn } from '#pages/project/git'
 import {
   HOSTING_APP_NAME,
   type HostingJob,
@@ -57,6 +58,8 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
   const [error, setError] = useState('')
   const [pressedAt, setPressedAt] = useState(0)
   const [publishing, setPublishing] = useState(false)
+  // An agent has said that it is done, and the user would look for its work on the site.
+  const missing = useLoad(useCallback(() => unreleasedIn(folder), [folder])).value
 
   // Also what stood there without a choice: another server never takes its place unseen.
   if (!chosen && servers[0]) setChosen(servers[0].id)
@@ -133,6 +136,11 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
           />
         </Field>
       </div>
+      {missing && (
+        <Notice kind="warn">
+          {`Опубликуется папка проекта без работы, которая есть только у агентов. Чтобы она вошла, попросите их выпустить её.\n${missing}`}
+        </Notice>
+      )}
       <footer>
         <Toggle
           label="Перенести переменные из .env на сервер (сам файл .env не отправляется)"

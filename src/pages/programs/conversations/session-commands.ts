@@ -49,7 +49,7 @@ const SESSION_COMMANDS: readonly SessionCommand[] = [
   {
     id: 'session:open-other',
     label: 'Открыть сессию в другом CLI…',
-    sub: 'единый список бесед всех CLI',
+    sub: 'беседы Claude Code, Codex и OpenCode',
     keywords: 'сессии список беседы resume другой cli',
     requires: 'sessionList',
     needsConversation: false,

@@ -12,12 +12,13 @@ type Provider = (typeof LIMIT_PROVIDERS)[number]
 
 const TEXTS: Record<Provider['id'], { source: string; missing: string }> = {
   claude: {
-    source: 'Данные те же, что у /usage в Claude Code: сессия 5 ч, неделя и недельные лимиты по моделям.',
+    source:
+      'Данные основного аккаунта, те же, что у /usage в Claude Code: сессия 5 ч, неделя и недельные лимиты по моделям.',
     missing:
       'Сейчас нет данных: не найден вход Claude Code (~/.claude/.credentials.json) либо Anthropic временно не отвечает. Войдите в claude, если ещё не входили, — шкалы появятся сами после следующего опроса.',
   },
   codex: {
-    source: 'Данные из самого Codex CLI (account/rateLimits) — окна и проценты, как у /status.',
+    source: 'Данные основного аккаунта из самого Codex CLI (account/rateLimits) — окна и проценты, как у /status.',
     missing:
       'Сейчас нет данных: не отвечает команда Codex из раздела «Агенты» (нужен установленный и авторизованный codex).',
   },

@@ -1,9 +1,10 @@
 // @vitest-environment happy-dom
 
 import { act, fireEvent, screen } from '@testing-library/react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { fmtCount, fmtUsd, tokensWord } from '#pages/kit/format'
+import { takeHome } from '#pages/kit/keyboard'
 import { renderPage } from '#pages/kit/ui/testing'
 import { useChromeStore } from '#pages/model/modes'
 import { useAgentStatusStore } from '#pages/model/statuses'
@@ -183,7 +184,7 @@ test.each([
 
 test('no key that closes the return screen answers the question behind it', () => {
   document.body.innerHTML = '<div data-pane-id="a" class="xterm"><textarea></textarea></div><button></button><input>'
-  useStore.setState({ workspaces: [workspace('shop', 'a')], activeWorkspaceId: 'shop' })
+  onTestFinished(takeHome({ paneId: 'a', focus() {} }))
   const end = closeReturnByKeys()
   const arrivesWhile = (status: AgentStatus, key: object, at = 'textarea') => {
     report({ a: [status, 0] })
@@ -212,8 +213,8 @@ test('a sentence that begins on the return screen answers nothing that the scree
       vi.advanceTimersByTime(300)
       return fireEvent.keyDown(document.activeElement!, { key, code: `Key${key}` })
     })
-  const openWhile = (status: AgentStatus) => {
-    report({ a: [status, 0] })
+  const openWhile = (status: AgentStatus, error?: string) => {
+    useAgentStatusStore.getState().applyAll([{ paneId: 'a', status, event: '', ts: NOW, error }])
     useChromeStore.getState().closeReturn()
     toggleReturnScreen()
   }
@@ -224,6 +225,9 @@ test('a sentence that begins on the return screen answers nothing that the scree
   expect(write('y')).toEqual(['y'])
   openWhile('working')
   expect(write('yes').join('')).toBe('yes')
+  // At a failed turn nothing is asked.
+  openWhile('waiting', 'Ход оборвался ошибкой API')
+  expect(write('go on').join('')).toBe('go on')
   end()
 })
 

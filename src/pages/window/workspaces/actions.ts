@@ -1,6 +1,6 @@
 import { openFolder } from '#pages/kit/links'
 import { isPopoutWindow, record } from '#pages/kit/system'
-import { currentWorkspace, inCurrent, onVisible } from '#pages/model/actions'
+import { inCurrent, onVisible, workspaceInUse } from '#pages/model/actions'
 import { showCodeScreen, useChromeStore, type WorkspaceModal } from '#pages/model/modes'
 import type { PagePart } from '#pages/model/parts'
 import { useAgentStatusStore } from '#pages/model/statuses'
@@ -82,11 +82,11 @@ export const WORKSPACE_ACTIONS: PagePart['actions'] = {
   'ws-next': stepWorkspace(+1),
   'ws-prev': stepWorkspace(-1),
   popout() {
-    const workspace = currentWorkspace()
+    const workspace = workspaceInUse()
     if (workspace) popout(workspace)
   },
   folder() {
-    const workspace = currentWorkspace()
+    const workspace = workspaceInUse()
     if (!workspace) return
     void openFolder(workspace.root)
     record('open_path_explorer')

@@ -1,4 +1,4 @@
-import { HARNESS_CAPS, type HarnessId, isHarnessId, programCan } from './caps.ts'
+import { HARNESS_CAPS, type HarnessId, harnessLabel, isHarnessId, programCan } from './caps.ts'
 
 export const RUNNERS: readonly string[] = ['npx', 'bunx', 'pnpx', 'pnpm', 'yarn', 'uvx']
 
@@ -69,4 +69,10 @@ export function resumesConversation(pane: HarnessSubject): boolean {
 export function isForAgent(pane: HarnessSubject | null | undefined): boolean {
   const harness = harnessOf(pane)
   return harness !== undefined && harness !== 'generic'
+}
+
+/** What a pane of kind "custom" runs. Of the user's own command only the program: the rest may hold a password. */
+export function customProgram(pane: HarnessSubject): string {
+  const program = commandWords(pane.customCommand ?? '').find((word) => !/^\w+=/.test(word))
+  return isForAgent(pane) ? harnessLabel(harnessOf(pane)) : binName(program ?? '')
 }

@@ -33,3 +33,10 @@ export interface UnreleasedWork {
   /** Nothing when git did not tell in time. */
   amount?: { files: number; commits: number }
 }
+
+/** Where work that was begun in some folder goes on. Both are empty when there is no such place. */
+export interface PlaceToGoOn {
+  folder: string
+  /** The project's own folder that this one stands for; empty when it was moved. */
+  project: string
+}

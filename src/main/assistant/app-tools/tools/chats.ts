@@ -29,7 +29,8 @@ async function sendTurn(
   const { id: chatId } = given ? existing(chats, given) : await chats.create(fresh)
   const sent = (given && (await sendToTask(chatId, text))) || (await chats.send({ chatId, text }, 'yelt'))
   if (!sent.ok) throw new Error(sent.error)
-  return { chatId, turnId: sent.turnId }
+  // A task may have to wait for its turn: until then its chat rests, with the answer of the last one.
+  return { chatId, turnId: sent.turnId, ...(sent.note && { note: sent.note }) }
 }
 
 async function folderOf(workspaceId: string, inPage: InPage): Promise<string> {

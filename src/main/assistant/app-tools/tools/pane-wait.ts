@@ -15,7 +15,10 @@ const NO_ACCESS =
 /** It may have been ended only because it had nothing more to do. */
 const NOT_RUNNING = 'Программа панели не запущена, ждать нечего. Что агент успел сделать, покажет pane_output.'
 
-type WaitedPane = Pick<Panes, 'isAlive' | 'statusOf' | 'awaitsAnswer' | 'buffer' | 'accessDisabled' | 'agentEnded'>
+type WaitedPane = Pick<
+  Panes,
+  'isAlive' | 'isStarting' | 'statusOf' | 'awaitsAnswer' | 'buffer' | 'accessDisabled' | 'agentEnded'
+>
 
 /** Waits until the pane's agent has finished, or asks the human; answers in words for a model. */
 export async function waitForPane(panes: WaitedPane, paneId: string, seconds: number, signal: AbortSignal) {
@@ -29,7 +32,8 @@ export async function waitForPane(panes: WaitedPane, paneId: string, seconds: nu
   await pause(FIRST_LOOK_MS, undefined, { signal })
   while (Date.now() < end) {
     if (panes.accessDisabled(paneId)) return NO_ACCESS
-    if (!panes.isAlive(paneId)) return NOT_RUNNING
+    if (panes.isStarting(paneId)) quiet = 0
+    else if (!panes.isAlive(paneId)) return NOT_RUNNING
     if (panes.awaitsAnswer(paneId)) return 'Агент ждёт ответа человека (waiting)'
     const { status, error } = panes.statusOf(paneId) ?? {}
     const now = mark()

@@ -113,7 +113,7 @@ export const paneTools: readonly Tool[] = [
       const sent = await panes.submit(paneId, text, caller)
       if (!sent.ok) throw new Error(`панель не приняла текст: ${sent.reason}`)
       if (program) {
-        return `Текст получила работающая в панели программа ${program}, а не командная строка. Команде нужна другая панель shell.`
+        return `Текст получила работающая в панели программа ${program}, а не командная строка. Если он был не для неё, нужна другая панель shell.`
       }
       return 'Задача отправлена. Результат смотри через pane_wait и pane_output.'
     },

@@ -1,5 +1,6 @@
 import { existingFolder } from '#main/base/path-guards'
 import { onlyObjects } from '#shared/base'
+import { customProgram } from '#shared/programs/harness'
 import { boolean, NOT_SHOWN, schema, string, type Tool } from '../tool.ts'
 import { paneOptions } from './pane-options.ts'
 
@@ -10,7 +11,7 @@ export const workspaceTools: readonly Tool[] = [
   {
     name: 'app_snapshot',
     description:
-      'Полная картина приложения: текущий экран, все воркспейсы (id, имя, папка, архив) и все панели (id, заголовок, агент, модель, усилия, жив ли процесс, статус агента; waiting с error — его ход не удался, он ни о чём не спрашивает, и ему можно сказать «продолжай»; cwd — своя папка панели: её работа там, а не в папке воркспейса). Начинай С НЕГО: id воркспейсов и панелей берутся только отсюда, не выдумывай их. После действий, которые меняют состав, прочитай заново.',
+      'Полная картина приложения: текущий экран, все воркспейсы (id, имя, папка, архив) и все панели (id, заголовок, агент, у custom его программа program, модель, усилия, жив ли процесс, статус агента; waiting с error — его ход не удался, он ни о чём не спрашивает, и ему можно сказать «продолжай»; cwd — своя папка панели: её работа там, а не в папке воркспейса). Начинай С НЕГО: id воркспейсов и панелей берутся только отсюда, не выдумывай их. После действий, которые меняют состав, прочитай заново.',
     inputSchema: schema(),
     async run(_, { inPage, panes }) {
       const { activeWorkspaceId, workspaces } = await inPage('list', {})
@@ -19,10 +20,12 @@ export const workspaceTools: readonly Tool[] = [
         name,
         root,
         archived,
-        panes: inside.map(({ id, title, agent, model, effort, cwd, agentSessionId: sessionId }) => {
+        panes: inside.map((pane) => {
+          const { id, title, agent, model, effort, cwd, agentSessionId: sessionId } = pane
           const { status = 'unknown', error } = panes.statusOf(id) ?? {}
+          const program = agent === 'custom' ? customProgram(pane) : undefined
           const own = { cwd: cwd === root ? undefined : cwd, sessionId }
-          return { id, title, agent, model, effort, ...own, alive: panes.isAlive(id), status, error }
+          return { id, title, agent, program, model, effort, ...own, alive: panes.isAlive(id), status, error }
         }),
       }))
       return JSON.stringify({ activeWorkspaceId, workspaces: described }, null, 1)

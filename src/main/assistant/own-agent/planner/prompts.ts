@@ -62,8 +62,9 @@ ${allowScreen ? '' : `${SCREEN_LOCKED}\n`}- Любой closePane обязыва�
 }
 
 export function buildUserPrompt(phrase: string, before: string, { activeWorkspaceId, workspaces }: Snapshot): string {
-  const shown = workspaces.map(({ id, name, root, panes }) => {
-    return { id, name, root, panes: panes.map((pane) => ({ id: pane.id, title: pane.title, agent: pane.agent })) }
+  const shown = workspaces.map(({ id, name, root, archived, panes }) => {
+    const inside = panes.map((pane) => ({ id: pane.id, title: pane.title, agent: pane.agent }))
+    return { id, name, root, ...(archived && { archived }), panes: inside }
   })
   return [
     'СНИМОК СОСТОЯНИЯ:',

@@ -18,15 +18,24 @@ export interface ClaudeOptions extends ProgramOptions {
   configFile: string
   briefFile: string
   maxTurns: number
+  env: Record<string, string>
   /** For a version that does not know the options which take its own tools away. */
   legacy: boolean
 }
 
 const allowedToolNames = (): string[] => APP_TOOLS.map(({ name }) => `mcp__${SERVER_NAME}__${name}`)
 
-export function claudeRunArgs({ configFile, briefFile, maxTurns, legacy, model, effort }: ClaudeOptions): string[] {
+export function claudeRunArgs({
+  configFile,
+  briefFile,
+  maxTurns,
+  env,
+  legacy,
+  model,
+  effort,
+}: ClaudeOptions): string[] {
   return [
-    ...claudeArgs({ promptFile: briefFile, maxTurns }),
+    ...claudeArgs({ promptFile: briefFile, maxTurns, env }),
     '--mcp-config',
     configFile,
     // No tools of its own, and no servers of the user's.

@@ -72,9 +72,10 @@ test("Claude Code gets the application's tools and no others, and its steps are 
   ])
   const args = argsOf(1)
   expect(args.slice(0, 6)).toEqual(['-p', '--output-format', 'stream-json', '--verbose', '--max-turns', '400'])
-  expect(args.slice(10, 14)).toEqual(['--tools', '', '--strict-mcp-config', '--allowedTools'])
-  expect(args[14]).toMatch(/^mcp__yelto-app__workspace_context,.*,mcp__yelto-app__git_changes$/)
-  expect(args.slice(15)).toEqual(['--permission-mode', 'bypassPermissions', '--model', 'opus', '--effort', 'max'])
+  expect(args.slice(8, 10)).toEqual(['--settings', '{"env":{"ROUTE":"1"}}'])
+  expect(args.slice(12, 16)).toEqual(['--tools', '', '--strict-mcp-config', '--allowedTools'])
+  expect(args[16]).toMatch(/^mcp__yelto-app__workspace_context,.*,mcp__yelto-app__git_changes$/)
+  expect(args.slice(17)).toEqual(['--permission-mode', 'bypassPermissions', '--model', 'opus', '--effort', 'max'])
   expect([read('input.1'), read('env.1')]).toEqual(['сравни', expect.stringContaining('ROUTE=1')])
   const config = readdirSync(at('seen')).find((name) => name.startsWith('yelt-mcp'))!
   expect(statSync(at(`seen/${config}`)).mode & 0o777).toBe(0o600)

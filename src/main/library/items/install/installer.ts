@@ -169,7 +169,7 @@ export function createInstaller(deps: InstallerDeps) {
         const kept = Object.fromEntries(earlier.map((name) => [name, keys.storedSecretEnv()[name] ?? '']))
         if (keys.rememberSecrets(item.id, { ...kept, ...env })) {
           const isApart = earlier.length > 0 && Object.keys(env).some((name) => !earlier.includes(name))
-          if (isApart) report('run', 'В других местах у этого сервера остаются прежние ключи')
+          if (isApart) report('run', 'Если сервер подключён ещё где-то, там остаются прежние ключи')
           return
         }
         report('error', KEY_LOST)

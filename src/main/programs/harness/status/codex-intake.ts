@@ -5,13 +5,14 @@ import { type AgentStatus, type AgentStatusEvent, NOT_SERVED, OF_REGION } from '
 import { codexHookStatus } from '../codex-hooks.ts'
 import { fullText } from '../transcripts/plain-text.ts'
 import { type AgentStatuses, isOpenQuestion } from './statuses.ts'
+import { LIMIT_REACHED } from './stop-failure.ts'
 
 /** Codex takes the working line off the screen only when its hooks have ended: on a busy machine, seconds later. */
 const SCREEN_LAG_MS = 5000
 
 /** By Codex's name for what went wrong. */
 const ERRORS: ReadonlyMap<string, string> = new Map([
-  ['usage_limit_exceeded', 'Кончился лимит подписки'],
+  ['usage_limit_exceeded', LIMIT_REACHED],
   ['unauthorized', 'Нужно войти в аккаунт заново'],
 ])
 const BROKEN = /^stream disconnected before completion/i

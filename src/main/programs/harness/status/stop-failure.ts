@@ -7,10 +7,12 @@ const ROUTER_BALANCE = 'Баланс Yelto Router закончился'
 
 /** A turn that ended with an error of its model's service, and could not be continued. */
 export const BROKE_OFF = 'Ход оборвался ошибкой API'
+/** The pane may go on by itself once the limit was reset, or elsewhere. */
+export const LIMIT_REACHED = 'Кончился лимит подписки'
 export const PROGRAM_LOST = 'Программа агента завершилась посреди работы.'
 
 const HUMAN_ERRORS: ReadonlyMap<string, string> = new Map([
-  ['rate_limit', 'Кончился лимит подписки'],
+  ['rate_limit', LIMIT_REACHED],
   ['billing_error', 'Проблема с оплатой аккаунта'],
   ['authentication_failed', 'Нужно войти в аккаунт заново'],
   ['oauth_org_not_allowed', 'Организация аккаунта не допущена'],

@@ -1,6 +1,8 @@
 import { stat } from 'node:fs/promises'
+import { loadClaudeConfig } from '#main/base/platform'
 import { objectOrEmpty, recordsOfLines, textOrEmpty } from '#shared/base'
 import { readTailText } from '../scan.ts'
+import { locateClaudeSession } from './transcript-index.ts'
 
 const TAIL_BYTES = 262_144
 
@@ -19,4 +21,20 @@ export async function servedClaudeModel(transcript: string): Promise<string | un
   // What Claude Code says itself, as at a limit, is "<synthetic>"; what came from another program names that one's model.
   const answers = records.filter(({ type, isSidechain }) => type === 'assistant' && isSidechain !== true)
   return answers.flatMap(({ message }) => MODEL.exec(textOrEmpty(objectOrEmpty(message).model))?.[1] ?? []).at(-1)
+}
+
+/**
+ * Claude Code takes another model by itself when it is signed in by a token, because it doesn't know the account's plan. A
+ * conversation that came from another account goes on with the model that it had.
+ */
+export async function claudeModelToKeep(
+  { CLAUDE_CODE_OAUTH_TOKEN: token, ANTHROPIC_MODEL: chosen }: Record<string, string>,
+  { sessionId, cwd }: { sessionId: string; cwd: string },
+): Promise<string | undefined> {
+  if (!token || chosen) return undefined
+  // What the user has chosen for all conversations counts in every account.
+  const config = await loadClaudeConfig().catch(() => undefined) // Claude Code says itself what is wrong in the file
+  if (!config || config.model) return undefined
+  const { path } = await locateClaudeSession(sessionId, { cwd })
+  return path && servedClaudeModel(path)
 }

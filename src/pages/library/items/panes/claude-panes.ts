@@ -1,5 +1,6 @@
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
+import { sameFolder } from '#shared/base'
 import type { InstallScope } from '#shared/library/items'
 
 /** A pane with Claude Code that a change of the library concerns. */
@@ -18,9 +19,10 @@ export interface ChangedPlace {
 
 export function claudePanes({ scope, workspaceId }: ChangedPlace): ClaudePaneInfo[] {
   const { statuses } = useAgentStatusStore.getState()
-  return useStore
-    .getState()
-    .workspaces.filter(({ id }) => scope === 'user' || id === workspaceId)
+  const { workspaces } = useStore.getState()
+  const project = workspaces.find(({ id }) => id === workspaceId)
+  return workspaces
+    .filter(({ root }) => scope === 'user' || (project && sameFolder(root, project.root)))
     .flatMap(({ name, panes }) =>
       panes
         .filter(({ agent }) => agent === 'claude')

@@ -96,12 +96,20 @@ test.each([
   ['/work/x-worktrees/gone/web', '/work/x/web', '/work/x/web'],
   ['/old/project', '', undefined],
 ])('a session of %s, which is no more, goes on where there is a folder', async (cwd, place, paneCwd) => {
-  fakeBridge({ sessionHandoff: handoff, parallelPlaceToGoOn: async () => place })
+  fakeBridge({ sessionHandoff: handoff, parallelPlaceToGoOn: async () => ({ folder: place, project: place }) })
   setUp(workspace('a'))
   const { warnings } = await open('claude', { cwd })
   expect(warnings).toEqual([...(place ? [] : [expect.stringContaining('/old/project больше нет')]), 'без вложений'])
   expect(panesOf('a')).toMatchObject([{ agentSessionId: 'new' }])
   expect(panesOf('a')?.[0]?.cwd).toBe(paneCwd)
+})
+
+test('a session of an agent’s copy opens in the workspace of its project, and goes on in that copy', async () => {
+  const folder = '/work/b-worktrees/p-1'
+  fakeBridge({ sessionHandoff: handoff, parallelPlaceToGoOn: async () => ({ folder, project: '/work/b' }) })
+  setUp(workspace('a'), workspace('b'))
+  expect(await open('claude', { cwd: folder })).toMatchObject({ openedIn: { workspaceId: 'b' } })
+  expect([panesOf('a'), panesOf('b')]).toMatchObject([[], [{ cwd: folder }]])
 })
 
 test.each([

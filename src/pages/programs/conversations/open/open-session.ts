@@ -52,18 +52,18 @@ interface Place {
   warning?: string
 }
 
-/** The workspace that a session belongs to by its folder. Without that folder it goes on where the user is. */
+/** The workspace whose project a session belongs to, also when it began in a copy. Without its folder it goes on where the user is. */
 export async function placeFor({ cwd: began }: Pick<SessionListRow, 'cwd'>, workspace: Workspace): Promise<Place> {
   if (!began || sameFolder(began, workspace.root)) return { target: workspace }
   // A folder that can't be asked about may well be there.
-  const cwd = await yelto.parallelPlaceToGoOn(began).catch(() => began)
-  if (!cwd) {
+  const itself = { folder: began, project: began }
+  const { folder, project } = await yelto.parallelPlaceToGoOn(began).catch(() => itself)
+  if (!folder) {
     return { target: workspace, warning: `Папки ${began} больше нет: беседа продолжится в «${workspace.name}».` }
   }
-  if (sameFolder(cwd, workspace.root)) return { target: workspace }
-  const { workspaces } = useStore.getState()
-  const owner = workspaces.find(({ archived, root }) => !archived && sameFolder(root, cwd))
-  return owner ? { target: owner } : { target: workspace, cwd }
+  const open = useStore.getState().workspaces.filter(({ archived }) => !archived)
+  const target = [workspace, ...open].find(({ root }) => sameFolder(root, project)) ?? workspace
+  return sameFolder(folder, target.root) ? { target } : { target, cwd: folder }
 }
 
 /** The window of a single workspace changes the programs of its panes itself. In the archive nothing runs. */

@@ -116,6 +116,10 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   )
 })
 
+/** An agent's copy and its branch have names that tell the user nothing. */
+const projectName = (folder: string): string => baseName(folder.replace(/-worktrees[\\/].*/, ''))
+const OF_COPY = /^yelto\/pane-/
+
 function Facts({ row, when, open, showCwd }: SessionRowProps) {
   const { cwd, gitBranch, links = [], background } = row
   return (
@@ -124,10 +128,10 @@ function Facts({ row, when, open, showCwd }: SessionRowProps) {
       <span>{when}</span>
       {showCwd && cwd && (
         <span className="session-name" {...tip(cwd)}>
-          <span>{baseName(cwd)}</span>
+          <span>{projectName(cwd)}</span>
         </span>
       )}
-      {gitBranch && (
+      {gitBranch && !OF_COPY.test(gitBranch) && (
         <span className="session-name" {...tip(`Ветка ${gitBranch}`)}>
           <Icon name="branch" size={11} />
           <span>{gitBranch}</span>

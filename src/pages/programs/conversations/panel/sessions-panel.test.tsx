@@ -34,7 +34,7 @@ beforeEach(() => {
   sessions = [
     row('1', 'Почини вход', { gitBranch: 'fix/login' }),
     row('2', 'Входящие письма', { provider: 'codex', mtime: NOW - DAY, cwd: '/other' }),
-    row('3', 'Старое', { pinned: true, mtime: NOW - 90 * DAY }),
+    row('3', 'Старое', { pinned: true, mtime: NOW - 90 * DAY, cwd: '/shop-worktrees/p-1', gitBranch: 'yelto/pane-1' }),
   ]
   answers = []
   fakeBridge({
@@ -90,6 +90,7 @@ test('rows are grouped, searched and filtered', async () => {
     expect.stringContaining('"onlyHere":false'),
   ])
   await key('Escape')
+  expect(texts('.session-name')).toEqual(['shop', 'fix/login', 'other'])
   await click('Codex')
   expect(listed()).toEqual(['Вчера 1', 'Входящие письма'])
 })

@@ -108,7 +108,7 @@ export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
       <Entry
         glyph={<Icon name="sessions" size={13} />}
         name="Из сессии…"
-        sub="продолжить прошлую беседу — в любом CLI"
+        sub="прошлая беседа Claude, Codex или OpenCode"
         onClick={closing('sessions', openSessionPicker)}
       />
       <hr />

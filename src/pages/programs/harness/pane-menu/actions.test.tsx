@@ -111,6 +111,8 @@ test('the entry of an agent tells what is set, and what still runs; a shell has 
     'Claude: модель авто, усилия high\n⚡ Сейчас запущено: low — примените перезапуском\nКлик — выбрать модель и усилия',
   ])
   expect(itemsOf({ ...claude, agent: 'shell' })).toEqual([])
+  usePaneRuntimeStore.getState().noteAsleep('p')
+  expect(itemsOf({ ...claude, effort: 'high' })[0]?.tooltip).not.toContain('Сейчас запущено')
 })
 
 test('the way back leads to the other program that last had the conversation, and still has its file', () => {
@@ -142,6 +144,15 @@ test.each([
   expect([...popover.querySelectorAll('h3')].map(({ firstChild }) => firstChild?.textContent)).toEqual(sections)
   await act(async () => popover.querySelector<HTMLElement>('[aria-label="Закрыть (Esc)"]')?.click())
   expect(popover.isConnected).toBe(false)
+})
+
+test.each([
+  ['starting', /модель — после перезапуска/],
+  ['ready', /Процесс не запущен — всё сохранится/],
+] as const)('without a process yet, and the start "%s", the popover says when a choice counts', async (stage, text) => {
+  fakeBridge({ ...bridge, ptyHas: async () => false, paneStartStage: async () => stage })
+  await act(async () => itemsOf(claude)[0]?.run())
+  expect(document.querySelector('.agent-popover')?.textContent).toMatch(text)
 })
 
 test('a list of models that comes while the popover is open moves none of those that it shows', async () => {

@@ -46,10 +46,14 @@ function accountHint({ id, email, ready, builtin, proxyId }: ProviderAccount): s
   return [...parts, proxyId && 'свой прокси'].filter(Boolean).join(' · ')
 }
 
-/** Whether the pane has a process; nothing until the answer comes. */
+/** A start takes its options along at once, and may then prepare a copy of the project for minutes. */
+const isUnderWay = async (paneId: string): Promise<boolean> =>
+  (await yelto.ptyHas(paneId)) || (await yelto.paneStartStage(paneId)) === 'starting'
+
+/** Whether the pane has a process, or gets one now; nothing until the answer comes. */
 function useLive(paneId: string): boolean | undefined {
   // After a failure it stays unknown: every choice is saved all the same.
-  return useLoad(useCallback(() => yelto.ptyHas(paneId), [paneId])).value
+  return useLoad(useCallback(() => isUnderWay(paneId), [paneId])).value
 }
 
 export interface PaneAgentPopoverProps {

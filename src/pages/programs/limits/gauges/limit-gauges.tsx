@@ -42,7 +42,7 @@ export function LimitGauges() {
     <div className="limit-gauges" {...(isPopoutWindow() ? tip(HINT) : opensSettings)}>
       {programs.map(({ id, label, items }) => (
         <span key={id} className="limit-pill" data-low={items.some((item) => isLimitLow(item, now)) || undefined}>
-          <span className="limit-program" {...tip(`Лимиты подписки ${label}`)}>
+          <span className="limit-program" {...tip(`Лимиты подписки ${label}, основной аккаунт`)}>
             <Icon name={id} size={14} />
           </span>
           {items.map((item) => (

@@ -29,8 +29,8 @@ export function unreleasedText({ amount }: Pick<UnreleasedWork, 'amount'>): stri
 const titleOf = ({ paneId }: UnreleasedWork): string =>
   `«${findPane(useStore.getState().workspaces, paneId)?.pane.title || 'Без имени'}»`
 
-/** What of these panes' work is only in their copies, as lines for a question; empty when there is none. */
-export async function unreleasedLines(paneIds: readonly string[]): Promise<string> {
+/** What of these panes' work is only in their copies, by lines; empty when there is none. */
+async function unreleasedOf(paneIds: readonly string[]): Promise<string> {
   const { byPane } = useParallel.getState()
   const inCopies = paneIds.filter((paneId) => byPane[paneId]?.inCopy)
   if (inCopies.length === 0) return ''
@@ -44,10 +44,20 @@ export async function unreleasedLines(paneIds: readonly string[]): Promise<strin
     ...(known.length > 0 ? ['Не выпущено в основную папку:'] : []),
     ...known.map((work) => `${titleOf(work)}: ${unreleasedText(work)}`),
     ...(unknown.length > 0 ? [`Не удалось узнать у Git, всё ли выпущено: ${unknown.map(titleOf).join(', ')}`] : []),
-    '',
-    STAYS,
   ].join('\n')
 }
+
+/** The same for who closes these panes. */
+export async function unreleasedLines(paneIds: readonly string[]): Promise<string> {
+  const lines = await unreleasedOf(paneIds)
+  return lines && `${lines}\n\n${STAYS}`
+}
+
+/** The same for who is about to use the project's folder as it is. */
+export const unreleasedIn = (folder: string): Promise<string> =>
+  unreleasedOf(
+    useStore.getState().workspaces.flatMap(({ root, panes }) => (root === folder ? panes.map(({ id }) => id) : [])),
+  )
 
 /** What the pane's end would cut off, as a sentence; empty when it rests and nothing was begun there. */
 function workIn(pane: Pane): string | Promise<string> {

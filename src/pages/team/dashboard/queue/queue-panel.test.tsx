@@ -106,7 +106,7 @@ test.each([
   ['/old', '', 'папки /old больше нет', []],
   ['/w-worktrees/gone', '/w', '', ['/api/panes/reply?paneId=held&text=да&wait=1']],
 ])('an answer to a closed session of %s, which is no more, reaches no other project', async (cwd, place, why, sent) => {
-  fakeBridge({ parallelPlaceToGoOn: async () => place })
+  fakeBridge({ parallelPlaceToGoOn: async () => ({ folder: place, project: place }) })
   offer(row('a', { ...CLOSED, cwd }))
   answers['/api/panes/reply'] = { ok: true }
   await open()

@@ -1,12 +1,10 @@
 import { comboFromEvent, consume, hotkeyFor, isAltGrText, resolveHotkeyMap } from '#pages/kit/hotkeys'
-import { isInField } from '#pages/kit/keyboard'
+import { homePane, isInField } from '#pages/kit/keyboard'
 import { isMacPlatform } from '#pages/kit/system'
 import { lazyView } from '#pages/kit/ui'
-import { currentWorkspace } from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
-import { activePaneId } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
-import { useAgentStatusStore } from '#pages/model/statuses'
+import { asksUser } from '#pages/model/statuses'
 
 /** Whoever writes rests less between two letters; whoever reads the question first takes longer. */
 const WRITING_MS = 700
@@ -28,11 +26,10 @@ export function toggleReturnScreen(): void {
 /** The agent behind the screen that a letter would reach asks something: a single key may be the answer. */
 function isAsked(): boolean {
   if (isInField()) return false
-  const workspace = currentWorkspace()
   // From a button or from nowhere, letters go to the active pane.
   const focused = document.activeElement?.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId
-  const pane = focused ?? (workspace && activePaneId(workspace))
-  return pane !== undefined && useAgentStatusStore.getState().statuses[pane]?.status === 'waiting'
+  const pane = focused ?? homePane()
+  return pane !== undefined && asksUser(pane)
 }
 
 /** A part of a text, also where an input method makes one of several keys, or a text that is pasted. */

@@ -33,7 +33,7 @@ function drawerItem([label, tab]: (typeof DRAWERS)[number]): MenuItem {
 }
 
 const OWN_COPIES =
-  'Каждое новое окно агента работает в своей копии проекта, а готовую работу выпускает на прод по очереди: окна не мешают друг другу. Действует в проектах под git.'
+  'Каждое новое окно Claude Code и Codex работает в своей копии проекта, а готовую работу выпускает на прод по очереди: окна не мешают друг другу. Другие агенты работают в общей папке. Действует в проектах под git.'
 
 function parallelItem({ id, root, parallel }: Workspace): MenuItem {
   const obstacle = parallel !== false && whyPanesShare(root)

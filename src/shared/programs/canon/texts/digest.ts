@@ -31,6 +31,10 @@ const HISTORY_HEADING = '## Что было'
 /** For the history's heading and the empty lines around it. */
 const HISTORY_RESERVE = 15
 
+/** Such a program only gets a copy of a conversation, and the agent that leads it may work in a copy of the project. */
+const SOURCE_GOES_ON =
+  'Прежний агент работает там дальше. Если это не твоя папка, его правки лежат только в ней: читай их там, а меняй файлы в своей.'
+
 function cutMiddle(text: string, limit: number): string {
   if (text.length <= limit) return text
   const mark = `\n[…опущено при сжатии, всего ${text.length} симв.]\n`
@@ -108,7 +112,7 @@ export function renderDigest(session: CanonSession, options: DigestOptions = {})
   const sentences = [
     `Это продолжение беседы, перенесённой сюда YeltoCode (источник: ${providerLabel(meta.sourceProvider || 'generic')}). Не начинай с нуля.`,
     meta.title && `Тема: ${oneLine(meta.title, 160)}.`,
-    meta.cwd && `Рабочая папка: ${meta.cwd}.`,
+    meta.cwd && `Рабочая папка: ${meta.cwd}. ${SOURCE_GOES_ON}`,
     `Перенесено ходов: ${turns}, сообщений: ${messages.length}.`,
     path && `Полный транскрипт беседы лежит в файле ${path}.`,
   ]

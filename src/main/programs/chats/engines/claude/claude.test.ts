@@ -78,13 +78,17 @@ test('allowing for the session passes back only the rules that stay in the sessi
   })
 })
 
-test('allowing for the session never widens the mode, and ends with a change of the mode', async () => {
-  const chat = standIns.open('claude')
-  chat.engine.respond((await chat.card('спроси ls')).requestId, { behavior: 'allow', forSession: true })
-  await chat.ended()
+test('allowing for the session never widens the mode, outlives the program, and ends with a change of the mode', async () => {
+  const allowed = new Set<string>()
+  const first = standIns.open('claude', { allowed })
+  first.engine.respond((await first.card('спроси ls')).requestId, { behavior: 'allow', forSession: true })
+  await first.ended()
   expect(lastAnswer()).toEqual({ behavior: 'allow', updatedInput: { command: 'ls' } })
-  await chat.engine.setOptions({ permissionMode: 'plan' })
-  expect(await chat.card('спроси ls')).toMatchObject({ detail: 'ls' })
+  const next = standIns.open('claude', { allowed })
+  await next.turn('спроси ls')
+  expect(next.all('permission.request')).toEqual([])
+  await next.engine.setOptions({ permissionMode: 'plan' })
+  expect(await next.card('спроси ls')).toMatchObject({ detail: 'ls' })
 })
 
 test('a refused plan returns the remarks, and revisions count on over a restart', async () => {
@@ -171,6 +175,9 @@ test('a server that the agent has started is known as long as it runs', async ()
   for (const command of ['npm run dev', '']) {
     await chat.turn(`держи ${command}`)
     running.push(await chat.engine.hasBackgroundWork?.())
+    // With it the server would end.
+    if (command) await expect(chat.engine.setOptions({ effort: 'low' })).rejects.toThrow('в фоне')
+    expect(chat.engine.alive).toBe(true)
   }
   expect(running).toEqual([true, false])
 })

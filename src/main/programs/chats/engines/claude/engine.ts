@@ -19,6 +19,7 @@ import { storedSession } from './stored-session.ts'
 
 const BUSY = 'агент ещё отвечает — дождитесь конца хода или нажмите «Стоп»'
 const NOT_DELIVERED = 'не удалось передать ход процессу claude'
+const LATER = 'у агента идёт работа в фоне: новые настройки получит его следующий процесс'
 const TURN_OUTPUT: unknown[] = ['assistant', 'stream_event', 'result', 'user']
 
 /** Claude Code as one process that is kept between turns and resumes its session after a restart. */
@@ -28,7 +29,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   const parser = createClaudeStreamParser()
   const ownTurn = createOwnTurn()
   const requests = new Map<string, PermissionRequest>()
-  const allowedForSession = new Set<string>()
+  const { allowed: allowedForSession = new Set<string>() } = config
   let sessionId = config.sessionId || randomUUID()
   let claude: ClaudeProcess | undefined
   /**
@@ -215,6 +216,8 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     }
     const taken = await Promise.all(changed.map((name) => changeInPlace[name]()))
     if (taken.every(Boolean) || running !== claude) return
+    // The user may be looking at the site that it serves.
+    if (run.jobs > 0 && !changed.includes('permissionMode')) throw new Error(LATER)
     // A turn is not cut short for it: the restart then comes before the next one.
     run.outdated = true
     if (!turn && !ownTurn.over()) running.kill('options', false)

@@ -64,7 +64,7 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
   const config = { ...given }
   const { emit, lastActivity, decline } = createOutlet('opencode', config)
   const requests = new Map<string, Asked & { decision?: PermissionDecision }>()
-  const allowedForSession = new Set<string>()
+  const { allowed: allowedForSession = new Set<string>() } = config
   const knownMessages = new Set<unknown>()
   let link: Link | undefined
   let session: { client: Client; sessionId: string } | undefined

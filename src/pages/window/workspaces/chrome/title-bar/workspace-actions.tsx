@@ -114,7 +114,7 @@ function SessionsButton({ workspace }: { workspace: Workspace }) {
   return (
     <IconButton
       icon="sessions"
-      label="Сессии — прошлые беседы проекта во всех CLI"
+      label="Сессии — прошлые беседы проекта в Claude Code, Codex и OpenCode"
       aria-label="Сессии"
       hotkey={hotkey}
       pressed={shown}

@@ -3,7 +3,7 @@ import { Icon } from '#pages/kit/icons'
 import { record } from '#pages/kit/system'
 import { tip } from '#pages/kit/ui'
 import { hasOwnBar, isNative } from '#pages/model/panes'
-import { gotoPane, usePane, useStore } from '#pages/model/workspaces'
+import { gotoPane, noteAgentPane, usePane, useStore } from '#pages/model/workspaces'
 import type { PaneGeom } from '#shared/window/state'
 import { useFloatingWindow } from '../canvas/floating-window.tsx'
 import { PaneCard } from '../panes/pane-card.tsx'
@@ -49,8 +49,9 @@ export const ImportedWindow = memo(function ImportedWindow({
     const { bringMainItemToFront, markPaneUsed } = useStore.getState()
     if (covered) bringMainItemToFront(paneId)
     markPaneUsed(paneId)
+    noteAgentPane(workspaceId, pane)
     focusOnCanvas(paneId)
-  }, [paneId, covered])
+  }, [workspaceId, paneId, pane, covered])
   const bubble = useMemo(
     () => [
       { closest: '[data-pane-id]', handlers: { onPointerDown: focus } },

@@ -1,7 +1,8 @@
 import { useState } from 'react'
 import { Button, IconButton, ListHeading, type Option, Picker, Popover, Toggle } from '#pages/kit/ui'
+import { workspaceInUse } from '#pages/model/actions'
 import { OFFERED_KINDS } from '#pages/model/panes'
-import { useShownWorkspaceId, useStore } from '#pages/model/workspaces'
+import { useStore } from '#pages/model/workspaces'
 import { AGENT_TITLES, AUTO_COUNTS, type LayoutMode, type PaneKind } from '#shared/window/state'
 import { bringToCanvas } from './focus.ts'
 import { availableWorkspaces } from './items.ts'
@@ -42,7 +43,7 @@ function MenuContent({ onClose }: { onClose(): void }) {
   const mode = useStore((state) => state.mainCanvasLayoutMode)
   const workspaces = useStore((state) => state.workspaces)
   const poppedOut = useStore((state) => state.poppedOut)
-  const activeId = useShownWorkspaceId()
+  const [activeId] = useState(() => workspaceInUse()?.id)
   const store = useStore.getState()
 
   const [chosen, setChosen] = useState<string>()

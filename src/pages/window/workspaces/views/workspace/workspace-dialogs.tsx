@@ -46,6 +46,13 @@ function PromptsDialog({ workspace }: { workspace: Workspace }) {
   )
 }
 
+/** The agent in a copy may be one of another workspace of the project. */
+function closePanesAt(path: string): number {
+  const { workspaces, removePanesUnderCwd } = useStore.getState()
+  const open = workspaces.filter(({ archived }) => !archived)
+  return open.reduce((closed, { id }) => closed + removePanesUnderCwd(id, path), 0)
+}
+
 const WorktreeDialog = ({ workspace: { id, root } }: { workspace: Workspace }) => (
   <WorktreeModal
     root={root}
@@ -53,7 +60,7 @@ const WorktreeDialog = ({ workspace: { id, root } }: { workspace: Workspace }) =
       useStore.getState().addWorktreePanes(id, agent, items)
       followChange(id)
     }}
-    onClosePanesAt={(path) => useStore.getState().removePanesUnderCwd(id, path)}
+    onClosePanesAt={closePanesAt}
     onClose={closeModal}
   />
 )

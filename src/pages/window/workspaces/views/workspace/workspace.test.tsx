@@ -30,6 +30,8 @@ vi.mock(import('#pages/model/statuses'), async (original) => ({
   usePaneStatus: (id: string) => void drawn.push(id),
 }))
 const killed: string[] = []
+const worktreeDialog = vi.hoisted(() => vi.fn((_props: { onClosePanesAt(path: string): number }) => null))
+vi.mock('#pages/project/git', async (original) => ({ ...(await original<object>()), WorktreeModal: worktreeDialog }))
 
 const show = (activeId: string | undefined, poppedOut: string[] = []) =>
   renderPage(
@@ -193,4 +195,19 @@ it('offers a prompt only to a pane that can take it', () => {
   const target = (activePaneId: string, count = 3) =>
     promptTarget(workspace('w1', panes.slice(0, count), { activePaneId }))
   expect([target('a'), target('f'), target('f', 2)]).toEqual(['a', undefined, 'a'])
+})
+
+it('closes the panes in a worktree that goes, whichever workspace of the project they belong to', async () => {
+  const inCopy = (id: string) => pane(id, { cwd: '/app-worktrees/x' })
+  useStore.setState({
+    workspaces: [
+      workspace('w1', [pane('a')]),
+      workspace('w2', [inCopy('b')]),
+      workspace('w3', [inCopy('c')], { archived: true }),
+    ],
+  })
+  useChromeStore.setState({ wsModal: 'worktree' })
+  await show('w1')
+  expect(worktreeDialog.mock.lastCall?.[0].onClosePanesAt('/app-worktrees/x')).toBe(1)
+  expect(killed).toEqual(['b'])
 })

@@ -1,0 +1,31 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { testSettings } from '#main/programs/terminals/testing'
+import { createTestHarness } from './testing.ts'
+
+test('an agent that the user has started in a terminal gets its commands, and ends with it', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'hand-started-'))
+  vi.stubEnv('HOME', home)
+  const { terminals, harness } = createTestHarness(testSettings({ shell: '/bin/bash' }))
+  onTestFinished(async () => {
+    await terminals.shutdown()
+    vi.unstubAllEnvs()
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+  })
+  terminals.stages.push(harness.stages.attach)
+  const start = (paneId: string, pane: object) =>
+    terminals.requests['pty:spawn']({ paneId, workspaceId: 'w', cwd: home, agent: 'shell', ...pane })
+  start('p', {})
+  await vi.waitFor(() => expect(terminals.has('p')).toBe(true), { timeout: 10_000 })
+  terminals.requests['pty:input']({ paneId: 'p', data: "bash -c 'exec -a claude sleep 100'\r", binary: false })
+  harness.hooks.claude({ paneId: 'p', event: 'SessionStart', firedAt: Date.now() })
+  const programs = async () => [await harness.programInTerminal('p'), await harness.userProgram('p')]
+  await vi.waitFor(async () => expect(await programs()).toEqual(['sleep', '']), { timeout: 10_000 })
+
+  start('own', { agent: 'custom', customCommand: 'true' })
+  start('codex', { agent: 'codex' })
+  await vi.waitFor(() => expect(terminals.has('own') && terminals.has('codex')).toBe(true), { timeout: 10_000 })
+  expect(['p', 'own', 'codex'].map(harness.isGuessed)).toEqual([true, true, false])
+})
