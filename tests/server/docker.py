@@ -196,6 +196,11 @@ def start(container):
         text = json.dumps({"version": container["version"], "env": container["env"], "files": files}).encode()
 
         def answer(host, wanted):
+            if "unloaded" in words:
+                save("containers", container["name"], dict(container, state="exited", pid=None, logs="KeyError\n"))
+                os._exit(1)
+            if "strict" in words:
+                raise ConnectionError
             if slow:
                 time.sleep(1)
             return 200, text

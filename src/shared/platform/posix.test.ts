@@ -146,7 +146,9 @@ describe.runIf(process.platform === 'linux')('real processes', { timeout: PATIEN
     try {
       mkdirSync(join(home, 'project/bin'), { recursive: true })
       writeFileSync(join(home, 'project/bin/opencode'), '#!/bin/sh\n', { mode: 0o755 })
-      const profile = 'echo claude is welcome; alias codex="npx codex"; gemini() { :; }; PATH="$PWD/bin:$PATH"\n'
+      // In another language the shell says it in other words.
+      const russian = 'export LC_ALL=ru_RU.UTF-8; type() { [ "$LC_ALL" = C ] && builtin type "$@"; }'
+      const profile = `echo claude is welcome; alias codex="npx codex"; gemini() { :; }; PATH="$PWD/bin:$PATH"; ${russian}\n`
       writeFileSync(join(home, '.bash_profile'), profile)
       writeFileSync(join(home, 'broken'), '#!/bin/sh\necho "unknown option: -ilc"\n', { mode: 0o755 })
       const shell = createMacPlatform(

@@ -4,6 +4,7 @@ import { text } from 'node:stream/consumers'
 import { createQuestions, playTurn, readLines, writeLine } from './chat.mjs'
 
 const TURN_COST = 0.25
+const NOTICE = { kind: 'task-notification' }
 const USAGE = { input_tokens: 10, output_tokens: 5, cache_read_input_tokens: 20, cache_creation_input_tokens: 0 }
 
 /** What the real program offers with a shell command: its rule is not for the session, a wider mode is. */
@@ -112,6 +113,7 @@ export async function serveChat(session, log) {
       },
       /** This command runs on in the background from now on, or none any more. */
       держи(command) {
+        session.append({ type: 'left-running', command })
         const tasks = command ? [{ task_id: 'b1', task_type: 'local_bash', description: command }] : []
         send({ type: 'system', subtype: 'background_tasks_changed', tasks })
       },
@@ -133,7 +135,8 @@ export async function serveChat(session, log) {
           errors: ['[ede_diagnostic] result_type=user'],
         }
       : { subtype: 'success', result: answer ?? failure, terminal_reason: failure ? 'api_error' : 'completed' }
-    const counts = { usage: USAGE, total_cost_usd: cost, duration_ms: 1200, num_turns: 1 }
+    const origin = opening.type === 'system' ? NOTICE : undefined
+    const counts = { usage: USAGE, total_cost_usd: cost, duration_ms: 1200, num_turns: 1, origin }
     send({ type: 'result', is_error: answer === undefined, ...ending, ...counts })
     log.note('finished', { answer })
   }
@@ -150,6 +153,14 @@ export async function serveChat(session, log) {
     },
   }
 
+  if (records.findLast(({ type }) => type === 'left-running')?.command) {
+    session.append({ type: 'left-running' })
+    // Its message to the model goes along with the human's next one.
+    send({ type: 'system', subtype: 'task_notification', status: 'stopped', reason: 'unfinished_at_resume' })
+    turns = Promise.resolve().then(() => {
+      send({ type: 'result', subtype: 'success', is_error: false, result: '', num_turns: 0, origin: NOTICE })
+    })
+  }
   if (session.plainInput) {
     const question = await text(process.stdin)
     log.input(question)
@@ -171,7 +182,7 @@ export async function serveChat(session, log) {
     turns = turns.then(() => {
       session.hear(message.content)
       const [{ text }] = typeof message.content === 'string' ? [{ text: message.content }] : message.content
-      return perform(text, { type: 'user', message })
+      return perform(text, { type: 'user', message, isReplay: true })
     })
   })
   // As the real one, it plays its turn to the end although nobody listens, and takes its questions for refused.

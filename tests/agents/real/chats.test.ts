@@ -253,3 +253,13 @@ test.each(['claude', 'codex'] as const)('%s says within seconds that nobody is s
   const env = { ...configOf(id).env, ANTHROPIC_API_KEY: '' }
   expect(await open(id, { env }).turn('ответь 42')).toMatchObject({ status: 'error', failure: { kind: 'login' } })
 })
+
+test('Claude Code answers the first message after a restart, also when it had left a command running', async () => {
+  const before = open('claude')
+  await before.turn('открой sleep 600; ответь раз')
+  expect(await before.engine.hasBackgroundWork?.()).toBe(true)
+  before.engine.kill('shutdown')
+  await before.engine.waitForExit()
+  const after = open('claude', { sessionId: before.engine.sessionId })
+  for (const text of ['два', 'три']) expect(await after.turn(`ответь ${text}`)).toMatchObject({ status: 'ok', text })
+})

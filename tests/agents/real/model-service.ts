@@ -354,7 +354,11 @@ const claude: Dialect<MessagesBody> = {
     const appTool = 'call' in reply && asOffered(reply.call, body.tools?.map((tool) => tool.name) ?? [])
     const { name, input } = (ownTool ||
       appTool ||
-      ('run' in reply ? { name: 'Bash', input: { command: reply.run } } : {})) as { name?: string; input?: object }
+      ('run' in reply
+        ? { name: 'Bash', input: { command: reply.run } }
+        : 'open' in reply
+          ? { name: 'Bash', input: { command: reply.open, run_in_background: true } }
+          : {})) as { name?: string; input?: object }
     const [content_block, delta] = name
       ? [
           { type: 'tool_use', id: `toolu_${id}`, name, input: {} },

@@ -127,7 +127,7 @@ test('a screen that cannot be captured is told, and nothing covers it', async ()
 })
 
 test('a screenshot is offered to agents only, with those that wait for an answer, and tells why one did not take it', async () => {
-  statusOf.mockReturnValueOnce('waiting')
+  statusOf.mockImplementation((paneId) => (paneId === 'a1' ? 'waiting' : undefined))
   const { panes } = await shots.requests['shot:targets']()
   expect(panes).toEqual([
     { id: 'a1', title: 'claude', agent: 'claude', workspaceId: 'w1', workspaceName: 'api', root: '/a', waits: true },

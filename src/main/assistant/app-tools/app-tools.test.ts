@@ -199,7 +199,11 @@ test("the application's own agent gives tasks to teammates and threads, and runs
   expect(manager.get(thread.chatId)?.cwd).toBe(root)
   expect(await call('thread_send', { workspaceId: 'gone', text: 'x' })).toBe('воркспейс не найден: gone')
   const { id: threadId } = await manager.create({ cwd: root, gitBranch: 'yelto/task-1' })
-  expect(await call('thread_send', { threadId, text: 'x' })).toMatchObject({ turnId: '', note: 'ждёт места' })
+  expect(await call('thread_send', { threadId, text: 'x' })).toEqual({
+    chatId: threadId,
+    turnId: '',
+    note: 'ждёт места',
+  })
   expect(manager.get(threadId)?.status).toBe('idle')
   expect(await call('thread_open', { chatId: thread.chatId })).toBe('Открыто')
   expect(commands).toContainEqual({ command: 'openChat', payload: expect.objectContaining({ id: thread.chatId }) })

@@ -55,7 +55,7 @@ export function createPanes({ terminals, harness, paneHands, inPage }: PanesDeps
     change: paneHands.change,
     /** Changes the pane's options. A running program starts anew with them, and is up again when this returns. */
     async setOptions(paneId: string, options: AgentOpts): Promise<void> {
-      // The program that is being started has those of before, and its copy of a large project may take minutes.
+      // A program that is still being started has the old ones. Its copy of a large project may take minutes.
       if (terminals.isLaunching(paneId)) await paneHands.ensure(paneId, { wait: ANSWER_MS })
       if (!isAlive(paneId)) {
         await inPage('setPaneOpts', { ...options, paneId, restart: false })

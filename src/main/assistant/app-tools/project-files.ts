@@ -19,7 +19,7 @@ const spellingKey = (folder: string) => folder.replace(/[\\/]+$/, '').toLowerCas
 
 /** The files of projects and teammates, for reading only. */
 export function createProjectFiles({ settings, agents: { registry }, inPage }: ProjectFilesDeps) {
-  /** `withCopies`: also those of the projects in which agents work. */
+  /** `withCopies`: also the copies of projects in which agents work. */
   async function workspaceFolders(withCopies: boolean): Promise<string[]> {
     const isCopy = (folder: string) => withCopies && projectOf(folder) !== folder
     return (await inPage('list', {})).workspaces.flatMap(({ root, panes }) => [

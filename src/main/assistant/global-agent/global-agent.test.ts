@@ -145,12 +145,12 @@ test('no empty project takes the place of one that is in the archive', async () 
     { reply: 'Отдаю', send: [{ ...task, name: 'вход', root: '/api' }] },
   ]
   const { id } = await agent.create()
-  for (const count of [3, 6]) {
-    await agent.submit(id, 'почини вход в api')
-    await eventually(async () => expect(await said()).toHaveLength(count))
-    expect((await said()).at(-1)).toContain('error: Проект «Api» в архиве')
-  }
+  await agent.submit(id, 'почини вход в api')
+  await eventually(async () => expect((await said()).at(-1)).toContain('error: Проект «Api» в архиве'))
   expect([workspaces.length, delegated, readdirSync(folder)]).toEqual([2, [], ['chats']])
+  // Where the folder is named, its files are there.
+  await agent.submit(id, 'почини вход в /api')
+  await eventually(() => expect(delegated).toMatchObject([{ workspaceId: 'ws-вход' }]))
 })
 
 test("a folder that the model names is the user's own only where he named it, or keeps his projects", async () => {

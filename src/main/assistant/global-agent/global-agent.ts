@@ -269,10 +269,10 @@ export class GlobalAgent {
     const known = workspaces.find(isMeant)
     if (known) return known
     // The agent doesn't see the archive, and would begin such a project anew, in an empty folder.
-    const putAway = all.find(isMeant)
+    const putAway = root ? undefined : all.find(isMeant)
     if (putAway) {
-      const other = root ? '' : ' или назовите новый проект иначе'
-      throw new Error(`Проект «${putAway.name}» в архиве. Достаньте его оттуда${other} и повторите задачу.`)
+      const ways = 'Достаньте его оттуда или назовите новый проект иначе'
+      throw new Error(`Проект «${putAway.name}» в архиве. ${ways} и повторите задачу.`)
     }
     const base = await projectsRoot()
     if (!root && !isAbsolute(base)) throw new Error('В настройках укажите абсолютный путь к папке проектов')

@@ -38,6 +38,7 @@ export {
   type Committable,
   committable,
   commitUnasked,
+  ignoredAmong,
   isMerging,
   isOutputFolder,
   isPrivateFile,

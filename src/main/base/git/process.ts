@@ -142,6 +142,11 @@ const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
   ],
   [/Permission denied \(publickey/, 'Сервер не принял ваш SSH-ключ.'],
   [
+    /^Host key verification failed/m,
+    'Ssh не доверяет ключу сервера: сервер новый для этого компьютера, или его ключ изменился. ' +
+      'Выполните в терминале git fetch: там ssh покажет ключ и скажет, что делать.',
+  ],
+  [
     /^fatal: unable to access .*(?:Could ?n[o']t (?:resolve|connect)|Failed to connect)|^ssh: (?:connect to host|Could not resolve)/m,
     'Нет связи с сервером репозитория. Проверьте сеть и адрес (git remote -v).',
   ],

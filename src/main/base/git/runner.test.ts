@@ -21,6 +21,12 @@ test('a git that does not know an option yet is told as old', async () => {
   expect(failure).toContain('слишком старый')
 })
 
+test('a server whose key ssh was never told to trust is a matter for the terminal', async () => {
+  const env = { GIT_SSH_COMMAND: 'echo "Host key verification failed." >&2; exit 255 #' }
+  const failure = await runGit(testRepo().root, ['ls-remote', 'ssh://git@example.invalid/x'], { env }).catch(gitFailure)
+  expect(failure).toContain('Выполните в терминале git fetch')
+})
+
 test('a git that is stopped leaves no lock to the user', async () => {
   const repo = testRepo({ '.gitattributes': '*.txt filter=slow\n' })
   await trustFolder(repo.root)

@@ -168,13 +168,12 @@ export async function isSameIn(original: string, dir: string, path: string): Pro
 export const isPrivateFile = async (dir: string, path: string): Promise<boolean> =>
   path.split('/').some((name) => DEPENDENCIES.has(name.toLowerCase())) || PERSONAL.test(path) || isSecretIn(dir, path)
 
-/** Those of the new files that the rules of another checkout ignore. */
-async function ignoredIn(checkout: string | undefined, files: readonly NewFile[]): Promise<Set<string>> {
-  if (!checkout || files.length === 0) return new Set()
-  const input = files.map(({ path }) => path).join('\0')
+/** Those of the files that the rules of a checkout ignore, and that it doesn't track. */
+export async function ignoredAmong(checkout: string, paths: readonly string[]): Promise<Set<string>> {
+  if (paths.length === 0) return new Set()
   // Git ends with a failure when it ignores none of them.
   const args = ['--no-literal-pathspecs', 'check-ignore', '-z', '--stdin']
-  return new Set(await gitList(checkout, args, { input }).catch(() => []))
+  return new Set(await gitList(checkout, args, { input: paths.join('\0') }).catch(() => []))
 }
 
 /** The new files that the last commit has under names which are gone now. Held back, they would be lost by the move. */
@@ -212,7 +211,7 @@ export async function committable(dir: string, original?: string): Promise<Commi
   }
   const moved = await movedIn(dir, listed)
   const found = listed.filter(({ path }) => !moved.has(path))
-  const ignored = await ignoredIn(original, found)
+  const ignored = await ignoredAmong(original ?? dir, original ? found.map(({ path }) => path) : [])
   for (const file of found) {
     const against = await reasonAgainst(dir, file)
     if (against) left.push({ path: file.path, ...against })

@@ -106,3 +106,12 @@ test('a program that was installed since the start is found where only newer she
   await manager.send({ chatId: await thread({ cwd: folder }), text: 'привет' })
   await vi.waitFor(() => expect(readFileSync(join(folder, 'started'), 'utf8')).toContain(bin), { timeout: 30_000 })
 })
+
+test('agents of tasks and routines finish all their work within the turn', async () => {
+  const { thread, say } = createTestManager()
+  const environments = [{ gitBranch: 'yelto/task-1' }, { routineRunId: 'run' }, {}].map(
+    async (chat) => (await say(await thread(chat))).config.env,
+  )
+  const flags = (await Promise.all(environments)).map((env) => env.CLAUDE_CODE_DISABLE_BACKGROUND_TASKS)
+  expect(flags).toEqual(['1', '1', undefined])
+})

@@ -12,6 +12,7 @@ import type { ChatMeta } from '#shared/programs/chats'
 import { isTaskWorktree } from '#shared/project/git'
 import type { ChatManagerDeps, NetPlan } from './deps.ts'
 import type { ChatEngineConfig } from './engine.ts'
+import { isUsers } from './meta.ts'
 import { buildSystemPrompt, fitMemory } from './system-prompt.ts'
 import { NOTHING_OWN, signInSettings, type UsersOwn, usersOwn } from './users-own.ts'
 
@@ -86,6 +87,8 @@ export async function prepareLaunch(
       CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1',
       // A teammate's memory is that of its home, which the user sees and every program reads.
       ...(agentId && { CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1' }),
+      // With the end of the turn its result is taken, and helpers in the background would still be writing it.
+      ...(!isUsers(meta) && { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1' }),
     }
     const reach = readOnly
       ? { readOnly, addDirs: [] }

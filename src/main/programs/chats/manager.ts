@@ -33,7 +33,7 @@ import { EventPath } from './event-path.ts'
 import { attentionOf } from './event-rules.ts'
 import { handOver } from './hand-over.ts'
 import { LiveChats } from './live-chats.ts'
-import { isAtWork, metaWith, safeChatId } from './meta.ts'
+import { isAtWork, isUsers, metaWith, safeChatId } from './meta.ts'
 import { changedOptions, givenOptions } from './options.ts'
 import { ChatRecords } from './records.ts'
 import { worksIn } from './storage.ts'
@@ -64,11 +64,11 @@ export class ChatManager {
       const status = this.get(chatId)?.status ?? 'idle'
       this.events.emitLocal(chatId, { type: 'status', status: isAtWork(status) ? 'idle' : status })
     }
-    const isUsers = (chatId: string) => {
+    const isOfUser = (chatId: string) => {
       const chat = this.get(chatId)
-      return chat !== undefined && !chat.routineRunId && !isTaskWorktree(chat.cwd, chat.gitBranch)
+      return chat !== undefined && isUsers(chat)
     }
-    this.live = new LiveChats(deps.settings, onSleep, (chatId) => deps.programEnded?.(chatId), isUsers)
+    this.live = new LiveChats(deps.settings, onSleep, (chatId) => deps.programEnded?.(chatId), isOfUser)
     this.events = new EventPath(deps, this.records, this.live)
     this.delivery = new Delivery(deps, this.records, this.live, this.events)
   }

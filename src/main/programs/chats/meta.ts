@@ -91,3 +91,7 @@ export function metaWith(meta: ChatMeta, change: Partial<ChatMeta>): ChatMeta {
   const entries = Object.entries({ ...meta, ...change })
   return Object.fromEntries(entries.filter(([, value]) => value !== undefined)) as unknown as ChatMeta
 }
+
+/** The user himself works with this chat's agent: it belongs to no task and no run of a routine. */
+export const isUsers = ({ cwd, gitBranch, routineRunId }: ChatMeta): boolean =>
+  !routineRunId && !isTaskWorktree(cwd, gitBranch)

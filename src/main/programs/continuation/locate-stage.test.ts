@@ -7,11 +7,17 @@ import { createLocateStage } from './locate-stage.ts'
 
 const SESSION = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
 
-const cwdOf = async (home: string, cwd: string, agent: 'claude' | 'codex', agentSessionId: string) => {
+const cwdOf = async (
+  home: string,
+  cwd: string,
+  agent: 'claude' | 'codex',
+  agentSessionId: string,
+  mainFolder?: string,
+) => {
   const { stage } = createLocateStage({ notePane: () => {}, fileOf: async () => undefined })
   const options = { paneId: 'p', workspaceId: 'w', cwd, agent, agentSessionId, resume: true }
   const env = { CLAUDE_CONFIG_DIR: home, CODEX_HOME: home }
-  await stage.run({ options, extras: { env, settingsEnv: {}, configOverrides: [] }, background: false })
+  await stage.run({ options, extras: { env, settingsEnv: {}, configOverrides: [], mainFolder }, background: false })
   return options.cwd
 }
 
@@ -34,18 +40,29 @@ test('a conversation goes on in the folder to which the user has moved it, until
     { type: 'user', cwd: join(other, 'src') },
   )
   expect(await cwdOf(home, project, 'claude', SESSION)).toBe(other)
+  // The pane has a copy of its own, which it leaves only for another project.
+  const copy = join(home, 'copy')
+  mkdirSync(copy)
+  expect(await cwdOf(home, copy, 'claude', SESSION, project)).toBe(other)
+  expect(await cwdOf(home, copy, 'claude', SESSION, other)).toBe(copy)
   write(transcript, { type: 'user', cwd: project })
   expect(await cwdOf(home, project, 'claude', SESSION)).toBe(project)
 
   const [began, fork] = ['01a2c544-9f29-7723-acb2-a5c2ddb62f53', '01a2c544-c634-71b2-a554-bcd9fc24ee8a']
   const rollout = (id: string) => `sessions/2026/12/30/rollout-2026-12-30T04-45-38-${id}.jsonl`
   const meta = (cwd: string, more = {}) => ({ type: 'session_meta', payload: { cwd, ...more } })
+  // "/worktree" before the first prompt makes no fork.
+  const inWorktree = '01a2c566-4fc4-7121-a1e4-d90b49389893'
+  const worktree = join(home, 'worktrees/62d9/project')
+  mkdirSync(worktree, { recursive: true })
+  write(rollout(inWorktree), meta(worktree), { type: 'turn_context', payload: { cwd: worktree } })
   write(rollout(began), meta(project))
   write(rollout(fork), meta(other, { forked_from_id: began }), { type: 'turn_context', payload: { cwd: other } })
   expect(await cwdOf(home, project, 'codex', began)).toBe(project)
   expect(await cwdOf(home, project, 'codex', fork)).toBe(other)
   write(rollout(fork), { type: 'turn_context', payload: { cwd: project } })
   expect(await cwdOf(home, project, 'codex', fork)).toBe(project)
+  expect(await cwdOf(home, project, 'codex', inWorktree)).toBe(worktree)
 })
 
 test.each<[string, { wasThere?: boolean; isThere?: boolean; resume?: boolean }, boolean]>([

@@ -11,13 +11,16 @@ export interface LocateStageDeps {
   fileOf: Conversations['fileOf']
 }
 
-/** Where the user has moved the conversation by a command of its program. A pane with a copy of its own works there. */
+/** Where the user has moved the conversation by a command of its program. Nobody goes on in another pane's copy. */
 async function movedTo({ options, extras }: Launch): Promise<string | undefined> {
   const { agent, agentSessionId: id, cwd, freshSession } = options
-  if (!id || freshSession || extras.mainFolder || (agent !== 'claude' && agent !== 'codex')) return undefined
+  if (!id || freshSession || (agent !== 'claude' && agent !== 'codex')) return undefined
   const store = SESSION_STORES[agent]
   const folder = await store.movedTo?.(id, { home: store.home(extras.env, cwd), cwd })
-  return folder && !isInside(worktreesDirOf(cwd), folder) && (await isThere(folder)) ? folder : undefined
+  const { mainFolder = cwd } = extras
+  if (!folder || isInside(worktreesDirOf(mainFolder), folder) || !(await isThere(folder))) return undefined
+  // A pane with a copy of its own works there, whatever was done in the project itself before.
+  return extras.mainFolder && isInside(mainFolder, folder) ? undefined : folder
 }
 
 /**

@@ -53,7 +53,8 @@ export class TurnContinuation {
 
   /** The human typed: he goes on himself, unless he only answers a question. */
   userInput(paneId: string): void {
-    if (!this.deps.asksHuman(paneId)) this.stop(paneId)
+    // Each key comes here, and a look at the screen takes time.
+    if (this.running.has(paneId) && !this.deps.asksHuman(paneId)) this.stop(paneId)
   }
 
   private stop(paneId: string) {

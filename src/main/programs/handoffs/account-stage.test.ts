@@ -15,6 +15,7 @@ test.each<[string, string, Answer, string]>([
   ['stays when it cannot be carried, and the pane tells why', 'second', { error: 'занята' }, SESSION],
   ['is left alone in the store that has it', 'first', undefined, SESSION],
   ['is left alone when nothing was said in it yet', 'empty', undefined, SESSION],
+  ['of the main account, whose home nobody has named, goes along', 'unnamed', { sessionId: 'new' }, 'new'],
 ])('the conversation of a Codex pane %s', async (_case, store, answer, expected) => {
   const folder = mkdtempSync(join(tmpdir(), 'account-'))
   onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
@@ -23,12 +24,16 @@ test.each<[string, string, Answer, string]>([
   writeFileSync(join(day, `rollout-1-${SESSION}.jsonl`), '')
 
   const home = join(folder, store)
-  const from = { provider: 'codex', sessionId: SESSION, home: join(folder, store === 'empty' ? 'third' : 'first') }
+  const main = join(folder, 'first')
+  if (store === 'unnamed') vi.stubEnv('CODEX_HOME', main)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const from = { provider: 'codex', sessionId: SESSION, home: store === 'empty' ? join(folder, 'third') : main }
+  const entry = { ...from, home: store === 'unnamed' ? undefined : from.home }
   const options = { paneId: 'p1', agent: 'codex', agentSessionId: SESSION, conversationId: 'c_00000001' }
   const handoff = vi.fn(async () => answer)
   const inPage = fakePage()
   const notePane = vi.fn()
-  const conversations = { getLink: async () => ({ links: [from] }), handoff }
+  const conversations = { getLink: async () => ({ links: [entry] }), handoff }
   const stage = createAccountStage({ conversations: conversations as never, inPage, notePane })
   await stage.run({ options, extras: { env: { CODEX_HOME: home } } } as unknown as Launch)
 
@@ -40,13 +45,16 @@ test.each<[string, string, Answer, string]>([
   expect(notePane.mock.calls).toEqual(answer?.error ? [['p1', 'Беседа осталась в прежнем аккаунте: занята']] : [])
 })
 
-test.each<[string, { model?: string; extras?: object; settings?: string }, string | undefined]>([
+const AWAY = { CLAUDE_CODE_OAUTH_TOKEN: 'token', ANTHROPIC_BASE_URL: '' }
+
+test.each<[string, { model?: string; extras?: object; settings?: string; from?: string }, string | undefined]>([
   ['goes on with its last model in an account', {}, 'opus'],
   ['keeps the model of its pane in an account', { model: 'sonnet' }, undefined],
   ['takes the model that the user has chosen for all in one', { settings: '{ "model": "haiku" }' }, undefined],
   ['starts also with settings that cannot be read, in an account', { settings: '{' }, undefined],
   ['is left alone in an account that is not signed in', { extras: { env: {} } }, undefined],
-])('a conversation of Claude Code %s by token', async (_, { model, extras, settings = '{}' }, kept) => {
+  ["asks for no model of another vendor's in an account", { extras: { env: AWAY }, from: 'glm-5' }, 'sonnet'],
+])('a conversation of Claude Code %s by token', async (_, { model, extras, settings = '{}', from }, kept) => {
   const home = mkdtempSync(join(tmpdir(), 'account-'))
   onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
   vi.stubEnv('CLAUDE_CONFIG_DIR', home)
@@ -57,7 +65,7 @@ test.each<[string, { model?: string; extras?: object; settings?: string }, strin
   const said = (name: string, more = {}) => JSON.stringify({ type: 'assistant', message: { model: name }, ...more })
   const helper = said('claude-haiku-5', { isSidechain: true })
   const lines = [said('claude-sonnet-5'), said('claude-opus-5-6'), helper, said('gpt-6'), said('<synthetic>')]
-  writeFileSync(join(project, `${SESSION}.jsonl`), lines.join('\n'))
+  writeFileSync(join(project, `${SESSION}.jsonl`), from ? said(from) : lines.join('\n'))
 
   const options = { paneId: 'p1', agent: 'claude', agentSessionId: SESSION, cwd: '/w', model }
   const launch = { options, extras: { env: { CLAUDE_CODE_OAUTH_TOKEN: 'token' }, ...extras } } as unknown as Launch

@@ -23,8 +23,8 @@ export const createAccountStage = ({ conversations, inPage, notePane }: AccountS
     if (findCodexRollout(agentSessionId, home)) return
     const link = await conversations.getLink(conversationId)
     const entry = link?.links.find(({ provider, sessionId }) => provider === agent && sessionId === agentSessionId)
-    // The conversations of an account that was removed are in the main one.
-    const held = [entry?.home, codexHome()].find((place) => findCodexRollout(agentSessionId, place))
+    // The main account's sessions may name no home, and the conversations of an account that was removed are there too.
+    const held = [entry?.home ?? codexHome(), codexHome()].find((place) => findCodexRollout(agentSessionId, place))
     if (!entry || !held) return
     const from = { ...entry, home: held }
 

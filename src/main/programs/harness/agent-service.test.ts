@@ -243,11 +243,11 @@ test.each([
 test('a question that takes the place of an answered one before anything is reported calls the user too', async () => {
   let alive = true
   terminals.takeBackend({ has: () => alive, write() {}, shutdown: () => (alive = false) } as never)
-  const show = (command: string) => {
-    const [rule, inner] = ['─'.repeat(60), '╌'.repeat(60)]
-    const screen = [rule, ' Bash command', inner, ` ${command}`, inner, ' Do you want to proceed?', ' ❯ 1. Yes']
+  const [rule, inner] = ['─'.repeat(60), '╌'.repeat(60)]
+  const draw = (...screen: string[]) =>
     terminals.emitPty('pty:data', { paneId: 'p', data: `\x1b[H\x1b[J${screen.join('\r\n')}` })
-  }
+  const show = (command: string) =>
+    draw(rule, ' Bash command', inner, ` ${command}`, inner, ' Do you want to proceed?', ' ❯ 1. Yes')
   const asked = vi.fn()
   harness.on('attention', ({ text }) => asked(text))
   const report = (event: string, message = '') =>
@@ -262,11 +262,17 @@ test('a question that takes the place of an answered one before anything is repo
   report('PostToolUse')
   await settled(() => expect(asked.mock.calls).toEqual([['Bash ls'], ['Bash command rm Do you want to proceed?']]))
   expect(statuses.map(({ status }) => status)).toEqual(['working', 'waiting', 'working', 'waiting'])
-  // The same question, drawn anew, is no other one.
   type('\x1b[B')
-  show('rm')
-  await new Promise<unknown>((read) => terminals.mirror.on('screen', read))
-  expect(asked).toHaveBeenCalledTimes(2)
+  const redraws = [
+    () => show('rm'),
+    // Its answer of before is no question that stands open.
+    () => draw('● Do you want to run it?', '', '❯ да', '', '✽ Sprouting…', '', rule, '❯ ', rule),
+  ]
+  for (const redraw of redraws) {
+    redraw()
+    await new Promise<unknown>((read) => terminals.mirror.on('screen', read))
+    expect(asked).toHaveBeenCalledTimes(2)
+  }
 })
 
 /** Codex had written the end of its turn, which is read only now. */

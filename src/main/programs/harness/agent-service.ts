@@ -104,6 +104,8 @@ export function createAgentService(deps: AgentServiceDeps) {
   function tellNextQuestion(paneId: string, harness: HarnessId | undefined, rows: Rows) {
     const before = seen.get(paneId)
     if (!before || !isOpenQuestion(statuses.agentStatusEventOf(paneId))) return
+    // Once it is answered, what the agent works on may look like one.
+    if (!asksHuman(harness, rows)) return
     const question = shownQuestion(rows)
     const now = withoutSpaces(question)
     // The beginning may be out of view.

@@ -87,7 +87,9 @@ export const genericAdapter: SessionAdapter = {
       !command &&
         'команда CLI неизвестна: транскрипт записан в файл, но первым промптом не впечатан — иначе дайджест ушёл бы в обычный shell и выполнился как команды',
     ].filter((warning) => warning !== false)
-    const digest = renderDigest(session, { maxChars: DIGEST_MAX_CHARS, transcriptPath: shellQuote(path) })
+    // Only a copy of a conversation goes into such a program.
+    const options = { maxChars: DIGEST_MAX_CHARS, transcriptPath: shellQuote(path), copy: true }
+    const digest = renderDigest(session, options)
     const patch = patchFor(command, digest)
     remember(`${ctx.cwd}|${conversationId}`, patch)
     const cursor = { bytes: (await stat(path)).size, lines: messages.length, mtime: Date.now() }

@@ -30,7 +30,12 @@ export class PaneInput {
       this.early.delete(options.paneId)
       for (const data of typed ?? []) backend().write(options.paneId, data)
     })
-    events.on('released', (paneId) => this.early.delete(paneId))
+    for (const end of ['released', 'removed'] as const) events.on(end, (paneId) => this.early.delete(paneId))
+  }
+
+  /** The pane's program is wanted, and has not been started yet. */
+  isEarly(paneId: string): boolean {
+    return this.early.has(paneId)
   }
 
   write(paneId: string, data: string | Buffer): void {

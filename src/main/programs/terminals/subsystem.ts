@@ -67,10 +67,6 @@ export function createTerminals(deps: TerminalsDeps) {
     saved: (paneId, seq) => backend().noteSaved?.(paneId, seq),
   })
   const input = new PaneInput(backend, events)
-  const launching = new Set<string>()
-  events.on('launching', (paneId) => launching.add(paneId))
-  events.on('spawned', ({ options }) => launching.delete(options.paneId))
-  for (const end of ['released', 'removed'] as const) events.on(end, (paneId) => launching.delete(paneId))
   const removed = new RemovedPanes({ events, isAlive: (paneId) => backend().has(paneId) })
   const coveredNotes = new CoveredNotes({
     events,
@@ -157,7 +153,7 @@ export function createTerminals(deps: TerminalsDeps) {
     /** The pane has a process. */
     has: (paneId: string) => backend().has(paneId),
     /** The pane's process is still to come: making a copy of a large project for it takes minutes. */
-    isLaunching: (paneId: string) => launching.has(paneId),
+    isLaunching: (paneId: string) => input.isEarly(paneId),
     /** The application is ending the pane's process: for another one the pane waits until it is gone. */
     isEnding: output.isEnding,
     /** The pane's latest output, with its escape sequences. */

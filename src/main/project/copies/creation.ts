@@ -123,14 +123,16 @@ async function checkOut(repo: string, copy: string, branch: string, start: strin
 
 /** Where the copy is to be. One of a project that was moved comes along, if the user has left it behind. */
 async function placeOf(repo: string, paneId: string, former: PaneCopy | undefined) {
-  if (!former) return { ...copyLocation(repo, paneId), links: [] }
+  if (!former) return { ...copyLocation(repo, paneId), links: [], hasMoved: false }
   const copy = join(worktreesDirOf(repo), basename(former.copy))
-  if (!(await entryAt(copy)) && (await entryAt(former.copy))) {
+  const hasMoved = !(await entryAt(copy)) && (await entryAt(former.copy)) !== undefined
+  if (hasMoved) {
     await moveEntry(former.copy, copy).catch((error: unknown) => {
       throw new Error(`работа окна осталась в ${former.copy}: ${gitFailure(error)}`)
     })
   }
-  return { copy, branch: former.branch, links: former.links.map((link) => join(copy, relative(former.copy, link))) }
+  const links = former.links.map((link) => join(copy, relative(former.copy, link)))
+  return { copy, branch: former.branch, links, hasMoved }
 }
 
 /** A pane that had a copy before goes on in it, or on its branch when the folder is gone. */
@@ -146,7 +148,7 @@ export function createPaneCopy(
     const aside = (await isOfFormerHistory(repo, copy)) ? `${copy}.before-${Date.now()}` : ''
     if (aside) await rename(copy, aside)
     const former = aside ? undefined : known
-    await reattach(repo, place)
+    await reattach(repo, place, place.hasMoved)
     const stands = await isWholeWorktree(repo, copy)
     await mkdir(dirname(copy), { recursive: true })
     await excludeServiceFiles(repo)

@@ -62,6 +62,8 @@ test('a project that was moved takes the copies of its panes along, with all tha
   copy.commit({ 'b.txt': 'сохранено' })
   copy.write({ 'c.txt': 'не сохранено' })
   app.exit('pane-a')
+  const other = await app.launch('pane-b')
+  other.write({ 'd.txt': 'другое окно' })
   const moved = folderAt(`${main.home}/elsewhere/app`)
   mkdirSync(`${main.home}/elsewhere`)
   renameSync(main.root, moved.root)
@@ -74,16 +76,26 @@ test('a project that was moved takes the copies of its panes along, with all tha
 
   // He does so, and opens the conversation there.
   await app.closeAll()
-  app.save(['pane-b'], { root: moved.root })
-  const again = await app.launch('pane-b', reopened)
+  app.save(['pane-c', 'pane-d'], { root: moved.root })
+  const again = await app.launch('pane-c', reopened)
   expect([again.root, again.read('b.txt'), again.read('c.txt'), again.read('deps/keep.txt')]).toEqual([
     `${moved.root}-worktrees/p-9f285aecdca3`,
     'сохранено',
     'не сохранено',
     'keep',
   ])
-  expect((await app.ask('pane-b', 'start')).code).toBe(0)
+  expect((await app.ask('pane-c', 'start')).code).toBe(0)
   expect([moved.read('b.txt'), moved.read('c.txt')]).toEqual(['сохранено', 'не сохранено'])
+  await app.ask('pane-c', 'done')
+  expect(await app.requests['parallel:placeToGoOn'](copy.root)).toEqual({ folder: again.root, project: moved.root })
+
+  // Git has found the project from this copy since the first one followed it.
+  const last = await app.launch('pane-d', { cwd: other.root, freshSession: false })
+  expect((await app.ask('pane-d', 'start')).code).toBe(0)
+  expect([moved.read('d.txt'), moved.git('worktree', 'list')]).toEqual([
+    'другое окно',
+    expect.stringContaining(last.root),
+  ])
 })
 
 test('in a project that has no git any more a pane works in the main folder, and learns where its work is left', async () => {

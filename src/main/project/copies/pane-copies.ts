@@ -183,7 +183,8 @@ export class PaneCopies {
   private async placeOf(options: SpawnOptions, { resumesInPlace }: Participant): Promise<Place> {
     const { paneId, cwd, freshSession, agentSessionId } = options
     const known = this.deps.registry.copies.get(paneId)
-    if (known && (await isAttached(known.copy))) {
+    // Once one copy of a project that was moved has followed it, git finds that project from all of them.
+    if (known && existsSync(known.repo) && (await isAttached(known.copy))) {
       await this.fill(known)
       return known
     }

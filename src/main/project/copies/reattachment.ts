@@ -90,9 +90,12 @@ async function adoptFiles(repo: string, copy: string, branch: string): Promise<v
 
 type Attached = Pick<PaneCopy, 'copy' | 'branch' | 'links'>
 
-/** Joins a copy to its repository again, after the project was moved or cloned anew. Call it under the write lock. */
-export async function reattach(repo: string, { copy, branch, links }: Attached): Promise<void> {
-  if (!(await entryAt(join(copy, '.git'))) || (await isAttached(copy))) return
+/**
+ * Joins a copy to its repository again, after the project was moved or cloned anew. Call it under the write lock.
+ * `hasMoved`: the copy itself was moved just now, of which its repository doesn't know.
+ */
+export async function reattach(repo: string, { copy, branch, links }: Attached, hasMoved = false): Promise<void> {
+  if (!(await entryAt(join(copy, '.git'))) || (!hasMoved && (await isAttached(copy)))) return
   // They led into a folder that is elsewhere now, or gone.
   for (const link of links) if (!existsSync(link) && (await entryAt(link))?.isSymbolicLink()) await unlink(link)
   await gitLineOrEmpty(repo, ['worktree', 'repair', copy])
@@ -123,13 +126,13 @@ export const HOW_TO_FOLLOW =
 /** For a copy whose project may have changed its place since the pane started. */
 export async function requireAttached(paneCopy: PaneCopy): Promise<void> {
   const { repo, copy } = paneCopy
-  if (await isAttached(copy)) return
   if (!existsSync(join(repo, '.git'))) {
     throw new Error(
       `Основной папки проекта ${repo} больше нет: её перенесли или удалили. Работа цела и лежит в ${copy}. ` +
         `Скажи пользователю: ${HOW_TO_FOLLOW}`,
     )
   }
+  if (await isAttached(copy)) return
   await withGitTurn(repo, async () => {
     if (await isOfFormerHistory(repo, copy)) {
       throw new Error(

@@ -19,6 +19,7 @@ import {
   doneReply,
   failedReply,
   named,
+  notReleasedReply,
   otherBranchReply,
   queuedReply,
   type ReleaseReply,
@@ -183,10 +184,17 @@ export class ReleaseQueue {
   }
 
   private done(paneId: string, failed: boolean, note: string): Promise<ReleaseReply> {
+    const start = this.starting.get(paneId)
     // A start that still waits for its turn is called off; one that has it is waited for.
-    this.starting.get(paneId)?.callers.clear()
+    start?.callers.clear()
     return this.commands.run(paneId, async () => {
       const held = await this.locks.forget(paneId)
+      const started = await start?.answer.catch(gitFailure)
+      // Agents write both commands in one line, where `done` follows whatever came of the first one.
+      if (!failed && start && (typeof started !== 'object' || started.code !== 0)) {
+        if (this.isPassing(paneId)) this.forgetPhase(paneId)
+        return notReleasedReply()
+      }
       this.setPhase(paneId, failed ? 'failed' : 'released', note)
       return doneReply(held, failed)
     })

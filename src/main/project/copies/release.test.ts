@@ -69,7 +69,7 @@ test('a merge that was left open in the copy does not hold up its release', asyn
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
 })
 
-test('a conflict stays in the copy and keeps the turn until it is resolved', async () => {
+test('a conflict stays in the copy and keeps the turn until it is resolved, and no word of the agent makes it a release', async () => {
   const { main, app } = await openProject({ 'общий файл.txt': 'было\n' })
   const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
   first.write({ 'общий файл.txt': 'первый\n' })
@@ -82,6 +82,11 @@ test('a conflict stays in the copy and keeps the turn until it is resolved', asy
     expect([code, text]).toEqual([4, expect.stringMatching(/:\n {2}общий файл.txt\n.* start "a \(b\) c "\. /)])
   }
   expect([(await app.ask('pane-a', 'start')).code, main.read('общий файл.txt')]).toEqual([3, 'первый\n'])
+
+  // In one line with the start, which the agent has just seen fail.
+  expect(await app.ask('pane-b', 'done')).toEqual({ code: 1, text: expect.stringMatching(/^НЕ ВЫПУЩЕНО/) })
+  expect((await app.view('pane-b'))?.phase).toBe(undefined)
+  await app.ask('pane-a', 'abort')
 
   second.write({ 'общий файл.txt': 'первый\nвторой\n' })
   second.git('add', '-A')

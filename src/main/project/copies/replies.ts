@@ -200,10 +200,16 @@ export function releasedReply(repo: string, released: Released, contents: Releas
     `1) Выкати на прод ИЗ ОСНОВНОЙ ПАПКИ ${repo} по правилам проекта (сборка, деплой, push). Ничего там не правь: если сборка упала — чини в своей копии и снова start.${rules}`,
     `   ${whatToCheck(released, differing.length > 0)}`,
     upstream && `   ${aboutPush(target, upstream)}`,
-    '   Если у проекта нет отдельной выкатки — пропусти этот шаг.',
+    '   Если у проекта нет отдельной выкатки или пользователь просил только перенести работу в его папку — пропусти этот шаг.',
     `2) Сразу после выкатки: ${cmd} done   (не получилось: ${cmd} done --failed "причина")`,
   )
 }
+
+export const notReleasedReply = () =>
+  reply(
+    1,
+    'НЕ ВЫПУЩЕНО: последний start не закончился на «ГОТОВО», работа осталась в твоей копии. Очередь свободна. Сделай, что сказал start, и повтори его.',
+  )
 
 export function doneReply(held: boolean, failed: boolean) {
   if (!held) return reply(0, 'Очередь выпуска уже свободна (не была за этим окном). Отметка сделана.')

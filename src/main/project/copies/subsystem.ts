@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { basename } from 'node:path'
 import { whenUnlocked } from '#main/base/git'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
@@ -108,6 +109,14 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     return found.flat()
   }
 
+  /** Copies keep their names when they follow a project that was moved, and a conversation may name the old place for good. */
+  async function whereToGoOn(folder: string) {
+    await registry.loaded()
+    const [, name, inside = ''] = /-worktrees[\\/](p-[0-9a-f]{12})(?=[\\/]|$)(.*)$/.exec(folder) ?? []
+    const followed = [...registry.copies.values()].find(({ copy }) => basename(copy) === name)
+    return placeToGoOn(followed && !existsSync(folder) ? followed.copy + inside : folder)
+  }
+
   /** What the user has changed in the project since is what he talks about. */
   async function userAnswered(copy: PaneCopy, amidTurn: boolean) {
     // A release that the agent asks for meanwhile comes after it.
@@ -184,7 +193,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
       'parallel:obstacle': whyShared,
       'parallel:unreleased': unreleasedIn,
       'parallel:instructions': (paneId) => copies.untoldInstructions(paneId),
-      'parallel:placeToGoOn': placeToGoOn,
+      'parallel:placeToGoOn': whereToGoOn,
     },
     stages,
     start: [{ name: 'parallel', after: ['window'], run: installReleaseScript }],

@@ -565,6 +565,26 @@ test('a task that waits for its start begins with the project as it is by then, 
   expect(project.committed()).toEqual([...second, 'c.txt', 'hello.txt'])
 })
 
+test('who has gone on to another branch hears of which one an answer is, and for which one a task works', async () => {
+  const project = taskProject()
+  const { service, reaches, prompts } = taskService(project, () => undefined)
+  const first = project.git('branch', '--show-current')
+  const question = taskInput(project.root, { mode: 'question' })
+  const later = taskInput(project.root, { autoMerge: false })
+  for (const input of [question, later]) await service.create(input)
+  await service.start(question.id)
+  await reaches(question.id, 'done')
+  project.git('switch', '-q', '-c', 'other')
+  await service.say(question.id, 'А теперь?')
+  await reaches(question.id, 'done')
+  const hint = `Агент видит код ветки ${first}, а в проекте выбрана other`
+  expect(prompts.map((prompt) => prompt.includes(`«${hint}»`))).toEqual([false, true])
+  project.git('branch', '-D', first)
+  expect(messages(await service.start(later.id)).at(-1)).toBe(
+    `Ход принят движком. ${hint.replace(',', ', которой больше нет,')}`,
+  )
+})
+
 test('a copy that was removed under an analysis pauses that task and no other', async () => {
   const project = taskProject()
   const { service, until } = taskService(project, (copy) => {

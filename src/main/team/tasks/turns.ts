@@ -6,7 +6,7 @@ import { TASK_MODES, type TaskRecord, type TaskWorkspace, type TurnOrder, taskIs
 import type { TaskServiceDeps } from './deps.ts'
 import type { TaskPatch, TaskRecords } from './records.ts'
 import { TaskRun } from './task-run.ts'
-import { followTarget, named } from './worktrees.ts'
+import { followTarget, named, otherBranchIn } from './worktrees.ts'
 
 const MOST_RESULT = 200_000
 const LOOK_FOR_PLACE_MS = 2000
@@ -26,7 +26,7 @@ async function hintsForCommit(worktree: string): Promise<string> {
   return `${withName}${isSigned ? ' If git cannot sign a commit, commit with --no-gpg-sign.' : ''}`
 }
 
-async function promptFor(task: TaskRecord, workspace: TaskWorkspace): Promise<string> {
+async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch: string): Promise<string> {
   const { worktree, branch, sub, leftBySetup = [] } = workspace
   const { id, mode, instruction, quality, order, agreed } = task
   const isReadOnly = taskIsReadOnly(mode)
@@ -39,7 +39,8 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace): Promise<st
   const place = sub ? ` The user's workspace is its folder ${sub}; checks run there.` : ''
   const left =
     leftBySetup.length > 0 ? ` These files of the set-up are no part of the task: ${named(leftBySetup)}.` : ''
-  const hints = isReadOnly ? '' : `${left}${await hintsForCommit(worktree)}`
+  const forUser = otherBranch && ` Begin your answer by telling the user: «${otherBranch}».`
+  const hints = isReadOnly ? forUser : `${left}${await hintsForCommit(worktree)}`
   const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}`
   const body = order?.instruction ?? [instruction, agreed].filter(Boolean).join('\n\n')
   return [TASK_MODES[mode].instruction, body, frame].join('\n\n')
@@ -118,14 +119,16 @@ export class TaskTurns {
     const cleared = { turnId: undefined, error: undefined, candidate: undefined, checks: undefined }
     // Where git can't tell, the agent begins with the copy as it is.
     const present = await followTarget(workspace, record.previousWorkspaces?.[0]?.checkpoint).catch(() => workspace)
+    const otherBranch = await otherBranchIn(present).catch(() => '')
     const patch = { runId: crypto.randomUUID(), order, workspace: present, ...cleared }
     const running = await this.records.save(record, 'running', message, patch)
-    const sent = await promptFor(running, workspace)
+    const sent = await promptFor(running, workspace, otherBranch)
       .then((prompt) => this.deps.send(chatId, prompt))
       .catch((error: unknown) => ({ ok: false, turnId: undefined, error: userMessage(error) }))
     if (sent.ok && sent.turnId) {
       const heard = order && { order: { ...order, heard: true as const } }
-      return this.records.note(running, 'running', 'Ход принят движком', { turnId: sent.turnId, ...heard })
+      const taken = ['Ход принят движком', otherBranch].filter(Boolean).join('. ')
+      return this.records.note(running, 'running', taken, { turnId: sent.turnId, ...heard })
     }
     // The end of this process has broken it off: the next start says so.
     if (this.records.isDisposed) return running

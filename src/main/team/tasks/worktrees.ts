@@ -237,6 +237,14 @@ export async function followTarget(workspace: TaskWorkspace, begunAt = workspace
   return { ...workspace, checkpoint: target }
 }
 
+/** For the user, who may have gone on to another branch since he gave the task. Empty when he hasn't. */
+export async function otherBranchIn({ root, worktree, targetBranch }: TaskWorkspace): Promise<string> {
+  const chosen = await branchOf(root)
+  if (!chosen || chosen === targetBranch) return ''
+  const isGone = !(await tipOf(worktree, targetBranch))
+  return `Агент видит код ветки ${targetBranch}${isGone ? ', которой больше нет' : ''}, а в проекте выбрана ${chosen}`
+}
+
 /** A further copy from the last commit of the present one, which stays as it is. */
 export async function continueTaskWorkspace(
   current: TaskWorkspace,

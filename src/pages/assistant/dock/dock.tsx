@@ -45,7 +45,13 @@ export function YeltDock({ main = false }: YeltDockProps) {
   }, [chat.id, chat.messages.length, run?.lastText, view])
 
   return (
-    <aside className="yelt-dock" data-main={main || undefined} aria-label="YeltoAgent — Agent" {...YIELDS_KEYBOARD}>
+    <aside
+      className="yelt-dock"
+      data-main={main || undefined}
+      aria-label="YeltoAgent — Agent"
+      data-key-region
+      {...YIELDS_KEYBOARD}
+    >
       <DockHeader main={main} run={runHere} />
       {view === 'list' ? (
         <ChatList />

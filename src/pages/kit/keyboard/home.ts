@@ -68,8 +68,12 @@ export function enterHome(own: Home): () => void {
   return leave
 }
 
-/** Buttons that the mouse has pressed since keys last led the focus on: the keyboard is there only by the way. */
+/** Buttons and toggles that the mouse has pressed since keys last led the focus on: the keyboard is there only by the way. */
 let pressed = new WeakSet<Element>()
+
+/** A press on a toggle's words gives its box the keyboard. */
+const pressedBy = (target: Element): Element | null =>
+  target.closest('button') ?? target.closest('label')?.querySelector('input[type="checkbox"]') ?? null
 
 function yieldsHome(element: Element): boolean {
   const bar = yieldingBar(element)
@@ -91,7 +95,7 @@ const besides = new WeakMap<Element, Element>()
 /** From what the mouse has pressed. */
 function leave(pressed: Element | null): void {
   const field = pressed && fieldIn(besides.get(pressed))
-  if (field) field.focus({ preventScroll: true })
+  if (field?.isConnected) field.focus({ preventScroll: true })
   else focusActivePane()
 }
 
@@ -127,7 +131,7 @@ export function giveBack(opener: Element | null): void {
 }
 
 function onPress({ target }: Event): void {
-  const button = target instanceof Element && target.closest('button')
+  const button = target instanceof Element && pressedBy(target)
   if (!button) return
   pressed.add(button)
   const focused = document.activeElement
@@ -145,7 +149,7 @@ function afterPress({ type, detail, target }: MouseEvent): void {
   if (type === 'click' && detail === 0) return
   const focused = document.activeElement
   // A button that was not pressed has got the keyboard from what the press opened.
-  const isLeft = focused && pressed.has(focused) && focused.matches('button:not(:focus-visible)')
+  const isLeft = focused && pressed.has(focused) && !focused.matches(':focus-visible')
   const left = focused === document.body ? target : isLeft && focused
   if (!(left instanceof Element) || !yieldsHome(left) || left.closest(KEEPING)) return
   leave(left.closest('button') ?? left)
@@ -156,7 +160,7 @@ function beforeClosing(): void {
   const focused = document.activeElement
   if (!focused || !yieldsHome(focused)) return
   setTimeout(() => {
-    if (!focused.isConnected && isNowhere()) focusActivePane()
+    if (!focused.isConnected && isNowhere()) leave(focused)
   })
 }
 

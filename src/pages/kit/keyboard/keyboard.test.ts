@@ -161,6 +161,14 @@ test('a press in the chat beside the panes leads back to where the user wrote', 
   button.focus()
   press('a')
   expect(document.activeElement).toBe(find('#two textarea'))
+
+  // What a plan is confirmed with goes at once.
+  button.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  button.focus()
+  button.addEventListener('click', () => button.remove())
+  button.click()
+  vi.advanceTimersByTime(1)
+  expect(document.activeElement).toBe(find('#two textarea'))
 })
 
 test('a press gives the keyboard back to the active pane, but not on the tabs of a panel that stays open', () => {
@@ -171,6 +179,15 @@ test('a press gives the keyboard back to the active pane, but not on the tabs of
     return focused()
   }
   expect(afterPress()).toBe('one')
+  find('#two').insertAdjacentHTML('beforeend', '<label><input type="checkbox"><span>Последние</span></label>')
+  find('#two span').dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  const box = find('#two input')
+  box.focus()
+  // Browsers show no ring around what the mouse has led to.
+  vi.spyOn(box, 'matches').mockImplementation((selector) => selector !== ':focus-visible')
+  find('#two span').dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+  expect(focused()).toBe('one')
+
   find('#two').setAttribute(Object.keys(KEEPS_PRESS)[0]!, '')
   expect(afterPress()).toBeUndefined()
 })

@@ -12,7 +12,7 @@ beforeEach(() => {
 })
 
 it('moves the focus, and remembers the last agent', async () => {
-  const panes = [pane('a', { agent: 'custom', customCommand: 'opencode' }), pane('b')]
+  const panes = [pane('a', { agent: 'codex' }), pane('b')]
   const { get, ws, saves, lastAgentPane } = await openWindow({ workspaces: [workspace('A', panes)] })
   get().setActivePane('A', 'a')
   expect(saves).toHaveLength(0)

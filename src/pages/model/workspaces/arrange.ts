@@ -10,7 +10,7 @@ import {
   updateSplitSizes,
 } from '#pages/model/layout'
 import { patchPane, sameRect, syncTiledCanvas, withGeoms } from '#pages/model/records'
-import { harnessOf, programCan } from '#shared/programs/harness'
+import { programCan } from '#shared/programs/harness'
 import { DEFAULT_H, DEFAULT_W, type Pane, type PaneGeom, type Workspace } from '#shared/window/state'
 import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './state.ts'
 
@@ -35,10 +35,10 @@ export const shareLastAgentPanes = lastAgentPanes.share
 
 /** The user has turned to the pane, in its workspace or on the main canvas. */
 export function noteAgentPane(workspaceId: string, pane: Pane | undefined): void {
-  if (pane && programCan(harnessOf(pane), 'browserMcp')) lastAgentPanes.set(workspaceId, pane.id)
+  if (pane && programCan(pane.agent, 'ownKind')) lastAgentPanes.set(workspaceId, pane.id)
 }
 
-/** The pane of a workspace that had the focus last among those whose agents get the browser's tools. */
+/** The Claude Code or Codex pane of a workspace that had the focus last. */
 export const lastAgentPane = (workspaceId: string): string | undefined => lastAgentPanes.get(workspaceId)
 
 /** Windows of a canvas whose centres lie in one band of this height read as one line. */

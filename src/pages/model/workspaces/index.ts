@@ -19,5 +19,5 @@ export {
   useStore,
   useWorkspace,
 } from './store.ts'
-export { isGuess, type StatusNote, statusMarksUse } from './use-marks.ts'
+export { type StatusNote, statusMarksUse } from './use-marks.ts'
 export type { PaneSpec } from './workspaces.ts'

@@ -18,13 +18,9 @@ export interface StatusNote {
   completion?: { heuristic?: boolean }
 }
 
-/** Only guessed from output and silence; a question is read from the screen. */
-export const isGuess = ({ status, event, completion }: StatusNote): boolean =>
-  (event === 'Heuristic' && status !== 'waiting') || completion?.heuristic === true
-
 /** Whether a status event shows that the pane is in use, rather than that its output fell quiet. */
 export function statusMarksUse(note: StatusNote, previousStatus: string | undefined): boolean {
-  if (isGuess(note)) return false
+  if (note.event === 'Heuristic' || note.completion?.heuristic) return false
   if (note.event === 'UserPromptSubmit') return true
   return (note.status === 'waiting' || note.status === 'working') && note.status !== previousStatus
 }

@@ -138,7 +138,7 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
       </div>
       {missing && (
         <Notice kind="warn">
-          {`Опубликуется папка проекта без работы, которая есть только у агентов. Чтобы она вошла, попросите их выпустить её.\n${missing}`}
+          {`Опубликуется папка проекта без работы, которая есть только у агентов. Чтобы она вошла, попросите их перенести её в папку проекта.\n${missing}`}
         </Notice>
       )}
       <footer>

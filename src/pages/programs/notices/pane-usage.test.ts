@@ -49,7 +49,7 @@ test('work and new panes leave marks, quiet output and a repeated status leave n
   main.emit('onAgentStatus', { paneId: 'a', status: 'working', event: 'PostToolUse', ts: 90_000 })
   main.emit('onAgentStatus', { paneId: 'b', status: 'working', event: 'Heuristic', ts: 90_000 })
   expect(marks()).toEqual({ a: 500 })
-  main.emit('onAgentStatus', { paneId: 'b', status: 'waiting', event: 'Heuristic', ts: 91_000 })
+  main.emit('onAgentStatus', { paneId: 'b', status: 'waiting', event: 'Notification', ts: 91_000 })
   useStore.setState({ workspaces: workWith('a', 'b', 'c') })
   expect(marks()).toEqual({ a: 500, b: 91_000, c: NOW })
 })

@@ -1,5 +1,5 @@
 import { knows } from '#pages/kit/system'
-import { isGuess, statusMarksUse, useStore, type WorkspaceStore } from '#pages/model/workspaces'
+import { statusMarksUse, useStore, type WorkspaceStore } from '#pages/model/workspaces'
 import type { AgentStatusEvent } from '#shared/programs/harness'
 
 /** What the choice of panes on the automatic main canvas depends on. */
@@ -24,9 +24,9 @@ export function initPaneUsage(): () => void {
     if (seeded || !knows('agentStatuses')) return
     seeded = true
     for (const record of await yelto.agentStatuses()) {
-      const { paneId, status, ts } = record
+      const { paneId, status, event, ts, completion } = record
       if (!lastStatus.has(paneId)) lastStatus.set(paneId, status)
-      if (ts && !isGuess(record)) markPaneUsed(paneId, { ts })
+      if (ts && event !== 'Heuristic' && !completion?.heuristic) markPaneUsed(paneId, { ts })
     }
   }
 

@@ -1,5 +1,6 @@
 import { tellWhy } from '#pages/kit/ui'
 import { useThreads } from '#pages/model/chats'
+import { isMissing } from '#pages/model/programs'
 import { useShownWorkspace } from '#pages/model/workspaces'
 import type { ChatEngineId } from '#shared/programs/chats'
 import type { Workspace } from '#shared/window/state'
@@ -10,10 +11,13 @@ export function useOpenWorkspace(): Workspace | undefined {
   return shown?.archived ? undefined : shown
 }
 
+/** Who has only Codex begins with it. */
+export const usualEngine = (): ChatEngineId => (isMissing('claude') && !isMissing('codex') ? 'codex' : 'claude')
+
 /** Without a workspace the thread gets a folder of its own. */
-export function newThread(workspace?: Workspace, engine?: ChatEngineId): void {
+export function newThread(workspace?: Workspace, engine = usualEngine()): void {
   useThreads
     .getState()
-    .create({ ...(workspace && { workspaceId: workspace.id, cwd: workspace.root }), ...(engine && { engine }) })
+    .create({ engine, ...(workspace && { workspaceId: workspace.id, cwd: workspace.root }) })
     .catch(tellWhy('Тред не создан'))
 }

@@ -511,6 +511,16 @@ test('private files of a profile need a consent of their own, except where nothi
   expect(isDisabled(button('Создать задачу'))).toBe(false)
 })
 
+test('where a project has no profile the next commit asks for no new look at it', async () => {
+  bridge.taskWorkspace.mockResolvedValue({ ...profile, present: false })
+  await renderPage(<FollowedBoard />)
+  await fillForm()
+  await press('Проверить настройки копии')
+  await tick(/^Подтверждаю команды/)
+  await submit()
+  expect(bridge.taskCreate.mock.lastCall![0].workspaceConsent).toBeUndefined()
+})
+
 test('another engine does not get the model of the one before', async () => {
   await renderPage(<FollowedBoard />)
   await press('Новая задача')

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { HARNESS_CAPS, HARNESS_IDS, harnessCaps, harnessLabel } from './caps.ts'
-import { harnessOf, resumesConversation } from './detect.ts'
+import { customProgram, harnessOf, resumesConversation } from './detect.ts'
 import { newOpencodeSessionId, OPENCODE_SESSION_RE } from './opencode-session.ts'
 
 describe('harnessOf', () => {
@@ -42,6 +42,13 @@ it.each([
   [{ agent: 'shell' }, false],
 ])('a new program of %j goes on with its conversation: %s', (pane, resumes) => {
   expect(resumesConversation(pane)).toBe(resumes)
+})
+
+it.each([
+  ["KEY='one secret' PORT=80 /bin/ssh prod", 'ssh'],
+  ['$env:KEY="one secret"; npm run dev', 'npm'],
+])('of the command %j only its program is named', (customCommand, program) => {
+  expect(customProgram({ agent: 'custom', customCommand })).toBe(program)
 })
 
 describe('capability table', () => {

@@ -71,8 +71,12 @@ export function isForAgent(pane: HarnessSubject | null | undefined): boolean {
   return harness !== undefined && harness !== 'generic'
 }
 
+/** The variables that a command sets for its program, also by PowerShell's "$env:". */
+const VARIABLES = /^(?:\s*[\w$:]+=(?:"[^"]*"|'[^']*'|\S)*)+/
+
 /** What a pane of kind "custom" runs. Of the user's own command only the program: the rest may hold a password. */
 export function customProgram(pane: HarnessSubject): string {
-  const program = commandWords(pane.customCommand ?? '').find((word) => !/^\w+=/.test(word))
-  return isForAgent(pane) ? harnessLabel(harnessOf(pane)) : binName(program ?? '')
+  if (isForAgent(pane)) return harnessLabel(harnessOf(pane))
+  const [program = ''] = commandWords((pane.customCommand ?? '').replace(VARIABLES, ''))
+  return binName(program)
 }

@@ -165,7 +165,7 @@ export function createInstaller(deps: InstallerDeps) {
       if (ok) {
         if (Object.keys(env).length === 0) return
         const earlier = keys.ownNames(item.id)
-        // Their places still need them.
+        // Where the server was connected before, it still needs them.
         const kept = Object.fromEntries(earlier.map((name) => [name, keys.storedSecretEnv()[name] ?? '']))
         if (keys.rememberSecrets(item.id, { ...kept, ...env })) {
           const isApart = earlier.length > 0 && Object.keys(env).some((name) => !earlier.includes(name))
@@ -283,7 +283,7 @@ export function createInstaller(deps: InstallerDeps) {
       return controls !== undefined
     },
 
-    /** What an install would run now. Keys have no part in it. */
+    /** What an install would run now, without the keys. */
     async preview(request: InstallRequest): Promise<InstallPreview> {
       const { itemId, scope, cwd, inputs = {} } = request
       const item = await deps.findItem(itemId)

@@ -146,6 +146,30 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { 'pyproject.toml': '[project]', 'main.py': 'x' },
     { dockerfile: expect.stringMatching(/\nRUN pip install \. \|\| .*\["dependencies"\]/) },
   ],
+  [
+    'a bot with a page of its own',
+    {
+      'requirements.txt': 'x',
+      'main.py': `import telebot\napp = Flask('')\nThread(target=app.run).start()\nbot.polling()\n`,
+    },
+    { kind: 'worker', dockerfile: start('python main.py') },
+  ],
+  [
+    'a bot that its page must not replace',
+    {
+      'requirements.txt': 'aiogram',
+      'main.py': `${api('app')}async def main():\n  await gather(serve(app, '0.0.0.0'), aiogram.start_polling())\nif __name__ == '__main__':\n  asyncio.run(main())\n`,
+    },
+    { kind: 'web', dockerfile: start('python main.py') },
+  ],
+  [
+    'a bot that its page feeds',
+    {
+      'requirements.txt': 'x',
+      'main.py': `import telebot\n${api('app')}if __name__ == '__main__':\n    uvicorn.run(app)\n`,
+    },
+    { kind: 'web', dockerfile: start('uvicorn main:app --host 0.0.0.0 --port $PORT') },
+  ],
   ['a similar name', { 'requirements.txt': 'telebot2', 'bot.py': 'x' }, { kind: 'auto' }],
   [
     'a Procfile',
@@ -155,7 +179,17 @@ const CASES: [string, Files, Record<string, unknown>][] = [
   [
     'Django',
     { Pipfile: '', 'manage.py': '', 'shop/wsgi.py': '' },
-    { dockerfile: start('gunicorn shop.wsgi -b 0.0.0.0:$PORT') },
+    { dockerfile: start('gunicorn --threads 100 -b 0.0.0.0:$PORT shop.wsgi') },
+  ],
+  [
+    'Django with a package for its styles',
+    {
+      'requirements.txt': 'gunicorn',
+      'manage.py': '',
+      'shop/wsgi.py': '',
+      'package.json': { scripts: { build: 'tailwindcss' } },
+    },
+    { runtime: 'python' },
   ],
   [
     'a bot without its packages',

@@ -394,16 +394,22 @@ def receive_project(target):
     expect(await get('port')).toBe('two')
   })
 
+  it.concurrent('a site that hangs up on our own question is one all the same', async () => {
+    expect(await host('deploy strict', app('one', 'strict'))).toMatchObject({ data: { kind: 'web', port: 3000 } })
+  })
+
   it.concurrent('a version that fails leaves the former one serving', async () => {
     const faults = {
       crash: ['CRASHED', 'Error: so the test wants it\n'],
       'relapse work': ['CRASHED', ''],
+      unloaded: ['CRASHED', 'KeyError\n'],
       localhost: ['LOCALHOST_ONLY', ''],
       unbuildable: ['COMMAND_FAILED', expect.stringMatching(/\nnpm error: so the test wants it$/)],
     }
     await host('deploy bad', app('one', 'serve'))
     for (const [start, [code, log]] of Object.entries(faults)) {
-      expect(await host('deploy bad', app('two', start)), start).toMatchObject({ code, log })
+      const type = start === 'unloaded' ? 'web' : undefined
+      expect(await host('deploy bad', app('two', start, { type })), start).toMatchObject({ code, log })
       expect([await version('bad'), await containers('bad')], start).toEqual(['one', 1])
     }
     expect(await shell('ls /srv/yelto/apps/bad/releases | wc -l; docker images yelto/bad | wc -l')).toBe('1\n1\n')

@@ -138,16 +138,36 @@ test.each<[what: string, sights: Sight[], stages: string[]]>([
   ['ends at once', [ECHO, RUNS, { at: 2000, screen: 'No network\n$', atShell: true }], ['ended 5']],
   ['is one whose screen tells nothing', [{ ...ECHO, ready: null }, RUNS], ['ready 1']],
   [
-    'shows no more than its input line, and that late',
-    [{ ...ECHO, ...UNDRAWN }, RUNS, { at: 8000, screen: '>', lacksLine: false }],
-    ['ready 8'],
+    'shows no more than its input line, and that late on a busy machine',
+    [{ ...ECHO, ...UNDRAWN }, RUNS, { at: 14_000, screen: '>', lacksLine: false }],
+    ['drawing 14', 'ready 16'],
+  ],
+  [
+    'asks for trust in place of its first input line',
+    [
+      { ...ECHO, ...UNDRAWN },
+      RUNS,
+      { at: 8000, screen: '>', lacksLine: false },
+      { at: 8900, screen: 'Do you trust this folder?', asks: true },
+    ],
+    ['drawing 8', 'asking 9'],
+  ],
+  [
+    'is as late in a pane that changes its size meanwhile',
+    [
+      { ...ECHO, ...UNDRAWN },
+      RUNS,
+      { at: 1500, screen: 'yesterday\n$ agent' },
+      { at: 14_000, screen: '>', lacksLine: false },
+    ],
+    ['drawing 14', 'ready 16'],
   ],
   [
     'shows something else there',
     [{ ...ECHO, ...UNDRAWN }, RUNS, { at: 2000, screen: 'Welcome' }],
     ['drawing 2', 'ready 8'],
   ],
-  ['is up at once, and has no such line', [{ ...ECHO, ...UNDRAWN }, RUNS], ['ready 10']],
+  ['is up at once, and has no such line', [{ ...ECHO, ...UNDRAWN }, RUNS], ['ready 30']],
   [
     'asks in a row before that line',
     [{ ...ECHO, ...UNDRAWN }, RUNS, { at: 2000, screen: 'Add to .gitignore? (Y)es/(N)o [Yes]:' }],

@@ -10,8 +10,13 @@ const SHOWN_MS = 600
 /** A program whose screen we can't read is up when it pauses, or after so long. */
 const PAUSE_MS = 1000
 const UNREADABLE_MS = 3000
-/** One of which we know the input line alone loses what is typed before. It may also have no such line. */
-const UNDRAWN_MS = 10_000
+/**
+ * One of which we know the input line alone loses what is typed before, and may need long to draw anything on a busy
+ * machine. It may also be up at once and have no such line.
+ */
+const UNDRAWN_MS = 30_000
+/** In place of its first input line it may yet ask something, such as for trust, and the text would be the answer. */
+const LINE_MS = 2000
 /** A shell that still waits so long after its launch command has got the command back. */
 const ENDED_MS = 3000
 /** The shell's echo of the launch command changes the screen as well, but only for so long. */
@@ -49,12 +54,22 @@ interface Start {
   asked: boolean
   /** since when the program shows its input line */
   shownAt?: number
+  /** The program had not drawn the input line that we know of it … */
+  lackedLine: boolean
+  /** … and shows it since then. */
+  lineAt?: number
   /** What the pane shows is a program's, not its shell's. */
   runs: boolean
   /** The program was given the keys, and keeps them until it takes texts or has ended. */
   hasKeys: boolean
   /** when the pane was last searched for a waiting shell */
   judgedAt: number
+}
+
+/** A pane that changes its size shows the same words, with more or fewer of those before. */
+function isResized(before: string, after: string): boolean {
+  const [old, now] = [before.replace(/\s/g, ''), after.replace(/\s/g, '')]
+  return old !== '' && (now.endsWith(old) || old.endsWith(now))
 }
 
 /** Follows the programs that start in panes until they take texts. */
@@ -67,7 +82,8 @@ export class StartStages {
   /** A program is wanted in the pane. */
   begin(paneId: string): void {
     const now = this.sources.clock.now()
-    this.starts.set(paneId, { frame: '', changedAt: now, asked: false, runs: false, hasKeys: false, judgedAt: now })
+    const none = { asked: false, lackedLine: false, runs: false, hasKeys: false }
+    this.starts.set(paneId, { frame: '', changedAt: now, judgedAt: now, ...none })
     this.noteOutput(paneId)
   }
 
@@ -175,8 +191,8 @@ export class StartStages {
     const now = clock.now()
     const frame = rows(paneId).join('\n')
     if (frame !== start.frame) {
+      if (frame.trim() !== '' && now - launchedAt > ECHO_MS && !isResized(start.frame, frame)) start.drawnAt ??= now
       Object.assign(start, { frame, changedAt: now })
-      if (frame.trim() !== '' && now - launchedAt > ECHO_MS) start.drawnAt ??= now
     }
     const still = now - Math.max(start.changedAt, launchedAt)
     const asks = probe.asksHuman(paneId) || blockingDialog(frame)
@@ -191,10 +207,16 @@ export class StartStages {
       const shown = probe.promptReady(paneId)
       if (!shown) start.shownAt = undefined
       else start.shownAt ??= now
-      const isUndrawn = shown === null && probe.lacksInputLine(paneId) && !probe.asksInRow(paneId)
-      const isUnreadableUp = isUndrawn
-        ? waitsForUser || still >= UNDRAWN_MS
-        : still >= PAUSE_MS || now - launchedAt >= UNREADABLE_MS
+      const asksInRow = probe.asksInRow(paneId)
+      const isUndrawn = shown === null && !asksInRow && probe.lacksInputLine(paneId)
+      start.lackedLine ||= isUndrawn
+      if (isUndrawn) start.lineAt = undefined
+      else start.lineAt ??= now
+      let isUnreadableUp = still >= PAUSE_MS || now - launchedAt >= UNREADABLE_MS
+      if (start.lineAt === undefined) isUnreadableUp = waitsForUser || still >= UNDRAWN_MS
+      else if (start.lackedLine && !asksInRow) {
+        isUnreadableUp = still >= LINE_MS || now - start.lineAt >= UNREADABLE_MS
+      }
       const isUp = shown === null ? isUnreadableUp : start.shownAt !== undefined && now - start.shownAt >= SHOWN_MS
       if (isUp && !(await probe.atShell(paneId))) {
         if (shown) prompts.noteListening(paneId)

@@ -18,8 +18,11 @@ const INTERRUPTED = /^\s*(?:[⎿∷]\s*)?Interrupted(?: ·(?: What .*)?)?\s*$/
 const DECLINED = /User declined to answer questions|Declined to answer Claude's questions/
 const DIALOG =
   /Do you want to (?:proceed|make this edit|create|allow|overwrite)|Would you like to proceed|Esc to cancel|Enter to (?:select|confirm)|Send or clear your message to answer/i
-/** What is typed at a question, or was begun before it, stands in a box below it, and has to go before the answer. */
-const BESIDE_QUESTION = /Send or clear your message to answer/i
+/**
+ * What is typed at a question, or was begun before it, stands in a box below it, and has to go before the answer. The empty
+ * box stays for another moment.
+ */
+const BESIDE_QUESTION = /Send or clear your message to answer|You can answer in a moment/i
 const START_QUESTION = /trust this folder|enter to (?:confirm|continue)|select login method|paste code here/i
 /** With NO_COLOR the hints of an empty box are not dim, and only their words tell them from a draft. */
 const HINT = /^(?:Send a message to try again|Press up to edit queued messages|Try ".*["…])$/

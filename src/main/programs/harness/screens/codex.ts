@@ -30,6 +30,8 @@ const WORKING_FOOTER = /(?:^|[·•]\s*)esc to interrupt\b/i
 const QUEUED = /^(?:↳\s|[•·●◦*]\s+(?:Messages to be submitted|Queued follow-up)\b)/i
 const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low|medium|high|xhigh|max|ultra)\s*[·•]/i
 const HEADER = /^\s*>_ OpenAI Codex \(v/
+/** Below the input line, which stays in view, the user looks for words of the conversation: the keys go there. */
+const SEARCH = /^Find: /
 const WAITS_FOR_START = /^Waiting for startup\b/
 const NET_FAILURE = /^■\s+(stream disconnected before completion.*)$/i
 const STOPPED = /^■\s+(Conversation interrupted\b.*)$/i
@@ -76,10 +78,12 @@ export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
   return below.some((row) => FOOTER.test(row)) ? 'idle' : undefined
 }
 
-/** Whether the input line holds no draft; null when the rows show none. A dim hint is no draft. */
+/** Whether the input line holds no draft; null when the rows show none, or a search that takes the keys. A dim hint is no draft. */
 export function codexInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
   const input = rows.findLastIndex((row) => isPrompt(row.trim()))
-  if (input < 0) return null
+  const end = rows.findIndex((row, at) => at > input && isRule(row))
+  const isSearching = end >= 0 && rows.slice(end + 1).some((row) => SEARCH.test(row.trim()))
+  if (input < 0 || isSearching) return null
   const secondLine = isRule(rows[input + 1] ?? '') ? '' : undimmed[input + 1]
   return !undimmed[input]?.replace(/[›❯]/, '').trim() && !secondLine?.trim()
 }

@@ -93,6 +93,11 @@ export const NEW_CLAUDE = {
     '\n Do you want to proceed?\n   1. Yes\n   2. No\n\n  Send or clear your message to answer · ctrl+s to stash',
     '❯ ответь 42',
   ),
+  clearedBesideQuestion: claudeScreen(
+    '\n Do you want to proceed?\n   1. Yes\n   2. No\n ↑ 1 more line\n  You can answer in a moment',
+    '❯',
+    'esc to interrupt',
+  ),
   takenBack: claudeScreen('\n', '❯ думай 30'),
   refused: claudeScreen(REFUSED, '❯', '? for shortcuts'),
   afterRefusal: claudeScreen(`${REFUSED}\n❯ ещё\n\n● Готово`, '❯', '? for shortcuts'),
@@ -303,6 +308,10 @@ export const CODEX = {
   withoutSession: codexStart('› Ask Codex to do anything', '  ? for shortcuts'),
   heldBack: codexStart('› думай 1', '  gpt-6-sol default · ~/project', '  Waiting for startup  · esc cancel'),
   framed: codexFrame('← for agents · ? for shortcuts', '• Готово: думай 1', '', '  Worked for 3s • 6:55 AM'),
+  searching: [
+    ...codexFrame('Find: вход', '• Готово: думай 1'),
+    '  enter accept · ^p older · ^n newer · full transcript · esc cancel',
+  ],
   hooksRun: codexFrame('← for agents · ? for shortcuts', '◦ Working (7s • esc to interrupt) · Running hook'),
   queued: codexFrame(
     '← for agents · ? for shortcuts',

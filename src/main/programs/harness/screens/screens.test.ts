@@ -77,6 +77,7 @@ it.each([
   ['secondLine', undefined, false, false],
   ['shellMode', undefined, false, false],
   ['besideQuestion', 'waiting', false, false],
+  ['clearedBesideQuestion', 'waiting', true, false],
   ['refused', undefined, true, true],
   ['afterRefusal', undefined, true, false],
   ['stoppedAnswer', undefined, false, true],
@@ -99,6 +100,7 @@ it('tells the dim hint of Codex from a draft', () => {
   expect(codexInputEmpty(CODEX.framed, CODEX.framed)).toBe(false)
   expect(codexInputEmpty(CODEX.ready, CODEX.ready)).toBe(true)
   expect(codexInputEmpty(['›', '  вторая строка'], ['›', '  вторая строка'])).toBe(false)
+  expect(codexInputEmpty(CODEX.searching, undimmed)).toBeNull()
 })
 
 it.each([

@@ -28,6 +28,7 @@ async function otherSignIn(): Promise<Record<string, string>> {
   const settings = await readFile(join(claudeHome(), 'settings.json'), 'utf8').catch(() => '') // he may have none
   const set = objectOrEmpty(objectOrEmpty(parsedOrNothing(settings)).env)
   const all = { ...process.env, ...set }
+  // An API key that is only exported may be there for his own scripts.
   const isElsewhere =
     (all.ANTHROPIC_BASE_URL && all.ANTHROPIC_AUTH_TOKEN) || (set.ANTHROPIC_BASE_URL && set.ANTHROPIC_API_KEY)
   const names = isElsewhere ? Object.keys(all).filter((name) => name.startsWith('ANTHROPIC_')) : []

@@ -28,7 +28,7 @@ export async function servedClaudeModel(transcript: string): Promise<string | un
  * conversation that came from another account goes on with the model that it had.
  */
 export async function claudeModelToKeep(
-  { CLAUDE_CODE_OAUTH_TOKEN: token, ANTHROPIC_MODEL: chosen }: Record<string, string>,
+  { CLAUDE_CODE_OAUTH_TOKEN: token, ANTHROPIC_MODEL: chosen, ANTHROPIC_BASE_URL: address }: Record<string, string>,
   { sessionId, cwd }: { sessionId: string; cwd: string },
 ): Promise<string | undefined> {
   if (!token || chosen) return undefined
@@ -36,5 +36,7 @@ export async function claudeModelToKeep(
   const config = await loadClaudeConfig().catch(() => undefined) // Claude Code says itself what is wrong in the file
   if (!config || config.model) return undefined
   const { path } = await locateClaudeSession(sessionId, { cwd })
-  return path && servedClaudeModel(path)
+  const served = path && (await servedClaudeModel(path))
+  // Emptied for the account: the conversation was at another vendor's, whose model Claude Code would ask for again.
+  return served || (path && address === '' ? 'sonnet' : undefined)
 }

@@ -1,6 +1,6 @@
 // What the launch of a pane tells its agent program of skills. The launch waits for it, so everything is synchronous.
 
-import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, statSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { parse } from 'smol-toml'
 import { agentsHome, codexHome, isDefaultProfile } from '#main/base/platform'
@@ -97,8 +97,11 @@ function linkProfileSkills(codexStore: string): void {
   try {
     mkdirSync(seen, { recursive: true })
     for (const name of readdirSync(own)) {
-      const isNew = existsSync(join(own, name, SKILL_FILE)) && !existsSync(join(seen, name))
-      if (isNew) symlinkSync(join(own, name), join(seen, name), 'junction')
+      const link = join(seen, name)
+      if (!existsSync(join(own, name, SKILL_FILE)) || existsSync(link)) continue
+      // The profile's folder may have been moved: a link is left then that leads nowhere.
+      rmSync(link, { force: true })
+      symlinkSync(join(own, name), link, 'junction')
     }
   } catch (error) {
     console.error('[skills] Codex не увидит скиллы профиля:', error)

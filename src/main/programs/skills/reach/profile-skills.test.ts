@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { agentsHome, codexHome } from '#main/base/platform'
@@ -21,4 +21,12 @@ test('Codex finds the skills of a profile that is not the default one, in panes 
   rmSync(skill, { recursive: true })
   codexSkillsOverride(place, codexHome())
   expect(seen()).toEqual([false, false])
+
+  // As after a move of the profile's folder.
+  const link = join(codexHome(), 'skills/review')
+  rmSync(link)
+  symlinkSync('/gone', link)
+  home.write({ [`${skill.slice(home.root.length + 1)}/SKILL.md`]: '' })
+  codexSkillsOverride(place, codexHome())
+  expect(seen()[0]).toBe(true)
 })

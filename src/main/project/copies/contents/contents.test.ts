@@ -57,14 +57,18 @@ test('packages and data are the copy’s own, and a build folder of the main fol
 })
 
 test('settings go both ways: from the user when he answers, from the agent with a release', async () => {
-  const { main, app } = await openProject({ '.gitignore': '.env\n.claude/\n*.local.md\n' })
-  main.write({ '.env': `PAY_KEY=old\nDB=${main.root}/dev.db\n`, 'CLAUDE.local.md': 'Правила' })
+  const { main, app } = await openProject({ '.gitignore': '.env\n.claude/\n*.local.md\n*.tfstate\n' })
+  const state = (serial: number) => ({ 'infra/terraform.tfstate': `{"serial":${serial}}` })
+  main.write({ '.env': `PAY_KEY=old\nDB=${main.root}/dev.db\n`, 'CLAUDE.local.md': 'Правила', ...state(1) })
+  const whereToBuild = 'infra/.terraform/terraform.tfstate'
+  main.write({ [whereToBuild]: 'dev' })
   const copy = await app.launch('pane-a')
   expect(copy.read('.env')).toBe(`PAY_KEY=old\nDB=${copy.root}/dev.db\n`)
 
   copy.write({ '.env': `${copy.read('.env')}AGENT=1\n`, '.claude/settings.local.json': '{"permissions":["a"]}' })
-  main.write({ '.env': `PAY_KEY=new\nDB=${main.root}/dev.db\nADDED=1\n` })
+  main.write({ '.env': `PAY_KEY=new\nDB=${main.root}/dev.db\nADDED=1\n`, ...state(2) })
   await app.refreshSettings(copy.root)
+  expect(copy.read('infra/terraform.tfstate')).toBe('{"serial":2}')
   expect(copy.read('.env')).toBe(`PAY_KEY=new\nDB=${copy.root}/dev.db\nAGENT=1\nADDED=1\n`)
 
   copy.write({ 'a.txt': 'работа агента' })
@@ -72,7 +76,7 @@ test('settings go both ways: from the user when he answers, from the agent with 
   app.beginTurn('pane-a')
   await vi.waitFor(() => expect(copy.read('.env')).toContain('AGENT=1\nADDED=1\nASKED_FOR=1\n'), 20_000)
 
-  copy.write({ 'CLAUDE.local.md': 'Правила агента' })
+  copy.write({ 'CLAUDE.local.md': 'Правила агента', ...state(3), [whereToBuild]: 'trial' })
   main.write({ 'CLAUDE.local.md': 'Правила пользователя' })
   const { text } = await app.ask('pane-a', 'start')
   expect(main.read('.env')).toBe(`PAY_KEY=new\nDB=${main.root}/dev.db\nAGENT=1\nADDED=1\nASKED_FOR=1\n`)
@@ -81,6 +85,7 @@ test('settings go both ways: from the user when he answers, from the agent with 
     expect.stringContaining('остались у него прежними: CLAUDE.local.md'),
   ])
   expect(main.read('.claude/settings.local.json')).toBe('{"permissions":["a"]}')
+  expect([main.read('infra/terraform.tfstate'), main.read(whereToBuild)]).toEqual(['{"serial":3}', 'dev'])
 })
 
 test('a port that an agent has changed for its own run stays out of the user’s settings', async () => {
@@ -94,13 +99,36 @@ test('a port that an agent has changed for its own run stays out of the user’s
   expect(text).toContain('остались прежними: .env.local.')
 })
 
+test('a key that the user has set in a file of his own reaches the copy, and what a test sets there stays in it', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'config.py\nkeys.json\n' })
+  main.write({ 'config.py': `TOKEN = ""\nDB = "${main.root}/dev.db"\n`, 'keys.json': '{"pay":"live"}' })
+  const copy = await app.launch('pane-a')
+  main.write({ 'config.py': `TOKEN = "new"\nDB = "${main.root}/dev.db"\n` })
+  await app.refreshSettings(copy.root)
+  expect(copy.read('config.py')).toBe(`TOKEN = "new"\nDB = "${copy.root}/dev.db"\n`)
+
+  main.write({ 'keys.json': '{"pay":"new"}', '.gitignore': 'config.py\nkeys.json\nsecrets.ini\n', 'secrets.ini': 'a' })
+  await app.refreshSettings(copy.root)
+  expect(copy.read('keys.json')).toBe('{"pay":"new"}')
+  // There git would offer it to the agent as a new file.
+  expect(existsSync(`${copy.root}/secrets.ini`)).toBe(false)
+
+  copy.write({ 'keys.json': '{"pay":"test"}' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(main.read('keys.json')).toBe('{"pay":"new"}')
+  expect(text).toContain('осталось только в твоей копии: keys.json.')
+})
+
 test('a release names what git ignores and only the copy has, a folder as a whole', async () => {
-  const { main, app } = await openProject({ '.gitignore': 'data/\n*.png\n', 'shots/a.txt': '' })
+  const { main, app } = await openProject({ '.gitignore': 'data/\nlocal*\n*.png\n', 'shots/a.txt': '' })
   main.write({ 'shots/old.png': 'old' })
   const copy = await app.launch('pane-a')
   copy.write({ 'data/own/a.sqlite': 'a', 'data/own/b.sqlite': 'b', 'shots/new.png': 'new' })
+  copy.write({ 'local.db': '\0', 'local_files/a.txt': 'a', 'local_tokens.json': 'a'.repeat(300_000) })
   const { text } = await app.ask('pane-a', 'start')
-  expect(text).toContain('осталось только в твоей копии: data, shots/new.png.')
+  expect(text).toContain(
+    'осталось только в твоей копии: data, local_files, local.db, local_tokens.json, shots/new.png.',
+  )
 })
 
 test('a copy follows the packages of the main folder until its agent installs its own', async () => {

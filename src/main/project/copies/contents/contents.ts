@@ -10,7 +10,7 @@ import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
 import { entryAt } from '../working-tree.ts'
 import { arePackages, ignoredIn, isOutput, type Needed, neededIn } from './listing.ts'
-import { CopySettings, isSettings } from './settings.ts'
+import { CopySettings, isFollowing, isSettings, textsIn } from './settings.ts'
 import type { TreeCalls } from './thread.ts'
 import type { BroughtTree, Tree } from './trees.ts'
 
@@ -125,10 +125,16 @@ export function createContents(calls: TreeCalls) {
   /** Files that git ignores and only the copy has as they are. Without packages, settings and outputs. */
   async function ownData(paneCopy: PaneCopy, ignored: readonly string[]): Promise<string[]> {
     const { repo, copy } = paneCopy
+    const named = await textsIn(
+      copy,
+      ignored.filter((path) => isSettings(path) || isFollowing(path)),
+    )
+    const changed = await new CopySettings(paneCopy).changed(named)
+    const settings = new Set(named.filter((path) => isSettings(path) || !changed.includes(path)))
     // Notes go to the main folder by themselves.
     const isNote = (path: string) => path.split('/').includes(MEMORY_FOLDER)
     const isData = (path: string) =>
-      !isSettings(path) && !isNote(path) && !arePackages(copy, path) && !isOutput(copy, path)
+      !settings.has(path) && !isNote(path) && !arePackages(copy, path) && !isOutput(copy, path)
     return calls.onlyInCopy({ repo, copy }, await watched(paneCopy, ignored.filter(isData)))
   }
 
@@ -196,7 +202,8 @@ export function createContents(calls: TreeCalls) {
       // Without its rules git would take the files beside a .gitignore for new work.
       const ignored = (await ignoredIn(paneCopy.copy)).filter((path) => basename(path) !== '.gitignore')
       const settings = await new CopySettings(paneCopy).changed(ignored.filter(isSettings))
-      return [...settings, ...(await ownData(paneCopy, ignored)), ...(await ownResults(paneCopy, ignored))]
+      const [data, results] = [await ownData(paneCopy, ignored), await ownResults(paneCopy, ignored)]
+      return [...new Set([...settings, ...data, ...results])]
     },
     /** What was too large to be copied, or not readable. */
     leftOut: async ({ copy }: PaneCopy): Promise<string[]> => (await (await recordOf(copy)).load()).leftOut,

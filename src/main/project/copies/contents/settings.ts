@@ -4,7 +4,7 @@
 import { isUtf8 } from 'node:buffer'
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { safeFile } from '#main/base/git'
+import { ignoredAmong, safeFile } from '#main/base/git'
 import { replaceText } from '#shared/platform'
 import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
@@ -13,10 +13,17 @@ import { isBinary, MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
 
 type Place = Pick<PaneCopy, 'repo' | 'copy' | 'createdAt'>
 
-/** What a test did to other small files, such as a database or a log, must not reach the user's. */
+/**
+ * What a test did to other small files, such as a database or a log, must not reach the user's. But Terraform's state tells
+ * what has been built elsewhere: whoever lacks it builds, and pays for, all of it once more. In `.terraform` a file of the
+ * same name says where to build, which an agent may have changed for a trial.
+ */
 const SETTINGS =
-  /(?:^|\/)(?:[^/]*\.env(?:[._-][^/]*)?|\.envrc|\.npmrc|(?:CLAUDE|AGENTS|GEMINI)(?:\.\w+)?\.md|[^/]*[._-]local(?:\.\w+)?|local[._-][^/]+|CMakeUserPresets\.json)$/i
+  /(?:^|\/)(?:[^/]*\.env(?:[._-][^/]*)?|\.envrc|\.npmrc|(?<!\.terraform\/)terraform\.tfstate(?:\.backup)?|(?:CLAUDE|AGENTS|GEMINI)(?:\.\w+)?\.md|[^/]*[._-]local(?:\.\w+)?|local[._-][^/]+|CMakeUserPresets\.json)$/i
 const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)\//i
+
+/** In these he sets keys too. They only follow him: what an agent sets there may be for its tests alone. */
+const FOLLOWING = /(?:^|\/)(?:[^/]*(?:config|settings|secret|credential|token|keys?(?=\.))[^/]*\.\w+|[^/]+\.tfvars)$/i
 
 /** Claude Code's own checkouts. */
 const WORKTREES = /(?:^|\/)\.claude\/worktrees(?:\/|$)/i
@@ -30,6 +37,14 @@ async function textAt(path: string): Promise<string | undefined> {
   if (!entry?.isFile() || entry.size > MOST_BYTES_WITH_PATHS) return undefined
   const content = await readFile(path)
   return isBinary(content) || !isUtf8(content) ? undefined : content.toString()
+}
+
+export const isFollowing = (path: string): boolean => FOLLOWING.test(path) && !isSettings(path)
+
+/** Without folders, databases and whatever else nothing can be joined of. */
+export async function textsIn(folder: string, paths: readonly string[]): Promise<string[]> {
+  const texts = await Promise.all(paths.map((path) => textAt(join(folder, path))))
+  return paths.filter((_, at) => texts[at] !== undefined)
 }
 
 interface ReleasedSettings {
@@ -56,11 +71,14 @@ export class CopySettings {
 
   /** Brings what the user has changed in these files of the main folder. What the agent has changed stays. */
   async bring(paths: readonly string[]): Promise<void> {
-    for (const path of paths.filter(isSettings)) {
+    // Where the copy lacks the rule that hides such a file, its agent would commit the user's keys.
+    const following = await ignoredAmong(this.place.copy, paths.filter(isFollowing))
+    for (const path of [...paths.filter(isSettings), ...following]) {
       const { common, main, own } = await this.versionsOf(path)
       // The same again: the agent may have changed or deleted its own.
       if (main === undefined || main === common) continue
       const isUntouched = own === common
+      if (!isUntouched && own !== main && following.has(path)) continue
       const next = isUntouched ? main : own === main ? own : joinedChanges(path, common ?? '', own ?? '', main)
       if (next === undefined) continue
       if (next !== own) await this.write(await safeFile(this.place.copy, path), next, join(this.place.repo, path))
@@ -73,7 +91,7 @@ export class CopySettings {
     const { repo, copy } = this.place
     const settings = paths.filter(isSettings)
     const outcome: ReleasedSettings = { released: [], inTheWay: [], kept: [] }
-    await this.bring(settings)
+    await this.bring(paths)
     const back = movePaths(copy, repo)
     for (const path of settings) {
       const { common, main, own } = await this.versionsOf(path)

@@ -104,12 +104,15 @@ test.each([
   expect(panesOf('a')?.[0]?.cwd).toBe(paneCwd)
 })
 
-test('a session of an agent’s copy opens in the workspace of its project, and goes on in that copy', async () => {
+test('a session of an agent’s copy goes on there, in the workspace of its project unless the copy has its own', async () => {
   const folder = '/work/b-worktrees/p-1'
   fakeBridge({ sessionHandoff: handoff, parallelPlaceToGoOn: async () => ({ folder, project: '/work/b' }) })
   setUp(workspace('a'), workspace('b'))
   expect(await open('claude', { cwd: folder })).toMatchObject({ openedIn: { workspaceId: 'b' } })
   expect([panesOf('a'), panesOf('b')]).toMatchObject([[], [{ cwd: folder }]])
+
+  setUp(workspace('a'), workspace('b'), workspace('copy', [], { root: folder }))
+  expect(await open('claude', { cwd: folder })).toMatchObject({ openedIn: { workspaceId: 'copy' } })
 })
 
 test.each([

@@ -61,8 +61,9 @@ export async function placeFor({ cwd: began }: Pick<SessionListRow, 'cwd'>, work
   if (!folder) {
     return { target: workspace, warning: `Папки ${began} больше нет: беседа продолжится в «${workspace.name}».` }
   }
-  const open = useStore.getState().workspaces.filter(({ archived }) => !archived)
-  const target = [workspace, ...open].find(({ root }) => sameFolder(root, project)) ?? workspace
+  const open = [workspace, ...useStore.getState().workspaces.filter(({ archived }) => !archived)]
+  const workspaceAt = (place: string) => open.find(({ root }) => sameFolder(root, place))
+  const target = workspaceAt(folder) ?? workspaceAt(project) ?? workspace
   return sameFolder(folder, target.root) ? { target } : { target, cwd: folder }
 }
 

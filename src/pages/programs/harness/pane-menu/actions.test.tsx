@@ -13,7 +13,7 @@ import type { ConversationLink } from '#shared/programs/conversations'
 import type { ModelCatalog } from '#shared/programs/harness'
 import type { Delivered } from '#shared/programs/terminals'
 import type { Pane } from '#shared/window/state'
-import { type AgentSetting, restart, setEffort, setPermissionMode } from './agent-actions.ts'
+import { type AgentSetting, restart, setEffort, setModel, setPermissionMode } from './agent-actions.ts'
 import { PROGRAMS } from './agent-label.ts'
 import { agentItems } from './pane-actions.tsx'
 
@@ -80,6 +80,20 @@ test.each([
   const note = await setPermissionMode(setting({ pane, program }), '')
   expect([paneNow()?.permissionMode, note?.includes('«авто-правки»')]).toEqual([next, next !== undefined])
 })
+
+test.each([
+  ['opus', 'c', 'haiku', /сменится после перезапуска/],
+  ['', 'c', 'haiku', /останется на прежней модели/],
+  ['', undefined, 'haiku', /сменится после перезапуска/],
+  ['', 'c', undefined, /сменится после перезапуска/],
+])(
+  'the choice of the model "%s" in the conversation "%s" with %s says what comes of it',
+  (model, conversationId, before, text) => {
+    const pane: Pane = { ...claude, model: before, conversationId }
+    openWorkspace(pane)
+    expect(setModel(setting({ pane }), model)).toMatch(text)
+  },
+)
 
 test('a restart is told to have failed where no window can do it', async () => {
   const elsewhere = 'Этот терминал открыт в другом окне — перезапустите его там.'

@@ -16,6 +16,10 @@ export const ELSEWHERE = 'Этот терминал открыт в другом
 const CODEX_OWN = 'acceptEdits'
 const KEEPS_OLD = 'Сам Codex оставил бы беседе прежние права, поэтому выбран его обычный режим — «авто-правки».'
 
+/** Told of no model, both programs go on in a conversation with the one that it had there. */
+const KEEPS_MODEL =
+  'Начатая беседа останется на прежней модели: «авто» подействует в новой. Чтобы сменить её здесь, выберите модель по имени.'
+
 export interface AgentSetting {
   workspaceId: string
   pane: Pane
@@ -28,6 +32,7 @@ export interface AgentSetting {
 
 export function setModel({ workspaceId, pane, live }: AgentSetting, model: string): string {
   useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { model })
+  if (!model && pane.model && pane.conversationId) return KEEPS_MODEL
   return live ? 'Модель сменится после перезапуска — кнопка ниже.' : SAVED
 }
 

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { tokensCounted } from '#pages/kit/format'
-import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
+import { TAKES_LETTERS, YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { FIRST_CLICK_ONLY, IconButton, tip } from '#pages/kit/ui'
 import type { Attachments } from '#pages/model/chats'
 import type { ChatEngineId, EngineOptions } from '#shared/programs/chats'
@@ -185,6 +185,7 @@ export function Composer(props: ComposerProps) {
         {mentions.list}
         <textarea
           ref={input}
+          {...TAKES_LETTERS}
           rows={1}
           aria-label="Сообщение"
           spellCheck={false}

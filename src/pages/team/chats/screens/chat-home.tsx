@@ -2,10 +2,11 @@ import { useMemo, useState } from 'react'
 import { fmtAge } from '#pages/kit/format'
 import { Button, FIRST_CLICK_ONLY, List, ListHeading, ListItem, useClock } from '#pages/kit/ui'
 import { threadTitle, useThreads } from '#pages/model/chats'
+import { useMissingPrograms } from '#pages/model/programs'
 import { useStore } from '#pages/model/workspaces'
 import type { ChatEngineId } from '#shared/programs/chats'
 import { EngineSelect } from '../engines/engine-select.tsx'
-import { newThread, useOpenWorkspace } from '../new-thread.ts'
+import { newThread, useOpenWorkspace, usualEngine } from '../new-thread.ts'
 import { newestFirst } from '../sidebar/groups.ts'
 import { StatusDot } from '../status-dot.tsx'
 import { workspaceOf } from '../task-chats.ts'
@@ -42,7 +43,9 @@ function Recent() {
 }
 
 export function ChatHome({ loaded }: { loaded: boolean }) {
-  const [engine, setEngine] = useState<ChatEngineId>('claude')
+  const [picked, setEngine] = useState<ChatEngineId>()
+  useMissingPrograms()
+  const engine = picked ?? usualEngine()
   const workspace = useOpenWorkspace()
   return (
     <main className="chat-screen">

@@ -110,7 +110,7 @@ export function taskInputOf(draft: Draft): TaskCreateInput {
     permissionMode: rights,
     autoMerge: draft.autoMerge && !taskIsReadOnly(mode),
     confirmedQuality: confirmed,
-    ...(profile && { workspaceConsent: { digest: profile.digest, privateData } }),
+    ...(profile?.present && { workspaceConsent: { digest: profile.digest, privateData } }),
     quality: qualityOf(draft.commands),
   }
 }

@@ -21,6 +21,8 @@ export interface DigestOptions {
   maxChars?: number
   /** already quoted for a shell */
   transcriptPath?: string
+  /** The source goes on in its own pane, and may work in a copy of the project. */
+  copy?: boolean
 }
 
 /** The digest is typed into a program as one prompt. */
@@ -31,7 +33,6 @@ const HISTORY_HEADING = '## Что было'
 /** For the history's heading and the empty lines around it. */
 const HISTORY_RESERVE = 15
 
-/** Such a program only gets a copy of a conversation, and the agent that leads it may work in a copy of the project. */
 const SOURCE_GOES_ON =
   'Прежний агент работает там дальше. Если это не твоя папка, его правки лежат только в ней: читай их там, а меняй файлы в своей.'
 
@@ -105,14 +106,15 @@ function closingSections(session: CanonSession, path: string): string {
 
 /** The first prompt of a program whose sessions we cannot write; never longer than `maxChars`. */
 export function renderDigest(session: CanonSession, options: DigestOptions = {}): string {
-  const { maxChars = 0, transcriptPath: path = '' } = options
+  const { maxChars = 0, transcriptPath: path = '', copy = false } = options
   const cap = maxChars > 0 ? Math.floor(maxChars) : DIGEST_MAX_CHARS
   const { meta } = session
   const { messages, turns } = realMessages(session)
   const sentences = [
     `Это продолжение беседы, перенесённой сюда YeltoCode (источник: ${providerLabel(meta.sourceProvider || 'generic')}). Не начинай с нуля.`,
     meta.title && `Тема: ${oneLine(meta.title, 160)}.`,
-    meta.cwd && `Рабочая папка: ${meta.cwd}. ${SOURCE_GOES_ON}`,
+    meta.cwd && `Рабочая папка: ${meta.cwd}.`,
+    meta.cwd && copy && SOURCE_GOES_ON,
     `Перенесено ходов: ${turns}, сообщений: ${messages.length}.`,
     path && `Полный транскрипт беседы лежит в файле ${path}.`,
   ]

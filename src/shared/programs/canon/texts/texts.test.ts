@@ -67,7 +67,11 @@ test('the digest gives up old history first, then the middle of the last turn, a
   expect(digest(1500)).toMatch(/начало ю+\n\[…опущено при сжатии, всего \d+ симв\.\]\nю+ конец\n\n## Инструкция/)
   for (let cap = 1; cap < 7000; cap += 37) expect(digest(cap + 0.7).length).toBeLessThanOrEqual(cap)
   expect(digest(-1)).toBe(digest())
-  expect(digest()).toMatch(/Рабочая папка: \S+ Прежний агент работает там дальше/)
+})
+
+test('only a copy is told that the agent of its source goes on', () => {
+  const tells = (copy: boolean) => renderDigest(eventful, { copy }).includes('Прежний агент работает там дальше')
+  expect([tells(true), tells(false)]).toEqual([true, false])
 })
 
 test('the transcript fences what holds fences', () => {

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 16
+VERSION = 17
 
 writing = threading.Lock()
 

@@ -39,6 +39,13 @@ BOT_PY = re.compile(
     re.IGNORECASE | re.MULTILINE,
 )
 BOT_WORDS = ("aiogram", "telegram.ext", "telebot", "pyrogram", "telethon", "discord", "vkbottle")
+# How a bot waits for messages, and with what a file begins that has a page too.
+BOT_WAITS = re.compile(r"polling|(?:bot|client)\.run\(")
+BOT_BEGINS = re.compile(r"polling|Thread\(|(?:asyncio|bot|client)\.run\(")
+BEGINS_AT_ONCE = re.compile(r"(?m)^(?:while True|[\w.]*polling\(|[\w.]+\.run\()")
+
+# By itself it has a single thread: a slow page holds up all others, and is cut off after 30 seconds.
+GUNICORN = "gunicorn --threads 100 -b 0.0.0.0:$PORT "
 
 # Where the build gets the application's variables. No Dockerfile of a project has such a line by chance.
 BUILD_VARIABLES = "# yelto-host: variables\n"
@@ -142,7 +149,9 @@ def detect(folder, wishes):
             return static_plan(wishes, build=None, install=None, root=wishes.get("root", ""))
         install = wishes.get("install") or (node_install(folder) if package else None)
         return static_plan(wishes, build=wishes["build"], install=install, root=wishes.get("root", "dist"))
-    if package and wanted in (None, "node", "web", "worker"):
+    # Its package only makes its styles.
+    is_django = python and has(folder, "manage.py")
+    if package and (wanted == "node" or (not is_django and wanted in (None, "web", "worker"))):
         return node_plan(folder, wishes, package)
     if python and wanted in (None, "python", "web", "worker"):
         return python_plan(folder, wishes)
@@ -271,7 +280,7 @@ def python_entry(folder):
     if has(folder, "manage.py"):
         for name in sorted(os.listdir(folder)):
             if has(folder, os.path.join(name, "wsgi.py")):
-                return "gunicorn {}.wsgi -b 0.0.0.0:$PORT".format(shlex.quote(name)), "web"
+                return GUNICORN + shlex.quote(name) + ".wsgi", "web"
     for name in ("main.py", "app.py", "server.py", "bot.py", "run.py", "index.py", "streamlit_app.py"):
         text = read_text(folder, name)
         if text:
@@ -282,19 +291,33 @@ def python_entry(folder):
     )
 
 
+def names_bot(text):
+    return any(word in text for word in BOT_WORDS)
+
+
+def begins_bot(text):
+    """A server of pages loads the file of its page, and would never start the bot in it."""
+    begun = text.partition("\nif __name__")[2]
+    begins = BOT_BEGINS.search(begun) if begun else BEGINS_AT_ONCE.search(text)
+    return begins and names_bot(text) and BOT_WAITS.search(text)
+
+
 def python_file_entry(name, text):
     def made_by(framework):
         made = re.search(r"(?m)^([^\W\d]\w*)[ \t]*=[ \t]*" + framework + r"\(", text)
         return made and name[: -len(".py")] + ":" + made.group(1)
 
+    page = made_by("FastAPI") or made_by("Flask")
+    if page and begins_bot(text):
+        return "python " + name, "web" if "0.0.0.0" in text else "worker"
     if made_by("FastAPI"):
         return "uvicorn {} --host 0.0.0.0 --port $PORT".format(made_by("FastAPI")), "web"
     if made_by("Flask"):
-        return "gunicorn -b 0.0.0.0:$PORT " + made_by("Flask"), "web"
+        return GUNICORN + made_by("Flask"), "web"
     if re.search(r"(?m)^[ \t]*(?:import|from) streamlit", text):
         options = "--server.port $PORT --server.address 0.0.0.0 --server.headless true"
         return "streamlit run {} {}".format(name, options), "web"
-    return "python " + name, "worker" if any(word in text for word in BOT_WORDS) else "auto"
+    return "python " + name, "worker" if names_bot(text) else "auto"
 
 
 def python_plan(folder, wishes):

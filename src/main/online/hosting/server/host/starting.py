@@ -9,8 +9,8 @@ from .apps import container_name
 from .commands import ok, run
 from .containers import LOG_OPTIONS, NETWORK, containers, inner_address, inspect, logs_tail, remove_container
 from .output import Failure, reader_left, say
-from .proxy import apply_routes
-from .state import APPS, app_path, find_app, save_app
+from .proxy import apply_routes, default_host
+from .state import APPS, app_path, config, find_app, save_app
 from .variables import drop_unpublished, ensure_env_file, note_before, take_variables_back
 from .written import UNFINISHED, clear_away, give_back, put_away, written_archive
 
@@ -27,6 +27,8 @@ WAIT = 90
 # Until then the application may still open the port that it was given.
 OTHER_PORT_AFTER = 10
 AUTO_IS_WORKER_AFTER = 45
+# Some pages take long, and a server of web sockets alone answers none.
+SILENT = 20
 # How long requests of the former release may take to end.
 DRAIN = 10
 
@@ -118,10 +120,16 @@ def listening(container):
     return public, local
 
 
-def accepts(address, port):
+def answers(address, port, host):
+    """gunicorn opens its port before it loads the application, which may still fail. Then the connection is cut off."""
     try:
-        socket.create_connection((address, port), timeout=2).close()
-        return True
+        with socket.create_connection((address, port), timeout=2) as connection:
+            connection.sendall("GET / HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n\r\n".format(host).encode())
+            connection.settimeout(SILENT)
+            try:
+                return bool(connection.recv(1))
+            except socket.timeout:
+                return True
     except OSError:
         return False
 
@@ -143,6 +151,7 @@ def keeps_running(facts):
 def wait_ready(record, container, kind):
     """Answers the kind and port that the application turned out to have, and a notice for the user."""
     port = record.get("port") or DEFAULT_PORT
+    host = default_host(record, config())
     began = time.monotonic()
     local_only = False
 
@@ -166,9 +175,12 @@ def wait_ready(record, container, kind):
             continue
 
         address = inner_address(facts)
-        if address and accepts(address, port):
+        if address and answers(address, port, host):
             return "web", port, ""
         public, local = listening(container)
+        if port in public and waited > OTHER_PORT_AFTER and not inspect(container).get("RestartCount"):
+            # It goes on and hangs up by its own will, as nginx may for a host that it doesn't know.
+            return "web", port, ""
         if len(public) == 1 and port not in public and waited > OTHER_PORT_AFTER:
             other = public.pop()
             say("Приложение слушает порт {} вместо {} - подключаю его".format(other, port))
@@ -184,6 +196,8 @@ def wait_ready(record, container, kind):
             return "worker", port, notice
         time.sleep(POLL)
 
+    if not keeps_running(facts):
+        raise crashed(container)
     if local_only:
         message = (
             "Приложение слушает только 127.0.0.1, поэтому снаружи недоступно."

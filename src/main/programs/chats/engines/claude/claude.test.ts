@@ -132,9 +132,9 @@ test.each([
   else expect([restart, chat.view()]).toMatchObject([undefined, options])
 })
 
-test("a turn of the program's own is waited out and shown nowhere", async () => {
+test("a turn of the program's own is waited out, and what it says stands below the last answer", async () => {
   const chat = standIns.open('claude')
-  await chat.turn('фон спроси ls')
+  const { turnId } = await chat.turn('фон спроси ls')
   // The card of its request is the only sign of the turn.
   const { requestId } = await until(() => chat.all('permission.request')[0])
   const sending = chat.send('ответь 42')
@@ -142,6 +142,8 @@ test("a turn of the program's own is waited out and shown nowhere", async () => 
   await sending
   expect(await chat.ended()).toMatchObject({ text: '42' })
   expect(chat.items()).toMatchObject([{ kind: 'text', text: '42' }])
+  const said = chat.all('text.final').filter((event) => event.turnId === turnId)
+  expect(said.map(({ text }) => text)).toEqual(['Готово: фон спроси ls', 'Готово: спроси ls'])
 })
 
 test("a message waits for a long turn of the program's own, and gets its own answer", async () => {
@@ -180,6 +182,15 @@ test('a server that the agent has started is known as long as it runs', async ()
     expect(chat.engine.alive).toBe(true)
   }
   expect(running).toEqual([true, false])
+})
+
+test('the end of what the last process left running is taken for no answer', async () => {
+  const last = standIns.open('claude')
+  await last.turn('держи npm run dev')
+  last.engine.kill('shutdown')
+  await last.engine.waitForExit()
+  const chat = standIns.open('claude', { sessionId: last.engine.sessionId })
+  for (const text of ['42', '43']) expect(await chat.turn(`ответь ${text}`)).toMatchObject({ status: 'ok', text })
 })
 
 test('a program that does not answer the interrupt is killed', async () => {

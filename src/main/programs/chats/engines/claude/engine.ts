@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { missingProgram } from '#main/base/platform'
 import { type Exit, findProgram } from '#main/base/processes'
-import { idOrNothing, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
+import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
 import { isModelName } from '#shared/programs/harness'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
@@ -38,7 +38,8 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
    */
   let run = { initSeen: false, outdated: false, ownModes: [] as string[], costUsd: 0, jobs: 0 }
   let starting: AbortController | undefined
-  let turn: { turnId: string; stopping?: boolean } | undefined
+  /** `heard`: the program has begun to work on the message. */
+  let turn: { turnId: string; stopping?: boolean; heard?: boolean } | undefined
 
   const living = () => (claude?.killed() ? undefined : claude)
 
@@ -104,8 +105,15 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
       if (TURN_OUTPUT.includes(message.type)) {
         // A background agent works beside any turn.
         if (!message.parent_tool_use_id) ownTurn.goOn()
+        // Such as how the tests have ended that the human has asked for: he reads it below the last answer.
+        for (const event of parser.feed(message, Date.now())) if (event.type === 'text.final') emit(event)
         return
       }
+    } else {
+      if (message.type === 'user' && message.isReplay === true) turn.heard = true
+      // It may first have to do with a background command that has ended, or that its last process left behind.
+      const isOwn = objectOrEmpty(message.origin).kind === 'task-notification'
+      if (message.type === 'result' && isOwn && !turn.heard && !turn.stopping) return
     }
     for (const event of parser.feed(message, Date.now())) {
       if (event.type === 'session.init') {

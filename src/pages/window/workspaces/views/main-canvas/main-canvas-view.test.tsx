@@ -68,14 +68,28 @@ test('on the automatic canvas the user stays where he is, whatever he looks at m
 
   for (const id of ['b', 'c', 'd', 'e']) await work(id)
   expect([store().mainCanvasAutoSlots, active()]).toEqual([['a', 'e', 'c', 'd'], ['a']])
-  await click('[data-pane-id="a"] .pane-close')
+  await press('c')
+  await click('[data-pane-id="c"] .pane-close')
   await work('b')
+  expect([store().mainCanvasAutoSlots, active()]).toEqual([['a', 'e', 'b', 'd'], ['a']])
+  await click('[data-pane-id="a"] .pane-close')
+  await work('c')
   expect(store().mainCanvasAutoSlots).not.toContain('a')
+  const next = active()
+  await work('a')
+  expect([store().mainCanvasAutoSlots.includes('a'), active()]).toEqual([true, next])
 })
 
 test('a pane that the user adds to the canvas gets what he types, and goes with him into its workspace', async () => {
   for (const id of ['a', 'b']) store().addToMainCanvas('w', id)
   await show()
+  await press('a')
+  // A whole workspace that comes in front.
+  await act(async () => {
+    store().bringMainItemToFront('b')
+    focusOnCanvas()
+  })
+  expect(active()).toEqual(['b'])
   await press('a')
   await click('[aria-label="Раскладка и окна главного холста"]')
   await click('.main-menu-kinds button')

@@ -10,7 +10,7 @@ import { useCanvasBounds } from '../canvas/bounds.ts'
 import { shownGeom } from '../canvas/shown-geom.ts'
 import { LayoutView } from '../split/layout-view.tsx'
 import { useAreaDrop } from './area-drop.ts'
-import { useCanvasFocus } from './focus.ts'
+import { focusOnCanvas, useCanvasFocus } from './focus.ts'
 import { HeaderActions } from './header-actions.tsx'
 import { ImportedWindow } from './imported-window.tsx'
 import {
@@ -43,11 +43,17 @@ export function MainCanvasView() {
   const area = useRef<HTMLDivElement>(null)
   const [dropOver, areaDrop] = useAreaDrop()
   const tree = useManualTree(items, area, auto)
-  const focused = useCanvasFocus(({ paneId }) => paneId)
+  const { paneId: focused, before } = useCanvasFocus()
   const top = topItem(items)
-  const held = items.find(({ pane }) => pane.id === focused)?.pane.id
-  const active = held ?? top?.pane.id
+  const shown = (id?: string) => items.find(({ pane }) => pane.id === id)?.pane.id
+  const held = shown(focused)
+  // The press that takes a pane off the canvas has led him there from the one in which he works.
+  const active = held ?? shown(before) ?? top?.pane.id
   useKept(auto ? held : undefined)
+  // The pane where he was has left the canvas. When it comes back by itself, he is at work in another one.
+  useEffect(() => {
+    if (focused && !held) focusOnCanvas(active)
+  }, [focused, held, active])
 
   useEffect(() => record('main_canvas_opened'), [])
 
