@@ -211,7 +211,8 @@ export async function committable(dir: string, original?: string): Promise<Commi
   }
   const moved = await movedIn(dir, listed)
   const found = listed.filter(({ path }) => !moved.has(path))
-  const ignored = await ignoredAmong(original ?? dir, original ? found.map(({ path }) => path) : [])
+  const names = found.map(({ path }) => path)
+  const ignored = original ? await ignoredAmong(original, names) : new Set<string>()
   for (const file of found) {
     const against = await reasonAgainst(dir, file)
     if (against) left.push({ path: file.path, ...against })

@@ -89,7 +89,7 @@ const fieldIn = (region: Element | null | undefined): HTMLElement | null | undef
   region?.querySelector<HTMLElement>('[data-takes-letters]')
 const regionOf = (button: Element): Element | null => button.closest('[data-key-region]')
 
-/** By button: the chat or pane whose field has the keyboard after it, and not the active pane. */
+/** By what was pressed: the chat or pane whose field has the keyboard after it, and not the active pane. */
 const besides = new WeakMap<Element, Element>()
 
 /** From what the mouse has pressed. */
@@ -130,15 +130,30 @@ export function giveBack(opener: Element | null): void {
   else if (before instanceof HTMLElement) before.focus({ preventScroll: true })
 }
 
+/** The last press: on a button or toggle, or on what lies between them, such as the texts of a chat. */
+let lastPress: Element | null = null
+
+/** The mouse has selected text there. It can be copied only while no field gets the keyboard. */
+function isSelected(element: Element): boolean {
+  const selection = getSelection()
+  return selection !== null && selection.toString() !== '' && selection.getRangeAt(0).intersectsNode(element)
+}
+
+/** Where the user wrote before he selected text beside the panes. */
+const wroteBeside = (): Element | undefined =>
+  lastPress && isNowhere() && isSelected(lastPress) ? besides.get(lastPress) : undefined
+
 function onPress({ target }: Event): void {
-  const button = target instanceof Element && pressedBy(target)
-  if (!button) return
-  pressed.add(button)
+  if (!(target instanceof Element)) return
+  const before = wroteBeside()
+  const button = pressedBy(target)
+  if (button) pressed.add(button)
+  lastPress = button ?? target
   const focused = document.activeElement
-  const region = regionOf(button)
-  if (region && focused === fieldIn(region)) besides.set(button, region)
+  const region = regionOf(lastPress)
+  if (region && (focused === fieldIn(region) || region === before)) besides.set(lastPress, region)
   // A second press closes what the first has opened.
-  else if (button.getAttribute('aria-expanded') !== 'true') besides.delete(button)
+  else if (lastPress.getAttribute('aria-expanded') !== 'true') besides.delete(lastPress)
 }
 
 /** An open list that is led from its button needs the keyboard there. */
@@ -152,7 +167,7 @@ function afterPress({ type, detail, target }: MouseEvent): void {
   const isLeft = focused && pressed.has(focused) && !focused.matches(':focus-visible')
   const left = focused === document.body ? target : isLeft && focused
   if (!(left instanceof Element) || !yieldsHome(left) || left.closest(KEEPING)) return
-  leave(left.closest('button') ?? left)
+  if (focused !== document.body || !isSelected(left)) leave(lastPress)
 }
 
 /** A view that closes may take the element with the keyboard along, whatever the view is made of. */
@@ -168,6 +183,9 @@ type Key = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'altKey' | 'metaKey' | 'defau
 
 const isLetter = ({ key, ctrlKey, altKey, metaKey, defaultPrevented }: Key): boolean =>
   !defaultPrevented && !ctrlKey && !altKey && !metaKey && [...key].length === 1
+
+const isPaste = ({ code, ctrlKey, altKey, metaKey, defaultPrevented }: KeyboardEvent): boolean =>
+  !defaultPrevented && (ctrlKey || metaKey) && !altKey && code === 'KeyV'
 
 /**
  * A letter on a button is no press of it, but text for the pane that the button is about. So is a blank, where only the
@@ -213,11 +231,13 @@ function onKey(event: KeyboardEvent): void {
     const before = early.get(coming.paneId)?.text ?? ''
     early.set(coming.paneId, { text: withKey(before, event), at: performance.now() })
   }
-  if (!isLetter(event)) return
-  const field = lettered && fieldIn(regionOf(lettered))
+  const letter = isLetter(event) ? event.key : undefined
+  // The browser pastes into what has the focus after this.
+  if (!letter && !isPaste(event)) return
+  const field = fieldIn(lettered ? regionOf(lettered) : wroteBeside())
   if (field) field.focus({ preventScroll: true })
   else if (lettered && home?.body?.contains(lettered) && !yieldsHome(lettered)) home.write?.(event.key)
-  else if (lettered || (isNowhere() && !(strayed && isWriting()))) home?.focus(event.key)
+  else if (lettered || (isNowhere() && !(strayed && isWriting()))) home?.focus(letter)
 }
 
 /** Brings the keyboard home after presses on the bars around the panes. */

@@ -147,16 +147,33 @@ test('a press in the chat beside the panes leads back to where the user wrote', 
   enter('one')
   find('#two').dataset.keyRegion = ''
   find('#two textarea').setAttribute(Object.keys(TAKES_LETTERS)[0]!, '')
-  const button = find('#two button')
-  const pressFrom = (paneId: string) => {
+  find('#two').insertAdjacentHTML('beforeend', '<p>Готово</p>')
+  const [button, words] = [find('#two button'), find('#two p')]
+  const pressFrom = (paneId: string, pressed = button) => {
     find(`#${paneId} textarea`).focus()
-    button.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+    pressed.dispatchEvent(new Event('pointerdown', { bubbles: true }))
     find(`#${paneId} textarea`).blur()
-    button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+    pressed.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
     return document.activeElement
   }
-  expect(pressFrom('two')).toBe(find('#two textarea'))
-  expect(pressFrom('one')).toBe(find('#one textarea'))
+  for (const pressed of [button, words]) {
+    expect(pressFrom('two', pressed)).toBe(find('#two textarea'))
+    expect(pressFrom('one', pressed)).toBe(find('#one textarea'))
+  }
+  // Selected words can be copied, and what is typed or pasted next goes on where the user wrote.
+  for (const paneId of ['two', 'one']) {
+    for (const [key, options] of [['a'], ['м', { code: 'KeyV', ctrlKey: true }]] as const) {
+      getSelection()?.selectAllChildren(words)
+      expect(pressFrom(paneId, words)).toBe(document.body)
+      // As the third press on a line, which selects all of it.
+      words.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+      press('c', { code: 'KeyC', ctrlKey: true })
+      expect(document.activeElement).toBe(document.body)
+      press(key, options)
+      expect(focused()).toBe(paneId)
+    }
+  }
+  getSelection()?.removeAllRanges()
   // Keys have led to the button, and it is about the chat.
   button.focus()
   press('a')

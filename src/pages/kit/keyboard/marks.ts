@@ -7,7 +7,7 @@ export const KEEPS_KEYBOARD = { 'data-keeps-keyboard': true }
 /** On the tabs of a panel that stays open, within such a bar: after a press its keys go on working, as Escape does. */
 export const KEEPS_PRESS = { 'data-keeps-press': true }
 
-/** On the place of a pane where a letter goes as long as the user has written nowhere else in it. */
+/** On the place of a pane or chat where a letter goes as long as the user has written nowhere else in it. */
 export const TAKES_LETTERS = { 'data-takes-letters': true }
 
 export const yieldingBar = (element: Element): Element | null => element.closest('[data-yields-keyboard]')

@@ -149,8 +149,10 @@ test.each<[what: string, sights: Sight[], stages: string[]]>([
       RUNS,
       { at: 8000, screen: '>', lacksLine: false },
       { at: 8900, screen: 'Do you trust this folder?', asks: true },
+      { at: 20_000, screen: '>', asks: false },
+      { at: 20_900, screen: 'How do you want to sign in?', asks: true },
     ],
-    ['drawing 8', 'asking 9'],
+    ['drawing 8', 'asking 9', 'drawing 20', 'asking 21'],
   ],
   [
     'is as late in a pane that changes its size meanwhile',

@@ -196,7 +196,8 @@ export class StartStages {
     }
     const still = now - Math.max(start.changedAt, launchedAt)
     const asks = probe.asksHuman(paneId) || blockingDialog(frame)
-    if (start.asked && !asks) start.drawnAt = now
+    // The next question may follow as the first one did.
+    if (start.asked && !asks) Object.assign(start, { drawnAt: now, lineAt: undefined })
     start.asked = asks
     const { drawnAt } = start
     const waitsForUser =

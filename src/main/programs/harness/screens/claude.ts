@@ -17,7 +17,7 @@ const NUMBERED_CHOICE = /^[❯>]\s*\d+\./
 const INTERRUPTED = /^\s*(?:[⎿∷]\s*)?Interrupted(?: ·(?: What .*)?)?\s*$/
 const DECLINED = /User declined to answer questions|Declined to answer Claude's questions/
 const DIALOG =
-  /Do you want to (?:proceed|make this edit|create|allow|overwrite)|Would you like to proceed|Esc to cancel|Enter to (?:select|confirm)|Send or clear your message to answer/i
+  /Do you want to (?:proceed|make this edit|create|allow|overwrite)|Would you like to proceed|Esc to cancel|Enter to (?:select|confirm)|Send or clear your message to answer|You can answer in a moment/i
 /**
  * What is typed at a question, or was begun before it, stands in a box below it, and has to go before the answer. The empty
  * box stays for another moment.

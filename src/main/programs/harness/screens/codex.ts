@@ -78,7 +78,10 @@ export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
   return below.some((row) => FOOTER.test(row)) ? 'idle' : undefined
 }
 
-/** Whether the input line holds no draft; null when the rows show none, or a search that takes the keys. A dim hint is no draft. */
+/**
+ * Whether the input line holds no draft; null when the rows show none, or a search that takes the keys. A dim hint is no
+ * draft.
+ */
 export function codexInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
   const input = rows.findLastIndex((row) => isPrompt(row.trim()))
   const end = rows.findIndex((row, at) => at > input && isRule(row))

@@ -94,6 +94,11 @@ it.each([
   expect([claudeBusy(rows), claudeInputEmpty(rows, undimmed), claudeTurnStopped(rows)]).toEqual(expected)
 })
 
+it('knows a question of Claude Code beside an empty box, whatever it asks', () => {
+  const { rows } = NEW_CLAUDE.clearedBesideQuestion
+  expect(claudeBusy(rows.map((row) => row.replace('Do you want to proceed?', 'Какой цвет?')))).toBe('waiting')
+})
+
 it('tells the dim hint of Codex from a draft', () => {
   const undimmed = CODEX.framed.map((row) => row.replace(' Ask Codex to do anything', ''))
   expect(codexInputEmpty(CODEX.framed, undimmed)).toBe(true)

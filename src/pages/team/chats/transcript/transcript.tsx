@@ -56,6 +56,8 @@ function Turns({ root, view, truncated, decide, implement }: ChatTranscriptProps
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
       tabIndex={0}
       onClickCapture={takeLink}
+      // Whoever has pressed a text types on in the field.
+      onClick={({ detail, currentTarget }) => detail > 0 && currentTarget.blur()}
       {...scroller}
     >
       <div className="chat-column">
