@@ -161,6 +161,11 @@ test('the end of an answer stays in view until the reader goes up, and a long ch
   await say('ответь снова внизу')
   await turnsEnded(2)
   await until('the end in view again', async () => (await gap()) < 4)
+
+  // Whoever has selected a word of it writes on in the field.
+  await transcript().getByText('снова внизу', { exact: true }).dblclick()
+  await page.keyboard.type('next')
+  expect(await input().inputValue()).toBe('next')
 })
 
 test('a thread is renamed, pinned and deleted in the sidebar', async () => {

@@ -107,9 +107,10 @@ export async function serveChat(session, log) {
       await new Promise(setImmediate)
     },
     words: {
-      /** After this turn a background agent reports, and the program plays a turn of its own. */
+      /** During this turn a background agent reports, and after it the program plays a turn of its own. */
       фон(prompt) {
-        turns = turns.then(() => perform(prompt, { type: 'system', subtype: 'task_notification' }))
+        send({ type: 'system', subtype: 'task_notification' })
+        turns = turns.then(() => perform(prompt))
       },
       /** This command runs on in the background from now on, or none any more. */
       держи(command) {
@@ -125,7 +126,7 @@ export async function serveChat(session, log) {
     inTool = false
     const tools = ['Bash', 'Edit', 'Read']
     send({ type: 'system', subtype: 'init', model, permissionMode, tools, claude_code_version: version })
-    send(opening)
+    if (opening) send(opening)
     const { answer, failure, stopped } = await playTurn(prompt, program, turn.signal)
     cost += TURN_COST
     const ending = stopped
@@ -135,7 +136,7 @@ export async function serveChat(session, log) {
           errors: ['[ede_diagnostic] result_type=user'],
         }
       : { subtype: 'success', result: answer ?? failure, terminal_reason: failure ? 'api_error' : 'completed' }
-    const origin = opening.type === 'system' ? NOTICE : undefined
+    const origin = opening ? undefined : NOTICE
     const counts = { usage: USAGE, total_cost_usd: cost, duration_ms: 1200, num_turns: 1, origin }
     send({ type: 'result', is_error: answer === undefined, ...ending, ...counts })
     log.note('finished', { answer })

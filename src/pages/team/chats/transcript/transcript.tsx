@@ -57,7 +57,7 @@ function Turns({ root, view, truncated, decide, implement }: ChatTranscriptProps
       tabIndex={0}
       onClickCapture={takeLink}
       // Whoever has pressed a text types on in the field.
-      onClick={({ detail, currentTarget }) => detail > 0 && currentTarget.blur()}
+      onPointerUp={({ currentTarget }) => currentTarget.blur()}
       {...scroller}
     >
       <div className="chat-column">

@@ -212,6 +212,13 @@ const TEXT = { type: 'text', text: 'да' }
 const EDIT = { type: 'tool_use', id: 'e', name: 'Edit', input: { file_path: 'a', old_string: 'x', new_string: 'y\nz' } }
 const failed = (fields: object) => ({ type: 'result', is_error: true, ...fields })
 
+test("a tool of the program's own turn that was cut off is no part of the next answer", () => {
+  const parser = createClaudeStreamParser()
+  parser.feed(assistant('m', EDIT), 0)
+  parser.beginTurn('t2')
+  expect(parser.feed({ type: 'result' }, 0)).toMatchObject([{ type: 'turn.end', turnId: 't2' }])
+})
+
 test.each<[string, Record<string, unknown>[], object[]]>([
   ['a text takes the id of its streamed block', [...STREAMED, assistant('m', TEXT)], [{ msgId: 'm#1' }]],
   ['another message claims nothing', [...STREAMED, assistant('n', TEXT)], [{ msgId: 'n#0' }]],

@@ -21,6 +21,8 @@ const BUSY = 'агент ещё отвечает — дождитесь конц
 const NOT_DELIVERED = 'не удалось передать ход процессу claude'
 const LATER = 'у агента идёт работа в фоне: новые настройки получит его следующий процесс'
 const TURN_OUTPUT: unknown[] = ['assistant', 'stream_event', 'result', 'user']
+/** Only the second comes between turns when the command that it is about has ended during the last one. */
+const OWN_TURN_SIGNS: unknown[] = ['task_notification', 'init']
 
 /** Claude Code as one process that is kept between turns and resumes its session after a restart. */
 export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
@@ -100,7 +102,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     }
     if (message.type === 'control_cancel_request') return decline(requests, [textOrEmpty(message.request_id)])
     if (!turn) {
-      if (message.type === 'system' && message.subtype === 'task_notification') ownTurn.begin()
+      if (message.type === 'system' && OWN_TURN_SIGNS.includes(message.subtype)) ownTurn.begin()
       if (message.type === 'result') ownTurn.end()
       if (TURN_OUTPUT.includes(message.type)) {
         // A background agent works beside any turn.

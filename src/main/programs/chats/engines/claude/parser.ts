@@ -203,6 +203,8 @@ export function createClaudeStreamParser() {
       turnId = id
       toldOfRetry = false
       blocks.clear()
+      // Those of a turn of the program's own that was cut off.
+      tools.clear()
     },
     /** The work of a sub-agent inside a tool gives no events. */
     feed: (message: Fields, now: number): ChatEventBody[] =>
