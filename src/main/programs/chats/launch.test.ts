@@ -69,12 +69,16 @@ test('in an account of a token the conversation goes on with the model that has 
   const home = join(createDataFolder(), 'claude')
   vi.stubEnv('CLAUDE_CONFIG_DIR', home)
   let env: Record<string, string> = {}
-  const { manager, thread, say } = createTestManager({ netPlan: async () => ({ env }) })
+  const { manager, thread, say } = createTestManager({
+    netPlan: async () => ({ env, settingsEnv: { ANTHROPIC_MODEL: '' } }),
+  })
   const chatId = await thread()
   const modelNow = async () => {
     const engine = await say(chatId)
     engine.end()
     manager.outdatePrograms()
+    const inSettings = JSON.parse(readFileSync(engine.config.settingsFile ?? '', 'utf8')).env.ANTHROPIC_MODEL
+    expect(inSettings).toBe(engine.config.env.ANTHROPIC_MODEL ?? '')
     return engine.config.env.ANTHROPIC_MODEL
   }
   expect(await modelNow()).toBeUndefined()

@@ -99,7 +99,12 @@ export async function prepareLaunch(
     const signIn = readOnly && engine === 'claude' ? await signInSettings(home) : {}
     const added = Object.entries({
       skillOverrides: skills.claude,
-      env: { ...objectOrEmpty(signIn.env), ...plan.settingsEnv },
+      env: {
+        ...objectOrEmpty(signIn.env),
+        ...plan.settingsEnv,
+        // Emptied there for the account, it would win over the one above.
+        ...(model && plan.settingsEnv?.ANTHROPIC_MODEL === '' && { ANTHROPIC_MODEL: model }),
+      },
       permissions: !readOnly && untrustedDirs.length > 0 ? { additionalDirectories: untrustedDirs } : {},
     }).filter(([, part]) => Object.keys(part).length > 0)
     const settings = { ...own.settings, ...signIn, ...Object.fromEntries(added) }

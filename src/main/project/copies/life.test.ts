@@ -74,6 +74,17 @@ test('a project that was moved takes the copies of its panes along, with all tha
   expect((await app.launch('pane-a', reopened)).root).toBe(copy.root)
   expect(app.notes.at(-1)).toContain('откройте его новым воркспейсом')
 
+  // The workspace of another project is no place for it.
+  await app.closeAll()
+  const stranger = folderAt(`${main.home}/stranger`)
+  mkdirSync(stranger.root)
+  stranger.git('init', '-q', '-b', 'main')
+  stranger.commit({ 'z.txt': 'чужое' })
+  app.save(['pane-x'], { root: stranger.root })
+  expect((await app.launch('pane-x', reopened)).root).toBe(copy.root)
+  expect((await app.ask('pane-x', 'start')).code).not.toBe(0)
+  expect([stranger.read('z.txt'), stranger.git('worktree', 'list').split('\n').length]).toEqual(['чужое', 1])
+
   // He does so, and opens the conversation there.
   await app.closeAll()
   app.save(['pane-c', 'pane-d'], { root: moved.root })

@@ -16,7 +16,7 @@ import { copyInstructions, directInstructions, PARTICIPANTS, type Participant } 
 import type { KnownPanes } from './known-panes.ts'
 import { joinMemory, memoryElsewhere } from './memory.ts'
 import { beginningOf, copyLocation, inOwnCopy, originOf, type PaneCopy } from './pane-copy.ts'
-import { HOW_TO_FOLLOW, isAttached } from './reattachment.ts'
+import { HOW_TO_FOLLOW, isAttached, isOfOtherProject } from './reattachment.ts'
 import type { Registry } from './registry.ts'
 import { removePaneCopy } from './removal.ts'
 
@@ -80,7 +80,7 @@ export class PaneCopies {
       Object.assign(env, { ...movedVariables(process.env, place.repo, place.copy), ...env })
     } else if (lost && inOwnCopy(requested, paneId)) {
       options.cwd = root ?? requested
-    } else if (former && root && existsSync(root) && !(await isAttached(former.copy))) {
+    } else if (former && !registry.copies.has(paneId) && root && existsSync(root) && !(await isAttached(former.copy))) {
       // The project has no git any more: nothing that is done in the copy would ever reach it.
       options.cwd = root
       news =
@@ -191,9 +191,10 @@ export class PaneCopies {
 
     const workspace = this.workspaceFor(options)
     const hadCopy = this.hadCopy(paneId, cwd)
-    const home = workspace?.root ?? known?.repo ?? ''
+    const isOther = !!known && !!workspace && (await isOfOtherProject(known, workspace.root))
+    const home = (isOther ? undefined : workspace?.root) ?? known?.repo ?? ''
     // The disk with both may be back at the next start.
-    if (known && !existsSync(home)) {
+    if (known && (isOther || !existsSync(home))) {
       const lost = `Папки проекта ${home} нет на месте: агент работает в своей копии, а выпустить работу некуда.`
       if (existsSync(known.copy)) this.deps.terminals.notePane(paneId, `${lost} ${HOW_TO_FOLLOW}`)
       return undefined

@@ -1,7 +1,17 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, unlink } from 'node:fs/promises'
 import { basename, join, relative, resolve, sep } from 'node:path'
-import { gitLine, gitLineOrEmpty, gitList, runGit, runGitOnPaths, tipOf, withGitTurn } from '#main/base/git'
+import {
+  gitLine,
+  gitLineOrEmpty,
+  gitList,
+  runGit,
+  runGitOnPaths,
+  tipOf,
+  topLevelOrNone,
+  withGitTurn,
+} from '#main/base/git'
+import { pathKey } from '#shared/platform'
 import { excludeLinks } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { entryAt } from './working-tree.ts'
@@ -116,6 +126,13 @@ export async function isOfFormerHistory(repo: string, copy: string): Promise<boo
   if (!mark || (await isAttached(copy))) return false
   const before = `--before=${new Date(mark.mtimeMs).toISOString()}`
   return (await gitLine(repo, ['log', '--no-show-signature', '-n', '1', before, '--format=%H'])) === ''
+}
+
+/** A conversation may be opened in the workspace of another project, whose files would all count as deleted in this copy. */
+export async function isOfOtherProject({ repo, base }: PaneCopy, root: string): Promise<boolean> {
+  const top = await topLevelOrNone(root).catch(() => '')
+  if (!base || !top || pathKey(resolve(top)) === pathKey(repo)) return false
+  return !(await gitLineOrEmpty(top, ['cat-file', '-t', base]))
 }
 
 /** A workspace with panes keeps its folder, so no restart finds a project that was moved. */

@@ -67,6 +67,7 @@ export class CopySettings {
 
   constructor(private readonly place: Place) {
     this.commonFolder = ownFolderOf(place.copy).then((folder) => join(folder, 'yelto-settings'))
+    this.commonFolder.catch(() => {}) // who asks for it hears of it
   }
 
   /** Brings what the user has changed in these files of the main folder. What the agent has changed stays. */
@@ -121,9 +122,10 @@ export class CopySettings {
     const [remembered, main, own] = await Promise.all(
       [join(await this.commonFolder, path), join(repo, path), join(copy, path)].map(textAt),
     )
-    // Copies of an older version remember nothing. There such a file was as old as the copy until somebody changed it.
+    // Copies of an older version remember nothing. There such a file was as old as the copy until somebody changed it. One that
+    // the project lacks was moved in, with its own date.
     const isAsBrought = async () => ((await stat(join(copy, path))).mtimeMs <= createdAt ? own : undefined)
-    const common = remembered ?? (own === undefined ? undefined : await isAsBrought())
+    const common = remembered ?? (own === undefined || main === undefined ? undefined : await isAsBrought())
     return { common, main: main && movePaths(repo, copy)(Buffer.from(main)).toString(), own }
   }
 

@@ -6,7 +6,7 @@ import { programInTerminal, useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { unsentText } from '#pages/programs/terminal'
 import { unsavedInPane } from '#pages/project/files'
-import { plural } from '#shared/base'
+import { plural, sameFolder } from '#shared/base'
 import type { UnreleasedWork } from '#shared/project/git'
 import type { Pane } from '#shared/window/state'
 import { useParallel } from './store.ts'
@@ -56,7 +56,9 @@ export async function unreleasedLines(paneIds: readonly string[]): Promise<strin
 /** The same for who is about to use the project's folder as it is. */
 export const unreleasedIn = (folder: string): Promise<string> =>
   unreleasedOf(
-    useStore.getState().workspaces.flatMap(({ root, panes }) => (root === folder ? panes.map(({ id }) => id) : [])),
+    useStore
+      .getState()
+      .workspaces.flatMap(({ root, panes }) => (sameFolder(root, folder) ? panes.map(({ id }) => id) : [])),
   )
 
 /** What the pane's end would cut off, as a sentence; empty when it rests and nothing was begun there. */

@@ -1,5 +1,6 @@
 import { type MouseEvent, type ReactNode, useMemo } from 'react'
 import { useChatMetas } from '#pages/model/chats'
+import { projectOf } from '#pages/model/files'
 import { useStore } from '#pages/model/workspaces'
 import type { ChatStatus, ChatViewRecord } from '#shared/programs/chats'
 import { ChatOfCards, type Decide } from '../cards/card.tsx'
@@ -43,7 +44,8 @@ function Turns({ root, view, truncated, decide, implement }: ChatTranscriptProps
     event.preventDefault()
     event.stopPropagation()
     const chat = useChatMetas.getState().metas.find(({ id }) => id === chatId)
-    const home = chat && workspaceOf(chat, useStore.getState().workspaces)?.id
+    const own = chat && workspaceOf(chat, useStore.getState().workspaces)
+    const home = (own?.archived ? projectOf(`${own.root}/`) : own)?.id
     if (WEB.test(target)) openPage(target, root, event.ctrlKey || event.metaKey, home)
     else void openFile(target, root, home)
   }
