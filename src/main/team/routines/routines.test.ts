@@ -10,6 +10,7 @@ const [MINUTE, HOUR, DAY] = [60_000, 3_600_000, 86_400_000]
 const at = (time: string) => new Date(time).getTime()
 
 let folder: string
+const stores: RoutinesStore[] = []
 const fileOf = () => join(folder, 'routines.json')
 
 beforeEach(() => {
@@ -17,15 +18,17 @@ beforeEach(() => {
   vi.stubEnv('TZ', 'Europe/Berlin')
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: at('2026-01-01T00:00:00') })
 })
-afterEach(() => {
+afterEach(async () => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
+  await Promise.all(stores.splice(0).map((store) => store.flush()))
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 /** One life of the application. */
 function startLife(given: Partial<SchedulerDeps> = {}, file = routinesFile(fileOf())) {
   const store = new RoutinesStore(file, () => {})
+  stores.push(store)
   let chats = 0
   const deps = {
     store,
