@@ -1,5 +1,6 @@
 import { isInField, yieldingBar } from './marks.ts'
 import { afterWriting, isFresh, isWriting } from './typing.ts'
+import { endWaiting, giveKeyboardTo, keyboardPlace } from './waiting.ts'
 
 /** Where the keyboard belongs unless the user has led it elsewhere: the pane or chat that he works in, while it is in view. */
 interface Home {
@@ -42,9 +43,12 @@ export function takeHome(own: Home): () => void {
   strayed = isOther && (coming?.paneId === own.paneId ? coming.strays : isWriting())
   if (coming?.paneId === own.paneId) coming = undefined
   early.delete(own.paneId)
-  const focused = document.activeElement
+  const place = keyboardPlace()
   // A field of the pane that the user has left: what he types now is not for it.
-  if (isOther && !strayed && focused instanceof HTMLElement && last?.body?.contains(focused)) focused.blur()
+  if (isOther && !strayed && place instanceof HTMLElement && last?.body?.contains(place)) {
+    endWaiting()
+    place.blur()
+  }
   home = own
   last = own
   return () => {
@@ -57,7 +61,10 @@ export const homePane = (): string | undefined => home?.paneId
 
 export const focusActivePane = (): void => home?.focus()
 
-const isNowhere = (): boolean => document.activeElement === null || document.activeElement === document.body
+function isNowhere(): boolean {
+  const place = keyboardPlace()
+  return place === null || place === document.body
+}
 
 /** For an active pane that takes the keyboard at once. */
 export function enterHome(own: Home): () => void {
@@ -95,7 +102,7 @@ const besides = new WeakMap<Element, Element>()
 /** From what the mouse has pressed. */
 function leave(pressed: Element | null): void {
   const field = pressed && fieldIn(besides.get(pressed))
-  if (field?.isConnected) field.focus({ preventScroll: true })
+  if (field?.isConnected) giveKeyboardTo(field)
   else focusActivePane()
 }
 
@@ -127,7 +134,7 @@ export function giveBack(opener: Element | null): void {
   const before = remaining(opener)
   const isLost = !before?.isConnected || before === document.body || isLeftTerminal(before)
   if (isLost || (pressed.has(before) && yieldsHome(before))) leave(before)
-  else if (before instanceof HTMLElement) before.focus({ preventScroll: true })
+  else if (before instanceof HTMLElement) giveKeyboardTo(before)
 }
 
 /** The last press: on a button or toggle, or on what lies between them, such as the texts of a chat. */
@@ -149,7 +156,7 @@ function onPress({ target }: Event): void {
   const button = pressedBy(target)
   if (button) pressed.add(button)
   lastPress = button ?? target
-  const focused = document.activeElement
+  const focused = keyboardPlace()
   const region = regionOf(lastPress)
   if (region && (focused === fieldIn(region) || region === before)) besides.set(lastPress, region)
   // A second press closes what the first has opened.
@@ -162,7 +169,7 @@ const KEEPING = '[data-keeps-press], [role="combobox"][aria-expanded="true"]'
 function afterPress({ type, detail, target }: MouseEvent): void {
   // A click without a pointer comes from a key: that user goes on from the button.
   if (type === 'click' && detail === 0) return
-  const focused = document.activeElement
+  const focused = keyboardPlace()
   // A button that was not pressed has got the keyboard from what the press opened.
   const isLeft = focused && pressed.has(focused) && !focused.matches(':focus-visible')
   const left = focused === document.body ? target : isLeft && focused
@@ -192,7 +199,7 @@ const isPaste = ({ code, ctrlKey, altKey, metaKey, defaultPrevented }: KeyboardE
  * mouse has left the keyboard there.
  */
 export function isForPane(event: Key): boolean {
-  const focused = document.activeElement
+  const focused = keyboardPlace()
   if (!isLetter(event) || !focused?.matches('button') || !yieldingBar(focused)) return false
   return event.key !== ' ' || pressed.has(focused)
 }
@@ -204,7 +211,7 @@ function beforeKey(event: KeyboardEvent): void {
   if (event.key === 'Escape') beforeClosing()
   // Its hotkey keeps it from the others.
   if (event.key === 'F6') pressed = new WeakSet()
-  lettered = isForPane(event) ? document.activeElement : null
+  lettered = isForPane(event) ? keyboardPlace() : null
 }
 
 /** For a pane that is drawn now, whether the user is still there or not. */

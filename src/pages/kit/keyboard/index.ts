@@ -1,6 +1,7 @@
 import { watchHeldKeys } from './held.ts'
 import { watchPresses } from './home.ts'
 import { watchTyping } from './typing.ts'
+import { watchDisabled } from './waiting.ts'
 
 export { watchHeldKeys } from './held.ts'
 export {
@@ -16,12 +17,14 @@ export {
 } from './home.ts'
 export { isInField, KEEPS_KEYBOARD, KEEPS_PRESS, TAKES_LETTERS, YIELDS_KEYBOARD, yieldingBar } from './marks.ts'
 export { afterWriting, endTyping, endWriting, isTyping, isWriting } from './typing.ts'
+export { giveKeyboardTo } from './waiting.ts'
 
 /** The one owner of the keyboard in a window; the returned function ends it. */
 export function watchKeyboard(): () => void {
   const watching = new AbortController()
   watchHeldKeys(watching.signal)
   watchTyping(watching.signal)
+  watchDisabled(watching.signal)
   watchPresses(watching.signal)
   return () => watching.abort()
 }

@@ -143,6 +143,27 @@ test('a field in a pane lets go of the keyboard when the user leads to another p
   expect(focused()).toBe('two')
 })
 
+test('what is typed while a field is disabled is for nobody, and then the field has the keyboard again', async () => {
+  enter('one')
+  find('#two').insertAdjacentHTML('beforeend', '<input>')
+  const field = find('#two input')
+  const afterWork = async (meanwhile: () => void) => {
+    field.focus()
+    // As browsers do it, which take the focus from what is disabled.
+    field.addEventListener('blur', () => field.setAttribute('disabled', ''), { once: true })
+    field.blur()
+    press('a')
+    expect(document.activeElement).toBe(document.body)
+    meanwhile()
+    field.removeAttribute('disabled')
+    await vi.advanceTimersByTimeAsync(1)
+    return document.activeElement
+  }
+  expect(await afterWork(() => {})).toBe(field)
+  expect(await afterWork(() => void enter('two'))).toBe(field)
+  expect(await afterWork(() => find('#one textarea').focus())).toBe(find('#one textarea'))
+})
+
 test('a press in the chat beside the panes leads back to where the user wrote', () => {
   enter('one')
   find('#two').dataset.keyRegion = ''

@@ -1,3 +1,5 @@
+import { keyboardPlace } from './waiting.ts'
+
 /** On bars and lists: a press there does its work, and the active pane has the keyboard again. */
 export const YIELDS_KEYBOARD = { 'data-yields-keyboard': true }
 
@@ -14,7 +16,7 @@ export const yieldingBar = (element: Element): Element | null => element.closest
 
 /** The keyboard is in a field outside the terminals, or in the settings beside them: it stays there. */
 export function isInField(): boolean {
-  const focused = document.activeElement
+  const focused = keyboardPlace()
   if (!(focused instanceof HTMLElement) || focused === document.body || focused.closest('.xterm')) return false
   return (
     focused.isContentEditable ||

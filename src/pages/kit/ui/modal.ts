@@ -1,5 +1,5 @@
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { giveBack, noteOpener } from '#pages/kit/keyboard'
+import { giveBack, giveKeyboardTo, noteOpener } from '#pages/kit/keyboard'
 import { cycleFocus } from './focus.ts'
 import { pushOccluder } from './occluders.ts'
 
@@ -37,9 +37,10 @@ export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dial
     layers.push(container)
     if (kind === 'dialog') modalStack.push(token)
     const release = pushOccluder()
-    if (element && !element.contains(document.activeElement)) {
+    if (element) {
+      // It has the keyboard while none of its controls can.
       element.tabIndex = -1
-      element.focus({ preventScroll: true })
+      if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
     }
     let inside = document.activeElement as HTMLElement
     let focusedNext = focusedBefore
@@ -60,7 +61,9 @@ export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dial
       // The field of a dialog that is just opening takes the focus before its dialog is the upper one.
       else if (kind === 'dialog' && isTopLayer(container) && !target.closest('[aria-modal]')) {
         focusedNext = target
-        ;(inside.isConnected ? inside : element).focus({ preventScroll: true })
+        const place = inside.isConnected ? inside : element
+        if (place.matches(':disabled')) element.focus({ preventScroll: true })
+        giveKeyboardTo(place)
       }
     }
     addEventListener('keydown', onKeyDown, true)

@@ -93,6 +93,24 @@ test('only the upper dialog has the keyboard, and the focus goes back where it w
   expect([modalDepth(), useOverlayStore.getState().count, focused()]).toEqual([0, 0, 'до'])
 })
 
+test('a terminal that takes the focus while the field of a dialog is disabled does not keep it', async () => {
+  await renderPage(
+    <>
+      <textarea />
+      <Dialog title="Вход" onClose={() => {}}>
+        <input autoFocus />
+      </Dialog>
+    </>,
+  )
+  const field = document.querySelector('input')
+  expect(document.activeElement).toBe(field)
+  field?.addEventListener('blur', () => field.setAttribute('disabled', ''), { once: true })
+  document.querySelector('textarea')?.focus()
+  expect(document.activeElement?.role).toBe('dialog')
+  field?.removeAttribute('disabled')
+  await vi.waitFor(() => expect(document.activeElement).toBe(field))
+})
+
 test('from a heading that has the focus, Tab goes on to what follows it', async () => {
   await renderPage(
     <Dialog title="Раздел" onClose={() => {}}>

@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
+import { type FormEvent, useId, useState } from 'react'
 import { Button, ConfirmButton, Dialog, Field, Notice, Progress } from '#pages/kit/ui'
 import { messageOf } from '#shared/base'
 import type { Account } from '#shared/programs/limits'
@@ -99,17 +99,10 @@ function SignInForm({ site, register, busy, onMode, onSubmit }: SignInFormProps)
   const [agree, setAgree] = useState(false)
   const [shown, setShown] = useState(false)
   const passwordId = useId()
-  const left = useRef<Element>(null)
   const submitLabel = register ? 'Создать аккаунт' : 'Войти'
-
-  // A disabled control loses the focus; after a refusal the user goes on where he was.
-  useEffect(() => {
-    if (!busy && left.current instanceof HTMLElement) left.current.focus()
-  }, [busy])
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    left.current = document.activeElement
     onSubmit(email, password, agree)
   }
 

@@ -1,4 +1,3 @@
-import { useLayoutEffect, useRef } from 'react'
 import { Hint, Notice } from '#pages/kit/ui'
 import { Permissions } from './permissions.tsx'
 import { Question } from './question.tsx'
@@ -12,20 +11,10 @@ interface StepsProps {
   runner: Runner
 }
 
-/** A control that is disabled loses the focus; whoever works by keyboard gets it back when the request has ended. */
-function useKeptFocus(busy: boolean) {
-  const kept = useRef<Element>(null)
-  useLayoutEffect(() => {
-    if (busy) kept.current = document.activeElement
-    else if (kept.current instanceof HTMLElement) kept.current.focus({ preventScroll: true })
-  }, [busy])
-}
-
 export function Steps({ root, initialQuery, runner }: StepsProps) {
   const discovery = useDiscovery(root, initialQuery, runner)
   const { busy } = runner
   const message = runner.message || discovery.journalError
-  useKeptFocus(busy)
 
   return (
     <div className="discovery">
