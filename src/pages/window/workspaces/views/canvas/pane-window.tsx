@@ -5,6 +5,7 @@ import { hasOwnBar, isNative } from '#pages/model/panes'
 import { usePane, useStore } from '#pages/model/workspaces'
 import { usePaneDropTarget } from '../drag/drop-target.ts'
 import { closePane, mainCanvasItem } from '../panes/actions.ts'
+import { unlessCloses } from '../panes/own-press.ts'
 import { PaneCard } from '../panes/pane-card.tsx'
 import { CloseButton, PaneFolder } from '../panes/pane-head.tsx'
 import { usePanePlace } from '../panes/use-pane-place.ts'
@@ -52,7 +53,7 @@ export const PaneWindow = memo(function PaneWindow({ workspaceId, paneId, bounds
       active={active}
       marks={['pane-window', maximized && 'max', over && 'drop']}
       onFocus={focus}
-      listeners={{ onPointerDown: focus, ...drop }}
+      listeners={{ onPointerDown: unlessCloses(focus), ...drop }}
       onGripPress={focus}
       onArrow={onArrow}
       onBarPointerDown={startMove}

@@ -6,6 +6,7 @@ import { hasOwnBar, isNative } from '#pages/model/panes'
 import { gotoPane, noteAgentPane, usePane, useStore } from '#pages/model/workspaces'
 import type { PaneGeom } from '#shared/window/state'
 import { useFloatingWindow } from '../canvas/floating-window.tsx'
+import { unlessCloses } from '../panes/own-press.ts'
 import { PaneCard } from '../panes/pane-card.tsx'
 import { CloseButton } from '../panes/pane-head.tsx'
 import type { AreaDrop } from './area-drop.ts'
@@ -87,7 +88,7 @@ export const ImportedWindow = memo(function ImportedWindow({
       mirror
       marks={[!split && 'pane-window']}
       onFocus={focus}
-      listeners={{ onPointerDown: focus }}
+      listeners={{ onPointerDown: unlessCloses(focus) }}
       onGripPress={focus}
       onArrow={split ? undefined : onArrow}
       onBarPointerDown={split ? undefined : startMove}

@@ -7,7 +7,7 @@ import { usePane, useStore } from '#pages/model/workspaces'
 import { usePaneDropTarget } from '../drag/drop-target.ts'
 import { endPaneDrag, type PaneRef, writePaneDrag } from '../drag/payload.ts'
 import { closePane, mainCanvasItem, movePaneTo, splitItems } from './actions.ts'
-import { dragUnlessOwnPress } from './own-press.ts'
+import { dragUnlessOwnPress, unlessCloses } from './own-press.ts'
 import { PaneCard, PaneStatusWord } from './pane-card.tsx'
 import { CloseButton, PaneFolder } from './pane-head.tsx'
 import { usePanePlace } from './use-pane-place.ts'
@@ -65,7 +65,7 @@ export const PaneFrame = memo(function PaneFrame({ workspaceId, paneId }: PaneFr
       active={active}
       marks={[maximized && 'max', over && 'drop']}
       onFocus={focus}
-      listeners={{ onMouseDown: focus, ...drop }}
+      listeners={{ onMouseDown: unlessCloses(focus), ...drop }}
       onArrow={(to) => movePaneTo(workspaceId, paneId, to)}
       bar={{ ...dragUnlessOwnPress(), onDragStart: onHeadDragStart, onDragEnd: endPaneDrag }}
       note={

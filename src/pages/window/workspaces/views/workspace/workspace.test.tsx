@@ -117,10 +117,16 @@ it('keeps the place of a pane that only a newer version can show', async () => {
   expect(useStore.getState().workspaces[0]?.panes).toHaveLength(2)
 })
 
-it('ends the process of a pane before the pane is gone', async () => {
+it('closes another pane than the active one, which stays that: its process ends first', async () => {
   await show('w1')
-  await act(async () => frame('b').querySelector<HTMLElement>('.pane-close')?.click())
-  expect([killed, useStore.getState().workspaces[0]?.panes.map(({ id }) => id)]).toEqual([['b'], ['a', 'c']])
+  useStore.getState().setActivePane('w1', 'c')
+  const cross = frame('b').querySelector<HTMLElement>('.pane-close')
+  await act(async () => {
+    cross?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }))
+    cross?.click()
+  })
+  const [left] = useStore.getState().workspaces
+  expect([killed, left?.panes.map(({ id }) => id), left?.activePaneId]).toEqual([['b'], ['a', 'c'], 'c'])
   expect(frame('b')).toBeNull()
 })
 
