@@ -167,6 +167,24 @@ test.each([
   expect(texts('.ui-notice')).toEqual([note])
 })
 
+test('Enter opens the row that is shown as chosen, wherever it has moved since', async () => {
+  await renderPage(<Drawer />)
+  const chosen = () => texts('[data-selected] .session-title')
+  await key('Enter')
+  expect([chosen(), answers.length]).toEqual([[], 0])
+  search('о')
+  expect(chosen()).toEqual(['Старое'])
+  await key('ArrowDown')
+  expect(chosen()).toEqual(['Почини вход'])
+  // An agent has gone on in another conversation.
+  sessions = [row('4', 'Новое'), ...sessions]
+  await act(async () => invalidateSessions(true))
+  expect([listed()[3], chosen()]).toEqual(['Новое', ['Почини вход']])
+  await key('Enter')
+  await act(async () => answers[0]!(written('1')))
+  expect(sessionsIn('w')).toEqual(['1'])
+})
+
 test("rows stay put under the pointer, except for the user's own change", async () => {
   await renderPage(<Drawer />)
   const before = listed()

@@ -65,11 +65,12 @@ export function SessionsPanel({ workspace }: { workspace: Workspace }) {
     return pinnedFirst(list.rows.filter((row) => passes(row) && sessionMatches(row, words)))
   }, [list.rows, prefs.filter, words])
 
-  /** Another view starts at its top, without a cursor. */
+  /** Another view starts at its top, where a search has its best find. */
   const view = [list.key, prefs.filter, query].join('\n')
-  const [place, setPlace] = useState({ view, cursor: -1 })
-  if (place.view !== view) setPlace({ view, cursor: -1 })
-  const cursor = Math.min(place.cursor, rows.length - 1)
+  /** The row that the user has chosen by keys: it may move when agents work on. */
+  const [chosen, choose] = useState<{ view: string; key: string }>()
+  const cursor =
+    chosen?.view === view ? rows.findIndex((row) => rowKey(row) === chosen.key) : Math.min(words.length, 1) - 1
 
   useEffect(() => {
     void loadProviders()
@@ -96,7 +97,8 @@ export function SessionsPanel({ workspace }: { workspace: Workspace }) {
 
   function onSearchKey(event: KeyboardEvent) {
     const step = CURSOR_STEPS[event.key]
-    if (step) setPlace({ view, cursor: Math.max(0, cursor + step) })
+    const next = step && rows[Math.min(Math.max(0, cursor + step), rows.length - 1)]
+    if (next) choose({ view, key: rowKey(next) })
     else if (event.key === 'Escape' && query) clearQuery()
     else return
     event.preventDefault()
@@ -111,7 +113,6 @@ export function SessionsPanel({ workspace }: { workspace: Workspace }) {
   }
 
   const parts = { list, prefs, onPrefs }
-  const chosen = rows[Math.max(0, cursor)]
   return (
     <section className="sessions" aria-label="Сессии" onKeyDown={onPanelKey}>
       {/* The list may have gone from under the pointer, which tells it nothing then. */}
@@ -129,7 +130,7 @@ export function SessionsPanel({ workspace }: { workspace: Workspace }) {
               value={query}
               onChange={setQuery}
               onKeyDown={onSearchKey}
-              onEnter={() => chosen && void actions.open(chosen)}
+              onEnter={() => rows[cursor] && void actions.open(rows[cursor])}
             />
             {query ? (
               <IconButton
