@@ -1,7 +1,7 @@
 import { Fragment, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
-import { Button, IconButton, Notice, Progress, replaceText, useHomeField } from '#pages/kit/ui'
+import { Button, fieldFoot, IconButton, Notice, Progress, replaceText, useHomeField } from '#pages/kit/ui'
 import { setTyped, typedIn, useTypedText, withoutSent } from '#pages/model/chats'
 import type { GlobalChat, GlobalTask } from '#shared/assistant'
 import { plural } from '#shared/base'
@@ -107,7 +107,7 @@ export function GlobalAgentView() {
           onChange={({ target }) => write(target.value)}
           onKeyDown={onKeyDown}
         />
-        <div>
+        <div {...fieldFoot(input)}>
           <small>
             {size > 0
               ? `${size.toLocaleString('ru')} ${plural(size, 'символ', 'символа', 'символов')} контекста`

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { Badge, Button, IconButton, type Option, occluderArea, Segmented, tip } from '#pages/kit/ui'
 import { typedIn, useTypedText, withReturned } from '#pages/model/chats'
 import { useWorkspaceVisible } from '#pages/model/panes'
@@ -93,7 +94,14 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
   const isSending = log.some((entry) => entry.kind === 'route' && entry.state === 'sending')
   const brain = status && [status.model || status.engine, status.effort].filter(Boolean).join(' · ')
   return (
-    <section ref={box} className="ws-task" aria-label="Задача YeltoAgent" onFocus={warm}>
+    <section
+      ref={box}
+      className="ws-task"
+      aria-label="Задача YeltoAgent"
+      onFocus={warm}
+      data-key-region
+      {...YIELDS_KEYBOARD}
+    >
       {open && (
         <Log count={log.length}>
           {log.length === 0 && (

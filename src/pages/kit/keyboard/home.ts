@@ -91,12 +91,20 @@ function yieldsHome(element: Element): boolean {
 /** Of each view over the page: what had the keyboard when it opened. */
 const openers = new WeakMap<Element, Element | null>()
 
-/** The chat beside the panes has a field of its own. */
-const fieldIn = (region: Element | null | undefined): HTMLElement | null | undefined =>
-  region?.querySelector<HTMLElement>('[data-takes-letters]')
+const TEXT_FIELDS = 'textarea, input:not([type="checkbox"], [type="radio"]), [contenteditable="true"]'
+
+/** By chat or drawer beside the panes: the field in which the user was when he pressed something there. */
+const written = new WeakMap<Element, HTMLElement>()
+
+/** Where letters go in there. A chat has a field of its own for them. */
+function fieldIn(region: Element | null | undefined): HTMLElement | null | undefined {
+  const last = region && written.get(region)
+  return last?.isConnected ? last : region?.querySelector<HTMLElement>('[data-takes-letters]')
+}
+
 const regionOf = (button: Element): Element | null => button.closest('[data-key-region]')
 
-/** By what was pressed: the chat or pane whose field has the keyboard after it, and not the active pane. */
+/** By what was pressed: the chat, drawer or pane whose field has the keyboard after it, and not the active pane. */
 const besides = new WeakMap<Element, Element>()
 
 /** From what the mouse has pressed. */
@@ -158,7 +166,9 @@ function onPress({ target }: Event): void {
   lastPress = button ?? target
   const focused = keyboardPlace()
   const region = regionOf(lastPress)
-  if (region && (focused === fieldIn(region) || region === before)) besides.set(lastPress, region)
+  const isInside = focused instanceof HTMLElement && focused.matches(TEXT_FIELDS) && region?.contains(focused)
+  if (region && isInside) written.set(region, focused)
+  if (region && (isInside || region === before)) besides.set(lastPress, region)
   // A second press closes what the first has opened.
   else if (lastPress.getAttribute('aria-expanded') !== 'true') besides.delete(lastPress)
 }

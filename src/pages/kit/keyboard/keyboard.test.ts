@@ -181,6 +181,20 @@ test('a press in the chat beside the panes leads back to where the user wrote', 
     expect(pressFrom('two', pressed)).toBe(find('#two textarea'))
     expect(pressFrom('one', pressed)).toBe(find('#one textarea'))
   }
+  // Another field, such as the name of a new note, until it goes.
+  find('#two').insertAdjacentHTML('beforeend', '<input>')
+  const other = find('#two input')
+  const pressFromOther = () => {
+    other.focus()
+    button.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+    other.blur()
+    button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+    return document.activeElement
+  }
+  expect(pressFromOther()).toBe(other)
+  button.addEventListener('click', () => other.remove(), { once: true })
+  expect(pressFromOther()).toBe(find('#two textarea'))
+
   // Selected words can be copied, and what is typed or pasted next goes on where the user wrote.
   for (const paneId of ['two', 'one']) {
     for (const [key, options] of [['a'], ['м', { code: 'KeyV', ctrlKey: true }]] as const) {

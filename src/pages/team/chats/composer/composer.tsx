@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { tokensCounted } from '#pages/kit/format'
 import { TAKES_LETTERS, YIELDS_KEYBOARD } from '#pages/kit/keyboard'
-import { FIRST_CLICK_ONLY, IconButton, tip } from '#pages/kit/ui'
+import { FIRST_CLICK_ONLY, fieldFoot, IconButton, tip } from '#pages/kit/ui'
 import type { Attachments } from '#pages/model/chats'
 import type { ChatEngineId, EngineOptions } from '#shared/programs/chats'
 import { FileChip } from '../file-chip.tsx'
@@ -203,7 +203,7 @@ export function Composer(props: ComposerProps) {
           onKeyDown={onKeyDown}
           onPaste={files.onPaste}
         />
-        <footer {...(props.autoFocus && YIELDS_KEYBOARD)}>
+        <footer {...fieldFoot(input)} {...(props.autoFocus && YIELDS_KEYBOARD)}>
           {attachments && <AttachButton disabled={disabled} onPick={attachments.attach} />}
           {onOptions && !compact && (
             <OptionChips

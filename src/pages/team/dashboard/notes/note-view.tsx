@@ -1,3 +1,4 @@
+import { TAKES_LETTERS } from '#pages/kit/keyboard'
 import { Button, IconButton, Notice, TextArea } from '#pages/kit/ui'
 import { type MemoryNote, wikiLinks } from '#shared/project/notes'
 import type { NoteEditor, OpenNote } from './note-editor.ts'
@@ -54,6 +55,7 @@ export function NoteView({ editor, note: { name, text, dirty, offered }, notes }
       <TextArea
         ref={caretToEnd}
         label="Текст заметки"
+        {...TAKES_LETTERS}
         autoFocus
         value={text}
         readOnly={!!offered}

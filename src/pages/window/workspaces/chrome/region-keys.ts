@@ -1,6 +1,9 @@
 import { useEffect } from 'react'
 import { focusables, modalDepth } from '#pages/kit/ui'
 
+/** Chats beside the panes, and cards that ask something without taking the focus. */
+const BESIDE = '[data-key-region]'
+
 /** The parts of the window that the keyboard goes through, from the terminal outwards. */
 const REGIONS = [
   '.pane-frame.active > .pane-body',
@@ -8,25 +11,26 @@ const REGIONS = [
   '.split-bar',
   '.title-bar',
   '.sidebar',
-  // A card that asks something without taking the focus.
-  '[data-key-region]',
+  BESIDE,
   // Nearest to the terminal: one step back leads there.
   '.pane-frame.active .limit-banner',
 ]
 
-const firstIn = (selector: string): HTMLElement | undefined => {
-  for (const region of document.querySelectorAll<HTMLElement>(selector)) {
-    if (region.checkVisibility({ visibilityProperty: true })) return focusables(region)[0] ?? region
-  }
-  return undefined
+/** Of a card or chat beside the panes each, of all others the first. */
+function shownRegions(): HTMLElement[] {
+  return REGIONS.flatMap((selector) => {
+    const shown = [...document.querySelectorAll<HTMLElement>(selector)].filter((region) =>
+      region.checkVisibility({ visibilityProperty: true }),
+    )
+    return selector === BESIDE ? shown : shown.slice(0, 1)
+  })
 }
 
 function step(delta: number): void {
-  const regions = REGIONS.flatMap((selector) => firstIn(selector) ?? [])
-  const from = REGIONS.find((selector) => document.activeElement?.closest(selector))
-  const here = from ? regions.findIndex((element) => element.closest(from)) : -1
-  const next = here < 0 ? 0 : here + delta
-  regions.at(next % regions.length)?.focus()
+  const regions = shownRegions()
+  const here = regions.findIndex((region) => region.contains(document.activeElement))
+  const next = regions.at(here < 0 ? 0 : (here + delta) % regions.length)
+  if (next) (focusables(next)[0] ?? next).focus()
 }
 
 /** Programs in terminals need Tab for themselves: Ctrl+F6 leads out to the bars, and Escape back in. */
