@@ -158,7 +158,7 @@ function allowTerminals() {
 }
 
 /** The library for terminals comes without a build for Linux, so npm compiles it. */
-const COMPILER = [
+export const COMPILER = [
   { programs: ['python3'], debian: 'python3' },
   { programs: ['make'], debian: 'make' },
   { programs: ['g++'], debian: 'g++' },

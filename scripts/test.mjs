@@ -1,6 +1,7 @@
 // `npm test`: everything that must hold before a change lands.
-import { spawnSync } from 'node:child_process'
-import { ensureBuild, ensureModules, installPrograms, root, TEST_SCREEN } from './setup.mjs'
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { COMPILER, installPrograms, root, TEST_SCREEN } from './setup.mjs'
 
 const JOURNEY_PROGRAMS = [
   ...TEST_SCREEN,
@@ -40,10 +41,24 @@ const step = (title, command, ...args) => {
   console.log(`${title}: ${Math.round((Date.now() - startedAt) / 1000)} s`)
 }
 
-ensureModules()
-const missing = installPrograms(JOURNEY_PROGRAMS)
-step('Format, lint, imports, types, dead code', 'npm', 'run', '--silent', 'check')
-ensureBuild()
+/** Works while a step of the set-up goes on in a process of its own, whose failure ends the whole run. */
+async function beside(setUp, work) {
+  const script = `import { ${setUp} } from './scripts/setup.mjs'; ${setUp}()`
+  const options = { cwd: root, stdio: 'inherit' }
+  const ended = once(spawn(process.execPath, ['--input-type=module', '--eval', script], options), 'exit')
+  try {
+    return work()
+  } finally {
+    const [code] = await ended
+    if (code !== 0) process.exit(code || 1)
+  }
+}
+
+// The system installs one list of packages at a time, and the modules need these.
+installPrograms(COMPILER)
+// For most of that one core compiles SQLite.
+const missing = await beside('ensureModules', () => installPrograms(JOURNEY_PROGRAMS))
+await beside('ensureBuild', () => step('Format, lint, imports, types, dead code', 'npm', 'run', '--silent', 'check'))
 step('Unit tests', 'npx', 'vitest', 'run', '--project', 'unit')
 if (missing.length > 0) console.log(`\nJourneys: skipped. They need: ${missing.join(', ')}`)
 else step('Journeys', 'npx', 'vitest', 'run', '--project', 'journeys')
