@@ -23,7 +23,7 @@ import { validatePlan } from './plans/check.ts'
 import { foldersOf, withFolderNamed } from './plans/folders.ts'
 import { type PlanRunnerDeps, runPlan } from './plans/run.ts'
 import { workspacesRoot } from './project-folder.ts'
-import type { Snapshot } from './snapshot.ts'
+import { activeIn, type Snapshot } from './snapshot.ts'
 
 const RATE_LIMIT = 6
 const RATE_WINDOW_MS = 60_000
@@ -79,7 +79,6 @@ interface Command {
   /** What was said before it. */
   before: string
   snapshot: Snapshot
-  contextWorkspaceId: string | undefined
   thought: Thought
 }
 
@@ -107,14 +106,14 @@ export class OwnAgent {
     return this.answer(new Thought(by), async (thought) => {
       const phrase = text.trim() || refuse('пустая команда', 'invalid')
       this.countCommand()
-      const snapshot = await this.snapshot()
+      const snapshot = await this.snapshot(contextWorkspaceId)
       thought.goOn()
       const { yeltEnabled, yeltMode, yeltWorkspacesRoot } = this.deps.settings()
-      const routed = routeCommand(phrase, { snapshot, contextWorkspaceId }, this.deps.grammar())
+      const routed = routeCommand(phrase, snapshot, this.deps.grammar())
       // Who wants the agent alone gets no plans, unless no model may be asked.
       const mayPlan = yeltMode !== 'agent' || !yeltEnabled
       const isClear = mayPlan && routed.confidence >= SURE && routed.actions.length > 0
-      const plan = isClear ? routed : await this.think({ phrase, before, snapshot, contextWorkspaceId, thought })
+      const plan = isClear ? routed : await this.think({ phrase, before, snapshot, thought })
       if (plan.mode === 'agent') return plan
       const checked = withFolderNamed(await this.check(plan, snapshot), {
         phrase,
@@ -225,10 +224,16 @@ export class OwnAgent {
     for (const [id, { expiresAt }] of this.pending) if (expiresAt <= now) this.pending.delete(id)
   }
 
-  /** With the archive below, as in the sidebar: the user counts his projects there. */
-  private async snapshot(): Promise<Snapshot> {
-    const { workspaces, ...rest } = await this.deps.inPage('list', {})
-    return { ...rest, workspaces: workspaces.toSorted((a, b) => Number(a.archived) - Number(b.archived)) }
+  /**
+   * With the archive below, as in the sidebar: the user counts his projects there. The window that gives the command may show
+   * another workspace than the main window.
+   */
+  private async snapshot(contextWorkspaceId?: string): Promise<Snapshot> {
+    const { workspaces, activeWorkspaceId } = await this.deps.inPage('list', {})
+    return {
+      activeWorkspaceId: contextWorkspaceId || activeWorkspaceId,
+      workspaces: workspaces.toSorted((a, b) => Number(a.archived) - Number(b.archived)),
+    }
   }
 
   private async check(plan: AgentPlan, snapshot: Snapshot): Promise<AgentPlan> {
@@ -276,7 +281,7 @@ export class OwnAgent {
   }
 
   private async askPlanner(
-    { phrase, before, snapshot, contextWorkspaceId, thought }: Command,
+    { phrase, before, snapshot, thought }: Command,
     brain: BrainSettings,
     env: EngineQuestion['env'],
   ): Promise<AgentPlan> {
@@ -286,8 +291,7 @@ export class OwnAgent {
     const question = {
       phrase,
       before,
-      // The window that gives the command may show another one than the main window.
-      snapshot: { ...snapshot, activeWorkspaceId: contextWorkspaceId || snapshot.activeWorkspaceId },
+      snapshot,
       cwd,
       allowScreen,
       maxPanes,
@@ -309,10 +313,10 @@ export class OwnAgent {
 }
 
 /** Tells the agent where the command was given, and what was said before: he remembers nothing of it. */
-function contextOf({ before, snapshot: { activeWorkspaceId, workspaces }, contextWorkspaceId }: Command): string {
+function contextOf({ before, snapshot }: Command): string {
   const talk = before && `Раньше в этой беседе (для понимания; сделанного не повторяй):\n${before}\n\nНовый запрос.\n`
-  const context = workspaces.find(({ id, archived }) => id === (contextWorkspaceId || activeWorkspaceId) && !archived)
-  if (!context) return talk
+  const context = activeIn(snapshot)
+  if (!context || context.archived) return talk
   const { id, name, root } = context
   return `${talk}Контекст запроса: воркспейс ${JSON.stringify({ id, name, root })}.\n`
 }

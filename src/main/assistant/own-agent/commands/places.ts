@@ -3,16 +3,10 @@ import type { PlanAgent } from '#shared/assistant'
 import { foldSpaces } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
 import { isTerminalKind } from '#shared/window/state'
-import type { Snapshot } from '../snapshot.ts'
+import { activeIn, type Snapshot } from '../snapshot.ts'
 import type { Grammar } from './grammar.ts'
 import type { Reader } from './reader.ts'
 import { anyOf, declined, END, folded, GAP, numbered, ORDINAL, positionOf, WORKSPACE, type Words } from './words.ts'
-
-/** Where a command was given, and what it may name. */
-export interface Place {
-  snapshot: Snapshot
-  contextWorkspaceId?: string
-}
 
 const QUOTED = (name: string) => `["'«“„]?(${name})["'»”“]?`
 
@@ -36,12 +30,10 @@ function readName(reader: Reader, workspaces: readonly ListedWorkspace[]): Liste
 }
 
 /** The workspace that comes next: "проект 2", "второй проект", "проект api", "этот проект". */
-export function readWorkspace(reader: Reader, { snapshot, contextWorkspaceId }: Place): ListedWorkspace | undefined {
-  const { workspaces, activeWorkspaceId } = snapshot
+export function readWorkspace(reader: Reader, snapshot: Snapshot): ListedWorkspace | undefined {
+  const { workspaces } = snapshot
   return reader.attempt(() => {
-    if (reader.take(`(?:текущ|эт|наш)[а-я]*\\s+${WORKSPACE}`)) {
-      return workspaces.find(({ id }) => id === (contextWorkspaceId || activeWorkspaceId)) ?? workspaces[0]
-    }
+    if (reader.take(`(?:текущ|эт|наш)[а-я]*\\s+${WORKSPACE}`)) return activeIn(snapshot) ?? workspaces[0]
     const [, , position] = reader.take(numbered(WORKSPACE)) ?? []
     if (position) return workspaces[positionOf(position) - 1]
     const [, ordinal] = reader.take(`(${ORDINAL})\\s+${WORKSPACE}`) ?? []
@@ -52,14 +44,10 @@ export function readWorkspace(reader: Reader, { snapshot, contextWorkspaceId }: 
 }
 
 /** The workspace in which something shall happen: "в проекте 2", "здесь". */
-export const readPlace = (reader: Reader, place: Place): ListedWorkspace | undefined =>
+export const readPlace = (reader: Reader, snapshot: Snapshot): ListedWorkspace | undefined =>
   reader.attempt(() => {
-    const { snapshot, contextWorkspaceId } = place
-    if (reader.take('здесь|тут|сюда')) {
-      const { workspaces, activeWorkspaceId } = snapshot
-      return workspaces.find(({ id }) => id === (contextWorkspaceId || activeWorkspaceId)) ?? workspaces[0]
-    }
-    return reader.take('в|во') && readWorkspace(reader, place)
+    if (reader.take('здесь|тут|сюда')) return activeIn(snapshot) ?? snapshot.workspaces[0]
+    return reader.take('в|во') && readWorkspace(reader, snapshot)
   })
 
 /** A pane as it was named. */
@@ -80,7 +68,7 @@ function isCalled(noun: string | undefined, pane: ListedPane): boolean {
 /** The pane that comes next, as one speaks of it or, when it is `told` something, as one speaks to it. */
 export function readPane(
   reader: Reader,
-  { snapshot }: Place,
+  snapshot: Snapshot,
   { words, grammar, told }: { words: Words; grammar: Grammar; told: boolean },
 ): NamedPane | undefined {
   const [pane, agents] = told ? [words.paneTold, words.agentTold] : [words.pane, words.agent]

@@ -17,7 +17,7 @@ const SNAPSHOT = listed(
   'shop',
 )
 
-const route = (text: string, snapshot = SNAPSHOT, grammar = BASE_GRAMMAR) => routeCommand(text, { snapshot }, grammar)
+const route = (text: string, snapshot = SNAPSHOT, grammar = BASE_GRAMMAR) => routeCommand(text, snapshot, grammar)
 
 const create = (agent: string, title?: string, workspaceId = 'shop') => ({
   kind: 'createPane',
@@ -91,9 +91,8 @@ test('a long row of commands is given up soon', () => {
   expect(route(`скажи клоду почини вход${' и почини вход и выход'.repeat(180)} 5`).actions).toEqual([])
 })
 
-test('the place of the request counts before the workspace on the screen', () => {
-  const at = (text: string, contextWorkspaceId?: string) =>
-    routeCommand(text, { snapshot: SNAPSHOT, contextWorkspaceId }, BASE_GRAMMAR).actions
+test('a command without a place is meant for the active workspace', () => {
+  const at = (text: string, activeWorkspaceId: string) => route(text, { ...SNAPSHOT, activeWorkspaceId }).actions
   expect(at('новый клод', 'api')).toEqual([create('claude', undefined, 'api')])
   expect(at('новый клод', 'gone')).toEqual([])
   expect(at('новый клод тут', 'gone')).toEqual([create('claude')])

@@ -4,18 +4,10 @@ import { foldSpaces } from '#shared/base'
 import { isTerminalKind } from '#shared/window/state'
 import { closesPanes, newPlanId } from '../plans/coerce.ts'
 import { LAST_PANE } from '../plans/references.ts'
+import { activeIn, type Snapshot } from '../snapshot.ts'
 import type { Grammar } from './grammar.ts'
 import { isForNewcomer, isForReader, isForShell, isPlain, isQuoted, type Known } from './messages.ts'
-import {
-  isUnclear,
-  nameOf,
-  type Place,
-  panesCalled,
-  readPane,
-  readPlace,
-  readWorkspace,
-  resolvePane,
-} from './places.ts'
+import { isUnclear, nameOf, panesCalled, readPane, readPlace, readWorkspace, resolvePane } from './places.ts'
 import { Reader } from './reader.ts'
 import { END, folded, GAP, ORDINAL, order, REST, WORKSPACE, type Words, wordsOf } from './words.ts'
 
@@ -42,7 +34,7 @@ interface Command {
   /** As the user has written it; `text` is the same in the form in which it is compared. */
   said: string
   text: string
-  place: Place
+  snapshot: Snapshot
   /** Where the command applies unless it says otherwise. */
   workspace: ListedWorkspace | undefined
   words: Words
@@ -57,8 +49,8 @@ const understood = (confidence: number, summary: string, ...actions: PlanAction[
   actions,
 })
 
-const paneIn = ({ reader, place, words, grammar }: Command, told = false) =>
-  readPane(reader, place, { words, grammar, told })
+const paneIn = ({ reader, snapshot, words, grammar }: Command, told = false) =>
+  readPane(reader, snapshot, { words, grammar, told })
 
 function titleOf(task: string): string | undefined {
   const title = foldSpaces(task).split(' ').slice(1, 4).join(' ').slice(0, TITLE_LENGTH)
@@ -70,10 +62,10 @@ function status({ reader, words }: Command) {
   return understood(0.9, 'Показать статусы агентов', { kind: 'report', text: AGENT_STATUSES })
 }
 
-function closeAll({ reader, place, words, ...command }: Command) {
+function closeAll({ reader, snapshot, words, ...command }: Command) {
   if (!reader.take(CLOSE) || !reader.take('все|всех')) return undefined
   const [, noun] = reader.take(`(${words.panes})`) ?? []
-  const workspace = readPlace(reader, place) ?? command.workspace
+  const workspace = readPlace(reader, snapshot) ?? command.workspace
   if (!reader.isAtEnd() || !workspace) return undefined
   if (isUnclear({ noun }, workspace)) return undefined
   const panes = panesCalled({ noun }, workspace)
@@ -87,10 +79,10 @@ function closeAll({ reader, place, words, ...command }: Command) {
 }
 
 function closeOne(command: Command) {
-  const { reader, place } = command
+  const { reader, snapshot } = command
   if (!reader.take(CLOSE)) return undefined
   const named = paneIn(command)
-  const workspace = readPlace(reader, place) ?? command.workspace
+  const workspace = readPlace(reader, snapshot) ?? command.workspace
   const pane = named && workspace && reader.isAtEnd() && resolvePane(named, workspace)
   if (!pane) return undefined
   const closing = { kind: 'closePane', pane: pane.id, destructive: true } as const
@@ -111,11 +103,11 @@ function givenTitle(said: string): string | undefined {
 }
 
 function rename(command: Command) {
-  const { reader, said, place } = command
+  const { reader, said, snapshot } = command
   const [verb] = reader.take(RENAME) ?? []
   if (!verb) return undefined
   const named = paneIn(command)
-  const workspace = readPlace(reader, place) ?? command.workspace
+  const workspace = readPlace(reader, snapshot) ?? command.workspace
   const pane = named && workspace && resolvePane(named, workspace)
   if (!pane || !(reader.take('в|во') || verb.includes('назови'))) return undefined
   const title = givenTitle(said.slice(reader.position()))
@@ -132,26 +124,26 @@ function readShowing({ reader }: Command): 'show' | 'open' | undefined {
 }
 
 function showWorkspace(command: Command) {
-  const { reader, place } = command
+  const { reader, snapshot } = command
   const showing = readShowing(command)
   const isCalledSo = reader.look(`${GAP}(?:\\S+\\s+)?${WORKSPACE}`) !== undefined
   // A file or a page may be opened that is called like a project.
   if (!showing || (showing === 'open' && !isCalledSo)) return undefined
-  const workspace = readWorkspace(reader, place)
+  const workspace = readWorkspace(reader, snapshot)
   if (!workspace || !reader.isAtEnd()) return undefined
   const { id, name } = workspace
-  const panes = place.snapshot.workspaces.flatMap((listed) => listed.panes)
+  const panes = snapshot.workspaces.flatMap((listed) => listed.panes)
   if (!isCalledSo && panes.some(({ title }) => nameOf(title) === nameOf(name))) return undefined
   return understood(0.85, `Переключиться на «${name}»`, { kind: 'setActiveWorkspace', workspaceId: id })
 }
 
 function showPane(command: Command) {
-  const { reader, place } = command
+  const { reader, snapshot } = command
   const showing = readShowing(command)
   if (!showing) return undefined
   const isOrdinal = reader.look(`${GAP}${ORDINAL}\\s`) !== undefined
   const named = paneIn(command)
-  const workspace = readPlace(reader, place) ?? command.workspace
+  const workspace = readPlace(reader, snapshot) ?? command.workspace
   const pane = named && workspace && reader.isAtEnd() && resolvePane(named, workspace)
   if (!pane) return undefined
   // "Открой клода" and "открой второй терминал" ask for a new one, and a title alone may be any thing.
@@ -184,7 +176,7 @@ function shellCommandAt({ reader, said }: Command): string | undefined {
 }
 
 function newPane(command: Command) {
-  const { reader, place, words, grammar } = command
+  const { reader, snapshot, words, grammar } = command
   const isMade = reader.take(MAKE) !== undefined
   const isStarted = !isMade && reader.take(START_UP) !== undefined
   const isAnother = reader.take('еще') !== undefined
@@ -196,7 +188,7 @@ function newPane(command: Command) {
   // "Новый агент" may also be a teammate, and "новая вкладка" one of a browser.
   const isClear = noun && !/^(?:окн|вкладк)/.test(noun) && (isStarted || !noun.startsWith('агент'))
   if (!program && !isClear) return undefined
-  const workspace = readPlace(reader, place) ?? command.workspace
+  const workspace = readPlace(reader, snapshot) ?? command.workspace
   if (!workspace) return undefined
 
   // The menus call a plain shell "Терминал".
@@ -205,7 +197,7 @@ function newPane(command: Command) {
   const summary = `Новый ${agent}-терминал в «${workspace.name}»`
   if (reader.isAtEnd()) return understood(0.78, summary, creating)
 
-  const known = { words, workspaces: place.snapshot.workspaces, workspace }
+  const known = { words, workspaces: snapshot.workspaces, workspace }
   const task = agent === 'shell' ? shellCommandAt(command) : taskAt(command, known)
   if (!task) return undefined
   const title = agent === 'shell' ? foldSpaces(task).slice(0, TITLE_LENGTH) : titleOf(task)
@@ -216,7 +208,7 @@ function newPane(command: Command) {
 
 /** A text for somebody goes to him as it is, with every word behind his name. */
 function send(command: Command) {
-  const { reader, said, text, place, words } = command
+  const { reader, said, text, snapshot, words } = command
   const [verb] = reader.take(TELL) ?? []
   const isAsked = !verb && reader.take(ASK) !== undefined
   const isInto = verb !== undefined && reader.take('в|во') !== undefined
@@ -224,7 +216,7 @@ function send(command: Command) {
   if (!named) return undefined
   const spoken = said.slice(0, reader.position())
   const elsewhere = reader.attempt(() => {
-    const found = readPlace(reader, place)
+    const found = readPlace(reader, snapshot)
     return found && reader.look('\\s*:') && found
   })
   const workspace = elsewhere ?? command.workspace
@@ -249,7 +241,7 @@ function send(command: Command) {
   const sending = understood(0.85, summary, { kind: 'sendPrompt', pane: pane.id, text: task })
   if (pane.agent === 'shell') return (isTold || isMarked) && isForShell(task, isMarked) ? sending : undefined
 
-  const known = { words, workspaces: place.snapshot.workspaces, workspace, title: pane.title }
+  const known = { words, workspaces: snapshot.workspaces, workspace, title: pane.title }
   // "Скажи claude code не менять", "скажи терминалу Оплата не проходит": the name may end before its last word.
   const isNameOpen = named.title === undefined ? /\s(?:code|код|cli)$/i.test(spoken) : !/["'»”“]$/.test(spoken)
   if (isNameOpen && !mark.trim() && !/^(?!не\s)\S+\s+\S/.test(message)) return undefined
@@ -269,7 +261,7 @@ function understand(given: Omit<Command, 'reader'>): Understood | undefined {
   for (const form of FORMS) {
     const reader = new Reader(given.text)
     reader.take('а|эй')
-    const workspace = readPlace(reader, given.place) ?? given.workspace
+    const workspace = readPlace(reader, given.snapshot) ?? given.workspace
     const found = form({ ...given, reader, workspace })
     if (found) return found
   }
@@ -277,11 +269,10 @@ function understand(given: Omit<Command, 'reader'>): Understood | undefined {
 }
 
 /** Understands a command without a model. A phrase of another kind gives a plan without actions. */
-export function routeCommand(command: string, place: Place, grammar: Grammar): AgentPlan {
+export function routeCommand(command: string, snapshot: Snapshot, grammar: Grammar): AgentPlan {
   const said = command.trim()
-  const { workspaces, activeWorkspaceId } = place.snapshot
-  const workspace = workspaces.find(({ id }) => id === (place.contextWorkspaceId || activeWorkspaceId))
-  const given = { said, text: folded(said), place, workspace, words: wordsOf(grammar), grammar }
+  const workspace = activeIn(snapshot)
+  const given = { said, text: folded(said), snapshot, workspace, words: wordsOf(grammar), grammar }
   const found = said && said.length <= LONGEST_COMMAND ? understand(given) : undefined
   const plan = found ?? understood(0, foldSpaces(said).slice(0, 120))
   return { planId: newPlanId('p'), source: 'router', ...plan, needsConfirm: closesPanes(plan.actions) }

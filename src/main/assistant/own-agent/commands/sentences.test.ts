@@ -1076,7 +1076,7 @@ const BESIDE_SUCH_TITLES: Readonly<Record<string, string>> = {
 }
 
 function outcome(text: string, snapshot = SNAPSHOT): string {
-  const { actions, needsConfirm } = routeCommand(text, { snapshot }, BASE_GRAMMAR)
+  const { actions, needsConfirm } = routeCommand(text, snapshot, BASE_GRAMMAR)
   expect(needsConfirm).toBe(actions.some(({ kind }) => kind === 'closePane'))
   const told = (action: PlanAction): string => {
     switch (action.kind) {
