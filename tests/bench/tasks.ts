@@ -47,6 +47,7 @@ await benchmark(async (atEnd) => {
     stop: async () => {},
     removeChat: async () => {},
     hasChat: () => true,
+    endWork: async () => {},
     hasPlace: () => true,
     readChat: async () => [],
     changed: ({ status }) => status === 'done' && merged(),

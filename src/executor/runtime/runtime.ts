@@ -76,6 +76,7 @@ export class HeadlessTaskRuntime {
       stop: (chatId) => this.chats.stop(chatId),
       hasChat: (chatId) => this.chats.get(chatId) !== undefined,
       removeChat: (chatId) => this.chats.remove(chatId),
+      endWork: (chatId) => this.chats.endWork(chatId),
       hasPlace: (chatId) => this.chats.hasPlaceFor(chatId),
       readChat: async (chatId) => (await this.chats.load(chatId)).events,
       runCheck: async (...command) => this.runCheck(...command),

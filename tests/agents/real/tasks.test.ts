@@ -53,6 +53,7 @@ test.each(CHAT_ENGINES)('%s does a task, repairs what its check found, and the r
     stop: (chatId) => chats.stop(chatId),
     removeChat: (chatId) => chats.remove(chatId),
     hasChat: (chatId) => chats.get(chatId) !== undefined,
+    endWork: (chatId) => chats.endWork(chatId),
     hasPlace: (chatId) => chats.hasPlaceFor(chatId),
     readChat: async (chatId) => (await chats.load(chatId)).events,
     changed() {},

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import { existingFolder } from '#main/base/path-guards'
 import { settledWithin } from '#shared/base'
+import { platform } from '#shared/platform'
 import {
   type ChatEngineId,
   type ChatEventBody,
@@ -241,6 +242,13 @@ export class ChatManager {
     return this.live.exited(chatId)
   }
 
+  /** Ends the chat's program, and what its agent has left running without it, such as a server behind `nohup`. */
+  async endWork(chatId: string): Promise<void> {
+    await this.endProgram(chatId, 'idle').catch(() => {}) // one that will not go is killed with the rest
+    // Another turn may have begun meanwhile, and its program has the same mark.
+    if (!this.isBusy(chatId)) await platform.killMarked?.(`YELTO_CHAT_ID=${chatId}`)
+  }
+
   /** What the programs of these chats were started with holds no longer: no later turn may have it. */
   outdatePrograms(concerns: (chatId: string) => boolean = () => true): void {
     this.live.outdate(concerns)
@@ -297,7 +305,11 @@ export class ChatManager {
     if (meta && isAtWork(meta.status)) this.events.tellCutOff(meta)
     this.deps.attentionDrop(chatId)
     // A turn on its way would make the folder anew.
-    const writers = Promise.allSettled([this.sending.get(chatId)?.result, waitsForProgram && this.live.exited(chatId)])
+    const writers = Promise.allSettled([
+      this.sending.get(chatId)?.result,
+      waitsForProgram && this.live.exited(chatId),
+      meta && !isUsers(meta) && this.endWork(chatId),
+    ])
     await Promise.all([written, settledWithin(writers, REMOVE_WAIT_MS)])
   }
 

@@ -1,4 +1,6 @@
-import { expect, test, vi } from 'vitest'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentContext } from '#main/programs/chats'
 import { createDataFolder, createTestManager } from '#main/programs/chats/testing'
 import type { Teammates } from '#main/team/teammates'
@@ -59,6 +61,35 @@ test('a run that the user has gone on to talk about stays, however many have com
   }))
   await open()
   expect(manager.get(long.id)).toBeDefined()
+})
+
+test('what a run has left running ends with its chat or before the next run, and nothing of the user does', async () => {
+  const { manager, say, create, open } = start()
+  const [last, forgotten, own, discussed] = [
+    await create('kept'),
+    await create('old'),
+    await create(),
+    await create('kept'),
+  ]
+  await say(discussed.id)
+  const leaveServer = ({ id }: { id: string }) => {
+    // As `setsid nohup` does it: no child of the agent's program any more.
+    const env = { ...process.env, YELTO_CHAT_ID: id }
+    const server = spawn('sleep', ['600'], { env, detached: true, stdio: 'ignore' })
+    onTestFinished(() => void server.kill('SIGKILL'))
+    return server
+  }
+  const ended = [last, forgotten].map((chat) => once(leaveServer(chat), 'exit'))
+  const left = [own, discussed].map(leaveServer)
+  const runOf = ({ id }: { id: string }) => ({ id: `of-${id}`, chatId: id, startedAt: 0, status: 'done' }) as const
+  await open({ runs: [runOf(last)] })
+  expect(await Promise.all(ended)).toEqual([
+    [null, 'SIGKILL'],
+    [null, 'SIGKILL'],
+  ])
+  await open({ runs: [runOf(discussed)] })
+  expect(left.map(({ signalCode }) => signalCode)).toEqual([null, null])
+  expect(manager.get(forgotten.id)).toBeUndefined()
 })
 
 test('an agent with many routines has room for each run', async () => {

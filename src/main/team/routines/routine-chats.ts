@@ -27,6 +27,13 @@ async function makeRoom(chats: ChatManager, agentId: string, routines: readonly 
   }
 }
 
+/** A server that the last run has left running would be in the way of the next one, and answer it as it was then. */
+async function endLastRun(chats: ChatManager, { runs }: Routine, present: string) {
+  const last = runs.find(({ id, chatId }) => chatId && id !== present)
+  if (!last?.chatId || !chats.get(last.chatId) || isRunActive(last, chats)) return
+  if (!(await isUsers(chats, last.chatId).catch(() => true))) await chats.endWork(last.chatId)
+}
+
 interface Surroundings {
   chats(): Promise<ChatManager>
   agents: Teammates['registry']
@@ -36,16 +43,18 @@ interface Surroundings {
 
 /** Starts a run: a new chat of the agent, with the routine's instruction as its first message. */
 export async function openRoutineChat(
-  { agentId, name, instruction }: Routine,
+  routine: Routine,
   routineRunId: string,
   { chats, agents, routines }: Surroundings,
 ): Promise<{ chatId: string }> {
+  const { agentId, name, instruction } = routine
   await agents.init()
   const agent = agents.get(agentId)
   if (!agent) throw new Error('агент рутины удалён')
   if (!agent.canRunRoutines) throw new Error(`агенту «${agent.name}» рутины запрещены`)
   const manager = await chats()
   await makeRoom(manager, agentId, routines)
+  await endLastRun(manager, routine, routineRunId)
   const { id: chatId } = await manager.create({ kind: 'agent', agentId, title: name, routineRunId })
   const sent = await manager.send({ chatId, text: instruction }, 'routine')
   if (!sent.ok) {

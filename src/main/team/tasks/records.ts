@@ -32,6 +32,8 @@ export interface TaskRecordsDeps {
   changed(task: TaskRecord): void
   /** The task has been removed. */
   gone(id: string): void
+  /** Ends the chat's program and all that its agent has left running. */
+  endWork(chatId: string): Promise<unknown>
   /** Some journals lack what has happened, and wait for the disk; false when none does any more. */
   onStuck?(isAny: boolean): void
 }
@@ -174,6 +176,7 @@ export class TaskRecords {
     await (onFailure ? written.catch(onFailure) : written)
     this.records.set(record.id, next)
     this.discardOldCandidate(record, next, 'candidate' in patch)
+    this.endOldWork(record, next)
     try {
       this.deps.changed(next)
     } catch (error) {
@@ -241,6 +244,13 @@ export class TaskRecords {
     if (!candidate || !workspace || !(outdated || next.status === 'done')) return
     if (!existsSync(candidate.worktree)) return // the candidate's folder went when the task was done
     discardMergeCandidate(workspace, candidate).catch((error) => console.warn('[tasks] candidate cleanup:', error))
+  }
+
+  /** A server that the agent has left running would answer the user and later tasks from a copy that is done with. */
+  private endOldWork({ chatId, status }: TaskRecord, next: TaskRecord) {
+    const isOver = (next.status === 'done' || next.status === 'archived') && next.status !== status
+    if (!chatId || taskIsReadOnly(next.mode) || !(isOver || next.chatId !== chatId)) return
+    this.deps.endWork(chatId).catch((error) => console.warn('[tasks] what the agent left running:', error))
   }
 
   private async load() {

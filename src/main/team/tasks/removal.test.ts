@@ -13,8 +13,10 @@ test.each(['all in commits', 'files in no commit', 'no project any more'])(
     const project = taskProject()
     const chats: string[] = []
     const gone = vi.fn()
+    const copiesAtEnd: boolean[] = []
     const { service, reaches } = taskService(project, (copy) => copy.commit({ 'hello.txt': 'Привет\n' }), {
       removeChat: async (id) => chats.push(id),
+      endWork: async () => copiesAtEnd.push(existsSync(worktree)),
       gone,
     })
     const { id } = await service.create(taskInput(project.root, { autoMerge: false }))
@@ -34,6 +36,7 @@ test.each(['all in commits', 'files in no commit', 'no project any more'])(
     await service.remove(id, has !== 'all in commits')
     await vi.waitFor(() => expect(gone).toHaveBeenCalledWith(id), 20_000)
     expect([service.list(), chats, existsSync(worktree)]).toEqual([[], [chatId], false])
+    expect(copiesAtEnd).toEqual([true])
     expect(readdirSync(join(project.home, 'tasks'))).toEqual([])
     if (existsSync(away)) renameSync(away, project.root)
     expect(project.git('show', `yelto/task-${id}:hello.txt`)).toBe('Привет')

@@ -77,7 +77,7 @@ export class TaskRemoval {
 
   constructor(
     private readonly records: TaskRecords,
-    private readonly deps: Pick<TaskServiceDeps, 'removeChat'>,
+    private readonly deps: Pick<TaskServiceDeps, 'removeChat' | 'endWork'>,
   ) {}
 
   /** Goes on in the background. `discard`: the user knows of the files that only the copies have. */
@@ -107,6 +107,8 @@ export class TaskRemoval {
 
   private async finish(run: TaskRun, record: TaskRecord) {
     const { id, chatId, previousChats = [] } = record
+    // It may still write into the copy.
+    if (chatId) await this.deps.endWork(chatId)
     await removeCandidate(record)
     for (const copy of copiesOf(record)) {
       run.continueOrEnd()

@@ -21,11 +21,14 @@ const quality = (command: string, maxFixAttempts = 3) => ({ commands: [command],
 
 test('a task goes from its request to the merge of exactly what was checked', async () => {
   const project = taskProject()
-  const { service, reaches, prompts } = taskService(project, writesHello)
+  const endWork = vi.fn(async () => {})
+  const { service, reaches, prompts } = taskService(project, writesHello, { endWork })
   const input = taskInput(project.root)
   expect((await service.create(input)).status).toBe('queued')
   await service.start(input.id)
   const task = await reaches(input.id, 'done')
+  // A server that the agent has left running would hold its port.
+  expect(endWork.mock.calls).toEqual([[task.chatId]])
 
   expect(messages(task)).toEqual([
     'Создание изолированной рабочей копии',

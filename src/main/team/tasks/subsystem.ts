@@ -45,6 +45,7 @@ export function createTasks({ threads, trees, backgroundTasks }: TasksDeps) {
       stop: async (chatId) => (await threads.chats()).stop(chatId),
       hasChat: async (chatId) => (await threads.chats()).get(chatId) !== undefined,
       removeChat: async (chatId) => (await threads.chats()).remove(chatId),
+      endWork: async (chatId) => (await threads.chats()).endWork(chatId),
       hasPlace: async (chatId) => (await threads.chats()).hasPlaceFor(chatId),
       readChat: async (chatId) => (await (await threads.chats()).load(chatId)).events,
       changed(task) {

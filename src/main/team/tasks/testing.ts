@@ -41,6 +41,7 @@ export function taskService(project: TaskProject, turn: AgentTurn, more: Partial
     stop: async () => true,
     hasChat: () => true,
     removeChat: async () => true,
+    endWork: async () => {},
     hasPlace: () => true,
     readChat: async () => [],
     changed: () => {

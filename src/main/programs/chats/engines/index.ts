@@ -13,5 +13,9 @@ const ENGINES: Record<ChatEngineId, (config: ChatEngineConfig) => ChatEngine> = 
   opencode: createOpenCodeChatEngine,
 }
 
-/** Starts nothing: the program is started by the first turn. */
-export const createChatEngine = (engine: ChatEngineId, config: ChatEngineConfig): ChatEngine => ENGINES[engine](config)
+/**
+ * Starts nothing: the program is started by the first turn. By the mark in its environment `ChatManager.endWork` finds what
+ * its agent has left running.
+ */
+export const createChatEngine = (engine: ChatEngineId, config: ChatEngineConfig): ChatEngine =>
+  ENGINES[engine]({ ...config, env: { ...config.env, YELTO_CHAT_ID: config.chatId } })

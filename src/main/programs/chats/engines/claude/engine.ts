@@ -161,8 +161,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     const stored = await sessionToResume()
     cancelled.throwIfAborted()
 
-    const place = { cwd: config.cwd, env: { ...config.env, YELTO_CHAT_ID: config.chatId } }
-    const started = startClaude(path, claudeChatArgs(config, sessionId, Boolean(stored)), place, (message) => {
+    const started = startClaude(path, claudeChatArgs(config, sessionId, Boolean(stored)), config, (message) => {
       if (claude === started) receive(message)
     })
     void started.exited.then((exit) => claude === started && exited(exit, started.killed()))

@@ -174,9 +174,8 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     // A thread has one writer.
     await exitOf(server, 'Codex')
     if (turn !== current) throw new Error(START_CANCELLED)
-    const place = { cwd: config.cwd, env: { ...config.env, YELTO_CHAT_ID: config.chatId } }
     const onExit = (reason: string) => finish('error', reason)
-    const started = connect(path, appServerArgs(config), place, { onMessage: receive, onExit })
+    const started = connect(path, appServerArgs(config), config, { onMessage: receive, onExit })
     server = started
     thread = undefined
     helperTurns.clear()
