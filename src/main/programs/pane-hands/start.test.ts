@@ -21,3 +21,22 @@ test.each([
   await vi.advanceTimersByTimeAsync(isLaunching ? 5 * 60_000 : 20_000)
   expect(await ensured).toEqual(answer)
 })
+
+test.each([
+  ['nobody answers', Number.POSITIVE_INFINITY],
+  ['is followed by another one', 5000],
+])('a question before the start that %s holds up a text only as long as its sender waits', async (_, answeredIn) => {
+  const startedAt = Date.now()
+  const isBetween = () => Date.now() >= startedAt + answeredIn && Date.now() < startedAt + answeredIn + 1000
+  const { ensure } = createPaneHands({
+    clock: systemClock,
+    shell: { inPage: fakePage({ ensurePane: () => ({ ok: true, spawned: true }) }) },
+    terminals: { has: () => false, isLaunching: () => true, on: () => () => {} },
+    harness: { awaitsAnswer: () => !isBetween() },
+  } as unknown as PaneHandsDeps)
+  const answered = vi.fn()
+  void ensure('p', { wait: 20_000 }).then(answered)
+  await vi.advanceTimersByTimeAsync(21_000)
+  const reason = 'перед запуском программы нужен ответ человека: доверяет ли он папке'
+  expect(answered).toHaveBeenCalledWith({ ok: false, reason })
+})

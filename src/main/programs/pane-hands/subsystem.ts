@@ -128,11 +128,13 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
       const isOver = () => terminals.has(paneId) || refused || signal?.aborted === true
       // The application may ask whether the user trusts the folder before it starts anything there.
       const isAsked = () => harness.awaitsAnswer(paneId)
-      await untilStarted(paneId, () => isOver() || isAsked())
-      if (!isOver() && isAsked() && wait > 0) {
-        onWait?.(ASKED_BEFORE_START)
-        await until(() => isOver() || !isAsked(), wait)
-        await untilStarted(paneId, isOver)
+      const isHeldUp = () => isOver() || isAsked()
+      await untilStarted(paneId, isHeldUp)
+      if (!isOver() && isAsked() && wait > 0) onWait?.(ASKED_BEFORE_START)
+      const end = clock.now() + wait
+      while (!isOver() && isAsked() && clock.now() < end) {
+        await until(() => isOver() || !isAsked(), end - clock.now())
+        await untilStarted(paneId, isHeldUp)
       }
       if (terminals.has(paneId)) return { ok: true, fresh: true }
       if (signal?.aborted) return { ok: false, reason: STOPPED }
