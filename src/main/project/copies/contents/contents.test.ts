@@ -10,6 +10,7 @@ import {
   statSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
 } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -100,23 +101,25 @@ test('a port that an agent has changed for its own run stays out of the user’s
 })
 
 test('a key that the user has set in a file of his own reaches the copy, and what a test sets there stays in it', async () => {
-  const { main, app } = await openProject({ '.gitignore': 'config.py\nkeys.json\n' })
+  const { main, app } = await openProject({ '.gitignore': 'config.py\n*keys.json\n' })
   main.write({ 'config.py': `TOKEN = ""\nDB = "${main.root}/dev.db"\n`, 'keys.json': '{"pay":"live"}' })
   const copy = await app.launch('pane-a')
   main.write({ 'config.py': `TOKEN = "new"\nDB = "${main.root}/dev.db"\n` })
   await app.refreshSettings(copy.root)
   expect(copy.read('config.py')).toBe(`TOKEN = "new"\nDB = "${copy.root}/dev.db"\n`)
 
-  main.write({ 'keys.json': '{"pay":"new"}', '.gitignore': 'config.py\nkeys.json\nsecrets.ini\n', 'secrets.ini': 'a' })
+  main.write({ 'keys.json': '{"pay":"new"}', '.gitignore': 'config.py\n*keys.json\nsecrets.ini\n', 'secrets.ini': 'a' })
   await app.refreshSettings(copy.root)
   expect(copy.read('keys.json')).toBe('{"pay":"new"}')
   // There git would offer it to the agent as a new file.
   expect(existsSync(`${copy.root}/secrets.ini`)).toBe(false)
 
-  copy.write({ 'keys.json': '{"pay":"test"}' })
+  copy.write({ 'keys.json': '{"pay":"test"}', 'google-keys.json': '{"key":"a"}' })
+  // Downloaded long ago, and moved here with its date.
+  utimesSync(copy.path('google-keys.json'), 0, 0)
   const { text } = await app.ask('pane-a', 'start')
   expect(main.read('keys.json')).toBe('{"pay":"new"}')
-  expect(text).toContain('осталось только в твоей копии: keys.json.')
+  expect(text).toContain('осталось только в твоей копии: google-keys.json, keys.json.')
 })
 
 test('a release names what git ignores and only the copy has, a folder as a whole', async () => {
