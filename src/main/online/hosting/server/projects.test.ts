@@ -182,6 +182,20 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { dockerfile: start('gunicorn --threads 100 -b 0.0.0.0:$PORT shop.wsgi') },
   ],
   [
+    'Django as its own command begins it',
+    {
+      'requirements.txt': 'django',
+      'manage.py': `os.environ.setdefault('DJANGO_SETTINGS_MODULE', 'shop.settings.dev')`,
+      'shop/wsgi.py': `os.environ.setdefault('DJANGO_SETTINGS_MODULE', 'shop.settings')`,
+      'shop/settings/__init__.py': '',
+    },
+    {
+      dockerfile: expect.stringMatching(
+        /^ENV DJANGO_SETTINGS_MODULE=shop\.settings\nRUN printf .* >> shop\/settings\/__init__\.py\n[\s\S]*\bcollectstatic [\s\S]*"python manage\.py migrate --noinput; exec gunicorn /m,
+      ),
+    },
+  ],
+  [
     'Django with a package for its styles',
     {
       'requirements.txt': 'gunicorn',
@@ -236,6 +250,37 @@ it.skipIf(!hasPython)('the build of a site is told of no test server, on which a
   const [, , steps] = callScript([`globals().update(${stubs})`, build, 'asked[0][-1]'])
   expect(execFileSync('sh', ['-c', String(steps)], { env: { CI: '1' }, encoding: 'utf8' })).toBe('1\nfalse\n')
 })
+
+it.skipIf(!hasPython)(
+  'a new Django project has its pages, styles and database on the server, and what somebody has chosen stays',
+  () => {
+    const database = (name: string) => `{"default": {"ENGINE": "django.db.backends.sqlite3", "NAME": "${name}"}}`
+    const asBegun = `DEBUG=True, ALLOWED_HOSTS=[], INSTALLED_APPS=["django.contrib.staticfiles"], MIDDLEWARE=["a", "b"], DATABASES=${database('/app/db.sqlite3')}`
+    const chosen = `DEBUG=True, ALLOWED_HOSTS=[".shop.example"], STATIC_ROOT="/s", MIDDLEWARE=("a", "my.whitenoise"), INSTALLED_APPS=["django.contrib.staticfiles"], DATABASES=${database('/srv/db.sqlite3')}`
+    const fitted = (settings: string) =>
+      `(lambda all: (exec(FOR_SERVER, all), {key: all[key] for key in all if key.isupper()})[1])(dict(${settings}))`
+    const [, begun, own, bare] = callScript([
+      '__import__("os").environ.update(DATA_DIR="/data")',
+      fitted(asBegun),
+      fitted(chosen),
+      fitted(''),
+    ])
+    expect(begun).toMatchObject({
+      DEBUG: false,
+      ALLOWED_HOSTS: ['*'],
+      MIDDLEWARE: ['a', 'whitenoise.middleware.WhiteNoiseMiddleware', 'b'],
+      DATABASES: { default: { NAME: '/data/db.sqlite3' } },
+    })
+    expect(own).toMatchObject({
+      DEBUG: true,
+      ALLOWED_HOSTS: ['.shop.example'],
+      STATIC_ROOT: '/s',
+      MIDDLEWARE: ['a', 'my.whitenoise'],
+      DATABASES: { default: { NAME: '/srv/db.sqlite3' } },
+    })
+    expect(bare).toMatchObject({ ALLOWED_HOSTS: ['*'] })
+  },
+)
 
 it.skipIf(!hasPython)('decides how a project is built and run', () => {
   const folders = CASES.map(([, files], index) => write(join(folder, `${index}`), files))

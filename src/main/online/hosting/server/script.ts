@@ -4,6 +4,7 @@ import addons from './host/addons.py?raw'
 import apps from './host/apps.py?raw'
 import commands from './host/commands.py?raw'
 import containers from './host/containers.py?raw'
+import django from './host/django.py?raw'
 import environment from './host/environment.py?raw'
 import execute from './host/execute.py?raw'
 import main from './host/main.py?raw'
@@ -34,6 +35,7 @@ const MODULES = [
   starting,
   addons,
   environment,
+  django,
   projects,
   upload,
   sites,

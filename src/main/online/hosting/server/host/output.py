@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 17
+VERSION = 18
 
 writing = threading.Lock()
 

@@ -5,6 +5,7 @@ import os
 import re
 import shlex
 
+from .django import COLLECT, MIGRATE, fit_settings, settings_module
 from .output import Failure
 
 MANIFEST_KEYS = ("type", "build", "start", "install", "port", "root", "spa", "name", "node", "python")
@@ -182,11 +183,11 @@ def docker_plan(folder, wishes):
     }
 
 
-def start_line(start):
+def start_line(start, before=""):
     """The shell expands $PORT; with `exec` the application itself gets the container's signals. Of several commands it
     would run only the first, and variables before a command it would take for the command."""
     several = re.search(r"[;&|]", start) or re.match(r"\s*(?:\w+=|exec\s)", start)
-    return "CMD " + json.dumps(["sh", "-c", start if several else "exec " + start], ensure_ascii=False)
+    return "CMD " + json.dumps(["sh", "-c", before + ("" if several else "exec ") + start], ensure_ascii=False)
 
 
 def node_runner(folder):
@@ -320,6 +321,18 @@ def python_file_entry(name, text):
     return "python " + name, "worker" if names_bot(text) else "auto"
 
 
+def django_settings(folder):
+    """The module with the settings of a Django project, and its file."""
+    if has(folder, "manage.py"):
+        places = [os.path.join(name, "wsgi.py") for name in sorted(os.listdir(folder))] + ["manage.py"]
+        module = next(filter(None, (settings_module(read_text(folder, place)) for place in places)), "")
+        path = module.replace(".", "/")
+        for file in (path + ".py", path + "/__init__.py"):
+            if module and has(folder, file):
+                return module, file
+    return None
+
+
 def python_plan(folder, wishes):
     wanted = wishes.get("type")
     requirements = read_text(folder, "requirements.txt")
@@ -338,6 +351,9 @@ def python_plan(folder, wishes):
     for server in ("uvicorn", "gunicorn"):
         if start.startswith(server) and not re.search(r"(?im)^[ \t]*" + server, requirements):
             install += " && pip install " + server
+    django = django_settings(folder)
+    if django:
+        install += " && pip install whitenoise"
 
     tag = wishes.get("python", "3.12")
     if not re.fullmatch(r"3\.[0-9]{1,2}", tag):
@@ -350,11 +366,13 @@ def python_plan(folder, wishes):
         "COPY . .",
         "RUN " + install,
     ]
-    if wishes.get("build"):
-        lines += [BUILD_VARIABLES + "RUN " + wishes["build"]]
+    if django:
+        lines += fit_settings(*django)
+    for command in filter(None, (wishes.get("build"), COLLECT if django else "")):
+        lines += [BUILD_VARIABLES + "RUN " + command]
     return {
         "runtime": "python",
         "kind": kind,
         "port": wishes.get("port", 8000),
-        "dockerfile": "\n".join(lines + [start_line(start), ""]),
+        "dockerfile": "\n".join(lines + [start_line(start, MIGRATE if django and not wishes.get("start") else ""), ""]),
     }
