@@ -34,6 +34,9 @@ export async function serveChat(session, log) {
   let turn
   let turns = Promise.resolve()
   let inTool = false
+  /** Who starts the program may want to hear of each turn's end. */
+  let hasStopHook = false
+  const timers = new Set()
 
   function block(type) {
     const id = `msg_${randomUUID()}`
@@ -112,10 +115,20 @@ export async function serveChat(session, log) {
         send({ type: 'system', subtype: 'task_notification' })
         turns = turns.then(() => perform(prompt))
       },
+      /** A turn of the program's own comes after so many seconds. */
+      разбуди(seconds) {
+        const timer = { id: randomUUID(), schedule: '* * * * *', prompt: 'ответь проснулся' }
+        timers.add(timer)
+        setTimeout(() => {
+          timers.delete(timer)
+          turns = turns.then(() => perform(timer.prompt))
+        }, seconds * 1000).unref()
+      },
       /** This command runs on in the background from now on, or none any more. */
       держи(command) {
         session.append({ type: 'left-running', command })
-        const tasks = command ? [{ task_id: 'b1', task_type: 'local_bash', description: command }] : []
+        const task_type = command.startsWith('агент') ? 'local_agent' : 'local_bash'
+        const tasks = command ? [{ task_id: 'b1', task_type, description: command }] : []
         send({ type: 'system', subtype: 'background_tasks_changed', tasks })
       },
     },
@@ -128,6 +141,16 @@ export async function serveChat(session, log) {
     send({ type: 'system', subtype: 'init', model, permissionMode, tools, claude_code_version: version })
     if (opening) send(opening)
     const { answer, failure, stopped } = await playTurn(prompt, program, turn.signal)
+    if (answer !== undefined && hasStopHook) {
+      const request_id = randomUUID()
+      const input = { hook_event_name: 'Stop', background_tasks: [], session_crons: [...timers] }
+      writeLine({
+        type: 'control_request',
+        request_id,
+        request: { subtype: 'hook_callback', callback_id: 'stop', input },
+      })
+      await questions.wait(request_id, turn.signal).catch(() => {})
+    }
     cost += TURN_COST
     const ending = stopped
       ? {
@@ -144,6 +167,9 @@ export async function serveChat(session, log) {
 
   /** Each answers the text of its refusal, if it refuses. */
   const controls = {
+    initialize({ hooks }) {
+      hasStopHook = Boolean(hooks?.Stop)
+    },
     interrupt: () => turn?.abort(),
     set_model(request) {
       model = request.model

@@ -263,3 +263,14 @@ test('Claude Code answers the first message after a restart, also when it had le
   const after = open('claude', { sessionId: before.engine.sessionId })
   for (const text of ['два', 'три']) expect(await after.turn(`ответь ${text}`)).toMatchObject({ status: 'ok', text })
 })
+
+test('Claude Code tells of the turns that it begins by itself, and of the timers that will begin one', async () => {
+  const chat = open('claude')
+  await chat.turn('открой sleep 3; ответь раз')
+  const own = await until(() => chat.all('turn.start')[1])
+  expect(own).toMatchObject({ source: 'self', text: '' })
+  expect(await until(() => chat.all('turn.end')[1])).toMatchObject({ turnId: own?.turnId, status: 'ok', text: 'раз' })
+  expect(chat.engine.goesOnLater).toBe(false)
+  await chat.turn('вернись 3000')
+  expect(chat.engine.goesOnLater).toBe(true)
+})

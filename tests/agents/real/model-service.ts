@@ -304,6 +304,10 @@ const questionOf = <Body>({ toolsAnswered, read }: Dialect<Body>, body: Body) =>
 const CLAUDE_TOOLS: Readonly<Record<string, (text: string) => object>> = {
   уточни: (question) => ({ name: 'AskUserQuestion', input: choice(question) }),
   прочитай: (file_path) => ({ name: 'Read', input: { file_path } }),
+  вернись: (delay) => ({
+    name: 'ScheduleWakeup',
+    input: { delaySeconds: Number(delay), reason: 'сборка идёт', prompt: 'ответь вернулся' },
+  }),
   запиши: (file_path) => ({ name: 'Write', input: { file_path, content: 'новое\n' } }),
 }
 

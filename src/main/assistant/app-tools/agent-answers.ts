@@ -14,7 +14,7 @@ const WITHOUT_ANSWER: Readonly<Record<TurnEnd['status'], string>> = {
   error: 'не смог ответить',
 }
 
-/** After this time an answer looks again whether a program has ended what it does by itself. */
+/** After this time an answer looks again whether a program has ended what it does beside its turns. */
 const LOOK_AGAIN_MS = 2000
 
 const tellFailure = (failure: unknown) => console.error('[agents] ответ коллеги не передан:', failure)
@@ -68,8 +68,10 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
       const isWaiting = asked.some(({ answersTo }) => answersTo === chat.id)
       const asker = chats.get(chat.answersTo ?? '')
       if (isAtWork(chat.status) || cutOff.has(chat.id) || isWaiting) continue
-      if (asker && chats.isOnItsOwn(asker.id)) again ??= setTimeout(deliverSoon, LOOK_AGAIN_MS).unref()
-      if (asker && !takesAnswers(chats, asker)) continue
+      const isUnfinished = chats.awaitsHelpers(chat.id)
+      if (isUnfinished || (asker && chats.isOnItsOwn(asker.id)))
+        again ??= setTimeout(deliverSoon, LOOK_AGAIN_MS).unref()
+      if (isUnfinished || (asker && !takesAnswers(chats, asker))) continue
       // A chat that can't be read must not hold up the others.
       await bring(chats, chat, asker).catch(tellFailure)
     }

@@ -17,7 +17,7 @@ const ROOM = 20
 async function isBetweenAgents(chats: ChatManager, chatId: string): Promise<boolean> {
   const { events, truncated } = await chats.load(chatId)
   const starts = events.filter((event) => event.type === 'turn.start')
-  return !truncated && starts.length > 0 && starts.every(({ source }) => source === 'agent')
+  return !truncated && starts.length > 0 && starts.every(({ source }) => source === 'agent' || source === 'self')
 }
 
 /** Each message makes a chat. After some months they would leave no room for another one, nor for the user's own. */

@@ -152,6 +152,24 @@ test('what a program does by itself holds up the answers to its own chat alone',
   await vi.waitFor(() => expect(first[0].turns).toHaveLength(2), 20_000)
 })
 
+test('a colleague answers when the helpers have reported that he has sent out', async () => {
+  const { agentSession, manager, engines } = startTeam()
+  const { id: chatId } = await manager.create({ kind: 'agent', agentId: 'ann' })
+  await manager.send({ chatId, text: 'узнай у Бори' })
+  const { url } = (await agentSession('ann', chatId))!
+  await rpc(url, 'tools/call', { name: 'agent_message', arguments: { toAgentId: 'bob', text: 'как сборка?' } })
+  const [ann, bob] = engines
+  ann!.end()
+  bob!.awaitsHelpers = true
+  bob!.end({ text: 'Отправил помощника' })
+  await new Promise((done) => setTimeout(done, 50))
+  expect(ann!.turns).toHaveLength(1)
+  bob!.awaitsHelpers = false
+  bob!.emit({ type: 'turn.start', turnId: 'own', text: '', source: 'self' })
+  bob!.emit({ type: 'turn.end', turnId: 'own', status: 'ok', text: 'Собрано' })
+  await vi.waitFor(() => expect(ann!.turns[1]?.text).toMatch(/Отправил помощника\n\nСобрано/))
+})
+
 test('a colleague who asks another one himself answers once, with all that he has said', async () => {
   const { agentSession, manager, engines } = startTeam()
   const ask = async (from: string, chatId: string, to: string) => {

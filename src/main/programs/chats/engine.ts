@@ -85,10 +85,14 @@ export interface ChatEngine {
   readonly chatId: string
   /** The program runs and can take a turn. A new engine has none until its first `send`. */
   readonly alive: boolean
-  /** From `send` until the turn's end. */
+  /** From `send` until the turn's end. Not in a turn that the program has begun by itself. */
   readonly busy: boolean
   /** The program does something that it has begun by itself. A turn waits for its end, however long that takes. */
   readonly isOnItsOwn?: boolean
+  /** It has set a timer that will begin a turn, which comes only as long as the program runs. */
+  readonly goesOnLater?: boolean
+  /** Agents that it has sent out are still at work. With their report it begins a turn. */
+  readonly awaitsHelpers?: boolean
   readonly lastActivity: number
   readonly sessionId: string | undefined
   /** A request leaves this list before its `permission.resolved` is sent. */

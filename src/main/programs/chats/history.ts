@@ -106,7 +106,8 @@ function fitting(turns: readonly ChatTurn[]): { turn: ChatTurn; said: Said[] }[]
   const older = turns.slice(0, turns.length - fitted.length).toReversed()
   const [first] = older
   if (!first) return fitted
-  const prompts = older.slice(0, OLDER_PROMPTS).map(({ user }) => `- ${cut(user.text, OLDER_PROMPT)}`)
+  const asked = older.filter(({ user }) => user.text).slice(0, OLDER_PROMPTS)
+  const prompts = asked.map(({ user }) => `- ${cut(user.text, OLDER_PROMPT)}`)
   const text = ['Раньше в этой беседе я просил, от нового к старому:', ...prompts].join('\n')
   const said: Said[] = [
     ['user', { type: 'text', text }],
@@ -152,8 +153,8 @@ const isCutOff = ({ status, items }: ChatTurn): boolean =>
 const isCommand = (text: string): boolean => /^\/[\w:-]+(?:\s|$)/.test(text)
 
 const ENDED_WORK =
-  '<ended-commands>\nТвоя программа запущена заново с новыми настройками: всё, что ты оставлял работать в фоне, остановлено. ' +
-  'Если человеку это ещё нужно, например сайт, запусти снова и скажи ему об этом.\n</ended-commands>'
+  '<ended-commands>\nТвоя программа запущена заново с новыми настройками: всё, что ты оставлял работать в фоне, остановлено, а таймеры могли пропасть. ' +
+  'Если человеку это ещё нужно, например сайт, запусти снова (таймеры сначала проверь) и скажи ему об этом.\n</ended-commands>'
 
 /**
  * What a program is told with the next turn, since it may have lost the last ones. A command takes no such words.

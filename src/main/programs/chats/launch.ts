@@ -87,8 +87,8 @@ export async function prepareLaunch(
       CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1',
       // A teammate's memory is that of its home, which the user sees and every program reads.
       ...(agentId && { CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1' }),
-      // With the end of the turn its result is taken, and helpers in the background would still be writing it.
-      ...(!isUsers(meta) && { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1' }),
+      // With the end of the turn its result is taken, and what works in the background or comes back later would still be writing it.
+      ...(!isUsers(meta) && { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', CLAUDE_CODE_DISABLE_CRON: '1' }),
     }
     const reach = readOnly
       ? { readOnly, addDirs: [] }

@@ -33,6 +33,9 @@ const isInUse = ({ engine, isReserved }: LiveChat) => Boolean(isReserved || engi
 /** An agent that waits for the user does nothing, and may do so all night: others take its place meanwhile. */
 const holdsPlace = (place: LiveChat) => isInUse(place) && !place.engine?.pendingRequests.length
 
+/** Something would end with the program that is more than its rest. */
+const leavesWork = async (engine?: ChatEngine) => engine?.goesOnLater || (await engine?.hasBackgroundWork?.())
+
 /** The programs of all chats: not more than the user allows, and none that has long been idle. */
 export class LiveChats {
   private readonly places = new Map<string, LiveChat>()
@@ -69,7 +72,7 @@ export class LiveChats {
       held.isReserved = true
       return held
     }
-    const endedWork = held?.isBehind && (await held.engine?.hasBackgroundWork?.())
+    const endedWork = held?.isBehind && (await leavesWork(held.engine))
     this.drop(chatId, held?.isBehind ? 'options' : 'idle')
     this.makeRoom()
     const place: LiveChat = { isReserved: true, endedWork }
@@ -183,8 +186,8 @@ export class LiveChats {
 
   private async sleepWithoutLoss(chatId: string) {
     const engine = this.engineOf(chatId)
-    // He may be looking at the site that it serves.
-    if (this.isUsers(chatId) && (await engine?.hasBackgroundWork?.())) return
+    // He may be looking at the site that it serves, or rely on what it has promised to do later.
+    if (this.isUsers(chatId) && (await leavesWork(engine))) return
     // A turn may have begun meanwhile.
     const rests = this.resting().some((other) => other.chatId === chatId)
     if (rests && this.engineOf(chatId) === engine) this.sleep(chatId)

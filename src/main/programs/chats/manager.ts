@@ -102,6 +102,11 @@ export class ChatManager {
     return this.live.engineOf(chatId)?.isOnItsOwn ?? false
   }
 
+  /** Agents that the chat's own has sent out are at work: what it has said so far is not its last word. */
+  awaitsHelpers(chatId: string): boolean {
+    return this.live.engineOf(chatId)?.awaitsHelpers ?? false
+  }
+
   async create(input: NewChat): Promise<ChatMeta> {
     await this.init()
     const agentId = input.kind === 'agent' ? safeChatId(input.agentId) : undefined

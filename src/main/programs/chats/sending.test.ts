@@ -318,6 +318,7 @@ test.each<[does: string, start: (engine: Awaited<ReturnType<Say>>) => void]>([
   ['asks', (engine) => engine.ask('r')],
   ['goes on by itself', (engine) => void Object.assign(engine, { isOnItsOwn: true })],
   ['has left a server running', leaveServer],
+  ['has set a timer', (engine) => void Object.assign(engine, { goesOnLater: true })],
 ])('a program that %s after its turn is not put to sleep', async (_, start) => {
   const { thread, say } = createTestManager()
   const engine = await say(await thread())

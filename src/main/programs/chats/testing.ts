@@ -33,6 +33,7 @@ export class FakeEngine implements ChatEngine {
   alive = false
   busy = false
   isOnItsOwn = false
+  awaitsHelpers = false
   lastActivity = Date.now()
   sessionId = undefined
   pendingRequests: string[] = []

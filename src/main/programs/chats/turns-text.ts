@@ -20,6 +20,7 @@ const SENDERS: Record<NonNullable<ChatTurn['user']['source']>, string> = {
   routine: 'Рутина',
   agent: 'Другой агент или YeltoCode',
   yelt: 'YeltoAgent',
+  self: 'Агент продолжил сам',
 }
 
 function turnText({ user, items, status, finalText = '' }: ChatTurn): string {

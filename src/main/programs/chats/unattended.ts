@@ -23,8 +23,8 @@ export class UnattendedRequests {
   follow(event: ChatEvent): void {
     const { type, chatId } = event
     if (type === 'turn.start' || type === 'turn.end') {
-      const isUnattended =
-        type === 'turn.end' ? this.turns.has(chatId) : event.source === 'routine' || event.source === 'agent'
+      const goesOn = type === 'turn.end' || event.source === 'self'
+      const isUnattended = goesOn ? this.turns.has(chatId) : event.source === 'routine' || event.source === 'agent'
       this.forget(chatId)
       if (isUnattended) this.turns.set(chatId, { timers: new Map() })
     }

@@ -10,8 +10,11 @@ export const INTERRUPTED = 'Прервано перезапуском'
 
 export type TurnEndStatus = 'ok' | 'error' | 'max_turns' | 'stopped'
 
-/** Who sent a turn. `agent` is also the continuation after a restart, `yelt` the application's own agent. */
-export type TurnSource = 'human' | 'routine' | 'agent' | 'yelt'
+/**
+ * Who sent a turn. `agent` is also the continuation after a restart, `yelt` the application's own agent. `self`: nobody
+ * did, the program has begun it, as when its timer runs out.
+ */
+export type TurnSource = 'human' | 'routine' | 'agent' | 'yelt' | 'self'
 
 export interface AttachmentRef {
   name: string

@@ -2,7 +2,7 @@ import type { ChatEngine } from '../engine.ts'
 
 export type EngineState = Pick<
   ChatEngine,
-  'alive' | 'busy' | 'isOnItsOwn' | 'lastActivity' | 'sessionId' | 'pendingRequests'
+  'alive' | 'busy' | 'isOnItsOwn' | 'goesOnLater' | 'awaitsHelpers' | 'lastActivity' | 'sessionId' | 'pendingRequests'
 >
 
 /** An engine whose state is read anew at each look. */
@@ -16,6 +16,12 @@ export const withState = (state: () => EngineState, rest: Omit<ChatEngine, keyof
   },
   get isOnItsOwn() {
     return state().isOnItsOwn
+  },
+  get goesOnLater() {
+    return state().goesOnLater
+  },
+  get awaitsHelpers() {
+    return state().awaitsHelpers
   },
   get lastActivity() {
     return state().lastActivity

@@ -15,7 +15,7 @@ import { ThinkingFold, ToolRow, ToolsFold } from './rows.tsx'
 
 /** The text for a stopped turn, which some programs give as the reason too. */
 const STOPPED = 'Остановлено'
-const SOURCE_LABEL = { routine: 'рутина', agent: 'от агента', yelt: 'YeltoAgent' }
+const SOURCE_LABEL = { routine: 'рутина', agent: 'от агента', yelt: 'YeltoAgent', self: '' }
 
 function UserPart({ user: { text: sent, attachments = [], source } }: Pick<ChatTurn, 'user'>) {
   const { text, rules } = withoutRules(sent)

@@ -8,7 +8,11 @@ import { exitError } from './process.ts'
 const standIns = withStandIns()
 const STREAMS =
   '-p --output-format stream-json --input-format stream-json --verbose --include-partial-messages --replay-user-messages --permission-prompt-tool stdio'
-const lastAnswer = () => standIns.sent('claude').findLast(({ type }) => type === 'control_response').response.response
+const lastAnswer = () =>
+  standIns
+    .sent('claude')
+    .flatMap(({ response }) => response?.response ?? [])
+    .findLast(({ behavior }) => behavior)
 
 test('the first turn starts a new session and does not name it; later ones do', async () => {
   const chat = standIns.open('claude')
@@ -20,8 +24,8 @@ test('the first turn starts a new session and does not name it; later ones do', 
     `${STREAMS} --permission-mode default --append-system-prompt-file ${standIns.path('prompt.md')} --session-id ${sessionId}`,
   )
   expect(env.YELTO_CHAT_ID).toBe('c1')
-  expect(standIns.sent('claude')).toMatchObject([
-    { type: 'user', message: { role: 'user', content: [{ type: 'text', text: 'Привет\nмир' }] }, session_id: '' },
+  expect(standIns.sent('claude').filter(({ type }) => type === 'user')).toMatchObject([
+    { message: { role: 'user', content: [{ type: 'text', text: 'Привет\nмир' }] }, session_id: '' },
     { session_id: sessionId },
   ])
 })
@@ -132,9 +136,9 @@ test.each([
   else expect([restart, chat.view()]).toMatchObject([undefined, options])
 })
 
-test("a turn of the program's own is waited out, and what it says stands below the last answer", async () => {
+test("a turn of the program's own is shown as any other, and waited out by the next one", async () => {
   const chat = standIns.open('claude')
-  const { turnId } = await chat.turn('фон спроси ls')
+  await chat.turn('фон спроси ls')
   // The card of its request is the only sign of the turn.
   const { requestId } = await until(() => chat.all('permission.request')[0])
   const sending = chat.send('ответь 42')
@@ -142,8 +146,20 @@ test("a turn of the program's own is waited out, and what it says stands below t
   await sending
   expect(await chat.ended()).toMatchObject({ text: '42' })
   expect(chat.items()).toMatchObject([{ kind: 'text', text: '42' }])
-  const said = chat.all('text.final').filter((event) => event.turnId === turnId)
-  expect(said.map(({ text }) => text)).toEqual(['Готово: фон спроси ls', 'Готово: спроси ls'])
+  expect(chat.view().turns.map(({ user, items, status }) => [user.source, items.length, status])).toEqual([
+    [undefined, 1, 'ok'],
+    ['self', 3, 'ok'],
+    [undefined, 1, 'ok'],
+  ])
+  expect(chat.all('turn.end').map(({ text }) => text)).toEqual(['Готово: фон спроси ls', 'Готово: спроси ls', '42'])
+})
+
+test('a timer that the agent has set is known until it has begun its turn', async () => {
+  const chat = standIns.open('claude')
+  await chat.turn('разбуди 0.5')
+  expect(chat.engine.goesOnLater).toBe(true)
+  await until(() => chat.all('turn.end')[1])
+  expect([chat.all('turn.end')[1]?.text, chat.engine.goesOnLater]).toEqual(['проснулся', false])
 })
 
 test("a message waits for a long turn of the program's own, and gets its own answer", async () => {
@@ -155,7 +171,7 @@ test("a message waits for a long turn of the program's own, and gets its own ans
   const sending = chat.send('ответь 42')
   await vi.advanceTimersByTimeAsync(90_000)
   vi.useRealTimers()
-  expect([chat.all('turn.start').length, chat.engine.isOnItsOwn]).toEqual([2, true])
+  expect([chat.all('turn.start').length, chat.engine.isOnItsOwn]).toEqual([3, true])
   chat.engine.respond(requestId, { behavior: 'allow' })
   await sending
   expect(chat.engine.isOnItsOwn).toBe(false)
@@ -182,6 +198,15 @@ test('a server that the agent has started is known as long as it runs', async ()
     expect(chat.engine.alive).toBe(true)
   }
   expect(running).toEqual([true, false])
+})
+
+test.each([
+  ['агент поиск', true],
+  ['npm run dev', false],
+])('"%s" in the background will report by itself: %s', async (job, reports) => {
+  const chat = standIns.open('claude')
+  await chat.turn(`держи ${job}`)
+  expect(chat.engine.awaitsHelpers).toBe(reports)
 })
 
 test('the end of what the last process left running is taken for no answer', async () => {

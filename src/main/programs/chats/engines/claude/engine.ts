@@ -11,7 +11,7 @@ import { createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { CLAUDE_READ_TOOLS, claudeChatArgs, modeOf } from './arguments.ts'
-import { actionOf, controlResponse, type PermissionRequest, userMessage } from './messages.ts'
+import { actionOf, controlResponse, hookResponse, type PermissionRequest, userMessage } from './messages.ts'
 import { createOwnTurn } from './own-turn.ts'
 import { createClaudeStreamParser, STOPPED } from './parser.ts'
 import { type ClaudeProcess, exitError, startClaude } from './process.ts'
@@ -20,9 +20,22 @@ import { storedSession } from './stored-session.ts'
 const BUSY = 'агент ещё отвечает — дождитесь конца хода или нажмите «Стоп»'
 const NOT_DELIVERED = 'не удалось передать ход процессу claude'
 const LATER = 'у агента идёт работа в фоне: новые настройки получит его следующий процесс'
-const TURN_OUTPUT: unknown[] = ['assistant', 'stream_event', 'result', 'user']
+/** What a turn does. Between turns, results of tools and an empty result may also be left over from the last process. */
+const TURN_WORK: unknown[] = ['assistant', 'stream_event']
 /** Only the second comes between turns when the command that it is about has ended during the last one. */
 const OWN_TURN_SIGNS: unknown[] = ['task_notification', 'init']
+
+const newRun = (costUsd = 0) => ({
+  initSeen: false,
+  outdated: false,
+  ownModes: [] as string[],
+  costUsd,
+  jobs: [] as Fields[],
+  timers: 0,
+})
+
+/** Its end begins a turn, which a command's may not do for days. */
+const isHelper = ({ task_type }: Fields) => /agent|workflow|teammate/i.test(textOrEmpty(task_type))
 
 /** Claude Code as one process that is kept between turns and resumes its session after a restart. */
 export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
@@ -36,14 +49,22 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   let claude: ClaudeProcess | undefined
   /**
    * What holds for the running process only. `outdated`: it could not take the latest options. `ownModes`: those that we
-   * have set, and that it will report. `jobs`: commands and helpers that run in the background.
+   * have set, and that it will report. `jobs`: commands and helpers that run in the background. `timers`: those that will
+   * begin a turn, as of a loop; a resumed session has only some of them again.
    */
-  let run = { initSeen: false, outdated: false, ownModes: [] as string[], costUsd: 0, jobs: 0 }
+  let run = newRun()
   let starting: AbortController | undefined
-  /** `heard`: the program has begun to work on the message. */
-  let turn: { turnId: string; stopping?: boolean; heard?: boolean } | undefined
+  /** `heard`: the program has begun to work on the message. `isOwn`: there is none, the program began by itself. */
+  let turn: { turnId: string; stopping?: boolean; heard?: boolean; isOwn?: boolean } | undefined
 
   const living = () => (claude?.killed() ? undefined : claude)
+  const isBusy = () => Boolean((turn && !turn.isOwn) || starting)
+
+  function startTurn(next: NonNullable<typeof turn>, how: Pick<ChatEventBody<'turn.start'>, 'text' | 'source'>) {
+    turn = next
+    parser.beginTurn(next.turnId)
+    emit({ type: 'turn.start', turnId: next.turnId, ...how })
+  }
 
   function endTurn(end: ChatEventBody<'turn.end'>) {
     const by = turn?.stopping ? 'stop' : 'auto'
@@ -92,26 +113,35 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     config.onModeChange?.(reported)
   }
 
+  /** Such as when the tests have ended that the human has asked for: he reads it below the last answer. */
+  function beginOwnTurn() {
+    ownTurn.begin()
+    ownTurn.goOn()
+    startTurn({ turnId: `own-${randomUUID()}`, isOwn: true }, { text: '', source: 'self' })
+  }
+
   function receive(message: Fields) {
     touch()
     if (message.type === 'system' && message.subtype === 'status') return followMode(textOnly(message.permissionMode))
     if (message.type === 'system' && message.subtype === 'background_tasks_changed') {
       // Watchers of its own count as "ambient".
-      run.jobs = onlyObjects(message.tasks).filter(({ ambient }) => ambient !== true).length
+      run.jobs = onlyObjects(message.tasks).filter(({ ambient }) => ambient !== true)
+      return
+    }
+    const request = objectOrEmpty(message.request)
+    if (message.type === 'control_request' && request.subtype === 'hook_callback') {
+      run.timers = onlyObjects(objectOrEmpty(request.input).session_crons).length
+      claude?.write(hookResponse(message.request_id))
       return
     }
     if (message.type === 'control_cancel_request') return decline(requests, [textOrEmpty(message.request_id)])
     if (!turn) {
       if (message.type === 'system' && OWN_TURN_SIGNS.includes(message.subtype)) ownTurn.begin()
-      if (message.type === 'result') ownTurn.end()
-      if (TURN_OUTPUT.includes(message.type)) {
-        // A background agent works beside any turn.
-        if (!message.parent_tool_use_id) ownTurn.goOn()
-        // Such as how the tests have ended that the human has asked for: he reads it below the last answer.
-        for (const event of parser.feed(message, Date.now())) if (event.type === 'text.final') emit(event)
-        return
-      }
-    } else {
+      if (message.type === 'result') return ownTurn.end()
+      if (message.type === 'user') return
+      // A background agent works beside any turn.
+      if (TURN_WORK.includes(message.type) && !message.parent_tool_use_id) beginOwnTurn()
+    } else if (!turn.isOwn) {
       if (message.type === 'user' && message.isReplay === true) turn.heard = true
       // It may first have to do with a background command that has ended, or that its last process left behind.
       const isOwn = objectOrEmpty(message.origin).kind === 'task-notification'
@@ -123,8 +153,10 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
         run.initSeen = true
         emit({ ...event, sessionId })
       } else if (event.type === 'permission.request') ask(event)
-      else if (event.type === 'turn.end') endTurn(withOwnCost(event))
-      else emit(event)
+      else if (event.type === 'turn.end') {
+        endTurn(withOwnCost(event))
+        ownTurn.end()
+      } else emit(event)
     }
   }
 
@@ -166,14 +198,16 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     })
     void started.exited.then((exit) => claude === started && exited(exit, started.killed()))
     claude = started
-    run = { initSeen: false, outdated: false, ownModes: [], costUsd: stored?.costUsd ?? 0, jobs: 0 }
+    run = newRun(stored?.costUsd)
+    // Only a hook tells of the timers.
+    if (!config.readOnly) void started.control('initialize', { hooks: { Stop: [{ hookCallbackIds: ['stop'] }] } })
     // From now on there may be a transcript to resume.
     config.sessionId = sessionId
     return started
   }
 
   async function send(next: EngineTurn) {
-    if (turn || starting) throw new Error(BUSY)
+    if (isBusy()) throw new Error(BUSY)
     starting = new AbortController()
     const { signal } = starting
     signal.addEventListener('abort', ownTurn.end)
@@ -187,9 +221,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
       starting = undefined
     }
     const { turnId, text } = next
-    turn = { turnId }
-    parser.beginTurn(turnId)
-    emit({ type: 'turn.start', turnId, text })
+    startTurn({ turnId }, { text })
     if (ready.write(userMessage(next, run.initSeen ? sessionId : ''))) return
     endTurn({ type: 'turn.end', turnId, status: 'error', error: NOT_DELIVERED })
     throw new Error(NOT_DELIVERED)
@@ -226,7 +258,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     const taken = await Promise.all(changed.map((name) => changeInPlace[name]()))
     if (taken.every(Boolean) || running !== claude) return
     // The user may be looking at the site that it serves.
-    if (run.jobs > 0 && !changed.includes('permissionMode')) throw new Error(LATER)
+    if (run.jobs.length + run.timers > 0 && !changed.includes('permissionMode')) throw new Error(LATER)
     // A turn is not cut short for it: the restart then comes before the next one.
     run.outdated = true
     if (!turn && !ownTurn.over()) running.kill('options', false)
@@ -250,8 +282,10 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
 
   const state = () => ({
     alive: Boolean(living()),
-    busy: Boolean(turn || starting),
+    busy: isBusy(),
     isOnItsOwn: ownTurn.over() !== undefined,
+    goesOnLater: run.timers > 0,
+    awaitsHelpers: run.jobs.some(isHelper),
     lastActivity: lastActivity(),
     sessionId,
     pendingRequests: [...requests.keys()],
@@ -265,7 +299,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     setOptions,
     stop,
     kill,
-    hasBackgroundWork: async () => run.jobs > 0,
+    hasBackgroundWork: async () => run.jobs.length > 0,
     waitForExit: () => exitOf(claude, 'Claude'),
   })
 }

@@ -45,6 +45,12 @@ export const controlResponse = (request: PermissionRequest, decision: Permission
   response: { subtype: 'success', request_id: request.requestId, response: decisionBody(request, decision) },
 })
 
+/** The program goes on as it would without the hook. */
+export const hookResponse = (request_id: unknown) => ({
+  type: 'control_response',
+  response: { subtype: 'success', request_id, response: {} },
+})
+
 const COMMAND = ['command', 'dangerouslyDisableSandbox']
 /** The fields that make two calls of a tool the same action; for other tools it is the whole input. */
 const ACTION_FIELDS = new Map([

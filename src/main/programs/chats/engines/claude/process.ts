@@ -33,7 +33,7 @@ export function startClaude(path: string, args: string[], place: Place, onMessag
 
   /** Whether the program has confirmed the request in time. */
   async function control(
-    subtype: 'interrupt' | 'set_model' | 'set_permission_mode',
+    subtype: 'initialize' | 'interrupt' | 'set_model' | 'set_permission_mode',
     parameters?: Fields,
   ): Promise<boolean> {
     const request_id = `yelto-${randomUUID()}`
