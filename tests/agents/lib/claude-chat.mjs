@@ -115,6 +115,13 @@ export async function serveChat(session, log) {
         send({ type: 'system', subtype: 'task_notification' })
         turns = turns.then(() => perform(prompt))
       },
+      /** Any request to the application, as its kind and the JSON of its fields. */
+      async запроси(text) {
+        const request_id = randomUUID()
+        const request = { subtype: text.split(' ')[0], ...JSON.parse(text.slice(text.indexOf(' '))) }
+        writeLine({ type: 'control_request', request_id, request })
+        await questions.wait(request_id, turn.signal)
+      },
       /** A turn of the program's own comes after so many seconds. */
       разбуди(seconds) {
         const timer = { id: randomUUID(), schedule: '* * * * *', prompt: 'ответь проснулся' }

@@ -154,6 +154,24 @@ test("a turn of the program's own is shown as any other, and waited out by the n
   expect(chat.all('turn.end').map(({ text }) => text)).toEqual(['Готово: фон спроси ls', 'Готово: спроси ls', '42'])
 })
 
+test('what the server of a tool asks reaches the human, and a request that nobody knows holds up no turn', async () => {
+  const chat = standIns.open('claude')
+  const form = {
+    mcp_server_name: 'shop',
+    message: 'Сколько?',
+    requested_schema: { properties: { n: { type: 'number' } } },
+  }
+  const { requestId, questions } = await chat.card(`запроси x {}; запроси elicitation ${JSON.stringify(form)}`)
+  expect(questions).toMatchObject([{ id: 'n', header: 'shop' }])
+  chat.engine.respond(requestId, { behavior: 'allow', answers: { n: '2' } })
+  expect(await chat.ended()).toMatchObject({ status: 'ok' })
+  expect(standIns.sent('claude').flatMap(({ response }) => response ?? [])).toMatchObject([
+    { subtype: 'error' },
+    { subtype: 'success', response: { action: 'accept', content: { n: 2 } } },
+    { subtype: 'success' },
+  ])
+})
+
 test('a timer that the agent has set is known until it has begun its turn', async () => {
   const chat = standIns.open('claude')
   await chat.turn('разбуди 0.5')
@@ -183,6 +201,7 @@ test("a stop ends a turn of the program's own that asks", async () => {
   await chat.turn('фон спроси ls')
   await until(() => chat.all('permission.request')[0])
   await chat.engine.stop()
+  expect(await until(() => chat.all('turn.end')[1])).toMatchObject({ status: 'stopped' })
   expect(chat.all('permission.resolved')).toMatchObject([{ by: 'stop' }])
   expect(await chat.turn('ответь 42')).toMatchObject({ text: '42' })
 })

@@ -11,7 +11,15 @@ import { createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { CLAUDE_READ_TOOLS, claudeChatArgs, modeOf } from './arguments.ts'
-import { actionOf, controlResponse, hookResponse, type PermissionRequest, userMessage } from './messages.ts'
+import {
+  actionOf,
+  controlResponse,
+  ELICITATION,
+  hookResponse,
+  type PermissionRequest,
+  refusal,
+  userMessage,
+} from './messages.ts'
 import { createOwnTurn } from './own-turn.ts'
 import { createClaudeStreamParser, STOPPED } from './parser.ts'
 import { type ClaudeProcess, exitError, startClaude } from './process.ts'
@@ -22,6 +30,8 @@ const NOT_DELIVERED = 'не удалось передать ход процес�
 const LATER = 'у агента идёт работа в фоне: новые настройки получит его следующий процесс'
 /** What a turn does. Between turns, results of tools and an empty result may also be left over from the last process. */
 const TURN_WORK: unknown[] = ['assistant', 'stream_event']
+/** What the human can answer. The program waits for ever for an answer to any other. */
+const REQUESTS: unknown[] = ['can_use_tool', ELICITATION]
 /** Only the second comes between turns when the command that it is about has ended during the last one. */
 const OWN_TURN_SIGNS: unknown[] = ['task_notification', 'init']
 
@@ -132,6 +142,10 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     if (message.type === 'control_request' && request.subtype === 'hook_callback') {
       run.timers = onlyObjects(objectOrEmpty(request.input).session_crons).length
       claude?.write(hookResponse(message.request_id))
+      return
+    }
+    if (message.type === 'control_request' && !REQUESTS.includes(request.subtype)) {
+      claude?.write(refusal(message.request_id))
       return
     }
     if (message.type === 'control_cancel_request') return decline(requests, [textOrEmpty(message.request_id)])

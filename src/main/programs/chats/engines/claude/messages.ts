@@ -1,6 +1,7 @@
 import { objectOrEmpty, onlyObjects, text } from '#shared/base'
 import { type ChatEventBody, type PermissionDecision, REFUSED } from '#shared/programs/chats'
 import type { ContentBlock, EngineTurn } from '../../engine.ts'
+import { elicitationResult } from '../elicitation.ts'
 import type { Fields } from '../fields.ts'
 
 // What is written to Claude Code.
@@ -22,7 +23,11 @@ const WIDENING: unknown[] = ['setMode', 'addDirectories']
 const holdsForSession = ({ type, destination }: Fields) =>
   (destination ?? 'session') === 'session' && !WIDENING.includes(type)
 
-function decisionBody({ input, suggestions }: PermissionRequest, decision: PermissionDecision) {
+/** A tool's server asks the human something. */
+export const ELICITATION = 'elicitation'
+
+function decisionBody({ toolName, input, suggestions }: PermissionRequest, decision: PermissionDecision) {
+  if (toolName === ELICITATION) return elicitationResult(decision, input?.requested_schema)
   if (decision.behavior === 'deny') return { behavior: 'deny', message: decision.message?.trim() || REFUSED }
   const answers = Object.entries(decision.answers ?? {}).map(([id, answer]) => [
     id,
@@ -49,6 +54,11 @@ export const controlResponse = (request: PermissionRequest, decision: Permission
 export const hookResponse = (request_id: unknown) => ({
   type: 'control_response',
   response: { subtype: 'success', request_id, response: {} },
+})
+
+export const refusal = (request_id: unknown) => ({
+  type: 'control_response',
+  response: { subtype: 'error', request_id, error: 'Unsupported request' },
 })
 
 const COMMAND = ['command', 'dangerouslyDisableSandbox']

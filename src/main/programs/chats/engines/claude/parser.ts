@@ -13,7 +13,9 @@ import {
   usageOf,
 } from '#shared/programs/chats'
 import { retryText } from '../../failures.ts'
+import { elicitedQuestions } from '../elicitation.ts'
 import { type Fields, firstText, recordOnly } from '../fields.ts'
+import { ELICITATION } from './messages.ts'
 
 interface StreamedBlock {
   kind: 'text' | 'thinking' | 'tool_use'
@@ -134,9 +136,17 @@ export function createClaudeStreamParser() {
       return [{ type: 'tool.finish', turnId, toolId, ok, text, diffStat, durationMs: tool && now - tool.startedAt }]
     })
 
+  function elicitation(request: Fields, requestId: string): ChatEventBody {
+    const { mcp_server_name: server, message, requested_schema: schema, url } = request
+    const questions = elicitedQuestions(textOrEmpty(server), textOrEmpty(message), schema, textOrEmpty(url))
+    const subject = { kind: 'question', toolName: ELICITATION, title: 'Вопрос', input: request, questions } as const
+    return { type: 'permission.request', turnId, requestId, ...subject }
+  }
+
   const permissionRequest: Reader = (message) => {
     const request = objectOrEmpty(message.request)
     const requestId = idOrNothing(message.request_id)
+    if (request.subtype === ELICITATION && requestId) return [elicitation(request, requestId)]
     if (request.subtype !== 'can_use_tool' || !requestId) return []
     const toolName = textOrEmpty(request.tool_name)
     const input = recordOnly(request.input)

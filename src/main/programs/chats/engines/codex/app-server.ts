@@ -8,7 +8,7 @@ import { createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { appServerArgs, codexPermissions } from './access.ts'
-import { APPROVALS, type OpenApproval, subjectOf, withoutSecrets } from './approvals.ts'
+import { approvalOf, isOwnCall, type OpenApproval, subjectOf, withoutSecrets } from './approvals.ts'
 import { type Connection, connect, NoAnswer, type ServerMessage } from './connection.ts'
 import { START_CANCELLED, STILL_ANSWERING, takeOptions } from './shared.ts'
 import { backgroundCommands, freshThread, hasOutsideTools, interruptTurn, openThread, type Thread } from './thread.ts'
@@ -96,11 +96,12 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
   function ask(request: ServerMessage) {
     const { id, method, params } = request
     const refuse = (code: number, message: string) => void server?.write({ id, error: { code, message } })
-    const known = APPROVALS.get(method)
+    const known = approvalOf(request)
     if (!turn) return refuse(-32600, 'No active turn')
     if (!known) return refuse(-32601, `Unsupported request: ${method}`)
     const requestId = text(id)
     const approval = { ...request, ...known }
+    if (isOwnCall(request)) return void answer(approval, { behavior: 'allow' })
     approvals.set(requestId, approval)
     if (config.readOnly && known.kind !== 'question') {
       if (!respond(requestId, DENY)) approvals.delete(requestId) // nobody may allow it later

@@ -1,6 +1,13 @@
-import { onlyObjects, textOnly, textOrEmpty } from '#shared/base'
-import type { ChatQuestion, PermissionDecision, PermissionKind, PermissionSubject } from '#shared/programs/chats'
-import { answerList, type Fields, firstText, optionsIn } from '../fields.ts'
+import { objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
+import {
+  type ChatQuestion,
+  describeTool,
+  type PermissionDecision,
+  type PermissionKind,
+  type PermissionSubject,
+} from '#shared/programs/chats'
+import { elicitationResult, elicitedQuestions } from '../elicitation.ts'
+import { answerList, type Fields, firstText, isOwnTool, optionsIn } from '../fields.ts'
 import type { ServerMessage } from './connection.ts'
 
 interface Approval {
@@ -10,14 +17,18 @@ interface Approval {
   result(decision: PermissionDecision, params: Fields): Fields
 }
 
-const questionsIn = (params: Fields): ChatQuestion[] =>
-  onlyObjects(params.questions).map(({ id, question, header, options, isSecret }) => ({
+function questionsIn({ questions, serverName, message, requestedSchema, url }: Fields): ChatQuestion[] {
+  if (serverName) {
+    return elicitedQuestions(textOrEmpty(serverName), textOrEmpty(message), requestedSchema, textOrEmpty(url))
+  }
+  return onlyObjects(questions).map(({ id, question, header, options, isSecret }) => ({
     id: textOrEmpty(id),
     question: textOrEmpty(question),
     header: textOnly(header),
     options: optionsIn(options),
     secret: isSecret === true || undefined,
   }))
+}
 
 /** The decision as the chat may remember it. */
 export function withoutSecrets(decision: PermissionDecision, params: Fields): PermissionDecision {
@@ -43,22 +54,53 @@ const answers: Approval['result'] = (decision, params) => {
   }
 }
 
-/** The requests of the server that the human can answer, by method. */
-export const APPROVALS = new Map<string, Approval>([
+const elicited: Approval['result'] = (decision, { requestedSchema }) => ({
+  content: null,
+  ...elicitationResult(decision, requestedSchema),
+  _meta: decision.forSession ? { persist: 'session' } : null,
+})
+
+/** By method. */
+const APPROVALS = new Map<string, Approval>([
   ['item/commandExecution/requestApproval', { kind: 'command', title: 'Выполнить команду', result: verdict }],
   ['item/fileChange/requestApproval', { kind: 'fileChange', title: 'Разрешить доступ', result: verdict }],
   ['item/permissions/requestApproval', { kind: 'tool', title: 'Разрешить доступ', result: grant }],
   ['item/tool/requestUserInput', { kind: 'question', title: 'Вопрос', result: answers }],
 ])
 
+const ELICITATION = 'mcpServer/elicitation/request'
+
+/** Codex asks in the name of a tool's server whether that tool may be used. */
+const calledTool = ({ serverName, _meta }: Fields): string | undefined => {
+  const { codex_approval_kind: kind, tool_name: tool } = objectOrEmpty(_meta)
+  return kind === 'mcp_tool_call' ? `mcp__${textOrEmpty(serverName)}__${textOrEmpty(tool)}` : undefined
+}
+
+/** How the human can answer a request of the server, if he can. */
+export function approvalOf({ method, params }: ServerMessage): Approval | undefined {
+  if (method !== ELICITATION) return APPROVALS.get(method)
+  return calledTool(params)
+    ? { kind: 'tool', title: 'Вызвать инструмент', result: elicited }
+    : { kind: 'question', title: 'Вопрос', result: elicited }
+}
+
+export const isOwnCall = ({ params }: ServerMessage): boolean => isOwnTool(calledTool(params) ?? '')
+
 export type OpenApproval = ServerMessage & Approval
 
 /** `toolArg`: the request for a change of files does not name them, only its tool does. */
-export const subjectOf = ({ method, params, kind, title }: OpenApproval, toolArg?: string): PermissionSubject => ({
-  toolId: textOnly(params.itemId),
-  toolName: method,
-  title,
-  detail: firstText(params.command, params.reason, params.grantRoot, toolArg),
-  input: params,
-  questions: kind === 'question' ? questionsIn(params) : undefined,
-})
+export function subjectOf({ method, params, kind, title }: OpenApproval, toolArg?: string): PermissionSubject {
+  const tool = calledTool(params)
+  if (tool) {
+    const input = objectOrEmpty(objectOrEmpty(params._meta).tool_params)
+    return { toolName: tool, title, detail: describeTool(tool, input).verb, input }
+  }
+  return {
+    toolId: textOnly(params.itemId),
+    toolName: method,
+    title,
+    detail: firstText(params.command, params.reason, params.grantRoot, toolArg),
+    input: params,
+    questions: kind === 'question' ? questionsIn(params) : undefined,
+  }
+}

@@ -137,6 +137,25 @@ test('an unknown request is refused, and permissions are granted as they were as
   ])
 })
 
+test("the human is asked for the tools of a server and for what it wants to know itself, not for the team's own", async () => {
+  const chat = standIns.open('codex')
+  const ask = (params: object) => `запроси mcpServer/elicitation/request ${JSON.stringify({ message: 'm', ...params })}`
+  const tool = { codex_approval_kind: 'mcp_tool_call', tool_name: 'order', tool_params: { count: 2 } }
+  const own = ask({ serverName: 'yelto_team', _meta: tool })
+  const called = await chat.card(`${own}; ${ask({ serverName: 'shop', _meta: tool })}`)
+  expect(called).toMatchObject({ kind: 'tool', detail: 'shop · order', input: { count: 2 } })
+  chat.engine.respond(called.requestId, { behavior: 'allow', forSession: true })
+  await chat.ended()
+  const asked = await chat.card(ask({ serverName: 'shop', requestedSchema: { properties: { n: { type: 'number' } } } }))
+  chat.engine.respond(asked.requestId, { behavior: 'allow', answers: { n: '2,5' } })
+  await chat.ended()
+  expect(answers().map(({ result }) => result)).toEqual([
+    { action: 'accept', content: {}, _meta: null },
+    { action: 'accept', content: {}, _meta: { persist: 'session' } },
+    { action: 'accept', content: { n: 2.5 }, _meta: null },
+  ])
+})
+
 test('a secret answer reaches the program and no event', async () => {
   const chat = standIns.open('codex')
   const questions = ['имя', 'пароль'].map((id) => ({ id, question: id, isSecret: id === 'пароль' }))

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { elicitationResult, elicitedQuestions } from './elicitation.ts'
+
+const schema = {
+  required: ['size', 'count', 'tags'],
+  properties: {
+    size: { type: 'string', title: 'Размер', enum: ['s', 'm'], enumNames: ['Малый', 'Средний'] },
+    count: { type: 'integer', description: 'сколько штук' },
+    tags: { type: 'array', items: { anyOf: [{ const: 'a', title: 'Срочно' }, { const: 'b' }] } },
+    gift: { type: 'boolean' },
+    note: { type: 'string' },
+  },
+}
+
+test('a form becomes questions, of which the optional ones may stay open', () => {
+  const questions = elicitedQuestions('shop', 'Уточните заказ', schema)
+  expect(questions.map(({ question, options }) => [question, options.map(({ label }) => label).join()])).toEqual([
+    ['Уточните заказ\nРазмер', 'Малый,Средний'],
+    ['count: сколько штук', ''],
+    ['tags', 'Срочно,b'],
+    ['gift', 'Да,Нет,Не указывать'],
+    ['note', 'Не указывать'],
+  ])
+})
+
+test('what asks for no more than a consent or a visit can be answered, too', () => {
+  const [consent] = elicitedQuestions('shop', 'Точно?', { properties: {} })
+  const [visit] = elicitedQuestions('shop', 'Войдите', undefined, 'https://a.b/c')
+  expect([consent?.options, visit?.question]).toEqual([[{ label: 'Да' }], 'Войдите\nhttps://a.b/c'])
+  expect(elicitationResult({ behavior: 'allow', answers: { '': 'Да' } }, undefined)).toEqual({
+    action: 'accept',
+    content: {},
+  })
+})
+
+test.each([
+  [
+    { size: 'Средний', count: '2', tags: ['Срочно', 'b'], gift: 'Нет', note: 'Не указывать' },
+    { size: 'm', count: 2, tags: ['a', 'b'], gift: false },
+  ],
+  [
+    { size: ['Малый', 'а лучше средний'], count: 'много', tags: 'b', gift: 'Не указывать', note: 'до пяти' },
+    { size: 's', count: 'много', tags: ['b'], note: 'до пяти' },
+  ],
+])('%j are answers of the types that the server has asked for', (answers, content) => {
+  expect(elicitationResult({ behavior: 'allow', answers }, schema)).toEqual({ action: 'accept', content })
+})
+
+test('a question that is passed over is declined', () => {
+  expect(elicitationResult({ behavior: 'deny' }, schema)).toEqual({ action: 'decline' })
+})
