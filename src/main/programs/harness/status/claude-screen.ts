@@ -24,6 +24,8 @@ const LOOK_MS = 300
 const STILL_MS = 900
 /** A turn of whose end nobody has told is over when the program has taken prompts, and printed nothing, for so long. */
 const REST_MS = 5000
+/** Claude Code shows its turn until the hooks at its end are through; what it shows for longer is the next one. */
+const NEXT_TURN_MS = 1500
 
 const ANSWER_KEY = /^[\r\n1-9yY]$/
 /** The hook event that begins it. */
@@ -69,6 +71,8 @@ interface Pane {
   compacting?: { cancel(): void }
   /** The program takes prompts, though its turn has not ended. */
   rest?: { cancel(): void }
+  /** The program works, though its turn has ended. */
+  next?: { cancel(): void }
 }
 
 /** Reads from keys and screen what Claude Code has no hook for: questions at its start, answers, stopped turns. */
@@ -123,13 +127,13 @@ export class ClaudeScreenStatus {
     }
     this.look(paneId, rows)
     this.awaitRest(paneId, pane, rows)
+    this.awaitNext(paneId, pane, rows)
   }
 
   forget(paneId: string): void {
     this.endWatch(paneId)
-    const { compacting, rest } = this.panes.get(paneId) ?? {}
-    compacting?.cancel()
-    rest?.cancel()
+    const { compacting, rest, next } = this.panes.get(paneId) ?? {}
+    for (const timer of [compacting, rest, next]) timer?.cancel()
     this.panes.delete(paneId)
   }
 
@@ -151,6 +155,21 @@ export class ClaudeScreenStatus {
       if (claudeTurnStopped(rows)) stopped(paneId)
       else endedSilently(paneId)
     })
+  }
+
+  /** The hook of a prompt that had to wait for the turn before it has run by then: its own turn begins without a word. */
+  private awaitNext(paneId: string, pane: Pane, rows: Rows) {
+    const { clock, statusOf, record } = this.deps
+    const goesOn = (now: Rows) => statusOf(paneId)?.status === 'idle' && claudeBusy(now) === 'working'
+    if (goesOn(rows)) {
+      pane.next ??= clock.after(NEXT_TURN_MS, () => {
+        pane.next = undefined
+        if (goesOn(this.deps.rows(paneId))) record(paneId, 'working', 'ClaudeScreen')
+      })
+    } else {
+      pane.next?.cancel()
+      pane.next = undefined
+    }
   }
 
   private readStart(paneId: string, pane: Pane, rows: Rows) {

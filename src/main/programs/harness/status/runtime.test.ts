@@ -396,6 +396,28 @@ it.each([
   expect(events()).toEqual(expected)
 })
 
+it('Claude Code works on when a prompt has waited for the turn before it, whose end its hooks may hold up', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  const works = (ms: number) => {
+    for (let shownFor = 0; shownFor < ms; shownFor += 100) {
+      show('claude', CLAUDE.working)
+      wait(100)
+    }
+  }
+  for (const event of ['UserPromptSubmit', 'UserPromptSubmit', 'Stop']) claudeHook(event)
+  works(1000)
+  show('claude', CLAUDE.ready)
+  wait(2000)
+  expect(statuses.agentStatusOf('p')).toBe('idle')
+  works(2000)
+  expect(events()).toEqual(['working ClaudeScreen'])
+  claudeHook('Stop')
+  show('claude', CLAUDE.ready)
+  wait(10_000)
+  expect(statuses.agentStatusOf('p')).toBe('idle')
+  expect(told).toEqual([])
+})
+
 it('believes the plugin of OpenCode also after the clock was set back', () => {
   runtime.attach('p', OPENCODE_PANE)
   plugin('session.execution.started', { ts: 999_000 })
