@@ -41,6 +41,7 @@ const hands = () =>
     harness: {
       statusOf: (id) => statuses[id],
       awaitsAnswer,
+      leftText: async () => '',
       prompts: {
         promptReady: () => false,
         asksHuman: () => asks,

@@ -1,6 +1,6 @@
 // The agent programs run in real panes; what they report and show becomes one status for each.
 
-import { appendFileSync, readdirSync, readFileSync } from 'node:fs'
+import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { codexSessionIds, resetClaudeSessionCache } from '#main/programs/sessions'
@@ -335,4 +335,24 @@ test('a pane that asks something before its program starts waits for the user, a
   answered()
   expect([harness.statusOf('p'), waiting(), statuses]).toEqual([undefined, [], []])
   expect(shell.broadcast).toHaveBeenCalledWith('agent:status', expect.objectContaining({ paneId: 'p', status: 'idle' }))
+})
+
+test('what waits in Claude Code for the end of its turn goes along when its program ends', async () => {
+  const transcriptPath = join(agents.home, 'session.jsonl')
+  const queue = (operation: string, content: string) => ({ type: 'queue-operation', operation, content })
+  const records = [
+    { type: 'user', message: { content: 'Почини вход' } },
+    queue('enqueue', 'Смотри:\n\n<pasted_content id="1">\n  a\n</pasted_content id="1">'),
+    queue('enqueue', 'taken back'),
+    queue('enqueue', '<task-notification>done</task-notification>'),
+    queue('popAll', 'taken back'),
+    queue('enqueue', 'Потом тесты'),
+  ]
+  writeFileSync(transcriptPath, records.map((record) => `${JSON.stringify(record)}\n`).join(''))
+  const paneId = 'p'
+  harness.stages.attach.run({ options: { paneId, agent: 'claude' } } as Parameters<typeof harness.stages.attach.run>[0])
+  harness.hooks.claude({ paneId, event: 'UserPromptSubmit', transcriptPath })
+  expect(await harness.leftTexts()).toEqual([['p', 'Смотри:\n\n  a\nПотом тесты']])
+  harness.hooks.claude({ paneId, event: 'Stop', transcriptPath })
+  expect(await harness.leftTexts()).toEqual([])
 })

@@ -11,6 +11,7 @@ import type { LaunchStage, Terminals } from '#main/programs/terminals'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { createEvents } from '#shared/base'
+import { behindQueued } from '#shared/programs/terminals'
 import { createAgentControl } from './agent-control.ts'
 import { createAgentService } from './agent-service.ts'
 import { createOpencodeChoices } from './choices/opencode.ts'
@@ -30,7 +31,7 @@ import { claudeInputEmpty } from './screens/claude.ts'
 import { screenOf } from './screens/programs.ts'
 import { AgentStatuses, isOpenQuestion } from './status/statuses.ts'
 import { createPaneTitles } from './titles/pane-titles.ts'
-import { lastExchangeFromTranscript } from './transcripts/claude-transcript.ts'
+import { lastExchangeFromTranscript, readQueuedClaudePrompts } from './transcripts/claude-transcript.ts'
 import { keepFromProject } from './untrusted.ts'
 
 /** `pane:awaitReady` polls for the process: its launch may still be under way. */
@@ -130,6 +131,13 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
   /** The program that the user runs in the pane, also in the shell that its agent has left. */
   const userProgram = (paneId: string) => programInShell(paneId, paneHarness(paneId))
 
+  /** What waits for the end of the pane's turn in its program, and would go with it. OpenCode keeps it in the session. */
+  async function queuedIn(paneId: string): Promise<string[]> {
+    const transcript = statuses.getTranscriptPath(paneId)
+    const inTurn = (statuses.agentStatusOf(paneId) ?? 'idle') !== 'idle'
+    return transcript && inTurn && paneHarness(paneId) === 'claude' ? readQueuedClaudePrompts(transcript) : []
+  }
+
   const subsystem = {
     requests: {
       'agent:statuses': () => statuses.getAgentStatuses(),
@@ -145,8 +153,10 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
       },
       'pane:startStage': (paneId, known, yields) => starts.next(paneId, known, yields),
       // Whoever ends the program has asked for its line before.
-      'pane:draft': (paneId) =>
-        terminals.isEnding(paneId) ? { text: '', onScreen: false } : prompts.draftForView(paneId),
+      async 'pane:draft'(paneId) {
+        if (terminals.isEnding(paneId)) return { text: '', onScreen: false }
+        return { ...prompts.draftForView(paneId), queued: await queuedIn(paneId) }
+      },
       'pane:command': (paneId, text) => prompts.submitCommand(paneId, text),
       'pty:program': (paneId) => (paneId ? userProgram(paneId) : ''),
       'pty:inputEmpty'(paneId) {
@@ -186,6 +196,20 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     statusEventOf: (paneId: string) => statuses.agentStatusEventOf(paneId),
     /** The program reports nothing: its state is read from its output, and a new one has no conversation to go on with. */
     isGuessed: isUnknownProgram,
+    /** What the user has written to the pane's program and it has not taken up: the next one gets it in its input line. */
+    async leftText(paneId: string): Promise<string> {
+      const draft = prompts.draftOf(paneId)
+      return behindQueued(await queuedIn(paneId), draft)
+    },
+    /** The same of all panes, when the application quits. */
+    async leftTexts(): Promise<[paneId: string, text: string][]> {
+      const begun = new Map(prompts.begunTexts())
+      const paneIds = new Set([...begun.keys(), ...statuses.atWork(() => true)])
+      const texts = [...paneIds].map(async (id): Promise<[string, string]> => {
+        return [id, behindQueued(await queuedIn(id), begun.get(id))]
+      })
+      return (await Promise.all(texts)).filter(([, text]) => text)
+    },
     /** The session in which the pane's program works, where that is known. */
     sessionOf: (paneId: string) => links.paneSession(paneId)?.sessionId || undefined,
     /** What the pane was last asked, and what it answered; empty when its program keeps no record that we read. */

@@ -5,7 +5,7 @@ test('a text that was begun in an agent is kept when the application quits, and 
   const keepShared = vi.fn(async () => {})
   const programs = new Map([['p', 'почини']])
   const { quit } = createBegunTexts({
-    harness: { prompts: { begunTexts: () => [...programs] } },
+    harness: { leftTexts: async () => [...programs] },
     stored: { keepShared },
   })
   await quit.saves[0]?.run()

@@ -4,14 +4,14 @@ import type { ProfileData } from '#main/window/profile-data'
 import type { LeftInput } from '#shared/programs/terminals'
 
 export interface BegunTextsDeps {
-  harness: { prompts: Pick<Harness['prompts'], 'begunTexts'> }
+  harness: Pick<Harness, 'leftTexts'>
   stored: Pick<ProfileData, 'keepShared'>
 }
 
 /** What the user has begun to type into the agents of panes ends with them when he quits: their next programs get it. */
 export function createBegunTexts({ harness, stored }: BegunTextsDeps) {
-  let texts: ReturnType<typeof harness.prompts.begunTexts> = []
-  const keep = ([paneId, draft]: (typeof texts)[number]) => {
+  let texts: ReturnType<typeof harness.leftTexts> = Promise.resolve([])
+  const keep = ([paneId, draft]: Awaited<typeof texts>[number]) => {
     const left: LeftInput = { typed: { draft, submitted: [], forAgent: true }, at: 0 }
     return stored.keepShared('left-input', paneId, left)
   }
@@ -21,11 +21,11 @@ export function createBegunTexts({ harness, stored }: BegunTextsDeps) {
         {
           name: 'begun-texts',
           run() {
-            texts = harness.prompts.begunTexts()
+            texts = harness.leftTexts()
           },
         },
       ],
-      saves: [{ name: 'begun-texts', run: () => Promise.all(texts.map(keep)) }],
+      saves: [{ name: 'begun-texts', run: async () => Promise.all((await texts).map(keep)) }],
     },
   } satisfies Subsystem
 }

@@ -26,7 +26,7 @@ test.each<[string, Shown, string[]]>([
       },
       watchers: { isWatched: () => watched, send: (_paneId, channel) => done.push(channel) > 0 },
     },
-    draftOf: () => (runs ? 'begun' : undefined),
+    leftText: async () => (runs ? 'begun' : ''),
     async ensure(_paneId, { draft }) {
       done.push(`ensure with ${draft()}`)
       return { ok: true }

@@ -10,19 +10,19 @@ const EXIT_POLLS = 80
 export interface ChangeDeps {
   shell: Pick<Shell, 'inPage'>
   terminals: Pick<Terminals, 'has' | 'kill'> & { watchers: Pick<Terminals['watchers'], 'isWatched' | 'send'> }
-  /** What the user has typed into the pane's program and not sent. */
-  draftOf(paneId: string): string | undefined
+  /** What the user has written to the pane's program and it has not taken up. */
+  leftText(paneId: string): Promise<string>
   /** Starts the pane's program when it has none. `draft`: what it gets of the one before. */
   ensure(paneId: string, options: { draft(): string }): Promise<{ ok: boolean }>
 }
 
 /** Changes panes in the main window and has them start anew, also those that no window shows. */
-export function createChange({ shell, terminals, draftOf, ensure }: ChangeDeps) {
+export function createChange({ shell, terminals, leftText, ensure }: ChangeDeps) {
   const { has, kill, watchers } = terminals
 
   /** In the window that shows the pane, or where none does. False when the program does not end, or none starts. */
   async function relaunch(paneId: string): Promise<boolean> {
-    const draft = draftOf(paneId) ?? ''
+    const draft = await leftText(paneId)
     if (has(paneId)) {
       if (watchers.isWatched(paneId)) return watchers.send(paneId, 'pane:restart', paneId)
       kill(paneId)

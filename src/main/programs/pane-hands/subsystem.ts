@@ -72,7 +72,7 @@ export interface PaneHandsEvents {
 export interface PaneHandsDeps {
   shell: Pick<Shell, 'inPage'>
   terminals: Pick<Terminals, 'has' | 'isLaunching' | 'isEnding' | 'kill' | 'on' | 'sendText' | 'write' | 'watchers'>
-  harness: Pick<Harness, 'prompts' | 'statusOf' | 'awaitsAnswer'>
+  harness: Pick<Harness, 'prompts' | 'statusOf' | 'awaitsAnswer' | 'leftText'>
   clock?: Clock
 }
 
@@ -207,8 +207,7 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
     return { ok: true }
   }
 
-  const draftOf = (paneId: string) => prompts.draftOf(paneId)
-  const { change, relaunch } = createChange({ shell, terminals, draftOf, ensure })
+  const { change, relaunch } = createChange({ shell, terminals, leftText: harness.leftText, ensure })
 
   const subsystem = {
     requests: {

@@ -87,7 +87,7 @@ test('an agent that was cut off is followed by a new one, which gets what the us
   const paneHands = createPaneHands({
     shell: { inPage: fakePage({ ensurePane }) },
     terminals,
-    harness: { ...harness, prompts: {} as Harness['prompts'] },
+    harness: { ...harness, leftText: async () => '', prompts: {} as Harness['prompts'] },
   })
   const { on, emit } = createEvents<{ choicesChanged: [] }>('network')
   const panesCutOff = () => [{ paneId: 'p', agent: 'claude' }]

@@ -1,5 +1,6 @@
 export { projectDir as claudeProjectDir } from './claude/project-key.ts'
 export { claudeModelToKeep, servedClaudeModel } from './claude/served-model.ts'
+export { queuedClaudePrompts } from './claude/transcript.ts'
 export {
   type ClaudeLocation,
   claudeSessionExists,

@@ -116,6 +116,7 @@ beforeEach(() => {
     harness: {
       statusOf: () => status,
       awaitsAnswer: () => false,
+      leftText: async () => draft ?? '',
       prompts: {
         submit: async (paneId: string, text: string) => ({ ok: terminals.sendText(paneId, text, true) }),
         draftOf: () => draft,

@@ -19,6 +19,7 @@ export type { SpawnOptions } from './spawn-options.ts'
 export { isTimingWarning } from './timing-warning.ts'
 export { isTypedByHuman, STOP_KEYS, typesText } from './typed-input.ts'
 export {
+  behindQueued,
   emptyTyped,
   feedTyped,
   followedBy,

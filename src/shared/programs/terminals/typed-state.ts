@@ -34,7 +34,13 @@ export interface PaneDraft {
   text: string
   /** He has recalled or rearranged it: how it reads now, only the screen tells. */
   onScreen: boolean
+  /** What he has sent during the turn, and the program would take up after it. */
+  queued?: readonly string[]
 }
+
+/** The same for the input line of the next program, in the order in which he wrote it. */
+export const behindQueued = (queued: readonly string[] = [], text = ''): string =>
+  [...queued, text].filter(Boolean).join('\n')
 
 /** Between these a program gets a text as one piece. */
 export const PASTE_START = '\x1b[200~'

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { claudeUserWords, readTailText } from '#main/programs/sessions'
+import { claudeUserWords, queuedClaudePrompts, readTailText } from '#main/programs/sessions'
 import { isRecord, isText, onlyObjects, parsedOrNothing } from '#shared/base'
 import { fullText } from './plain-text.ts'
 
@@ -160,3 +160,6 @@ export const readCompletedClaudeTurn = (path: string): Promise<CompletedTurn | u
 
 export const readPendingClaudeQuestion = (path: string): Promise<PendingQuestion | undefined> =>
   fromTail(path, TAIL_BYTES, pendingClaudeQuestion)
+
+export const readQueuedClaudePrompts = async (path: string): Promise<string[]> =>
+  (await fromTail(path, TURN_TAIL_BYTES, queuedClaudePrompts)) ?? []

@@ -1,9 +1,9 @@
-import { idOrNothing, isRecord, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base'
+import { idOrNothing, isRecord, objectOrEmpty, onlyTexts, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { type Json, Tally } from '../fields.ts'
 import { isoMs } from '../scan.ts'
 import { blocksFromContent, userBlocks } from './blocks.ts'
 import type { Spoken, Tree } from './chain.ts'
-import { isLocalCommand } from './user-words.ts'
+import { claudeUserWords, isLocalCommand, unwrapped } from './user-words.ts'
 
 /** What one pass over a transcript's lines gathers. */
 export interface Transcript extends Tree {
@@ -117,4 +117,12 @@ export function noteLine(transcript: Transcript, record: unknown, keepRaw: boole
   const spoken: Spoken = { type, uuid, messageId: textOrEmpty(message.id), time, blocks, raw }
   transcript.spoken.push(spoken)
   if (uuid) transcript.byUuid.set(uuid, spoken)
+}
+
+/** What the user has sent during the turn and Claude Code has not taken up, by the end of the session's file. */
+export function queuedClaudePrompts(tail: string): string[] {
+  const transcript = emptyTranscript()
+  // The first line of a tail is cut.
+  for (const line of tail.split('\n')) noteLine(transcript, parsedOrNothing(line), false)
+  return transcript.queue.filter((text) => claudeUserWords(text)).map(unwrapped)
 }

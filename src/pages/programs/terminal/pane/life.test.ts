@@ -631,6 +631,13 @@ describe('input while an agent program starts', () => {
       'see [Pasted text #1 +9 lines]',
     ],
     ['the user when a shell follows', 'shell' as const, { onScreen: false }, 'shown', undefined],
+    [
+      'an agent, behind what waited for its turn',
+      'claude' as const,
+      { queued: ['first', 'next'] },
+      'shown',
+      '\x1b[200~first\nnext\nshown\x1b[201~',
+    ],
   ])(
     'what stands in the input line goes through a restart to %s',
     async (_, agent, draft, shown, given, told = 'begun') => {

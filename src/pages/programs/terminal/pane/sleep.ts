@@ -6,6 +6,7 @@ import { useStore } from '#pages/model/workspaces'
 import { messageOf, withDeadline } from '#shared/base'
 import { isForAgent, START_QUESTION, type StartStage } from '#shared/programs/harness'
 import {
+  behindQueued,
   type Delivered,
   emptyTyped,
   feedTyped,
@@ -58,7 +59,10 @@ export function keepDraft(paneId: string, draft: string): void {
 /** Before the programs of panes end that the user puts away: what he has begun there is for the next ones. */
 export async function keepBegunTexts(paneIds: readonly string[]): Promise<void> {
   const begun = await Promise.all(paneIds.map(async (id) => [id, await ask(yelto.paneDraft(id))] as const))
-  for (const [id, draft] of begun) if (draft?.text) keepDraft(id, draft.text)
+  for (const [id, draft] of begun) {
+    const text = behindQueued(draft?.queued, draft?.text)
+    if (text) keepDraft(id, text)
+  }
 }
 
 /** In short, what the user has typed for the pane's agent and no program has taken: it would go with the pane. */
@@ -360,12 +364,15 @@ export function createSleep(core: PaneCore): Sleep {
   /** What the user has typed into an agent program that is about to end, and not sent, is for the agent that comes. */
   const carryDraft = async (): Promise<void> => {
     const drawn = shownDraft()
-    const { text = '', onScreen } = (await ask(yelto.paneDraft(paneId))) ?? {}
+    const { text = '', onScreen, queued } = (await ask(yelto.paneDraft(paneId))) ?? {}
     const shown = onScreen ? await drawn : ''
-    const draft = wholeDraft(shown, text)
-    if (draft === '' || !findPane(useStore.getState().workspaces, paneId)) return
-    if (draft === undefined || !runsAgent()) {
-      giveBack([draft ?? shown], draft === undefined ? ONLY_SHORT : NO_AGENT)
+    const typed = wholeDraft(shown, text)
+    const draft = behindQueued(queued, typed)
+    if (!(draft || shown) || !findPane(useStore.getState().workspaces, paneId)) return
+    if (typed === undefined) giveBack([shown], ONLY_SHORT)
+    if (!draft) return
+    if (!runsAgent()) {
+      giveBack([draft], NO_AGENT)
       return
     }
     keepDraft(paneId, draft)
