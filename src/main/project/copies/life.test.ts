@@ -219,13 +219,16 @@ test('what is only in a copy is told before its pane is closed, and a release is
   }
   copy.write({ 'b.txt': '' })
   expect(await unreleased()).toEqual([{ paneId: 'pane-a', amount: { files: 1, commits: 0 } }])
-  for (const command of ['start', 'done']) await app.ask('pane-a', command)
-  expect(await unreleased()).toEqual([])
-  app.endTurn('pane-a')
-  copy.commit({ 'c.txt': '' })
-  expect((await app.view('pane-a'))?.phase).toBe('released')
-  app.endTurn('pane-a')
-  await vi.waitUntil(async () => !(await app.view('pane-a'))?.phase, { timeout: 60_000 })
+  // The program may end in the middle of its turn.
+  for (const end of [app.endTurn, app.exit]) {
+    for (const command of ['start', 'done']) await app.ask('pane-a', command)
+    expect(await unreleased()).toEqual([])
+    app.endTurn('pane-a')
+    copy.commit({ 'c.txt': end.name })
+    expect((await app.view('pane-a'))?.phase).toBe('released')
+    end('pane-a')
+    await vi.waitUntil(async () => !(await app.view('pane-a'))?.phase, { timeout: 60_000 })
+  }
 })
 
 test('what is installed for a project changes files that git knows, and is no work of its agents', async () => {

@@ -161,6 +161,8 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   terminals.on('exited', ({ paneId }) => {
     asking.delete(paneId)
     queue.programEnded(paneId)
+    const copy = registry.copies.get(paneId)
+    if (copy) void turnEnded(copy)
   })
   terminals.on('suspended', (paneId) => queue.programEnded(paneId))
   terminals.on('removed', (paneId) => panes.noteClosed(paneId))
