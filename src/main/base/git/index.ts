@@ -1,4 +1,4 @@
-export { committedChanges } from './committed.ts'
+export { committedChanges, committedDiff } from './committed.ts'
 export { whenUnlocked, withGitTurn } from './git-turn.ts'
 export { agentGitEnvironment, guardFor, leavesOutHooks, type OwnStep } from './guard.ts'
 export { openJournal } from './journal.ts'

@@ -1,6 +1,18 @@
 // What of a copy's work is new: not yet carried over into the project. Users reset, rebase and squash, so what was
 // carried over may stand in the project under another name, or have been taken out of it again.
-import { authorIn, branchOf, gitLine, gitLineOrEmpty, gitList, headOf, placesOf, runGit } from '#main/base/git'
+import {
+  authorIn,
+  branchOf,
+  committedDiff,
+  gitLine,
+  gitLineOrEmpty,
+  gitList,
+  headOf,
+  placesOf,
+  runGit,
+} from '#main/base/git'
+import { parseUnifiedDiff } from '#shared/project/diff'
+import type { CommitRange } from '#shared/project/git'
 import { editsWithin } from './edits.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
@@ -118,6 +130,14 @@ const madeIn = async (copy: string, ...which: string[]) =>
     }),
   )
 
+/** The lines that are changed in these files, each with its sign; none where git knows no lines. */
+async function changedLines(copy: string, range: CommitRange, paths: readonly string[]): Promise<Set<string>> {
+  const { diff } = await committedDiff(copy, range, paths)
+  const lines = parseUnifiedDiff(diff).flatMap(({ hunks }) => hunks.flatMap((hunk) => hunk.lines))
+  const changed = lines.filter(({ type, text }) => (type === 'add' || type === 'del') && text.trim())
+  return new Set(changed.map(({ type, text }) => `${type} ${text}`))
+}
+
 /** Subjects of what the branch once had from the copy and has no more, under another name either. */
 export async function takenOut({ copy }: PaneCopy, branch: string, { since }: NewWork): Promise<string[]> {
   const earlier = since ? await commitsBeyond(copy, [since], [branch]) : { commits: [], since }
@@ -126,6 +146,7 @@ export async function takenOut({ copy }: PaneCopy, branch: string, { since }: Ne
   const made = await madeIn(copy, '--no-walk', ...earlier.commits)
   const amended = new Set((await madeIn(copy, `${since}..${branch}`)).values())
   const differing = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', since, branch, '--']))
+  const parted = (await gitLineOrEmpty(copy, ['merge-base', since, branch])) || branch
   const gone: string[] = []
   for (const [at, commit] of earlier.commits.entries()) {
     // Squashed together with others, its changes are there all the same.
@@ -133,7 +154,13 @@ export async function takenOut({ copy }: PaneCopy, branch: string, { since }: Ne
       present[at] || amended.has(made.get(commit) ?? '')
         ? []
         : await gitList(copy, ['diff-tree', '-r', '--no-commit-id', '--name-only', '-z', commit])
-    if (names.some((name) => differing.has(name))) gone.push(commit)
+    const paths = names.filter((name) => differing.has(name))
+    if (paths.length === 0) continue
+    // Squashed together with later changes, it is there as well. Single lines may be alike by chance.
+    const own = [...(await changedLines(copy, { to: commit }, paths))]
+    const all = await changedLines(copy, { from: parted, to: branch }, paths)
+    const there = own.filter((line) => all.has(line))
+    if (own.length === 0 || there.length < own.length / 2) gone.push(commit)
   }
   if (gone.length === 0) return []
   const log = ['log', '--no-show-signature', '--no-walk=unsorted', '--no-merges', '--format=%h %s', ...gone, '--']

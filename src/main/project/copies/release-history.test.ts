@@ -110,6 +110,20 @@ test('what the user took out of the history is not released again, and the agent
   expect(subjects(main)).toEqual(['хорошая', 'начало'])
 })
 
+test('of commits that the user has made into one, with more in it, the agent hears only what is no longer there', async () => {
+  const { main, app } = await openProject({ 'shop.js': 'price = 1\n' })
+  const versions = ['price = 2\n', 'price = 2\ntax()\n', 'price = 2\ntax()\nexport {\n  debug\n}\n']
+  for (const [at, text] of versions.entries()) main.commit({ 'shop.js': text }, `черновик ${at + 1}`)
+  const copy = await app.launch('pane-a')
+  main.git('reset', '-q', '--soft', 'HEAD~3')
+  main.commit({ 'shop.js': 'price = 3\ntax()\nround()\nexport {\n  total\n}\n' }, 'цены')
+  main.commit({ 'shop.js': 'price = 3\ntax()\nround()\n' }, 'без вывода')
+  copy.commit({ 'new.txt': '' }, 'работа')
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toMatch(/убрали, снова оно не выпущено: \w+ черновик 3\. /)
+  expect(subjects(main)).toEqual(['работа', 'без вывода', 'цены', 'начало'])
+})
+
 test('after a pull with rebase the agent resolves only what it has changed since, and one commit is its result', async () => {
   const { main, app } = await openProject({ 'price.txt': 'price 1\n', 'draft.txt': '' })
   main.git('config', 'merge.ff', 'only')
