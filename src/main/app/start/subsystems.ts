@@ -204,6 +204,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     createChatService({
       settings,
       shell,
+      terminals,
       extensionSessions,
       conversations,
       harness,
@@ -360,6 +361,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     copies.stages.trust,
     copies.stages.parallel,
     network.stages.plan,
+    threads.stages.paneCopy,
     handoffs.stages.account,
     continuation.stages.locate,
     harness.stages.installed,

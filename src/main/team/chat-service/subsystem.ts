@@ -15,6 +15,7 @@ import {
 import type { Conversations } from '#main/programs/conversations'
 import type { Harness } from '#main/programs/harness'
 import type { Skills } from '#main/programs/skills'
+import type { Terminals } from '#main/programs/terminals'
 import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
 import { createEvents, type EventSource, textOnly } from '#shared/base'
@@ -32,6 +33,7 @@ import { RESUME_TEXT } from '#shared/programs/harness'
 import { isTaskWorktree } from '#shared/project/git'
 import { isExecutorChat } from '#shared/team/executor'
 import { createListNews } from './list-news.ts'
+import { createPaneCopyStage } from './pane-copy.ts'
 import { takeResumeChats, writeResumeChats } from './resume-chats.ts'
 
 /** More than a window shows, and a twentieth of what a long chat takes to bring into a page. */
@@ -45,9 +47,10 @@ const NO_ANSWER = 'Сообщение не отправлено: вы не от�
 
 export interface ChatServiceDeps {
   settings: Settings
-  shell: Pick<Shell, 'broadcast' | 'trusts' | 'tellAtWork' | 'tellUnwritten'>
+  shell: Pick<Shell, 'broadcast' | 'inPage' | 'trusts' | 'tellAtWork' | 'tellUnwritten'>
+  terminals: Pick<Terminals, 'notePane'>
   extensionSessions: Pick<ExtensionSessions, 'planProgram' | 'on' | 'release'>
-  conversations: Pick<Conversations, 'handoff'>
+  conversations: Pick<Conversations, 'handoff' | 'transferCopy'>
   harness: Pick<Harness, 'attention' | 'openCodeConnection'>
   agents: Pick<Teammates, 'registry' | 'on'>
   skills: Pick<Skills, 'slashSkills'>
@@ -79,6 +82,7 @@ export function createChatService(deps: ChatServiceDeps) {
   const {
     settings,
     shell,
+    terminals,
     extensionSessions,
     conversations,
     harness,
@@ -263,6 +267,14 @@ export function createChatService(deps: ChatServiceDeps) {
 
       'opencode:saveConnection': saveOpenCodeConnection,
       'opencode:removeConnection': removeOpenCodeConnection,
+    },
+    stages: {
+      paneCopy: createPaneCopyStage({
+        chats: list,
+        conversations,
+        inPage: shell.inPage,
+        notePane: terminals.notePane,
+      }),
     },
     start: [{ name: 'chats', needs: ['window'], run: start }],
     upkeep: [{ name: 'trash', run: purgeOldTrash }],

@@ -33,6 +33,7 @@ function startThreads(more: object = {}) {
   const threads = createChatService({
     settings: createSettingsInForce(),
     shell: { broadcast() {}, tellAtWork() {}, trusts: async () => true },
+    terminals: {},
     extensionSessions: { planProgram: async () => ({ env: {} }), on() {}, release() {} },
     conversations: { handoff: async () => ({ ok: false, error: 'Перенос выключен' }) },
     harness: { attention: { attentionPush() {}, attentionDropWaiting() {} } },
