@@ -31,6 +31,8 @@ export interface AnswersDeps {
 export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps): void {
   /** Chats whose turn was cut off by a quit: their answer comes when the user lets them go on. */
   const cutOff = new Set<string>()
+  /** Chats that the user has deleted while their agents were at work: nothing else tells who waits for them. */
+  const deleted = new Map<string, ChatMeta>()
   const { run } = serialQueue()
   let again: NodeJS.Timeout | undefined
 
@@ -46,10 +48,14 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
   /** Whoever the user has stopped stays so until he goes on with him. */
   const takesAnswers = (chats: ChatManager, { id, status }: ChatMeta) => status !== 'stopped' && chats.hasPlaceFor(id)
 
+  async function endsOf(chats: ChatManager, { id }: ChatMeta): Promise<TurnEnd[]> {
+    if (deleted.has(id)) return [{ type: 'turn.end', chatId: id, ts: Date.now(), turnId: '', status: 'stopped' }]
+    return (await chats.load(id)).events.filter((event) => event.type === 'turn.end')
+  }
+
   async function bring(chats: ChatManager, chat: ChatMeta, asker: ChatMeta | undefined): Promise<void> {
     if (asker) {
-      const { events } = await chats.load(chat.id)
-      const ends = events.filter((event) => event.type === 'turn.end')
+      const ends = await endsOf(chats, chat)
       const last = ends.at(-1)
       if (last?.error === INTERRUPTED) cutOff.add(chat.id)
       // Without any end his program is about to start.
@@ -57,15 +63,17 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
       const sent = await chats.send({ chatId: asker.id, text: answerOf(chat, last, ends) }, 'agent')
       if (!sent.ok) return
     }
-    await chats.update(chat.id, { answersTo: '' })
+    if (!deleted.delete(chat.id)) await chats.update(chat.id, { answersTo: '' })
   }
 
-  async function deliver(): Promise<void> {
+  /** `ended`: the chat whose turn has ended. */
+  async function deliver(ended?: ChatMeta): Promise<void> {
     const chats = await threads.chats()
-    const all = chats.list({ kind: 'agent' }).filter(({ answersTo }) => answersTo)
+    if (ended?.answersTo && !chats.get(ended.id)) deleted.set(ended.id, { ...ended, status: 'stopped' })
+    const all = [...chats.list({ kind: 'agent' }), ...deleted.values()].filter(({ answersTo }) => answersTo)
     const asked = all.toSorted((a, b) => a.updatedAt - b.updatedAt)
     for (const chat of asked) {
-      const isWaiting = asked.some(({ answersTo }) => answersTo === chat.id)
+      const isWaiting = !deleted.has(chat.id) && asked.some(({ answersTo }) => answersTo === chat.id)
       const asker = chats.get(chat.answersTo ?? '')
       if (isAtWork(chat.status) || cutOff.has(chat.id) || isWaiting) continue
       const isUnfinished = chats.awaitsHelpers(chat.id)
@@ -77,16 +85,16 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
     }
   }
 
-  function deliverSoon() {
+  function deliverSoon(ended?: ChatMeta) {
     clearTimeout(again)
     again = undefined
-    run(deliver).catch(tellFailure)
+    run(() => deliver(ended)).catch(tellFailure)
   }
 
-  threads.on('turnEnded', ({ id }, { error }) => {
-    if (error === INTERRUPTED) cutOff.add(id)
-    else cutOff.delete(id)
+  threads.on('turnEnded', (chat, { error }) => {
+    if (error === INTERRUPTED) cutOff.add(chat.id)
+    else cutOff.delete(chat.id)
     // The program whose turn ends takes the next one only afterwards.
-    setImmediate(deliverSoon)
+    setImmediate(deliverSoon, chat)
   })
 }

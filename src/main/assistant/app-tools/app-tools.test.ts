@@ -132,6 +132,22 @@ test('a colleague answers into the chat in which he was asked, once that is free
   ])
 })
 
+test('who has asked a colleague hears that the user has deleted his chat', async () => {
+  const { agentSession, manager, engines } = startTeam()
+  const { id: chatId } = await manager.create({ kind: 'agent', agentId: 'ann' })
+  await manager.send({ chatId, text: 'узнай у Бори' })
+  const { url } = (await agentSession('ann', chatId))!
+  await rpc(url, 'tools/call', { name: 'agent_message', arguments: { toAgentId: 'bob', text: 'как сборка?' } })
+  const [ann, bob] = engines
+  await manager.remove(bob!.chatId)
+  ann!.end({ text: 'Спросила' })
+  await vi.waitFor(() => expect(ann!.turns).toHaveLength(2))
+  expect(ann!.turns[1]!.text).toBe('Агент «Боря» (bob) остановлен человеком и не закончил.')
+  ann!.end()
+  await new Promise((done) => setTimeout(done, 50))
+  expect(ann!.turns).toHaveLength(2)
+})
+
 test('what a program does by itself holds up the answers to its own chat alone', async () => {
   const { agentSession, manager, engines } = startTeam()
   const askBob = async () => {
