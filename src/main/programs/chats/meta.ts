@@ -1,4 +1,4 @@
-import { fields, isRecord, numberOnly, oneOf, textOnly, trimmed } from '#shared/base'
+import { fields, isRecord, numberOnly, objectOrEmpty, oneOf, textOnly, trimmed } from '#shared/base'
 import {
   CHAT_STATUSES,
   type ChatMeta,
@@ -75,6 +75,8 @@ const storedMeta = fields<ChatMeta>({
 
 export function normalizeChatMeta(raw: unknown): ChatMeta | null {
   const meta = storedMeta(raw)
+  // The process ended in the middle of a turn: the user finds the chat in his lists, where its status no longer tells.
+  if (isAtWork(oneOf(CHAT_STATUSES, 'idle')(objectOrEmpty(raw).status))) meta.unread = true
   if (meta.kind === 'thread') delete meta.agentId
   if (meta.kind === 'thread' && meta.engine === 'opencode' && !isTaskWorktree(meta.cwd, meta.gitBranch)) {
     // An older version has brought them along from another engine. Here the user neither sees nor changes them. Those

@@ -24,7 +24,7 @@ test.each<[object, object | null]>([
     { id: ' a1 ', title: ' ', engine: 'gemini' },
     { id: 'a1', title: 'Без названия', engine: 'claude', kind: 'thread' },
   ],
-  [{ status: 'needs_you' }, { status: 'idle' }],
+  [{ status: 'needs_you' }, { status: 'idle', unread: true }],
   [
     { status: 'stopped', planRevisions: 2.7 },
     { status: 'stopped', planRevisions: 2 },
