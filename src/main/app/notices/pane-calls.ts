@@ -59,7 +59,7 @@ interface PaneTurn {
 
 export interface PaneCallsDeps {
   clock: Clock
-  harness: Pick<Harness, 'on' | 'attention' | 'statusOf' | 'statusEventOf' | 'showsWork'>
+  harness: Pick<Harness, 'on' | 'attention' | 'statusOf' | 'statusEventOf' | 'awaitsAnswer' | 'showsWork'>
   terminals: Pick<Terminals, 'on'> & { mirror: Pick<Terminals['mirror'], 'afterParsed' | 'lastLines'> }
   paneOf(paneId: string): Pane | undefined
   calls: Pick<Calls, 'call' | 'remind' | 'settle'>
@@ -127,7 +127,7 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
     const turn = turnOf(paneId)
     if (isSent) turn.isPrompted = true
     // Who goes on needs no call for the end of the turn before.
-    if (isSent && !asks(paneId)) {
+    if (isSent && !harness.awaitsAnswer(paneId)) {
       turn.later?.cancel()
       turn.later = undefined
     }
@@ -148,14 +148,12 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
     else if (turn.toldText !== undefined) turn.goes ??= clock.after(GONE_SETTLES_MS, settle)
   }
 
-  /** After a failed turn the pane waits too, but asks nothing. */
-  const asks = (paneId: string) => harness.statusOf(paneId) === 'waiting' && !harness.statusEventOf(paneId)?.error
-
   function tellWaiting(paneId: string) {
     const item = harness.attention.attentionWaits('pane', paneId)
     if (!item) return
     const reason = harness.statusEventOf(paneId)?.error ? 'error' : 'waiting'
-    const text = asks(paneId) || item.text.startsWith(item.title) ? item.text : `${item.title}. ${item.text}`
+    const text =
+      harness.awaitsAnswer(paneId) || item.text.startsWith(item.title) ? item.text : `${item.title}. ${item.text}`
     const turn = turnOf(paneId)
     if (turn.told === 'question' && turn.toldText === text) {
       turn.goes?.cancel()
@@ -183,7 +181,7 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
     const isOffer = harness.statusOf(paneId) !== 'waiting'
     const isSameStop = told === 'end' && Math.abs(clock.now() - toldAt) < SAME_STOP_MS
     if (isOffer && (isSameStop || !(isNews || later))) return
-    tellLater(paneId, asks(paneId) ? QUESTION_SETTLES_MS : END_SETTLES_MS, () => tellWaiting(paneId))
+    tellLater(paneId, harness.awaitsAnswer(paneId) ? QUESTION_SETTLES_MS : END_SETTLES_MS, () => tellWaiting(paneId))
   })
 
   // A pane without an agent program, such as a phone's, has no status to tell it by.

@@ -24,7 +24,7 @@ export interface NoticesDeps {
   shell: Pick<Shell, 'ui' | 'isOpen' | 'broadcast' | 'inNewMain'>
   stored: Pick<ProfileData, 'on'>
   terminals: Pick<Terminals, 'on' | 'mirror'>
-  harness: Pick<Harness, 'on' | 'attention' | 'statusOf' | 'statusEventOf' | 'showsWork'>
+  harness: Pick<Harness, 'on' | 'attention' | 'statusOf' | 'statusEventOf' | 'awaitsAnswer' | 'showsWork'>
   paneHands: Pick<PaneHands, 'submit'>
   /** The tasks of this process and of the executor. */
   tasks: TaskCallsDeps['sources']

@@ -2,7 +2,7 @@ import { vi } from 'vitest'
 import type { MemoryWindow } from '#desktop'
 import type { SettingsInForce } from '#main/base/platform'
 import { systemClock } from '#main/base/timing'
-import { AttentionQueue } from '#main/programs/harness/testing'
+import { AttentionQueue, isOpenQuestion } from '#main/programs/harness/testing'
 import { createTestShell } from '#main/window/shell/testing'
 import { createEvents } from '#shared/base'
 import type { AgentStatusEvent } from '#shared/programs/harness'
@@ -47,6 +47,7 @@ export async function createTestNotices(settings: SettingsInForce, workspaces: r
       attention,
       statusOf: (paneId: string) => statuses.get(paneId)?.status,
       statusEventOf: (paneId: string) => statuses.get(paneId),
+      awaitsAnswer: (paneId: string) => isOpenQuestion(statuses.get(paneId)),
       showsWork: () => isWorkShown,
     },
     paneHands: { submit },

@@ -22,7 +22,7 @@ import { panesLeftToShell } from './prompts/waiting-shell.ts'
 import type { AutoContinue } from './resume/auto-continue.ts'
 import { codexScreenStatus } from './screens/codex.ts'
 import { shownQuestion } from './screens/question.ts'
-import type { Rows } from './screens/rows.ts'
+import { isResized, type Rows } from './screens/rows.ts'
 import { createClaudeIntake } from './status/claude-intake.ts'
 import { ClaudeQuestions } from './status/claude-questions.ts'
 import { COMPACTION } from './status/claude-screen.ts'
@@ -41,9 +41,6 @@ import { fullText, plainTail } from './transcripts/plain-text.ts'
 const ATTENTION_TEXT = 300
 /** How many lines of output stand in for the answer of a program that reported none. */
 const LAST_LINES = 40
-
-/** A pane that changes its size wraps the same words elsewhere. */
-const withoutSpaces = (text: string): string => text.replace(/\s/g, '')
 
 export interface AgentServiceDeps {
   broadcast: Send
@@ -107,9 +104,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     // Once it is answered, what the agent works on may look like one.
     if (!asksHuman(harness, rows)) return
     const question = shownQuestion(rows)
-    const now = withoutSpaces(question)
-    // The beginning may be out of view.
-    if (now.endsWith(before) || before.endsWith(now)) return
+    if (isResized(before, question)) return
     for (const status of ['working', 'waiting'] as const) {
       const record = statuses.handleHarnessStatus(paneId, status, 'NextQuestion')
       if (record) publish(record, harness, question)
@@ -288,7 +283,7 @@ export function createAgentService(deps: AgentServiceDeps) {
   terminals.on('input', (paneId, data) => {
     runtime.input(paneId, data)
     if (seen.get(paneId) || !statuses.hasBegun(paneId) || !isOpenQuestion(statuses.agentStatusEventOf(paneId))) return
-    seen.set(paneId, withoutSpaces(shownQuestion(mirror.rows(paneId) ?? [])))
+    seen.set(paneId, shownQuestion(mirror.rows(paneId) ?? []))
   })
   // A prompt that the application types begins a turn like one from the keyboard.
   terminals.on('submitted', (paneId) => {

@@ -14,6 +14,7 @@ import { createBuildSpawnSpec } from './spawn-spec.ts'
 import { createHarness, type Harness, type HarnessDeps } from './subsystem.ts'
 
 export { AttentionQueue } from './attention/queue.ts'
+export { isOpenQuestion } from './status/statuses.ts'
 
 const unused = () => Promise.reject(new Error('Nothing is stored in this test'))
 

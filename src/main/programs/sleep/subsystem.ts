@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
-import { type Harness, marksOf } from '#main/programs/harness'
+import { type Harness, isShell, marksOf } from '#main/programs/harness'
 import type { LimitFallback } from '#main/programs/limit-fallback'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
@@ -19,7 +19,6 @@ const PASS_MS = 30_000
 const POLL_MS = 100
 const RELEASE_POLLS = 30
 
-const SHELL = /^(?:ba|da|z|fi|k)?sh$/
 const ALL = { has: () => true }
 
 const STAYS_BEHIND = {
@@ -98,7 +97,7 @@ export function createSleep(deps: SleepDeps) {
   async function jobIn(paneId: string): Promise<string> {
     const names = await jobsOf(paneId)
     // A shell only waits for what it runs.
-    return names.find((name) => !SHELL.test(name)) ?? names[0] ?? ''
+    return names.find((name) => !isShell(name)) ?? names[0] ?? ''
   }
 
   const save = () => {

@@ -1,7 +1,7 @@
 import { type Clock, pause } from '#main/base/timing'
 import type { StartStage } from '#shared/programs/harness'
 import { blockingDialog } from '../screens/blocking-dialog.ts'
-import type { Rows } from '../screens/rows.ts'
+import { isResized, type Rows } from '../screens/rows.ts'
 import type { PromptDelivery, ReadinessProbe } from './delivery.ts'
 
 const POLL_MS = 100
@@ -64,12 +64,6 @@ interface Start {
   hasKeys: boolean
   /** when the pane was last searched for a waiting shell */
   judgedAt: number
-}
-
-/** A pane that changes its size shows the same words, with more or fewer of those before. */
-function isResized(before: string, after: string): boolean {
-  const [old, now] = [before.replace(/\s/g, ''), after.replace(/\s/g, '')]
-  return old !== '' && (now.endsWith(old) || old.endsWith(now))
 }
 
 /** Follows the programs that start in panes until they take texts. */

@@ -6,11 +6,12 @@ import { sharedRun } from '#shared/base'
 import { descendants, firstProcessFile, platform, type RunningProcess } from '#shared/platform'
 
 const SHELL = /^-?(?:ba|da|z|k|mk|tc|c|fi|a)?sh$|^-?(?:nu|xonsh|elvish|pwsh)$/
+export const isShell = (program: string): boolean => SHELL.test(program)
 
 /** Shells that read what is typed into their terminal. One that runs a script has its programs in its own group. */
 const waitingShells = (rows: readonly RunningProcess[]): RunningProcess[] =>
   rows
-    .filter(({ pid, group, foreground, name }) => pid === group && group === foreground && SHELL.test(name))
+    .filter(({ pid, group, foreground, name }) => pid === group && group === foreground && isShell(name))
     .filter((shell) => !rows.some(({ pid, group }) => group === shell.pid && pid !== shell.pid))
 
 /** Options of shells that take the next word. */
@@ -34,7 +35,7 @@ function standsInForProgram(rows: readonly RunningProcess[], shell: RunningProce
   if (rows.some(({ terminal, stopped }) => stopped && terminal === shell.terminal)) return true
   const above = rows.find(({ pid }) => pid === shell.ppid)
   if (above?.terminal !== shell.terminal) return false
-  return !SHELL.test(above.name) || standsInForProgram(rows, above)
+  return !isShell(above.name) || standsInForProgram(rows, above)
 }
 
 /** There on Windows and macOS alone. */
@@ -117,7 +118,7 @@ async function startedByShell(shell: number): Promise<string> {
     const [, quoted, bare = ''] = /^(?:"([^"]+)"|(\S+))/.exec(cmd) ?? []
     return win32.parse(quoted ?? bare).name
   })
-  return names.find((name) => name && !CONSOLE_PART.test(name) && !SHELL.test(name)) ?? ''
+  return names.find((name) => name && !CONSOLE_PART.test(name) && !isShell(name)) ?? ''
 }
 
 /**

@@ -12,6 +12,12 @@ export const isRule = (row: string): boolean => /^─+$/.test(row.trim())
 
 export const filled = (rows: Rows): string[] => rows.filter((row) => row.trim() !== '')
 
+/** A pane that changes its size wraps the same words elsewhere, and shows more or fewer of those before. */
+export function isResized(before: string, after: string): boolean {
+  const [old, now] = [before.replace(/\s/g, ''), after.replace(/\s/g, '')]
+  return old !== '' && (now.endsWith(old) || old.endsWith(now))
+}
+
 /** The lines of a screen that was taken as text. */
 export const screenLines = (screen: string): string[] =>
   screen
