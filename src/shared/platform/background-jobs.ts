@@ -16,15 +16,18 @@ const KEPT_READY = new RegExp(
   ].join('|'),
 )
 
+/** On Linux: all processes, with the environments in which they were started. */
+export const lookAtAll = (deps: PlatformDeps) =>
+  readProcesses(deps, (process) => ({ ...process, environment: environmentOf(deps, process.pid) }))
+
 /** On Linux: see `Platform.backgroundJobs`. */
-export async function backgroundJobs(deps: PlatformDeps, marks: readonly string[]): Promise<RunningProcess[]> {
-  const marked = new Set<number>()
-  const processes = await readProcesses(deps, (process) => {
-    const environment = environmentOf(deps, process.pid)
-    if (marks.every((mark) => environment.includes(mark))) marked.add(process.pid)
-    return process
-  })
-  const ofPane = processes.filter(({ pid }) => marked.has(pid))
+export function backgroundJobs(
+  deps: PlatformDeps,
+  marks: readonly string[],
+  processes: Awaited<ReturnType<typeof lookAtAll>>,
+): RunningProcess[] {
+  const ofPane = processes.filter(({ environment }) => marks.every((mark) => environment.includes(mark)))
+  const marked = new Set(ofPane.map(({ pid }) => pid))
   const first = ofPane.find(({ pid, ppid, group, terminal }) => terminal && pid === group && !marked.has(ppid))
   const below = new Set(first && descendants(first.pid, processes))
   const jobs = ofPane.filter(({ pid, ppid, group, foreground, terminal, name }) => {
