@@ -5,8 +5,8 @@ import { readdir, realpath } from 'node:fs/promises'
 import { basename, dirname, resolve } from 'node:path'
 import { checkoutOf } from '#main/base/trust'
 import { isInside, pathKey } from '#shared/platform'
-import { commonDirOf } from './repository.ts'
-import { gitLine, gitLineOrEmpty } from './runner.ts'
+import { commonDirOf, gitDirOf } from './repository.ts'
+import { gitLineOrEmpty } from './runner.ts'
 
 type Owner = 'folder' | 'another' | 'unknown'
 
@@ -21,7 +21,7 @@ export async function ownerOf(folder: string, top: string, common: string): Prom
   if (!isSame(checkout, asked) && !isSame(await commonDirOf(folder), common)) return 'another'
   if (isSame(common, resolve(checkout, '.git'))) return 'folder'
 
-  const gitDir = await real(await gitLine(top, ['rev-parse', '--absolute-git-dir']))
+  const gitDir = await real(await gitDirOf(top))
   if (!isSame(gitDir, common)) {
     if (!isSame(dirname(dirname(gitDir)), common)) return 'another'
     const named = await checkoutOf(gitDir).catch(() => undefined)

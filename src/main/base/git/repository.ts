@@ -1,9 +1,9 @@
 import { accessSync, constants, existsSync, statSync } from 'node:fs'
 import { lstat, readFile, realpath } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join, relative, resolve, sep } from 'node:path'
 import { globalPath } from '#main/base/platform'
-import { isInside, platform } from '#shared/platform'
-import { placeAround } from './place.ts'
+import { isInside, isThere, platform } from '#shared/platform'
+import { Answers, placeAround, stateOf } from './place.ts'
 import { GitError, isFolder, isOfAnotherUser } from './process.ts'
 import { gitLine, gitLineOrEmpty } from './runner.ts'
 
@@ -28,8 +28,12 @@ export const topLevelOrNone = (root: string): Promise<string> =>
   })
 
 /** Where `root` lies inside its working tree, with forward slashes; empty at the top level. */
-export const prefixOf = async (root: string): Promise<string> =>
-  (await gitLine(root, ['rev-parse', '--show-prefix'])).replace(/\/$/, '')
+export async function prefixOf(root: string): Promise<string> {
+  const toplevel = (await placeOf(root))?.toplevel
+  const [top, folder] = await Promise.all([toplevel ?? '', root].map((path) => realpath(path).catch(() => path)))
+  if (top && folder && isInside(top, folder)) return relative(top, folder).replaceAll(sep, '/')
+  return (await gitLine(root, ['rev-parse', '--show-prefix'])).replace(/\/$/, '')
+}
 
 export const gitDirOf = async (repo: string): Promise<string> =>
   (await placeOf(repo))?.gitDir ?? gitLine(repo, ['rev-parse', '--absolute-git-dir'])
@@ -40,6 +44,8 @@ export const commonDirOf = async (repo: string): Promise<string> =>
 
 const COMMIT = /^[0-9a-f]{40,64}$/
 const MOST_IN_REFERENCE = 4096
+/** Git itself finds a line in a longer list without reading all of it. */
+const MOST_PACKED_BYTES = 1024 * 1024
 
 /**
  * What the file of a reference says. A release asks hundreds of times, and each answer of git is a process. Empty where only
@@ -58,11 +64,33 @@ const headIn = async (repo: string) => referenceIn((await placeOf(repo))?.gitDir
 /** `.invalid` stands in the file where git keeps its references in another way. */
 const chosenBy = (head: string) => /^ref: refs\/heads\/(?!\.invalid$)(.+)$/.exec(head)?.[1]
 
+/**
+ * The commit that git's files have for a reference, given by its full name; empty when there is no such reference. Nothing
+ * where only git can tell.
+ */
+export async function recordedAt(repo: string, reference: string): Promise<string | undefined> {
+  const common = (await placeOf(repo))?.common
+  const said = await referenceIn(common, reference)
+  if (COMMIT.test(said)) return said
+  // Newer repositories may keep all of them in one table.
+  if (!common || (await isThere(join(common, reference))) || (await isThere(join(common, 'reftable')))) return undefined
+  // After its own file: git packs a reference before it takes that away.
+  const packed = join(common, 'packed-refs')
+  const entry = await lstat(packed).catch(() => undefined)
+  if (!entry) return ''
+  if (!entry.isFile() || entry.size > MOST_PACKED_BYTES) return undefined
+  const list = await readFile(packed, 'utf8').catch(() => undefined)
+  if (list === undefined) return undefined
+  const at = list.indexOf(` ${reference}\n`)
+  if (at < 0) return ''
+  const commit = list.slice(list.lastIndexOf('\n', at) + 1, at)
+  return COMMIT.test(commit) ? commit : undefined
+}
+
 /** The last commit of a branch; empty when there is no such branch. */
 export async function tipOf(repo: string, branch: string): Promise<string> {
   const reference = `refs/heads/${branch}`
-  const tip = await referenceIn((await placeOf(repo))?.common, reference)
-  return COMMIT.test(tip) ? tip : gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', reference])
+  return (await recordedAt(repo, reference)) ?? gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', reference])
 }
 
 /** Empty before the first commit. */
@@ -72,6 +100,29 @@ export async function headOf(repo: string): Promise<string> {
   const branch = chosenBy(head)
   // Also where the branch was just renamed, or has a name that is no UTF-8.
   return (branch && (await tipOf(repo, branch))) || gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', 'HEAD'])
+}
+
+interface Commit {
+  tree: string
+  parents: string[]
+  subject: string
+}
+
+const commits = new Answers<Commit>()
+
+/** What a commit says, the last one unless another is named by its whole digest. Rejects when there is none. */
+export async function commitAt(repo: string, commit?: string): Promise<Commit> {
+  const id = commit ?? (await headOf(repo))
+  const common = await commonDirOf(repo)
+  const find = async () => {
+    // Only with that file the parents of a commit may change.
+    const files = [join(common, 'shallow')]
+    const state = await stateOf(files)
+    const log = ['log', '--no-show-signature', '-n', '1', '--format=%T%n%P%n%s', id, '--']
+    const [tree = '', parents = '', subject = ''] = (await gitLine(repo, log)).split('\n')
+    return { value: { tree, parents: parents.split(' ').filter(Boolean), subject }, files, state }
+  }
+  return (await commits.get(`${common}\n${id}`, find))!
 }
 
 /** Empty on a detached HEAD. Not git's short form, which changes when a tag has the same name. */

@@ -5,7 +5,8 @@ import { lstatSync } from 'node:fs'
 import { lstat, realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { fileDigest, isMissing, platform } from '#shared/platform'
-import { headOf } from './repository.ts'
+import { Answers, stateOf } from './place.ts'
+import { gitDirOf, headOf } from './repository.ts'
 import { runGitBytes } from './runner.ts'
 
 /** A file's revision is the digest of all its bytes. */
@@ -59,11 +60,18 @@ export async function gitFileRevision(repo: string, path: string): Promise<strin
   return fileDigest(file)
 }
 
+const revisions = new Answers<string>()
+
 /** Changes with HEAD and with the index, never with a working file. */
 export async function gitRevision(repo: string): Promise<string> {
   const head = await headOf(repo)
-  const revision = createHash('sha256').update(head ? `${head}\n\0` : 'unborn\0')
-  // In a large repository the index alone is longer than what git may answer.
-  await runGitBytes(repo, ['ls-files', '--stage', '-z'], { onOutput: (chunk) => void revision.update(chunk) })
-  return revision.digest('hex')
+  const files = [join(await gitDirOf(repo), 'index')]
+  const find = async () => {
+    const state = await stateOf(files)
+    const revision = createHash('sha256').update(head ? `${head}\n\0` : 'unborn\0')
+    // In a large repository the index alone is longer than what git may answer.
+    await runGitBytes(repo, ['ls-files', '--stage', '-z'], { onOutput: (chunk) => void revision.update(chunk) })
+    return { value: revision.digest('hex'), files, state }
+  }
+  return (await revisions.get(`${repo}\n${head}`, find))!
 }

@@ -1,11 +1,10 @@
-import { realpath } from 'node:fs/promises'
-import { join, relative, sep } from 'node:path'
+import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { isThere } from '#shared/platform'
 import type { GitLogEntry, GitOperation, GitStatusSnapshot } from '#shared/project/git'
 import { riskForStatus } from './guard.ts'
 import { mergeChanges, parseNumstat, parsePorcelainV2 } from './porcelain.ts'
-import { gitDirOf, topLevelOrNone } from './repository.ts'
+import { gitDirOf, prefixOf, topLevelOrNone } from './repository.ts'
 import { gitRevision } from './revisions.ts'
 import { briefFailure, runGit } from './runner.ts'
 import { isPrivateFile } from './unasked.ts'
@@ -46,12 +45,7 @@ async function readStatus(root: string, toplevel: string, withSubmodules: boolea
     runGit(toplevel, [...NUMSTAT, ...limits, '--cached'], READ),
   ])
   const gitDir = await gitDirOf(toplevel)
-  const [after, realTop, realRoot, operation] = await Promise.all([
-    gitRevision(toplevel),
-    realpath(toplevel),
-    realpath(root),
-    operationIn(gitDir),
-  ])
+  const [after, prefix, operation] = await Promise.all([gitRevision(toplevel), prefixOf(root), operationIn(gitDir)])
   const { head, entries, ...branch } = parsePorcelainV2(status)
   // Without an ignore file the list holds all of node_modules: keys have their turn between its steps.
   await pause(0)
@@ -65,7 +59,7 @@ async function readStatus(root: string, toplevel: string, withSubmodules: boolea
     branch: head ?? (branch.hasCommits ? 'HEAD' : '(initial)'),
     gitDir,
     ...(operation && { operation }),
-    prefix: relative(realTop, realRoot).replaceAll(sep, '/'),
+    prefix,
     files,
     ...(before === after && { revision: before }),
   }

@@ -4,7 +4,7 @@
 import { existsSync } from 'node:fs'
 import { cp, link, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
-import { branchOf } from './repository.ts'
+import { branchOf, gitDirOf } from './repository.ts'
 import { safeFile } from './revisions.ts'
 import { gitLine, gitLineOrEmpty, gitList, runGit } from './runner.ts'
 import { SAFE_WRITE } from './working-tree.ts'
@@ -26,7 +26,6 @@ const NOT_COPIED = new Set([
   'MERGE_HEAD',
 ])
 
-const gitDirOf = (checkout: string) => gitLine(checkout, ['rev-parse', '--absolute-git-dir'])
 const isFilled = ({ path }: Submodule, checkout: string) => existsSync(join(checkout, path, '.git'))
 
 export async function submodulesOf(checkout: string): Promise<Submodule[]> {

@@ -177,7 +177,8 @@ export async function ignoredAmong(checkout: string, paths: readonly string[]): 
 }
 
 /** The new files that the last commit has under names which are gone now. Held back, they would be lost by the move. */
-async function movedIn(dir: string, files: readonly NewFile[]): Promise<Set<string>> {
+async function movedIn(dir: string, files: readonly NewFile[], isAnyGone: boolean): Promise<Set<string>> {
+  if (files.length === 0 || !isAnyGone) return new Set()
   const gone = await gitList(dir, ['diff-index', '-z', '--no-renames', '--diff-filter=D', 'HEAD', '--']).catch(() => [])
   const ids = new Set(gone.filter((_, at) => at % 2 === 0).map((record) => record.split(' ')[2]))
   if (ids.size === 0) return new Set()
@@ -209,7 +210,8 @@ export async function committable(dir: string, original?: string): Promise<Commi
     // Given to the copy, such a file is for the user to commit.
     if (!original || !(await isSameIn(original, dir, file.path))) listed.push(file)
   }
-  const moved = await movedIn(dir, listed)
+  const isAnyGone = entries.some(({ letters }) => letters.includes('D'))
+  const moved = await movedIn(dir, listed, isAnyGone)
   const found = listed.filter(({ path }) => !moved.has(path))
   const names = found.map(({ path }) => path)
   const ignored = original ? await ignoredAmong(original, names) : new Set<string>()
@@ -262,15 +264,15 @@ export async function commitUnasked(
   const { paths, staged, left } = await committable(dir, original)
   const fits = new Set(paths)
   const inIndex = () => gitList(dir, ['diff', '--cached', '--name-only', '--no-renames', '-z'])
-  if (!merging) {
-    // The agent may have put into the index what stays out.
-    const out = (await inIndex()).filter((path) => !fits.has(path))
-    if (out.length > 0) await runGitOnPaths(dir, ['reset', '-q'], out)
-  }
+  const before = merging ? [] : await inIndex()
+  // The agent may have put into the index what stays out.
+  const out = before.filter((path) => !fits.has(path))
+  if (out.length > 0) await runGitOnPaths(dir, ['reset', '-q'], out)
   // What was taken out of git may still be on the disk.
   const loose = paths.filter((path) => !staged.has(path))
   if (loose.length > 0) await addToIndex(dir, loose)
-  const committed = merging || (await inIndex()).length > 0
+  const isAsBefore = out.length === 0 && loose.length === 0
+  const committed = merging || (isAsBefore ? before : await inIndex()).length > 0
   if (committed) await runAsAuthor(dir, ['commit', '-q', ...how, '-m', message])
   return { committed, left }
 }

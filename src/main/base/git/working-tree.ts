@@ -4,7 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileDigest } from '#shared/platform'
 import { runGitWithoutHooks } from './hooks.ts'
+import { Answers, stateOf } from './place.ts'
 import type { GitOptions } from './process.ts'
+import { gitDirOf, topLevelOf } from './repository.ts'
 import { gitFailure, gitList, runGit, runGitOnPaths } from './runner.ts'
 
 /** Reaches nobody. */
@@ -28,8 +30,23 @@ export async function looseEntries(dir: string, ...options: string[]) {
   return records.map((record) => ({ letters: record.slice(0, 2), path: record.slice(3) }))
 }
 
-export const conflictedFiles = (dir: string): Promise<string[]> =>
-  gitList(dir, ['diff', '--name-only', '-z', '--diff-filter=U']).catch(() => [])
+const conflicts = new Answers<string[]>()
+
+/** The files of a merge that nobody has resolved yet, as the index has them. */
+export async function conflictsIn(dir: string): Promise<string[]> {
+  const index = join(await gitDirOf(dir), 'index')
+  const find = async () => {
+    const state = await stateOf([index])
+    // There are up to three versions of each.
+    const records = await gitList(await topLevelOf(dir), ['ls-files', '--unmerged', '-z'])
+    const value = [...new Set(records.map((record) => record.slice(record.indexOf('\t') + 1)))]
+    return { value, files: [index], state }
+  }
+  return (await conflicts.get(index, find)) ?? []
+}
+
+/** For the time after a step has failed, whose own error counts. */
+export const conflictedFiles = (dir: string): Promise<string[]> => conflictsIn(dir).catch(() => [])
 
 /** Takes the files into the index as they are now, also a new one outside of a sparse checkout. */
 export async function addToIndex(dir: string, paths: readonly string[]): Promise<void> {
@@ -171,4 +188,14 @@ export async function pastUntouched(dir: string, commit: string, step: () => Pro
     // Git writes those that are still missing, and fails for the others.
     if (inTheWay.length > 0) await runGit(dir, bringBack, { input: inTheWay.join('\0'), long: true }).catch(() => {})
   }
+}
+
+/** Takes a checkout and its branch to another commit. Rejects for a loose edit in a file that would change. */
+export function moveTo(dir: string, commit: string): Promise<unknown> {
+  const move = () => runGit(dir, [...SAFE_WRITE, 'reset', '--quiet', '--keep', commit], { long: true })
+  // Git refuses, with nothing changed, also for a file that a build has written anew with the same text.
+  return move().catch(async () => {
+    await runGit(dir, ['update-index', '-q', '--refresh']).catch(() => {}) // fails for every loose edit
+    await pastUntouched(dir, commit, move)
+  })
 }

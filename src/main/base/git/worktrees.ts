@@ -21,7 +21,7 @@ import { linkNeighbours } from './neighbours.ts'
 import { requireNoObstacle } from './obstacles.ts'
 import { requireOwnRepository } from './ownership.ts'
 import { TIMED_OUT } from './process.ts'
-import { branchOf, commonDirOf, headOf, prefixOf, topLevelOrNone, worktreesDirOf } from './repository.ts'
+import { branchOf, commonDirOf, gitDirOf, headOf, prefixOf, topLevelOrNone, worktreesDirOf } from './repository.ts'
 import { briefFailure, gitFailure, gitLine, gitLineOrEmpty, gitList, runGit, runGitWithHooks } from './runner.ts'
 import { emptySubmodules, fillSubmodules } from './submodules.ts'
 import { looseEntries, SAFE_WRITE, untouchedIn } from './working-tree.ts'
@@ -189,10 +189,7 @@ export async function foldersOfCommits(copy: string): Promise<string[]> {
   // Git takes away a folder whose branches it has packed.
   await mkdir(join(common, refs), { recursive: true })
   await mkdir(join(common, 'logs', refs), { recursive: true })
-  return [
-    await gitLine(copy, ['rev-parse', '--absolute-git-dir']),
-    ...['objects', refs, join('logs', refs)].map((folder) => join(common, folder)),
-  ]
+  return [await gitDirOf(copy), ...['objects', refs, join('logs', refs)].map((folder) => join(common, folder))]
 }
 
 const branchName = (wanted: string) =>

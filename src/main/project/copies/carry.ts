@@ -1,17 +1,19 @@
 import { existsSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { join } from 'node:path'
 import {
   changedEntries,
+  commitAt,
   conflictedFiles,
+  gitDirOf,
   gitLine,
   gitLineOrEmpty,
   gitList,
+  moveTo,
   pastUntouched,
   runAsAuthor,
   runGit,
   SAFE_WRITE,
 } from '#main/base/git'
-import { moveTo } from './edits.ts'
 import type { NewWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
@@ -37,8 +39,6 @@ interface Carrying {
   /** Writes down what the copy's record says. */
   save(): Promise<void>
 }
-
-const treeOf = (copy: string, commit: string) => gitLine(copy, ['rev-parse', `${commit}^{tree}`])
 
 /** Answers the conflicted files. Rejects when the merge failed otherwise. */
 async function merge(
@@ -68,8 +68,8 @@ async function merge(
 }
 
 export async function isRebasing(copy: string): Promise<boolean> {
-  const places = ['rebase-merge', 'rebase-apply'].map((name) => gitLine(copy, ['rev-parse', '--git-path', name]))
-  return (await Promise.all(places)).some((place) => existsSync(resolve(copy, place)))
+  const gitDir = await gitDirOf(copy)
+  return ['rebase-merge', 'rebase-apply'].some((name) => existsSync(join(gitDir, name)))
 }
 
 const stopRebase = async (copy: string) =>
@@ -120,7 +120,7 @@ async function moveOnto(
     return []
   }
   if (await replay(paneCopy, tip, since, save)) return []
-  if ((await treeOf(copy, since)) !== (await treeOf(copy, tip))) {
+  if ((await commitAt(copy, since)).tree !== (await commitAt(copy, tip)).tree) {
     const state = await runAsAuthor(copy, ['commit-tree', `${tip}^{tree}`, '-p', since, '-m', MERGE_MESSAGE])
     const files = await merge(paneCopy, state.trim(), save)
     if (files.length > 0) return files

@@ -7,6 +7,7 @@ import {
   branchOf,
   chosenBranch,
   commonDirOf,
+  gitDirOf,
   gitFailure,
   gitLineOrEmpty,
   headOf,
@@ -38,8 +39,6 @@ export interface RepoInfo {
   /** why no copy can be begun from the main folder as it is now */
   obstacle?: string
 }
-
-const gitDirOf = (dir: string) => gitLineOrEmpty(dir, ['rev-parse', '--absolute-git-dir'])
 
 /** Nothing outside a repository, in a linked worktree and in a folder that its repository ignores. */
 export async function repoInfo(root: string): Promise<RepoInfo | undefined> {
@@ -89,7 +88,7 @@ const madeAt = (repo: string, branch: string) =>
 /** Half a checkout must never pass for a copy: a release would commit its missing files as deleted. */
 async function isWholeWorktree(repo: string, copy: string): Promise<boolean> {
   if (!existsSync(join(copy, '.git'))) return false
-  const gitDir = await gitDirOf(copy)
+  const gitDir = await gitDirOf(copy).catch(() => '')
   if (!gitDir || !isInside(join(await commonDirOf(repo), 'worktrees'), gitDir)) return false
   const lock = join(gitDir, 'locked')
   while ((await readFile(lock, 'utf8').catch(() => '')).startsWith('initializing')) {

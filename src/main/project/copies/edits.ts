@@ -5,7 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import {
   authorIn,
@@ -13,8 +13,11 @@ import {
   type Committable,
   changedEntries,
   chosenBranch,
+  commitAt,
   committable,
   commonDirOf,
+  conflictsIn,
+  gitDirOf,
   gitLine,
   gitLineOrEmpty,
   gitList,
@@ -22,7 +25,8 @@ import {
   isSameIn,
   type LeftOut,
   MOST_NEW_FILES,
-  pastUntouched,
+  moveTo,
+  recordedAt,
   runGit,
   runGitBytes,
   runGitOnPaths,
@@ -55,23 +59,27 @@ const RESTS_MS = 2 * 60_000
 const MOST_EDIT_BYTES = 512 * 1024 * 1024
 const UPDATE_INDEX = [...SAFE_WRITE, 'update-index', '--add', '--remove', '--replace', '-z']
 
-const treeOf = (copy: string, commit: string) => gitLine(copy, ['rev-parse', `${commit}^{tree}`])
+const treeOf = async (dir: string, commit?: string) => (await commitAt(dir, commit)).tree
 
 /** Keeps the commit, also when the copy and its record are lost. */
 const refOf = ({ branch }: Place) => `refs/yelto/edits/${branch.replace(/^yelto\//, '')}`
 
 /** The commit with the main folder's edits that the copy was last given; empty when nothing was loose. */
-export const editsOf = (place: Place) => gitLine(place.repo, ['for-each-ref', '--format=%(objectname)', refOf(place)])
+export const editsOf = async (place: Place): Promise<string> =>
+  (await recordedAt(place.repo, refOf(place))) ??
+  gitLine(place.repo, ['for-each-ref', '--format=%(objectname)', refOf(place)])
 
-export const forgetEdits = (place: Place): Promise<string> =>
-  gitLineOrEmpty(place.repo, ['update-ref', '-d', refOf(place)])
+export async function forgetEdits(place: Place): Promise<void> {
+  const isKnown = (await recordedAt(place.repo, refOf(place))) !== ''
+  if (isKnown) await gitLineOrEmpty(place.repo, ['update-ref', '-d', refOf(place)])
+}
 
 /** What the user is in the middle of with git: nobody could work with his files as they are. Empty when there is nothing. */
 export async function unfinishedIn(repo: string): Promise<string> {
   const gitDir = await commonDirOf(repo)
   const begun = UNFINISHED.find(([mark]) => existsSync(join(gitDir, mark)))
   if (begun) return begun[1]
-  return (await gitList(repo, ['ls-files', '--unmerged', '-z'])).length > 0 ? MERGE_UNFINISHED : ''
+  return (await conflictsIn(repo)).length > 0 ? MERGE_UNFINISHED : ''
 }
 
 /** Hides secrets from git, which would offer them to everybody who says "add all". */
@@ -83,7 +91,7 @@ export const hidePrivate = (repo: string, left: readonly LeftOut[]): Promise<voi
 
 /** The tree of a commit after changes that are made in an index of its own; `dir` has the files that they name. */
 async function changedTree(dir: string, commit: string, input: string, ...how: string[]): Promise<string> {
-  const index = resolve(dir, await gitLine(dir, ['rev-parse', '--git-path', `yelto-index-${randomUUID()}`]))
+  const index = join(await gitDirOf(dir), `yelto-index-${randomUUID()}`)
   const env = { GIT_INDEX_FILE: index }
   try {
     await runGit(dir, ['read-tree', commit], { env })
@@ -92,16 +100,6 @@ async function changedTree(dir: string, commit: string, input: string, ...how: s
   } finally {
     await rm(index, { force: true })
   }
-}
-
-/** Rejects for a loose edit in a file that would change. */
-export function moveTo(copy: string, commit: string): Promise<unknown> {
-  const move = () => runGit(copy, [...SAFE_WRITE, 'reset', '--quiet', '--keep', commit], { long: true })
-  // Git refuses, with nothing changed, also for a file that a build has written anew with the same text.
-  return move().catch(async () => {
-    await runGit(copy, ['update-index', '-q', '--refresh']).catch(() => {}) // fails for every loose edit
-    await pastUntouched(copy, commit, move)
-  })
 }
 
 /** What is loose in the main folder, for a copy. Throws while nobody could work with it. */
@@ -173,8 +171,7 @@ export async function takeUp(place: Place, tip: string, stood: string): Promise<
   const edits = await looseEdits(repo)
   const { paths } = edits
   const wanted = paths.length > 0 ? await changedTree(repo, tip, paths.join('\0'), '--stdin') : await treeOf(repo, tip)
-  const isThere =
-    wanted === (await treeOf(copy, 'HEAD')) && [await headOf(copy), (await parentsOf(copy, 'HEAD'))[0]].includes(tip)
+  const isThere = wanted === (await treeOf(copy)) && [await headOf(copy), (await parentsOf(copy))[0]].includes(tip)
   if (isThere) return
   await clearGiven(place, 'HEAD', tip)
   const lifted = await liftEdits(place)
@@ -219,8 +216,7 @@ export async function editsWithin(place: Place): Promise<Set<string>> {
   return new Set(edits && [edits, ...(await parentsOf(place.copy, edits)).slice(1)])
 }
 
-const parentsOf = async (dir: string, commit: string): Promise<string[]> =>
-  (await gitLine(dir, ['rev-list', '--parents', '-n', '1', commit])).split(' ').slice(1)
+const parentsOf = async (dir: string, commit?: string) => (await commitAt(dir, commit)).parents
 
 type Differences = Map<string, [from: Version, to: Version]>
 
@@ -310,7 +306,7 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
     if (back.length === 0 && onto.every((parent, at) => parent === parents[at])) continue
     const tree =
       back.length > 0 ? await changedTree(copy, commit, back.join(''), '--index-info') : await treeOf(copy, commit)
-    const changed = (await treeOf(copy, commit)) !== (await treeOf(copy, `${commit}^`))
+    const changed = (await treeOf(copy, commit)) !== (await treeOf(copy, parents[0]!))
     const heldNothingElse = onto.length === 1 && changed && tree === (await treeOf(copy, onto[0]!))
     moved.set(commit, heldNothingElse ? onto[0]! : await remade(copy, commit, tree, onto))
   }

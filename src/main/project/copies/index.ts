@@ -1,6 +1,5 @@
 export { missingPackages } from './contents/missing-packages.ts'
 export { type TreeCalls, treesInThread } from './contents/thread.ts'
-export { moveTo } from './edits.ts'
 export { originOf, projectOf } from './pane-copy.ts'
 export { bringInstalled } from './project-changes.ts'
 export { type Copies, createCopies } from './subsystem.ts'

@@ -28,8 +28,9 @@ async function takeOver({ copy, branch }: PaneCopy): Promise<void> {
  */
 export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
   const { copy, branch } = paneCopy
-  const [current, head, [entered]] = await Promise.all([branchOf(copy), headOf(copy), entriesOf(copy)])
+  const current = await branchOf(copy)
   if (current === branch) return ''
+  const [head, [entered]] = await Promise.all([headOf(copy), entriesOf(copy)])
   const own = `refs/heads/${branch}`
   const place = current ? `выбрана ветка ${current}` : 'не выбрана ветка (detached HEAD)'
   const way = `Вернись на ветку копии (git switch ${branch}) и перенеси в неё свои коммиты (git cherry-pick).`

@@ -4,11 +4,11 @@ import { isDeepStrictEqual } from 'node:util'
 import {
   type BranchTip,
   chosenBranch,
+  commitAt,
   commitUnasked,
   conflictedFiles,
   fillSubmodules,
   gitFailure,
-  gitLine,
   gitLineOrEmpty,
   gitList,
   headOf,
@@ -167,8 +167,6 @@ async function editsIn(paneCopy: PaneCopy): Promise<string[]> {
   return edits ? gitList(paneCopy.copy, ['diff-tree', '-r', '-z', '--no-renames', `${edits}^`, edits]) : []
 }
 
-const treeOf = (copy: string) => gitLine(copy, ['rev-parse', 'HEAD^{tree}'])
-
 const isIn = async (repo: string, commit: string, branch: string) =>
   commit !== '' && (await gitLineOrEmpty(repo, ['merge-base', commit, `refs/heads/${branch}`])) === commit
 
@@ -214,7 +212,8 @@ const UNCHECKED = 'YeltoCode: работа до проверки хуками'
 
 /** True when the last commit was only one on the way: what it has is staged now. */
 async function takeBackUnchecked(copy: string): Promise<boolean> {
-  if ((await gitLineOrEmpty(copy, ['log', '--no-show-signature', '-n', '1', '--format=%s'])) !== UNCHECKED) return false
+  const last = await commitAt(copy).catch(() => undefined) // there may be none
+  if (last?.subject !== UNCHECKED) return false
   await runGit(copy, ['reset', '--quiet', '--soft', 'HEAD^'])
   return true
 }
@@ -284,7 +283,7 @@ async function carryOver(
     if (!hasBecome) return { kind: 'other-branch', wanted, current: target, isNamed, isThere }
   }
 
-  const checked = earlier?.checked ?? (await treeOf(copy))
+  const checked = earlier?.checked ?? (await commitAt(copy)).tree
   const hasMoved = work.since !== tip
   const incoming = [...(earlier?.incoming ?? []), ...(hasMoved ? await incomingFrom(copy, tip) : [])]
   const isSameBranch = begun === target
@@ -304,7 +303,7 @@ async function carryOver(
   if (files.length > 0) return { kind: 'conflict', files }
 
   const commit = await headOf(copy)
-  const asChecked = checked === (await treeOf(copy))
+  const asChecked = checked === (await commitAt(copy)).tree
   const fresh = commit !== tip
   let taken: string[] = []
   if (fresh) {

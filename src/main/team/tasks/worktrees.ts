@@ -7,10 +7,12 @@ import {
   changedEntries,
   committable,
   fillSubmodules,
+  gitDirOf,
   gitLine,
   gitLineOrEmpty,
   headOf,
   listWorktrees,
+  moveTo,
   obstacleTo,
   prefixOf,
   runGit,
@@ -19,7 +21,6 @@ import {
   withGitTurn,
   worktreesDirOf,
 } from '#main/base/git'
-import { moveTo } from '#main/project/copies'
 import { cut, messageOf } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import { isTaskWorktree } from '#shared/project/git'
@@ -195,7 +196,7 @@ export async function verifyWorkspace({ root, worktree, branch }: TaskWorkspace)
 /** Git locks a copy until it has all files. Those that are missing would count as deleted. */
 async function isWhole(worktree: string): Promise<boolean> {
   if (!existsSync(worktree)) return false
-  const own = await gitLineOrEmpty(worktree, ['rev-parse', '--absolute-git-dir'])
+  const own = await gitDirOf(worktree).catch(() => '')
   const reason = own && (await readFile(join(own, 'locked'), 'utf8').catch(() => ''))
   return reason.trim() !== 'initializing'
 }
