@@ -44,6 +44,7 @@ export function GlobalAgentView() {
   async function send() {
     const text = draft.trim()
     if (!text || sending) return
+    input.current?.focus()
     setSending(true)
     await globalAction(async () => {
       const id = chat?.id ?? (await yelto.yeltGlobalCreate()).id
@@ -58,7 +59,6 @@ export function GlobalAgentView() {
       atEnd.current = true
     })
     setSending(false)
-    input.current?.focus()
   }
 
   function onKeyDown(event: KeyboardEvent) {

@@ -4,6 +4,9 @@ import { harnessOf } from '#shared/programs/harness'
 import type { PaneCore } from './core.ts'
 import { quotePath } from './path-quoting.ts'
 
+/** Keys wait for the paths; a site may take longer to give its picture. */
+const HOLD_MS = 3000
+
 const dragsFiles = ({ dataTransfer }: DragEvent): boolean =>
   dataTransfer?.types.some((type) => type === 'Files' || type === 'text/uri-list') ?? false
 
@@ -65,13 +68,21 @@ export function takeDrops(core: PaneCore): void {
   }
 
   const handleDrop = async (files: readonly File[], raw: string): Promise<void> => {
+    // What is typed from now on stands behind the paths.
+    let put = core.input.order.reserve()
+    const holding = setTimeout(() => {
+      put(() => {})
+      put = (paste) => paste()
+    }, HOLD_MS)
     const paths = await droppedPaths(files, raw)
+    clearTimeout(holding)
+    const posixShell = runsPosixShell()
+    put(() => {
+      if (state.disposed || paths.length === 0) return
+      core.clipboard.pasteText(`${paths.map((path) => quotePath(path, posixShell)).join(' ')} `)
+    })
     if (state.disposed) return
     if (paths.length === 0) return void tellUser(NOTHING_TAKEN)
-    const posixShell = runsPosixShell()
-    core.clipboard.pasteText(`${paths.map((path) => quotePath(path, posixShell)).join(' ')} `)
-    page.onFocus()
-    widget.term.focus()
     if (paths.length < files.length) {
       const count = `${paths.length} из ${files.length}`
       void tellUser(`Вставлены не все файлы (${count}). Остальные сохраните на диск и перетащите оттуда.`)
@@ -101,6 +112,9 @@ export function takeDrops(core: PaneCore): void {
   on('drop', ({ dataTransfer }) => {
     depth = 0
     const raw = dataTransfer?.getData('text/uri-list') || dataTransfer?.getData('text/plain') || ''
+    // At once: while a picture is saved, the user may turn to something else.
+    page.onFocus()
+    widget.term.focus()
     void handleDrop([...(dataTransfer?.files ?? [])], raw)
   })
 }

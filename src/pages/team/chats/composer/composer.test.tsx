@@ -101,6 +101,8 @@ test('without attachments, a pasted screenshot is a path at the caret', async ()
   await paste(fileAt('image.png', 'image/png'))
   const { value, selectionStart } = input()
   expect([value, value.slice(selectionStart), attached()]).toEqual(['смотри "/tmp/my shots/1.png" тут', 'тут', []])
+  // By then the user may write elsewhere.
+  expect(document.activeElement).toBe(document.body)
 })
 
 test('a message waits for the screenshot that was pasted into it', async () => {
@@ -113,6 +115,7 @@ test('a message waits for the screenshot that was pasted into it', async () => {
   expect(onSend).not.toHaveBeenCalled()
   await act(async () => save('/tmp/1.png'))
   expect(onSend.mock.calls).toEqual([['что тут?', ['/tmp/1.png']]])
+  expect(document.activeElement).toBe(document.body)
 })
 
 test('a message whose screenshot can not be saved stays in the input', async () => {

@@ -114,7 +114,7 @@ export function Composer(props: ComposerProps) {
   }, [props.autoFocus, disabled, input])
 
   // The message would say nothing without the picture that it is about.
-  const files = useIncomingFiles({ input, attachments, disabled, write, onLost: () => setHeld(false) })
+  const files = useIncomingFiles({ input, attachments, disabled, fill, onLost: () => setHeld(false) })
   const commands = useCommands({ inChat: takesCommands, text: value, root, engine, readOnly }, showNotice)
   const query = mentionQuery(value, caret)
   const mentions = useMentions(attachments && root, query, (path) => {
@@ -143,7 +143,6 @@ export function Composer(props: ComposerProps) {
     if (busy && !props.allowWhileBusy && value.trim()) return showNotice(STILL_BUSY)
     if (canSend && files.areComing) return setHeld(true)
     if (!ready) return
-    input.current?.focus()
     if (commands.run()) return
     handOver(value.trim(), dictation.reviewing ? props.onVoiceSend : undefined)
     dictation.drop()
@@ -239,7 +238,10 @@ export function Composer(props: ComposerProps) {
                 label="Отправить (Enter)"
                 aria-label="Отправить"
                 disabled={!ready && canSend ? 'Сначала напишите сообщение' : !ready}
-                onClick={send}
+                onClick={() => {
+                  input.current?.focus()
+                  send()
+                }}
               />
             )}
           </div>

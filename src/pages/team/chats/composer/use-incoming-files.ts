@@ -7,7 +7,8 @@ interface FileTarget {
   /** Without attachments the paths of files are typed into the text. */
   attachments?: Attachments
   disabled?: boolean
-  write(text: string, caret?: number): void
+  /** Leaves the keyboard where it is: a picture may come while the user writes elsewhere. */
+  fill(text: string, caret?: number): void
   /** Some could not be taken, which the user is told. */
   onLost(): void
 }
@@ -15,7 +16,7 @@ interface FileTarget {
 const carriesFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer.types.includes('Files')
 
 /** The ways in which files come to a composer. */
-export function useIncomingFiles({ input, attachments, disabled, write, onLost }: FileTarget) {
+export function useIncomingFiles({ input, attachments, disabled, fill, onLost }: FileTarget) {
   const [dragging, setDragging] = useState(false)
   const [coming, setComing] = useState(0)
 
@@ -29,7 +30,7 @@ export function useIncomingFiles({ input, attachments, disabled, write, onLost }
       // The user may have typed on while a picture was saved, or have left for another view.
       const text = (input.current ?? field)?.value ?? ''
       if (attachments) attachments.attach(paths)
-      else if (paths.length > 0) write(...typePaths(text, paths, range ?? [text.length, text.length]))
+      else if (paths.length > 0) fill(...typePaths(text, paths, range ?? [text.length, text.length]))
     } finally {
       setComing((count) => count - 1)
     }
@@ -50,9 +51,10 @@ export function useIncomingFiles({ input, attachments, disabled, write, onLost }
       const { files } = event.dataTransfer
       if (disabled || (files.length === 0 && !attachments)) return
       event.preventDefault()
+      input.current?.focus()
       if (files.length > 0) return void take(files)
       const dropped = event.dataTransfer.getData('text/plain')
-      if (dropped) write([input.current?.value, dropped].filter(Boolean).join(' '))
+      if (dropped) fill([input.current?.value, dropped].filter(Boolean).join(' '))
     },
   }
 
