@@ -24,6 +24,12 @@ function remove<T>(stack: T[], item: T): void {
   if (place >= 0) stack.splice(place, 1)
 }
 
+/** For a view none of whose controls can have the keyboard. From then on a press between them leads here too. */
+function hold(view: HTMLElement): void {
+  view.tabIndex = -1
+  view.focus({ preventScroll: true })
+}
+
 /** Holds the keyboard in an element over the page, and gives the focus back when it goes. */
 export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dialog' | 'popover'): RefObject<T | null> {
   const container = useRef<T>(null)
@@ -37,11 +43,7 @@ export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dial
     layers.push(container)
     if (kind === 'dialog') modalStack.push(token)
     const release = pushOccluder()
-    if (element) {
-      // It has the keyboard while none of its controls can.
-      element.tabIndex = -1
-      if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
-    }
+    if (element && !element.contains(document.activeElement)) hold(element)
     let inside = document.activeElement as HTMLElement
     let focusedNext = focusedBefore
     if (element) noteOpener(element, focusedBefore)
@@ -62,7 +64,7 @@ export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dial
       else if (kind === 'dialog' && isTopLayer(container) && !target.closest('[aria-modal]')) {
         focusedNext = target
         const place = inside.isConnected ? inside : element
-        if (place.matches(':disabled')) element.focus({ preventScroll: true })
+        if (place.matches(':disabled')) hold(element)
         giveKeyboardTo(place)
       }
     }
