@@ -204,6 +204,9 @@ const isLetter = ({ key, ctrlKey, altKey, metaKey, defaultPrevented }: Key): boo
 const isPaste = ({ code, ctrlKey, altKey, metaKey, defaultPrevented }: KeyboardEvent): boolean =>
   !defaultPrevented && (ctrlKey || metaKey) && !altKey && code === 'KeyV'
 
+/** The browser types or pastes into what has the focus after this key was heard. */
+export const bringsText = (event: KeyboardEvent): boolean => isLetter(event) || isPaste(event)
+
 /**
  * A letter on a button is no press of it, but text for the pane that the button is about. So is a blank, where only the
  * mouse has left the keyboard there.
@@ -248,9 +251,8 @@ function onKey(event: KeyboardEvent): void {
     const before = early.get(coming.paneId)?.text ?? ''
     early.set(coming.paneId, { text: withKey(before, event), at: performance.now() })
   }
+  if (!bringsText(event)) return
   const letter = isLetter(event) ? event.key : undefined
-  // The browser pastes into what has the focus after this.
-  if (!letter && !isPaste(event)) return
   const field = fieldIn(lettered ? regionOf(lettered) : wroteBeside())
   if (field) field.focus({ preventScroll: true })
   else if (lettered && home?.body?.contains(lettered) && !yieldsHome(lettered)) home.write?.(event.key)

@@ -5,6 +5,7 @@ import { watchDisabled } from './waiting.ts'
 
 export { watchHeldKeys } from './held.ts'
 export {
+  bringsText,
   enterHome,
   expectHome,
   focusActivePane,

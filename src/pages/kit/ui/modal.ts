@@ -1,5 +1,5 @@
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { giveBack, giveKeyboardTo, noteOpener } from '#pages/kit/keyboard'
+import { bringsText, giveBack, giveKeyboardTo, noteOpener } from '#pages/kit/keyboard'
 import { cycleFocus } from './focus.ts'
 import { pushOccluder } from './occluders.ts'
 
@@ -48,8 +48,18 @@ export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dial
     let focusedNext = focusedBefore
     if (element) noteOpener(element, focusedBefore)
 
+    /** A field that is disabled has the keyboard again later. */
+    function keepInside(view: HTMLElement) {
+      const place = inside
+      if (!place.isConnected) return hold(view)
+      if (place.matches(':disabled')) hold(view)
+      inside = place
+      giveKeyboardTo(place)
+    }
     function onKeyDown(event: KeyboardEvent) {
       if (!isTopLayer(container)) return
+      // After a press between its controls, or when the one with the focus has gone.
+      if (element && document.activeElement === document.body && bringsText(event)) keepInside(element)
       if (event.key === 'Escape') {
         event.preventDefault()
         event.stopPropagation()
@@ -63,9 +73,7 @@ export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dial
       // The field of a dialog that is just opening takes the focus before its dialog is the upper one.
       else if (kind === 'dialog' && isTopLayer(container) && !target.closest('[aria-modal]')) {
         focusedNext = target
-        const place = inside.isConnected ? inside : element
-        if (place.matches(':disabled')) hold(element)
-        giveKeyboardTo(place)
+        keepInside(element)
       }
     }
     addEventListener('keydown', onKeyDown, true)

@@ -105,10 +105,30 @@ test('a terminal that takes the focus while the field of a dialog is disabled do
   const field = document.querySelector('input')
   expect(document.activeElement).toBe(field)
   field?.addEventListener('blur', () => field.setAttribute('disabled', ''), { once: true })
-  document.querySelector('textarea')?.focus()
-  expect(document.activeElement?.role).toBe('dialog')
+  for (let time = 0; time < 2; time++) {
+    document.querySelector('textarea')?.focus()
+    expect(document.activeElement?.role).toBe('dialog')
+  }
   field?.removeAttribute('disabled')
   await vi.waitFor(() => expect(document.activeElement).toBe(field))
+})
+
+test('what is typed after a press between the controls of a popover goes on in its field', async () => {
+  await renderPage(
+    <Popover at={{ x: 0, y: 0 }} label="Вид" onClose={() => {}}>
+      <input />
+      <button type="button">дальше</button>
+    </Popover>,
+  )
+  const [field, next] = [document.querySelector('input'), button('дальше')]
+  field?.focus()
+  field?.blur()
+  await press('a')
+  expect(document.activeElement).toBe(field)
+  next.focus()
+  next.remove()
+  await press('a')
+  expect(focused()).toBe('Вид')
 })
 
 test('from a heading that has the focus, Tab goes on to what follows it', async () => {
