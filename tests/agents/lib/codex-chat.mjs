@@ -24,6 +24,7 @@ export async function serveApp(thread, log) {
   let turn
   let calls = 0
   let asks = true
+  let goal
 
   const notify = (method, params) => writeLine({ method, params: { threadId, turnId, ...params } })
   const countCall = () => {
@@ -97,6 +98,10 @@ export async function serveApp(thread, log) {
     words: {
       /** Any request or notification, as its method and the JSON of its parameters. */
       запроси: (text) => ask(text.split(' ')[0], JSON.parse(text.slice(text.indexOf(' ')))),
+      /** The thread has a goal, for which the program plays a turn of its own after this one. */
+      фон(prompt) {
+        goal = prompt
+      },
       /** A request for whose answer the turn does not wait. */
       брось: (text) => void program.words.запроси(text).catch(() => {}),
       сообщи: (text) => notify(text.split(' ')[0], JSON.parse(text.slice(text.indexOf(' ')))),
@@ -113,6 +118,15 @@ export async function serveApp(thread, log) {
     const status = stopped ? 'interrupted' : error ? 'failed' : 'completed'
     notify('turn/completed', { turnId: undefined, turn: { id: turnId, status, error } })
     log.note('finished', { answer })
+    if (!goal) return
+    beginTurn(goal)
+    goal = undefined
+  }
+
+  function beginTurn(prompt) {
+    turnId = randomUUID()
+    turn = new AbortController()
+    setImmediate(perform, prompt)
   }
 
   function open({ threadId: wanted, model = thread.model, sandbox, approvalPolicy, config }) {
@@ -131,10 +145,8 @@ export async function serveApp(thread, log) {
     'thread/resume': open,
     'thread/unsubscribe': () => ({}),
     'turn/start'({ input, sandboxPolicy }) {
-      turnId = randomUUID()
-      turn = new AbortController()
       asks = sandboxPolicy.type !== 'dangerFullAccess'
-      setImmediate(perform, input[0].text)
+      beginTurn(input[0].text)
       return { turn: { id: turnId } }
     },
     'turn/steer'({ expectedTurnId, input }) {

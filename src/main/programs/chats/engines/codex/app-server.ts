@@ -24,6 +24,8 @@ interface Turn {
   /** Whether anybody is signed in, which is asked when a request fails. */
   account?: Promise<Fields | undefined>
   toldOfRetry?: boolean
+  /** Codex has begun it by itself, for a goal that is not reached yet. */
+  isOwn?: boolean
 }
 
 /** As in "Reconnecting... 2/5" or "waiting for network". The first attempt comes at once. */
@@ -48,6 +50,8 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
   /** An error ends a turn before the server reports it complete; that report must not end the next one. */
   let lastNativeTurn: string | undefined
   let revision = 0
+  /** A message that waits for the end of a turn that Codex has begun by itself. */
+  let waiting: { goOn(): void; cancel(why: Error): void } | undefined
 
   const isHelpers = ({ params: { threadId } }: ServerMessage) =>
     Boolean(config.sessionId && threadId && threadId !== config.sessionId)
@@ -64,9 +68,25 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     turn = undefined
     lastNativeTurn = nativeTurn ?? lastNativeTurn
     emit({ type: 'turn.end', turnId, status, error, ...reader.summary() })
+    waiting?.goOn()
+  }
+
+  function begin(turnId: string, text: string, own?: Pick<Turn, 'isOwn' | 'nativeTurn'>): Turn {
+    const begun: Turn = { turnId, reader: createTurnReader(turnId, emit, () => ++revision), ...own }
+    turn = begun
+    emit({ type: 'turn.start', turnId, text, ...(own && { source: 'self' }) })
+    return begun
+  }
+
+  /** One that comes while a message waits takes the message in. */
+  function followOwnTurn({ method, params }: ServerMessage) {
+    const nativeTurn = idOrNothing(objectOrEmpty(params.turn).id)
+    if (method !== 'turn/started' || !nativeTurn || nativeTurn === lastNativeTurn || waiting) return
+    begin(`own-${nativeTurn}`, '', { isOwn: true, nativeTurn })
   }
 
   function kill() {
+    waiting?.cancel(new Error(START_CANCELLED))
     if (turn) turn.killed = true
     server?.kill()
     finish('stopped')
@@ -162,6 +182,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     else if (method === 'serverRequest/resolved') decline(approvals, [text(params.requestId)])
     else if (isHelpers(message)) followHelper(message)
     else if (turn) notice(turn, message)
+    else followOwnTurn(message)
   }
 
   /** Ends the turn with the failure, which `kill` alone would report as a stop. */
@@ -219,12 +240,21 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     current.nativeTurn = idOrNothing(objectOrEmpty(accepted.turn).id) ?? current.nativeTurn
   }
 
+  async function ownTurnOver() {
+    if (!turn) return
+    await new Promise<void>((goOn, cancel) => {
+      waiting = { goOn, cancel }
+    }).finally(() => {
+      waiting = undefined
+    })
+  }
+
+  const isBusy = () => Boolean(waiting || (turn && !turn.isOwn))
+
   async function send(next: EngineTurn) {
-    if (turn) throw new Error(STILL_ANSWERING)
-    const { turnId, text } = next
-    const current: Turn = { turnId, reader: createTurnReader(turnId, emit, () => ++revision) }
-    turn = current
-    emit({ type: 'turn.start', turnId, text })
+    if (isBusy()) throw new Error(STILL_ANSWERING)
+    await ownTurnOver()
+    const current = begin(next.turnId, next.text)
     await handOver(current, next).catch((error) => {
       // The turn has ended as stopped, and the start that this cut short is no failure.
       if (current.killed) return
@@ -240,6 +270,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
   async function stop() {
     const stopped = turn
     if (!stopped) return
+    waiting?.cancel(new Error(START_CANCELLED))
     const running = server
     if (!running || !stopped.nativeTurn) return kill()
     const interrupt = (threadId: unknown, turnId: unknown) =>
@@ -253,7 +284,8 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
 
   const state = () => ({
     alive: Boolean(server?.open()),
-    busy: Boolean(turn),
+    busy: isBusy(),
+    isOnItsOwn: turn?.isOwn,
     lastActivity: lastActivity(),
     sessionId: config.sessionId,
     pendingRequests: [...approvals.keys()],

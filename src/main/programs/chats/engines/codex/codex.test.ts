@@ -156,6 +156,32 @@ test("the human is asked for the tools of a server and for what it wants to know
   ])
 })
 
+test('a turn that Codex begins for its goal is shown, can ask and be stopped, and a message waits for its end', async () => {
+  const chat = standIns.open('codex')
+  const own = async () => {
+    await chat.turn('фон спроси ls')
+    const { turnId, requestId } = await until(() => chat.all('permission.request').at(-1))
+    await until(() => chat.engine.pendingRequests.length > 0)
+    return { turnId, requestId }
+  }
+  const { turnId, requestId } = await own()
+  expect(chat.all('turn.start')[1]).toMatchObject({ turnId, text: '', source: 'self' })
+  expect([chat.engine.busy, chat.engine.isOnItsOwn]).toEqual([false, true])
+  const sending = chat.send('ответь 42')
+  chat.engine.respond(requestId, { behavior: 'allow' })
+  await sending
+  expect(await chat.ended()).toMatchObject({ text: '42' })
+  expect(chat.all('turn.end')[1]).toMatchObject({ turnId, status: 'ok' })
+
+  await own()
+  const cancelled = expect(chat.send('ответь 43')).rejects.toThrow('отменён')
+  await chat.engine.stop()
+  await cancelled
+  await until(() => !chat.engine.isOnItsOwn)
+  expect(chat.all('turn.end').at(-1)).toMatchObject({ status: 'stopped' })
+  expect(await chat.turn('ответь 44')).toMatchObject({ text: '44' })
+})
+
 test('a secret answer reaches the program and no event', async () => {
   const chat = standIns.open('codex')
   const questions = ['имя', 'пароль'].map((id) => ({ id, question: id, isSecret: id === 'пароль' }))
