@@ -30,6 +30,7 @@ const NOT_DELIVERED = 'не удалось передать ход процес�
 const LATER = 'у агента идёт работа в фоне: новые настройки получит его следующий процесс'
 /** What a turn does. Between turns, results of tools and an empty result may also be left over from the last process. */
 const TURN_WORK: unknown[] = ['assistant', 'stream_event']
+const STOP_HOOK = { Stop: [{ hookCallbackIds: ['stop'] }] }
 /** What the human can answer. The program waits for ever for an answer to any other. */
 const REQUESTS: unknown[] = ['can_use_tool', ELICITATION]
 /** Only the second comes between turns when the command that it is about has ended during the last one. */
@@ -213,8 +214,6 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     void started.exited.then((exit) => claude === started && exited(exit, started.killed()))
     claude = started
     run = newRun(stored?.costUsd)
-    // Only a hook tells of the timers.
-    if (!config.readOnly) void started.control('initialize', { hooks: { Stop: [{ hookCallbackIds: ['stop'] }] } })
     // From now on there may be a transcript to resume.
     config.sessionId = sessionId
     return started
@@ -236,7 +235,11 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     }
     const { turnId, text } = next
     startTurn({ turnId }, { text })
-    if (ready.write(userMessage(next, run.initSeen ? sessionId : ''))) return
+    if (ready.write(userMessage(next, run.initSeen ? sessionId : ''))) {
+      // Only a hook tells of the timers. A program that dies at once must have its say before anything more is written.
+      if (!run.initSeen && !config.readOnly) void ready.control('initialize', { hooks: STOP_HOOK })
+      return
+    }
     endTurn({ type: 'turn.end', turnId, status: 'error', error: NOT_DELIVERED })
     throw new Error(NOT_DELIVERED)
   }
