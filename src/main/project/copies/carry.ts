@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import {
   changedEntries,
   commitAt,
@@ -40,6 +40,14 @@ interface Carrying {
   save(): Promise<void>
 }
 
+/** Beyond a sparse checkout git writes no conflict into the file, and an agent that adds all would delete it. */
+async function showConflicts(copy: string, files: readonly string[]): Promise<void> {
+  const show = [...SAFE_WRITE, 'checkout', '--quiet', '--merge', '--ignore-skip-worktree-bits', '--']
+  for (const file of files.filter((each) => !existsSync(resolve(copy, each)))) {
+    await runGit(copy, [...show, file]).catch(() => {}) // one side has deleted it
+  }
+}
+
 /** Answers the conflicted files. Rejects when the merge failed otherwise. */
 async function merge(
   paneCopy: PaneCopy,
@@ -63,6 +71,7 @@ async function merge(
   } catch (error) {
     const files = await conflictedFiles(copy)
     if (files.length === 0) throw error
+    await showConflicts(copy, files)
     return files
   }
 }

@@ -446,11 +446,18 @@ test('work on a file with Windows’ line ends takes the user’s edit along', a
   expect(main.read('win.txt')).toBe('a\r\nb\r\nначато\r\n')
 })
 
-test('a new folder outside of the user’s sparse checkout is released', async () => {
+test('a new folder outside of the user’s sparse checkout is released, and a conflict there stands in its file', async () => {
   const { main, app } = await openProject({ 'web/a.txt': '', 'api/a.txt': '' })
   main.git('sparse-checkout', 'set', '--cone', 'web')
   const copy = await app.launch('pane-a')
   copy.write({ 'docs/new.md': '' })
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect(main.committed()).toContain('docs/new.md')
+
+  main.write({ 'docs/new.md': 'от человека\n' })
+  main.git('add', '--sparse', '-A')
+  main.git('commit', '-q', '-m', 'правка')
+  copy.write({ 'docs/new.md': 'от агента\n' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(4)
+  expect(copy.read('docs/new.md')).toMatch(/^<<<<<<< .*\nот агента\n=======\nот человека\n>>>>>>> /)
 })
