@@ -1,7 +1,7 @@
 import { ExecutionRejectedError, type OperationHandler } from '#executor/operations'
 import { topLevelOf } from '#main/base/git'
 import type { ChatManager } from '#main/programs/chats'
-import type { TaskService, TeamService } from '#main/team/tasks'
+import { TaskRefusal, type TaskService, type TeamService } from '#main/team/tasks'
 import { isRecord, messageOf, textOrEmpty } from '#shared/base'
 import type { PermissionDecision } from '#shared/programs/chats'
 import {
@@ -182,7 +182,9 @@ export function commandHandlers(services: Services): Record<string, OperationHan
         // Services write down what they begin before they begin it: without a new entry nothing was done.
         const isRefusal =
           // In doubt, it would keep the user from his next stop.
-          isStop(command.kind) || (!isWriteFailure(error) && before === (await historyOf(command, services)))
+          isStop(command.kind) ||
+          error instanceof TaskRefusal ||
+          (!isWriteFailure(error) && before === (await historyOf(command, services)))
         throw isRefusal ? new ExecutionRejectedError(messageOf(error)) : error
       })
     },

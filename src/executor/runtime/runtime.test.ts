@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { ExecutionCoordinator, ExecutionRejectedError, ExecutionStore } from '#executor/operations'
+import { TaskRefusal } from '#main/team/tasks'
 import { type TaskProject, taskInput, taskProject } from '#main/team/tasks/testing'
 import {
   type CommandInput,
@@ -132,19 +133,21 @@ test('a command is refused at the door unless it is about what its sender has se
   await expect(runtime.read('runtime.other', {})).rejects.toThrow('Неизвестный метод runtime')
 })
 
-test('a stop that fails in the midst of other events does not keep the user from the next one', async () => {
+test.each([
+  ['stop', new Error('Агент не ответил')],
+  ['check', new TaskRefusal('Задачу сейчас нельзя проверить')],
+])('a %s that fails in the midst of other events does not keep the user from the next one', async (name, error) => {
   const events = [{ seq: 1 }]
-  const tasks = {
-    list: () => [{ id: ID, events: [...events] }],
-    async stop() {
-      events.push({ seq: 2 })
-      throw new Error('Агент не ответил')
-    },
+  const fail = async () => {
+    events.push({ seq: 2 })
+    throw error
   }
+  const tasks = { list: () => [{ id: ID, events: [...events] }], stop: fail, check: fail }
   const services = { tasks, teams: { list: async () => [] }, failed: () => false } as never
-  const request = { id: ID, scope: commandScope('task.stop', ID), kind: 'task.stop', input: { id: ID } }
-  const stop = commandHandlers(services)['task.stop']?.execute(request, {} as never)
-  await expect(stop).rejects.toThrow(ExecutionRejectedError)
+  const kind = `task.${name}`
+  const request = { id: ID, scope: commandScope(kind, ID), kind, input: { id: ID, expectedSequence: 1 } }
+  const command = commandHandlers(services)[kind]?.execute(request, {} as never)
+  await expect(command).rejects.toThrow(ExecutionRejectedError)
 })
 
 test('a task that needs the application waits while that is away', async () => {

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import type { runQualityCommand } from './commands/command.ts'
 import type { CopyPreparation } from './preparation.ts'
 import { statusOutsideArchive, type TaskRecords } from './records.ts'
+import { TaskRefusal } from './refusal.ts'
 import { runInOrder, TaskRun } from './task-run.ts'
 
 const ARCHIVABLE = ['done', 'paused', 'failed', 'queued', 'ready']
@@ -19,7 +20,7 @@ export class TaskArchive {
     return this.records.serial(async () => {
       const record = this.records.get(id)
       if (!ARCHIVABLE.includes(record.status) || this.records.isOccupied(id)) {
-        throw new Error('Остановите выполнение и предпросмотр перед архивированием')
+        throw new TaskRefusal('Остановите выполнение и предпросмотр перед архивированием')
       }
       await this.records.save(record, 'archiving', 'Архивирование без удаления рабочей копии', { archiveChecks: [] })
       const run = new TaskRun(id, this.records, this.records.lifecycle)

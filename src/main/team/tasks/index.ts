@@ -1,5 +1,6 @@
 export { runQualityCommand } from './commands/command.ts'
 export { bareEnvironment } from './environment.ts'
+export { TaskRefusal } from './refusal.ts'
 export { onlyInCopies } from './removal.ts'
 export { TaskService } from './service.ts'
 export { createTasks, type Tasks } from './subsystem.ts'

@@ -8,6 +8,7 @@ import { discardMergeCandidate, isCandidatePath, retainedRefOf } from './candida
 import type { TaskServiceDeps } from './deps.ts'
 import { removeTaskCopy } from './orphans.ts'
 import type { TaskRecords } from './records.ts'
+import { TaskRefusal } from './refusal.ts'
 import { TaskRun } from './task-run.ts'
 import { named, uncommittedIn } from './worktrees.ts'
 
@@ -86,7 +87,7 @@ export class TaskRemoval {
       const record = this.records.get(id)
       const { status } = record
       if (!REMOVABLE.includes(status) || this.records.isOccupied(id)) {
-        throw new Error('Остановите выполнение и предпросмотр перед удалением')
+        throw new TaskRefusal('Остановите выполнение и предпросмотр перед удалением')
       }
       const files = discard ? [] : await onlyInCopies([record])
       if (files.length > 0) throw new Error(`В копии задачи есть незакоммиченные файлы: ${named(files)}.`)

@@ -5,6 +5,7 @@ import { addUsage, type ChatEvent, type ChatUsage, EMPTY_USAGE } from '#shared/p
 import { TASK_MODES, type TaskRecord, type TaskWorkspace, type TurnOrder, taskIsReadOnly } from '#shared/team/tasks'
 import type { TaskServiceDeps } from './deps.ts'
 import type { TaskPatch, TaskRecords } from './records.ts'
+import { TaskRefusal } from './refusal.ts'
 import { TaskRun } from './task-run.ts'
 import { followTarget, named, otherBranchIn } from './worktrees.ts'
 
@@ -88,7 +89,7 @@ export class TaskTurns {
       const isStartable = ['queued', 'paused', 'ready'].includes(status) || isAnswered
       if (!isStartable || !workspace || !chatId) {
         const why = isStartable ? ': её подготовка была прервана. Продолжите подготовку или создайте новую задачу.' : ''
-        throw new Error(`Задача не готова к запуску${why}`)
+        throw new TaskRefusal(`Задача не готова к запуску${why}`)
       }
       // The turn changes what a validation would judge, so none may go on beside it.
       if (!retry) this.records.checks.get(id)?.abort()

@@ -12,6 +12,7 @@ import type { runQualityCommand } from './commands/command.ts'
 import { portsNamedIn, watchServers } from './commands/other-servers.ts'
 import type { CopyPreparation } from './preparation.ts'
 import type { TaskPatch, TaskRecords } from './records.ts'
+import { TaskRefusal } from './refusal.ts'
 import { runInOrder, TaskRun } from './task-run.ts'
 import type { TaskTurns } from './turns.ts'
 import { copyWorkspaceFiles } from './workspace/private-files.ts'
@@ -90,7 +91,7 @@ export class TaskValidation {
     if (taskIsReadOnly(mode)) throw new Error('У задачи только для чтения нет проверки слияния')
     const isCheckable = ['queued', 'paused', 'ready'].includes(status) && !waits
     if (!isCheckable || !workspace || this.records.isValidating(id)) {
-      throw new Error('Задачу сейчас нельзя проверить')
+      throw new TaskRefusal('Задачу сейчас нельзя проверить')
     }
     const message = accepted
       ? 'Ветка изменилась: принятый результат проверяется ещё раз и затем сливается сам'
@@ -234,7 +235,7 @@ export class TaskValidation {
       const { status, candidate, workspace } = record
       if (status === 'done') return 'done'
       if (status !== 'ready' || !candidate || !workspace || !isVerified(record)) {
-        throw new Error('Нет полностью проверенного кандидата')
+        throw new TaskRefusal('Нет полностью проверенного кандидата')
       }
       const merging = await this.records.save(record, 'merging', 'Интеграция проверенного кандидата')
       const result = await acceptMergeCandidate(workspace, candidate).catch((error: unknown) => ({ error }))
