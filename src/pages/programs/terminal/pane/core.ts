@@ -68,6 +68,8 @@ export interface PaneState {
   disposed: boolean
   /** The screen is still being built; output waits for its end. */
   replaying: boolean
+  /** The screen of a live program is being written at the size it was drawn for; a fit follows. */
+  restoring: boolean
   /** The program has ended and the terminal says so. */
   exited: boolean
   sleeping: boolean

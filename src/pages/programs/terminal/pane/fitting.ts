@@ -65,7 +65,7 @@ export function createFitting(core: PaneCore): Fitting {
     term.buffer.active.type === 'normal'
 
   const applyFit = (): void => {
-    if (!fitTerminal(repaintsOnResize())) return
+    if (state.restoring || !fitTerminal(repaintsOnResize())) return
     // Nothing was started or restored yet that could have a size.
     if (state.replaying && state.cols === 0) return
     const { cols, rows } = term

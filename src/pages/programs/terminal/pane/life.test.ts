@@ -15,6 +15,7 @@ const { attachments, inputDrops, inputSelectors, respawnPane, wakeSleepingPane }
 const { keepDraft, shareLeftInput, unsentText } = await import('./sleep.ts')
 const { typeIntoPane } = await import('./type-into-pane.ts')
 const { shareValues } = await import('#pages/kit/system')
+const { useChromeStore } = await import('#pages/model/modes')
 const { usePaneRuntimeStore } = await import('#pages/model/pane-runtime')
 const { useAgentStatusStore } = await import('#pages/model/statuses')
 const { useStore } = await import('#pages/model/workspaces')
@@ -104,6 +105,28 @@ describe('what a pane finds when it opens', () => {
     expect(bridge.ptySpawn).not.toHaveBeenCalled()
     expect(bridge.ptyAck).toHaveBeenCalledExactlyOnceWith('p1', 106)
     expect(bridge.ptyResize).toHaveBeenCalledExactlyOnceWith('p1', 100, 30)
+  })
+
+  test('a live program that has to draw for another size: it hears of that when the view has it', async () => {
+    let answer: (snapshot: PtySnapshot) => void = () => {}
+    // A program draws anew only when its size changes.
+    const draw = () => main.emit('onPtyData', { paneId: 'p1', data: '\x1b[2J\x1b[20;1Hinput line', seq: 200 })
+    const { term, text } = await open({
+      bridge: {
+        ...live(),
+        ptySnapshot: () => new Promise((resolve) => (answer = resolve)),
+        ptyResize: vi.fn().mockImplementationOnce(draw),
+      },
+    })
+    const write = term.write.bind(term)
+    // The screen arrives while a fit waits for the widget.
+    vi.spyOn(term, 'write').mockImplementationOnce((data, done) => {
+      write(data, done)
+      answer(LIVE)
+    })
+    useChromeStore.setState(({ sidebarHidden }) => ({ sidebarHidden: !sidebarHidden }))
+    await pass()
+    expect(text()).toBe(`${'\n'.repeat(19)}input line`)
   })
 
   test('a live program without a screen: its buffer, joined to the output without doubling', async () => {

@@ -98,6 +98,7 @@ export function openPane({ paneId, host, widget, page, shown }: PaneSetup): Open
   const state: PaneState = {
     disposed: false,
     replaying: true,
+    restoring: false,
     exited: false,
     sleeping: false,
     shown,

@@ -118,8 +118,11 @@ export function createOutput(core: PaneCore, feedDocs: (output: string) => void)
         .map(({ data }) => data)
         .join('')
       queue = []
+      // A fit that waits already would have the program draw for a new size while the widget still has the old one.
+      state.restoring = true
       core.fitting.resizeOnceParsed({ cols, rows })
       viewport.write(untagSnapshot(snapshot.data).body + tail, () => {
+        state.restoring = false
         state.cols = cols
         state.rows = rows
         core.fitting.doFit()
