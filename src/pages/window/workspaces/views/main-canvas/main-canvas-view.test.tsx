@@ -105,3 +105,13 @@ test('a pane that the user adds to the canvas gets what he types, and goes with 
   const { screen, activeWorkspaceId, workspaces } = store()
   expect([screen, activeWorkspaceId, workspaces[0]?.activePaneId]).toEqual(['workspace', 'w', 'a'])
 })
+
+test('an empty canvas tells of the panes that are in another window', async () => {
+  store().setMainCanvasAuto(false)
+  await show()
+  const told = () => document.body.textContent?.includes('Они вернутся сюда вместе со своими воркспейсами')
+  expect(told()).toBe(false)
+  await act(async () => store().addToMainCanvas('w', 'a'))
+  await act(async () => useStore.setState({ poppedOut: ['w'] }))
+  expect(told()).toBe(true)
+})

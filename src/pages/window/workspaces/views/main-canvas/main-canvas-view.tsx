@@ -118,7 +118,7 @@ export function MainCanvasView() {
         {...areaDrop}
       >
         {items.length === 0 ? (
-          <Hero auto={auto} />
+          <Hero auto={auto} away={mainCanvas.length > 0} />
         ) : shownTree ? (
           <LayoutView
             node={shownTree}
@@ -179,8 +179,12 @@ const splitWorkspace = (items: readonly ShownItem[], layout: LayoutNode): Worksp
   updatedAt: 0,
 })
 
-const Hero = ({ auto }: { auto: boolean }) => (
+/** `away`: panes were chosen, and none of them can be shown here now. */
+const Hero = ({ auto, away }: { auto: boolean; away: boolean }) => (
   <EmptyState icon="grid" title={auto ? 'Здесь появятся последние панели' : 'Главный холст пуст'}>
+    {!auto &&
+      away &&
+      'Выбранные для него панели сейчас в отдельных окнах или в архиве. Они вернутся сюда вместе со своими воркспейсами. '}
     {auto
       ? 'Холст сам собирает панели, с которыми вы работали: печатали, кликали, отправляли задачу, или где агент ждёт ответа. Поработайте в любом воркспейсе — окна встанут сюда сами.'
       : 'Раскройте воркспейс слева щелчком по значку перед названием, выделите панели через Ctrl (⌘ на Mac) или диапазон через Shift и перетащите сюда. Можно также нажать «Импорт терминала». Процессы остаются в своих проектах.'}
