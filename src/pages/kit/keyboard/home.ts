@@ -34,12 +34,14 @@ const early = new Map<string, { text: string; at: number }>()
 
 /** For the pane that is the active one from now on; it takes its home once it is drawn. */
 export function expectHome(paneId: string): void {
+  noteLed()
   coming = { paneId, strays: isWriting() }
 }
 
 /** For the active pane. The returned function ends it. */
 export function takeHome(own: Home): () => void {
   const isOther = own.paneId !== last?.paneId
+  if (isOther) noteLed()
   strayed = isOther && (coming?.paneId === own.paneId ? coming.strays : isWriting())
   if (coming?.paneId === own.paneId) coming = undefined
   early.delete(own.paneId)
@@ -158,6 +160,11 @@ function isSelected(element: Element): boolean {
 const wroteBeside = (): Element | undefined =>
   lastPress && isNowhere() && isSelected(lastPress) ? besides.get(lastPress) : undefined
 
+/** A press on a row of a list, say, has led to another pane, and no longer back to where the user wrote. */
+function noteLed(): void {
+  if (lastPress && !regionOf(lastPress)) besides.delete(lastPress)
+}
+
 function onPress({ target }: Event): void {
   if (!(target instanceof Element)) return
   const before = wroteBeside()
@@ -165,10 +172,14 @@ function onPress({ target }: Event): void {
   if (button) pressed.add(button)
   lastPress = button ?? target
   const focused = keyboardPlace()
+  const field = focused instanceof HTMLElement && focused.matches(TEXT_FIELDS) ? focused : undefined
   const region = regionOf(lastPress)
-  const isInside = focused instanceof HTMLElement && focused.matches(TEXT_FIELDS) && region?.contains(focused)
-  if (region && isInside) written.set(region, focused)
-  if (region && (isInside || region === before)) besides.set(lastPress, region)
+  // The title of the window, say, is about no pane and no chat: who presses it writes on where he was.
+  const isAside = !button && !region && !lastPress.closest('[data-pane-id]')
+  const writesIn = field && (region?.contains(field) ? region : isAside && regionOf(field))
+  if (writesIn) written.set(writesIn, field)
+  const place = writesIn || (region === before && region)
+  if (place) besides.set(lastPress, place)
   // A second press closes what the first has opened.
   else if (lastPress.getAttribute('aria-expanded') !== 'true') besides.delete(lastPress)
 }

@@ -195,6 +195,14 @@ test('a press in the chat beside the panes leads back to where the user wrote', 
   button.addEventListener('click', () => other.remove(), { once: true })
   expect(pressFromOther()).toBe(find('#two textarea'))
 
+  // The title of the window is about neither, unless the press leads to another pane.
+  document.body.insertAdjacentHTML('beforeend', '<header>YeltoCode</header>')
+  const title = find('header')
+  title.setAttribute(Object.keys(YIELDS_KEYBOARD)[0]!, '')
+  expect(pressFrom('two', title)).toBe(find('#two textarea'))
+  expect(pressFrom('one', title)).toBe(find('#one textarea'))
+  title.addEventListener('click', () => expectHome('three'))
+  expect(pressFrom('two', title)).toBe(find('#one textarea'))
   // Selected words can be copied, and what is typed or pasted next goes on where the user wrote.
   for (const paneId of ['two', 'one']) {
     for (const [key, options] of [['a'], ['м', { code: 'KeyV', ctrlKey: true }]] as const) {
