@@ -41,7 +41,7 @@ const hands = () =>
     harness: {
       statusOf: (id) => statuses[id],
       awaitsAnswer,
-      leftText: async () => '',
+      queuedIn: async () => [],
       prompts: {
         promptReady: () => false,
         asksHuman: () => asks,

@@ -196,12 +196,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     statusEventOf: (paneId: string) => statuses.agentStatusEventOf(paneId),
     /** The program reports nothing: its state is read from its output, and a new one has no conversation to go on with. */
     isGuessed: isUnknownProgram,
-    /** What the user has written to the pane's program and it has not taken up: the next one gets it in its input line. */
-    async leftText(paneId: string): Promise<string> {
-      const draft = prompts.draftOf(paneId)
-      return behindQueued(await queuedIn(paneId), draft)
-    },
-    /** The same of all panes, when the application quits. */
+    queuedIn,
+    /** What the user has written to the programs of all panes and they have not taken up, when the application quits. */
     async leftTexts(): Promise<[paneId: string, text: string][]> {
       const begun = new Map(prompts.begunTexts())
       const paneIds = new Set([...begun.keys(), ...statuses.atWork(() => true)])

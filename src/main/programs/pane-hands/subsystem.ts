@@ -5,7 +5,7 @@ import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { createEvents } from '#shared/base'
 import { userMessage } from '#shared/platform'
-import type { Delivered } from '#shared/programs/terminals'
+import { behindQueued, type Delivered } from '#shared/programs/terminals'
 import { createChange } from './change.ts'
 
 /** A page that was asked to start a program begins with that at once, unless it is busy. */
@@ -72,7 +72,7 @@ export interface PaneHandsEvents {
 export interface PaneHandsDeps {
   shell: Pick<Shell, 'inPage'>
   terminals: Pick<Terminals, 'has' | 'isLaunching' | 'isEnding' | 'kill' | 'on' | 'sendText' | 'write' | 'watchers'>
-  harness: Pick<Harness, 'prompts' | 'statusOf' | 'awaitsAnswer' | 'leftText'>
+  harness: Pick<Harness, 'prompts' | 'statusOf' | 'awaitsAnswer' | 'queuedIn'>
   clock?: Clock
 }
 
@@ -207,7 +207,11 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
     return { ok: true }
   }
 
-  const { change, relaunch } = createChange({ shell, terminals, leftText: harness.leftText, ensure })
+  async function leftText(paneId: string): Promise<string> {
+    const draft = prompts.draftOf(paneId)
+    return behindQueued(await harness.queuedIn(paneId), draft)
+  }
+  const { change, relaunch } = createChange({ shell, terminals, leftText, ensure })
 
   const subsystem = {
     requests: {

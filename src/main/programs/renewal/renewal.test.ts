@@ -44,6 +44,7 @@ test('agents that a closed network cuts off end at once and go on by the new way
       isGuessed: (paneId: string) => paneId === 'ssh',
       awaitsAnswer: (paneId: string) => paneId === asking,
       prompts: { draftOf: () => undefined },
+      queuedIn: async () => [],
     },
     paneHands: {
       ensure: async (paneId: string) => ({ ok: paneId !== 'refused' }),
@@ -83,11 +84,12 @@ test('an agent that was cut off is followed by a new one, which gets what the us
   }
   const prompts = { draftOf: () => 'чер' }
   const status = { on: () => () => {}, statusOf: () => 'idle', isGuessed: () => false, awaitsAnswer: () => false }
-  const harness = { ...status, prompts } as unknown as RenewalDeps['harness']
+  const queuedIn = async () => ['сначала тесты']
+  const harness = { ...status, prompts, queuedIn } as unknown as RenewalDeps['harness']
   const paneHands = createPaneHands({
     shell: { inPage: fakePage({ ensurePane }) },
     terminals,
-    harness: { ...harness, leftText: async () => '', prompts: {} as Harness['prompts'] },
+    harness: { ...harness, prompts: {} as Harness['prompts'] },
   })
   const { on, emit } = createEvents<{ choicesChanged: [] }>('network')
   const panesCutOff = () => [{ paneId: 'p', agent: 'claude' }]
@@ -107,7 +109,7 @@ test('an agent that was cut off is followed by a new one, which gets what the us
   // The old program is still ending.
   terminals.requests['pty:input']({ paneId: 'p', data: 'новик', binary: false })
   await until(() => started.length > 0)
-  expect(given).toHaveBeenCalledWith('черновик')
+  expect(given).toHaveBeenCalledWith('сначала тесты\nчерновик')
   expect(terminals.has('p')).toBe(true)
 })
 

@@ -4,7 +4,7 @@ import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { Terminals } from '#main/programs/terminals'
 import { programFailure, RESUME_TEXT } from '#shared/programs/harness'
-import type { TypedState } from '#shared/programs/terminals'
+import { behindQueued, type TypedState } from '#shared/programs/terminals'
 
 const CUT_OFF = 'Защита сети: агент ходил в сеть в обход неё, поэтому перезапускается.'
 const GOES_ON = ' Беседа сохранится.'
@@ -20,7 +20,7 @@ const signedOut = (account: string) =>
 export interface RenewalDeps {
   network: Pick<Network, 'on' | 'panesBehind' | 'panesCutOff' | 'accountOfPane' | 'getAccount'>
   terminals: Pick<Terminals, 'kill' | 'notePane' | 'on'>
-  harness: Pick<Harness, 'on' | 'statusOf' | 'isGuessed' | 'awaitsAnswer' | 'userProgram'> & {
+  harness: Pick<Harness, 'on' | 'statusOf' | 'isGuessed' | 'awaitsAnswer' | 'userProgram' | 'queuedIn'> & {
     prompts: Pick<Harness['prompts'], 'draftOf'>
   }
   paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'change'>
@@ -38,9 +38,11 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
     const forget = terminals.on('input', (typedInto, data) => {
       if (typedInto === paneId) line = afterKeys(line, data)
     })
+    const waiting = harness.queuedIn(paneId)
     terminals.notePane(paneId, isGuessed ? CUT_OFF : CUT_OFF + GOES_ON)
     terminals.kill(paneId)
-    const started = await paneHands.ensure(paneId, { draft: () => line.draft }).finally(forget)
+    const queued = await waiting
+    const started = await paneHands.ensure(paneId, { draft: () => behindQueued(queued, line.draft) }).finally(forget)
     // The guard may refuse it, and has told so in the pane.
     if (!started.ok || !inTurn) return
     const given = await paneHands.submit(paneId, RESUME_TEXT, { wake: false, wait: RESUME_WAIT_MS, forAgent: true })

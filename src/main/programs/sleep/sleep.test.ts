@@ -116,7 +116,7 @@ beforeEach(() => {
     harness: {
       statusOf: () => status,
       awaitsAnswer: () => false,
-      leftText: async () => draft ?? '',
+      queuedIn: async () => [],
       prompts: {
         submit: async (paneId: string, text: string) => ({ ok: terminals.sendText(paneId, text, true) }),
         draftOf: () => draft,
