@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import {
   changedEntries,
   commitAt,
@@ -16,6 +16,7 @@ import {
 } from '#main/base/git'
 import type { NewWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
+import { entryAt } from './working-tree.ts'
 
 const MERGE_MESSAGE = 'Выпущенное другими окнами — в копию'
 /**
@@ -40,11 +41,19 @@ interface Carrying {
   save(): Promise<void>
 }
 
-/** Beyond a sparse checkout git writes no conflict into the file, and an agent that adds all would delete it. */
+/** Beyond a sparse checkout git may write no file for a conflict, and an agent that adds all would delete it. */
 async function showConflicts(copy: string, files: readonly string[]): Promise<void> {
-  const show = [...SAFE_WRITE, 'checkout', '--quiet', '--merge', '--ignore-skip-worktree-bits', '--']
-  for (const file of files.filter((each) => !existsSync(resolve(copy, each)))) {
-    await runGit(copy, [...show, file]).catch(() => {}) // one side has deleted it
+  for (const file of files) {
+    const entry = () => entryAt(join(copy, file))
+    if (await entry()) continue
+    const show = (side: string) =>
+      runGit(copy, [...SAFE_WRITE, 'checkout', '--quiet', side, '--ignore-skip-worktree-bits', '--', file])
+    // A link can't lead to both sides, and of a file that somebody has deleted there is only one.
+    await show('--merge')
+      .then(async () => (await entry())?.isSymbolicLink() && show('--ours'))
+      .catch(() => show('--ours'))
+      .catch(() => show('--theirs'))
+      .catch(() => {}) // both have deleted it
   }
 }
 

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { once } from 'node:events'
-import { readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
+import { readdirSync, readlinkSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -450,14 +450,19 @@ test('a new folder outside of the user’s sparse checkout is released, and a co
   const { main, app } = await openProject({ 'web/a.txt': '', 'api/a.txt': '' })
   main.git('sparse-checkout', 'set', '--cone', 'web')
   const copy = await app.launch('pane-a')
-  copy.write({ 'docs/new.md': '' })
+  copy.write({ 'docs/new.md': '', 'docs/old.md': 'старое\n' })
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect(main.committed()).toContain('docs/new.md')
 
+  main.git('rm', '-q', '--sparse', 'docs/old.md')
   main.write({ 'docs/new.md': 'от человека\n' })
+  symlinkSync('из-сборки-1', main.path('web/latest'))
   main.git('add', '--sparse', '-A')
   main.git('commit', '-q', '-m', 'правка')
-  copy.write({ 'docs/new.md': 'от агента\n' })
+  copy.write({ 'docs/new.md': 'от агента\n', 'docs/old.md': 'старое и новое\n' })
+  symlinkSync('из-сборки-2', copy.path('web/latest'))
   expect((await app.ask('pane-a', 'start')).code).toBe(4)
+  expect(copy.read('docs/old.md')).toBe('старое и новое\n')
+  expect(readlinkSync(copy.path('web/latest'))).toBe('из-сборки-2')
   expect(copy.read('docs/new.md')).toMatch(/^<<<<<<< .*\nот агента\n=======\nот человека\n>>>>>>> /)
 })
