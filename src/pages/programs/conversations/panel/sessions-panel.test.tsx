@@ -167,12 +167,12 @@ test.each([
   expect(texts('.ui-notice')).toEqual([note])
 })
 
-test('Enter opens the row that is shown as chosen, wherever it has moved since', async () => {
+test('Enter opens the chosen row, wherever it has moved since, or else the first one', async () => {
   await renderPage(<Drawer />)
   const chosen = () => texts('[data-selected] .session-title')
-  await key('Enter')
-  expect([chosen(), answers.length]).toEqual([[], 0])
   search('о')
+  expect(chosen()).toEqual([])
+  await key('ArrowDown')
   expect(chosen()).toEqual(['Старое'])
   await key('ArrowDown')
   expect(chosen()).toEqual(['Почини вход'])
@@ -183,6 +183,12 @@ test('Enter opens the row that is shown as chosen, wherever it has moved since',
   await key('Enter')
   await act(async () => answers[0]!(written('1')))
   expect(sessionsIn('w')).toEqual(['1'])
+
+  search('')
+  expect(chosen()).toEqual([])
+  await key('Enter')
+  await act(async () => answers[1]!({ ...written('3'), conversationId: 'c_3' }))
+  expect(sessionsIn('w')).toEqual(['1', '3'])
 })
 
 test("rows stay put under the pointer, except for the user's own change", async () => {

@@ -65,12 +65,11 @@ export function SessionsPanel({ workspace }: { workspace: Workspace }) {
     return pinnedFirst(list.rows.filter((row) => passes(row) && sessionMatches(row, words)))
   }, [list.rows, prefs.filter, words])
 
-  /** Another view starts at its top, where a search has its best find. */
+  /** Another view starts at its top, without a cursor. */
   const view = [list.key, prefs.filter, query].join('\n')
   /** The row that the user has chosen by keys: it may move when agents work on. */
   const [chosen, choose] = useState<{ view: string; key: string }>()
-  const cursor =
-    chosen?.view === view ? rows.findIndex((row) => rowKey(row) === chosen.key) : Math.min(words.length, 1) - 1
+  const cursor = chosen?.view === view ? rows.findIndex((row) => rowKey(row) === chosen.key) : -1
 
   useEffect(() => {
     void loadProviders()
@@ -113,6 +112,7 @@ export function SessionsPanel({ workspace }: { workspace: Workspace }) {
   }
 
   const parts = { list, prefs, onPrefs }
+  const first = rows[Math.max(0, cursor)]
   return (
     <section className="sessions" aria-label="Сессии" onKeyDown={onPanelKey}>
       {/* The list may have gone from under the pointer, which tells it nothing then. */}
@@ -130,7 +130,7 @@ export function SessionsPanel({ workspace }: { workspace: Workspace }) {
               value={query}
               onChange={setQuery}
               onKeyDown={onSearchKey}
-              onEnter={() => rows[cursor] && void actions.open(rows[cursor])}
+              onEnter={() => first && void actions.open(first)}
             />
             {query ? (
               <IconButton
