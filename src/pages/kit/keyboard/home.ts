@@ -1,6 +1,6 @@
 import { isInField, yieldingBar } from './marks.ts'
 import { afterWriting, isFresh, isWriting } from './typing.ts'
-import { endWaiting, giveKeyboardTo, keyboardPlace } from './waiting.ts'
+import { endWaiting, giveKeyboardTo, keyboardPlace, noteWaitingLeft } from './waiting.ts'
 
 /** Where the keyboard belongs unless the user has led it elsewhere: the pane or chat that he works in, while it is in view. */
 interface Home {
@@ -182,6 +182,7 @@ function onPress({ target }: Event): void {
   if (place) besides.set(lastPress, place)
   // A second press closes what the first has opened.
   else if (lastPress.getAttribute('aria-expanded') !== 'true') besides.delete(lastPress)
+  noteWaitingLeft(target)
 }
 
 /** An open list that is led from its button needs the keyboard there. */

@@ -18,7 +18,7 @@ export {
 } from './home.ts'
 export { isInField, KEEPS_KEYBOARD, KEEPS_PRESS, TAKES_LETTERS, YIELDS_KEYBOARD, yieldingBar } from './marks.ts'
 export { afterWriting, endTyping, endWriting, isTyping, isWriting } from './typing.ts'
-export { giveKeyboardTo } from './waiting.ts'
+export { endWaiting, giveKeyboardTo } from './waiting.ts'
 
 /** The one owner of the keyboard in a window; the returned function ends it. */
 export function watchKeyboard(): () => void {

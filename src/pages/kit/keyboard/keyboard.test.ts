@@ -162,6 +162,14 @@ test('what is typed while a field is disabled is for nobody, and then the field 
   expect(await afterWork(() => {})).toBe(field)
   expect(await afterWork(() => void enter('two'))).toBe(field)
   expect(await afterWork(() => find('#one textarea').focus())).toBe(find('#one textarea'))
+  // A press elsewhere leads away from it, though nothing there takes the keyboard: its work may take minutes.
+  const pressOn = (selector: string) => find(selector).dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  expect(await afterWork(() => void pressOn('#two'))).toBe(field)
+  const leave = () => {
+    pressOn('#one')
+    enter('one')
+  }
+  expect(await afterWork(leave)).toBe(find('#one textarea'))
 })
 
 test('a press in the chat beside the panes leads back to where the user wrote', () => {

@@ -22,8 +22,15 @@ function onEnabled(): void {
   const control = waiting
   if (!control || control.matches(':disabled')) return
   endWaiting()
-  // What the user has selected meanwhile can be copied only while no field gets the keyboard.
-  if (isAwaited(control) && !getSelection()?.toString()) control.focus({ preventScroll: true })
+  // What the user has selected meanwhile can be copied only while no field gets the keyboard. In the field itself it stays.
+  if (isAwaited(control) && getSelection()?.isCollapsed !== false) control.focus({ preventScroll: true })
+}
+
+const VIEWS = '[aria-modal], [data-keeps-keyboard], [data-key-region], [data-yields-keyboard]'
+
+/** A press beside the view of a control leads away from it, as it does when the control is enabled. */
+export function noteWaitingLeft(pressed: Element): void {
+  if (waiting && !waiting.closest(VIEWS)?.contains(pressed)) endWaiting()
 }
 
 function waitFor(control: HTMLElement): void {

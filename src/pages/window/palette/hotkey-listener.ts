@@ -9,7 +9,7 @@ import {
   isAltGrText,
   isTypingKey,
 } from '#pages/kit/hotkeys'
-import { endWriting } from '#pages/kit/keyboard'
+import { endWaiting, endWriting } from '#pages/kit/keyboard'
 import { runHotkeyAction } from '#pages/model/actions'
 import type { Page } from '#pages/model/parts'
 import { pttBusy, pttCancel, pttPress, pttRelease, pttToggle } from '#pages/voice'
@@ -44,6 +44,7 @@ export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey):
   function run(combo: string): void {
     // Other listeners never hear of the key.
     endWriting()
+    endWaiting()
     const action = bindings.get(combo)
     if (!isTalk(combo)) {
       if (action) runHotkeyAction(page, action.id)
