@@ -233,13 +233,13 @@ test('nothing can be pressed while the chat moves to another program', async () 
   expect(live.map((button) => button.textContent)).toEqual([])
 })
 
-test('a key for OpenCode belongs to one address, and a local server needs none', async () => {
+test('a key for OpenCode, also from the chat of a task, belongs to one address, and a local server needs none', async () => {
   const saveOpenCodeConnection = vi.fn().mockRejectedValueOnce(new Error('Остановите задания'))
   fakeBridge({
     openCodeConnection: async () => ({ provider: 'openai', configured: false, model: '' }),
     saveOpenCodeConnection,
   })
-  await renderPage(<Owner engine="opencode" />)
+  await renderPage(<Owner ofTask engine="opencode" />)
   const field = (name: string) => document.querySelector<HTMLInputElement>(`form [aria-label^="${name}"]`)!
   const save = () => act(async () => void fireEvent.submit(screen.getByRole('form')))
   type('ollama', field('Провайдер'))

@@ -108,13 +108,13 @@ export function OptionChips({ engine, onEngineChange, options, onOptions, ...sta
       items={rights}
     />
   )
-  if (ofTask) return rightsChip
+  // All chats of OpenCode share the connection, and a task can't begin without one.
+  const connection = engine === 'opencode' && <OpenCodeConnection busy={locked} />
+  if (ofTask) return connection || rightsChip
   return (
     <>
       {onEngineChange && <EngineSelect value={engine} disabled={locked} onChange={onEngineChange} />}
-      {engine === 'opencode' ? (
-        <OpenCodeConnection busy={locked} />
-      ) : (
+      {connection || (
         <>
           <ModelChip provider={engine} {...chip('model')} />
           <ChipSelect
