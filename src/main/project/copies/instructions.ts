@@ -85,8 +85,8 @@ export interface Participant {
   instruct(launch: Launch, text: string, moved: boolean): unknown
   /** Tells the program that the user trusts the folder, if he has said so to us: then it needn't ask again. */
   passAnswer(launch: Launch): Promise<void>
-  /** The program goes on with a session only in the folder in which that began. */
-  resumesInPlace: boolean
+  /** A conversation that is opened again goes on in the main folder, unless its copy is still there. */
+  resumesInMain: boolean
   /** A pane that had a copy before it changed its program goes on there; others get none. */
   onlyGoesOn?: boolean
 }
@@ -123,7 +123,7 @@ export const PARTICIPANTS: ReadonlyMap<string, Participant> = new Map<string, Pa
     {
       instruct: writePanePrompt,
       passAnswer: ({ options }) => passAnswerToClaude(options.cwd),
-      resumesInPlace: false,
+      resumesInMain: false,
     },
   ],
   [
@@ -131,8 +131,8 @@ export const PARTICIPANTS: ReadonlyMap<string, Participant> = new Map<string, Pa
     {
       instruct: instructCodex,
       passAnswer: passAnswerToCodex,
-      resumesInPlace: true,
+      resumesInMain: true,
     },
   ],
-  ['opencode', { instruct: writePanePrompt, passAnswer: async () => {}, resumesInPlace: false, onlyGoesOn: true }],
+  ['opencode', { instruct: writePanePrompt, passAnswer: async () => {}, resumesInMain: false, onlyGoesOn: true }],
 ])

@@ -180,7 +180,7 @@ export class PaneCopies {
     return this.deps.registry.copies.has(paneId) || inOwnCopy(cwd, paneId)
   }
 
-  private async placeOf(options: SpawnOptions, { resumesInPlace }: Participant): Promise<Place> {
+  private async placeOf(options: SpawnOptions, { resumesInMain }: Participant): Promise<Place> {
     const { paneId, cwd, freshSession, agentSessionId } = options
     const known = this.deps.registry.copies.get(paneId)
     // Once one copy of a project that was moved has followed it, git finds that project from all of them.
@@ -203,8 +203,8 @@ export class PaneCopies {
     if (!workspace) return undefined
     const info = await repoInfo(workspace.root)
     if (!info) return this.stay(paneId, await whyShared(workspace.root))
-    if (resumesInPlace && !hadCopy && !freshSession && agentSessionId) {
-      await this.stay(paneId, 'этот разговор продолжается только в той папке, где начат')
+    if (resumesInMain && !hadCopy && !freshSession && agentSessionId) {
+      await this.stay(paneId, 'Codex продолжает прежние разговоры в основной папке')
       return info.obstacle ? undefined : 'direct'
     }
     const { branch } = known ?? copyLocation(info.repo, paneId)
