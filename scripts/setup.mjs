@@ -133,17 +133,18 @@ function ensureNode() {
   throw new Error(`Установите Node.js ${needed} или новее: сейчас ${process.version}`)
 }
 
-export function ensureModules() {
-  ensureNode()
-  const wanted = createHash('sha256')
+const wantedModules = () =>
+  createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     // Compiled packages serve all versions of Node.js with this number, so its patches need no network.
     .update(process.versions.modules)
     .digest('hex')
-  ensure(
-    () => readOr(MODULES_STAMP, '') === wanted,
-    () => installModules(wanted),
-  )
+
+const hasModules = () => readOr(MODULES_STAMP, '') === wantedModules()
+
+export function ensureModules() {
+  ensureNode()
+  ensure(hasModules, installModules)
   allowTerminals()
 }
 
@@ -158,15 +159,22 @@ function allowTerminals() {
 }
 
 /** The library for terminals comes without a build for Linux, so npm compiles it. */
-export const COMPILER = [
+const COMPILER = [
   { programs: ['python3'], debian: 'python3' },
   { programs: ['make'], debian: 'make' },
   { programs: ['g++'], debian: 'g++' },
 ]
 
-function installModules(wanted) {
+/** All that must be there before the modules are installed. */
+export function ensureCompiler() {
+  ensureNode()
   // CXX may name another compiler.
-  if (process.platform === 'linux' && !process.env.CXX) ensurePrograms(COMPILER)
+  if (process.platform === 'linux' && !process.env.CXX && !hasModules()) ensurePrograms(COMPILER)
+}
+
+function installModules() {
+  const wanted = wantedModules()
+  ensureCompiler()
   console.log('Ставлю пакеты Node.js…')
   // Beside the old ones, which are exchanged at once: an application that runs goes on loading from them.
   clearCopies()

@@ -1,7 +1,7 @@
 // `npm test`: everything that must hold before a change lands.
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { COMPILER, installPrograms, root, TEST_SCREEN } from './setup.mjs'
+import { ensureCompiler, installPrograms, root, TEST_SCREEN } from './setup.mjs'
 
 const JOURNEY_PROGRAMS = [
   ...TEST_SCREEN,
@@ -50,12 +50,15 @@ async function beside(setUp, work) {
     return work()
   } finally {
     const [code] = await ended
-    if (code !== 0) process.exit(code || 1)
+    if (code !== 0) {
+      console.error(`${setUp}: failed`) // its own words stand somewhere above
+      process.exit(code || 1)
+    }
   }
 }
 
 // The system installs one list of packages at a time, and the modules need these.
-installPrograms(COMPILER)
+ensureCompiler()
 // For most of that one core compiles SQLite.
 const missing = await beside('ensureModules', () => installPrograms(JOURNEY_PROGRAMS))
 await beside('ensureBuild', () => step('Format, lint, imports, types, dead code', 'npm', 'run', '--silent', 'check'))
