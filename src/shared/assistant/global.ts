@@ -32,6 +32,8 @@ export interface GlobalTask {
   text: string
   state: GlobalTaskState
   error?: string
+  /** The user has stopped the chat while a workspace worked on it: nothing follows its report. */
+  isStopped?: boolean
 }
 
 export interface GlobalChat {

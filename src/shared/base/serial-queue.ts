@@ -89,6 +89,8 @@ export function stoppableQueues() {
       const { running = false, waiting = 0 } = queues.get(key) ?? {}
       return { running, waiting }
     },
+    /** For what is under way without a job: the next stop of the queue aborts that too. */
+    signalOf: (key: string): AbortSignal => of(key).stop.signal,
     stop(key: string): void {
       const entry = of(key)
       const { stop } = entry

@@ -50,6 +50,7 @@ test.each([
         delegated.push(`${workspaceId}: ${text}`)
         return {}
       },
+      hasResumed: () => false,
       on: () => () => {},
     },
   })
@@ -74,6 +75,7 @@ test.each([
 ] as const)("$engine goes on with a workspace's conversation after $after", async ({ engine, ...rest }) => {
   async function turn(request: string, reply: string) {
     const { requests, quit } = createWorkspaceAgents({
+      continuation: { goesOn: () => false },
       stored: { on: () => () => {}, state: noWorkspaces },
       settings: testSettings({ yeltEngine: engine }),
       shell: windows(),

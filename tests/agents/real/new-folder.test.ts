@@ -89,6 +89,7 @@ test.each([
     })
     const shell = { broadcast() {}, inPage }
     const { requests, quit } = createWorkspaceAgents({
+      continuation: { goesOn: () => false },
       stored: { on: () => () => {}, state: noWorkspaces },
       settings: testSettings({}),
       shell,

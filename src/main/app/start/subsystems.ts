@@ -269,6 +269,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       terminals,
       network,
       harness,
+      continuation,
       paneHands,
       speaker,
     }),

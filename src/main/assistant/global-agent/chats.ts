@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { GlobalChat, GlobalMessage } from '#shared/assistant'
+import type { GlobalChat, GlobalMessage, GlobalTask } from '#shared/assistant'
 import { objectOrEmpty, serialQueue } from '#shared/base'
 import { damagedFile, readWithBackup, userMessage, writeJsonAtomic } from '#shared/platform'
 
@@ -24,23 +24,22 @@ function unanswered({ messages, tasks }: GlobalChat): GlobalMessage[] {
   return [{ id: `${last.id}-lost`, at: last.at, kind: 'error', text }]
 }
 
-function storedChat(value: unknown): GlobalChat | null {
+function storedChat(value: unknown, goesOn: (taskId: string) => boolean): GlobalChat | null {
   const { id, messages, tasks } = objectOrEmpty(value)
   if (typeof id !== 'string' || !Array.isArray(messages) || !Array.isArray(tasks)) return null
   const chat = value as GlobalChat
+  const isLost = ({ id, state }: GlobalTask) => state === 'queued' || (state === 'running' && !goesOn(id))
   return {
     ...chat,
     messages: [...chat.messages, ...unanswered(chat)],
-    tasks: chat.tasks.map((task) =>
-      task.state === 'queued' || task.state === 'running' ? { ...task, state: 'interrupted', error: CLOSED } : task,
-    ),
+    tasks: chat.tasks.map((task) => (isLost(task) ? { ...task, state: 'interrupted', error: CLOSED } : task)),
   }
 }
 
 /** Earlier versions had all chats in one file, which every message wrote anew. */
-function storedTogether(value: unknown): GlobalChat[] | null {
+function storedTogether(value: unknown, goesOn: (taskId: string) => boolean): GlobalChat[] | null {
   const { chats } = objectOrEmpty(value)
-  return Array.isArray(chats) ? chats.flatMap((chat) => storedChat(chat) ?? []) : null
+  return Array.isArray(chats) ? chats.flatMap((chat) => storedChat(chat, goesOn) ?? []) : null
 }
 
 const newestFirst = (one: GlobalChat, other: GlobalChat) => other.createdAt - one.createdAt
@@ -54,6 +53,8 @@ export interface GlobalChatsDeps {
   folder: string
   /** After every change, and after a save that failed. */
   changed(): void
+  /** A workspace has worked on the task ever since the last run. */
+  hasResumed(taskId: string): boolean
 }
 
 /** The chats of the global agent. A change counts once it is on the disk, and not before. */
@@ -137,8 +138,8 @@ export class GlobalChats {
   }
 
   /** What makes no sense stays beside as a copy, so the user hears of it once and not at every start. */
-  private async read<T>(path: string, normalize: (value: unknown) => T | null): Promise<T | null> {
-    const { value, blocked } = await readWithBackup(path, normalize)
+  private async read<T>(path: string, normalize: (value: unknown, goesOn: (taskId: string) => boolean) => T | null) {
+    const { value, blocked } = await readWithBackup(path, (stored) => normalize(stored, this.deps.hasResumed))
     if (blocked) this.locked.add(path)
     else if (!value && existsSync(path) && damagedFile(path)) await removeFile(path)
     return value

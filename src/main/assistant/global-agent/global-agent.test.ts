@@ -10,6 +10,8 @@ import { globalContext, parseRoutes } from './route.ts'
 let folder: string
 let agent: GlobalAgent
 let enabled: boolean
+/** The panes go on with their tasks since the last run. */
+let goesOn: boolean
 let workspaces: { id: string; name: string; root: string; archived: boolean }[]
 /** What the brain says, in order; a function waits for the test. */
 let answers: (object | Promise<object>)[]
@@ -38,6 +40,7 @@ const start = () =>
       delegated.push(task)
       return {}
     },
+    hasResumed: () => goesOn,
     async ask(_chat, _system, prompt) {
       prompts.push(prompt)
       return JSON.stringify((await answers.shift()) ?? { reply: '', send: [] })
@@ -56,6 +59,7 @@ beforeEach(() => {
   workspaces = [{ id: 'w', name: 'shop', root: '/shop', archived: false }]
   answers = []
   enabled = true
+  goesOn = false
   published = () => {}
   prompts.length = delegated.length = made.length = 0
   agent = start()
@@ -381,6 +385,29 @@ test('after a restart tasks under way are marked as broken off', async () => {
   await eventually(() => expect(delegated).toHaveLength(1))
   agent = start()
   expect((await chat()).tasks).toMatchObject([{ state: 'interrupted', error: expect.stringContaining('закрыто') }])
+})
+
+test.each([
+  ['and the agent goes on', false, ['workspace-result: сделал', 'assistant: Готово']],
+  ['and nothing follows where the user had stopped the chat', true, ['assistant: Отдаю', 'workspace-result: сделал']],
+])('a task on which its pane works beyond a restart is reported as ever, %s', async (_, isStopped, told) => {
+  const task = { workspaceId: 'w', text: 'раз' }
+  answers = [
+    { reply: 'Отдаю', send: [task, task] },
+    { reply: 'Готово', send: [] },
+  ]
+  const { id } = await agent.create()
+  await agent.submit(id, 'раз')
+  await eventually(async () => expect((await chat()).tasks.map(({ state }) => state)).toEqual(['running', 'queued']))
+  if (isStopped) await agent.stop(id)
+  agent.dispose()
+  goesOn = true
+  agent = start()
+  // The report may be what the agent is made for.
+  await agent.onReport({ requestId: delegated[0]!.requestId, workspaceId: 'w', text: 'сделал' })
+  await eventually(async () => expect((await agent.view()).busy).toEqual([]))
+  expect((await said()).slice(-2)).toEqual(told)
+  expect((await chat()).tasks.map(({ state }) => state)).toEqual(['done', isStopped ? 'cancelled' : 'interrupted'])
 })
 
 test.each([

@@ -30,6 +30,8 @@ export interface GlobalAgentDeps {
   /** Behind the present ones; answers its id. */
   createWorkspace(name: string, root: string): Promise<string>
   delegate(task: { requestId: string; workspaceId: string; text: string }): Promise<{ error?: string }>
+  /** A workspace has worked on the task ever since the last run, and will report on it. */
+  hasResumed(taskId: string): boolean
   ask(chatId: string, system: string, prompt: string, signal: AbortSignal): Promise<string>
   publish(state: GlobalAgentState): void
   /** A key that two paths share when they lead to the same folder. */
@@ -62,7 +64,9 @@ export class GlobalAgent {
   private isDisposed = false
 
   constructor(private readonly deps: GlobalAgentDeps) {
-    this.chats = new GlobalChats({ folder: deps.folder, changed: () => this.chatsChanged() })
+    const { folder, hasResumed } = deps
+    this.chats = new GlobalChats({ folder, hasResumed, changed: () => this.chatsChanged() })
+    void this.chats.loaded().then(() => this.resume())
   }
 
   async view(): Promise<GlobalAgentState> {
@@ -115,8 +119,10 @@ export class GlobalAgent {
   /** Tasks that a workspace has already got go on there. */
   async stop(id: string): Promise<void> {
     this.turns.stop(id)
-    const queued = this.chats.find(id)?.tasks.filter(({ state }) => state === 'queued') ?? []
-    await this.cancel(queued.map((task) => task.id))
+    const tasks = this.chats.find(id)?.tasks ?? []
+    const idsOf = (wanted: GlobalTask['state']) => tasks.flatMap((task) => (task.state === wanted ? task.id : []))
+    await this.cancel(idsOf('queued'))
+    await this.mark(idsOf('running'), { isStopped: true })
   }
 
   /** The user has forbidden to ask a model. */
@@ -132,6 +138,7 @@ export class GlobalAgent {
   /** What a workspace made of its task. Rejects when that could not be saved. */
   async onReport(report: WorkspaceReport): Promise<void> {
     const { requestId, workspaceId } = report
+    await this.chats.loaded()
     const chat = this.chats.list().find(({ tasks }) => tasks.some(({ id }) => id === requestId))
     const task = chat?.tasks.find(({ id }) => id === requestId)
     if (task && task.workspaceId !== workspaceId) return
@@ -285,27 +292,42 @@ export class GlobalAgent {
 
   /** A workspace takes the agent's tasks one after another, from whatever chat they come. */
   private dispatch(chatId: string, task: GlobalTask, signal: AbortSignal): Promise<void> {
-    return this.dispatches.run(task.workspaceId, async () => {
-      let release = () => {}
-      const reported = new Promise<void>((done) => {
-        release = done
-      })
-      const dispatch: Dispatched = { signal, release }
-      this.dispatched.set(task.id, dispatch)
-      const stop = () => {
-        dispatch.retry?.()
-        release()
+    return this.dispatches.run(task.workspaceId, () =>
+      this.attend(task, signal, (dispatch) => this.handOver(chatId, task, dispatch)),
+    )
+  }
+
+  /** The tasks on which workspaces go on since the last run. */
+  private resume() {
+    for (const { id, tasks } of this.chats.list()) {
+      for (const task of tasks) {
+        if (task.state !== 'running' || task.isStopped) continue
+        const attended = this.attend(task, this.turns.signalOf(id), async () => true)
+        void this.dispatches.run(task.workspaceId, () => attended)
       }
-      signal.addEventListener('abort', stop)
-      const isHandedOver = await this.handOver(chatId, task, dispatch)
-      if (isHandedOver) await withDeadline(reported, DISPATCH_WAIT_MS, () => {})
-      signal.removeEventListener('abort', stop)
+    }
+  }
+
+  /** Resolves when the workspace may take its next task. `handOver` answers whether it has got this one. */
+  private async attend({ id }: GlobalTask, signal: AbortSignal, handOver: (dispatch: Dispatched) => Promise<boolean>) {
+    let release = () => {}
+    const reported = new Promise<void>((done) => {
+      release = done
     })
+    const dispatch: Dispatched = { signal, release }
+    this.dispatched.set(id, dispatch)
+    const stop = () => {
+      dispatch.retry?.()
+      release()
+    }
+    signal.addEventListener('abort', stop)
+    if (await handOver(dispatch)) await withDeadline(reported, DISPATCH_WAIT_MS, () => {})
+    signal.removeEventListener('abort', stop)
   }
 
   private async handOver(chatId: string, { id, workspaceId, text }: GlobalTask, dispatch: Dispatched) {
     const { signal } = dispatch
-    while (!signal.aborted && !(await this.mark([id], 'running'))) {
+    while (!signal.aborted && !(await this.mark([id], { state: 'running' }))) {
       if (signal.aborted) break
       await new Promise<void>((retry) => {
         dispatch.retry = retry
@@ -330,14 +352,15 @@ export class GlobalAgent {
 
   /** Of tasks that no workspace has got. */
   private async cancel(taskIds: readonly string[]): Promise<void> {
-    if (taskIds.length === 0 || (await this.mark(taskIds, 'cancelled'))) return
+    if (await this.mark(taskIds, { state: 'cancelled' })) return
     for (const id of taskIds) this.unsavedStops.add(id)
   }
 
   /** False when that could not be saved. */
-  private mark(taskIds: readonly string[], state: 'running' | 'cancelled'): Promise<boolean> {
+  private async mark(taskIds: readonly string[], news: Pick<GlobalTask, 'isStopped'> | Pick<GlobalTask, 'state'>) {
+    if (taskIds.length === 0) return true
     const isMeant = ({ id }: GlobalTask) => taskIds.includes(id)
-    const marked = (task: GlobalTask): GlobalTask => (isMeant(task) ? { ...task, state } : task)
+    const marked = (task: GlobalTask): GlobalTask => (isMeant(task) ? { ...task, ...news } : task)
     // The chat may be gone by then, which is no failure.
     const next = (chat: GlobalChat) => (chat.tasks.some(isMeant) ? { ...chat, tasks: chat.tasks.map(marked) } : chat)
     return this.chats

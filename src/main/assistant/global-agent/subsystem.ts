@@ -16,7 +16,7 @@ export interface GlobalAgentSubsystemDeps {
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   network: Pick<Network, 'envForProvider'>
   harness: Pick<Harness, 'listModels'>
-  workspaceAgents: Pick<WorkspaceAgentsService, 'delegate' | 'on'>
+  workspaceAgents: Pick<WorkspaceAgentsService, 'delegate' | 'hasResumed' | 'on'>
 }
 
 export function createGlobalAgent({ settings, shell, network, harness, workspaceAgents }: GlobalAgentSubsystemDeps) {
@@ -47,6 +47,7 @@ export function createGlobalAgent({ settings, shell, network, harness, workspace
         return workspaceId
       },
       delegate: workspaceAgents.delegate,
+      hasResumed: workspaceAgents.hasResumed,
       ask: (...question) => brain.ask(...question),
       publish: (state) => shell.broadcast('yelt:global', newsIn(state)),
       pathKey,

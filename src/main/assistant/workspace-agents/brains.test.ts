@@ -16,7 +16,7 @@ test.each([
   writeFileSync(bin, `#!/bin/bash\ncat > ${dir}/heard\n`, { mode: 0o755 })
   const brains = new WorkspaceBrains({
     dir,
-    records: new AgentRecords(dir, systemClock),
+    records: new AgentRecords(dir, systemClock, () => false),
     clock: systemClock,
     settings: () => ({ enabled: true, engine: 'codex', model: '', effort: 'medium' }),
     envForProvider: async () => ({}),
@@ -34,7 +34,7 @@ test('what was said while Codex thought, Claude Code hears when it thinks again'
   writeFileSync(bin, `#!/bin/bash\ncat > /dev/null\necho '${said}'\n`, { mode: 0o755 })
   const heard: string[] = []
   let engine: 'claude' | 'codex' = 'claude'
-  const records = new AgentRecords(dir, systemClock)
+  const records = new AgentRecords(dir, systemClock, () => false)
   onTestFinished(() => records.flush())
   const brains = new WorkspaceBrains({
     dir,

@@ -13,7 +13,7 @@ const HISTORY_MAX = 24
 const SAVE_MS = 400
 /** A disk may be full for a while. */
 const RETRY_MS = 10_000
-/** After a longer break the panes' answers belong to something else. */
+/** After a longer break the answers of panes whose programs have ended with the application belong to something else. */
 const PENDING_RESTORE_MS = 30 * 60_000
 
 export interface WorkspaceAgentRecord {
@@ -93,6 +93,7 @@ export class AgentRecords {
   constructor(
     dir: string,
     private readonly clock: Clock,
+    outlived: (paneId: string) => boolean,
   ) {
     this.stateFile = join(dir, STATE)
     this.pendingFile = join(dir, PENDING)
@@ -105,7 +106,7 @@ export class AgentRecords {
         ({ task, workspaceId, sentAt }) =>
           typeof task === 'string' &&
           this.records.has(workspaceId) &&
-          clock.now() - Number(sentAt) < PENDING_RESTORE_MS,
+          (outlived(paneId) || clock.now() - Number(sentAt) < PENDING_RESTORE_MS),
       )
       if (known.length > 0) this.pending.set(paneId, known)
     }

@@ -21,6 +21,8 @@ let asks: boolean
 /** Why the last turn of a pane has failed. */
 let failure: string | undefined
 let enabled: boolean
+/** The pane's program has outlived the last run. */
+let outlives: boolean
 /** What the brain says to each message, in order. */
 let answers: (BrainAnswer | object)[]
 const heard: string[] = []
@@ -70,6 +72,7 @@ const start = () =>
     createPane: async () => 'n',
     statusOf: (id) => statuses[id],
     awaitsAnswer,
+    outlived: () => outlives,
     failureOf: () => failure,
     willContinue: () => false,
     alive: () => true,
@@ -120,6 +123,7 @@ beforeEach(() => {
   asks = false
   failure = undefined
   enabled = true
+  outlives = false
   answers = []
   lookUps = []
   for (const list of [heard, typed, spoken, reports]) list.length = 0
@@ -391,6 +395,29 @@ test('a delegated task that ends with the application is not reported as failed'
   await service.dispose()
   await wait(100)
   expect(reports).toEqual([])
+})
+
+test.each([
+  [
+    'lives on, however long it has worked',
+    true,
+    ['result', 'reply'],
+    [{ requestId: 'r', workspaceId: 'w', text: 'Сделано' }],
+  ],
+  ['is gone', false, ['route delivered'], []],
+])('after a restart the global agent hears of a pane whose program %s', async (_, lives, told, expected) => {
+  answers = [sends('раз'), { reply: 'Сделано', send: [] }]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+  await delivered()
+  vi.useRealTimers()
+  await service.dispose()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.now() + 45 * 60_000 })
+  outlives = lives
+  service = start()
+  expect(service.hasResumed('r')).toBe(lives)
+  service.deliveries.onCompletion('a', 'готово', Date.now())
+  await until(() => expect(kinds().slice(-told.length)).toEqual(told))
+  await until(() => expect(reports).toEqual(expected))
 })
 
 test('log and open tasks outlive a restart, and a damaged file is kept', async () => {

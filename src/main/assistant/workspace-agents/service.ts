@@ -28,6 +28,8 @@ export interface WorkspaceAgentsDeps
   /** Nothing for one that is gone or in the archive. */
   workspace(id: string): Promise<RosterWorkspace | undefined>
   awaitsAnswer(paneId: string): boolean
+  /** The turn that was under way in the pane when the last run ended goes on in this one. */
+  outlived(paneId: string): boolean
   /** Answers the id of a new pane behind the present ones. */
   createPane(workspaceId: string, action: DecisionAction & { kind: 'new' }): Promise<string | undefined>
   emit(event: WorkspaceAgentEvent): void
@@ -67,10 +69,12 @@ export class WorkspaceAgents {
   readonly deliveries: PaneDeliveries
   /** A workspace thinks about one thing at a time, and never holds up another one. */
   private readonly turns = stoppableQueues()
+  /** The global agent's tasks on which panes go on since the last run. */
+  private readonly resumed: ReadonlySet<string>
   private isDisposed = false
 
   constructor(private readonly deps: WorkspaceAgentsDeps) {
-    this.records = new AgentRecords(deps.dir, deps.clock)
+    this.records = new AgentRecords(deps.dir, deps.clock, deps.outlived)
     this.log = new WorkspaceLog(this.records, deps.emit)
     // What merely ends with the application has not failed: after the next start it is told as interrupted.
     this.jobs = new DelegatedJobs((report) => {
@@ -84,6 +88,25 @@ export class WorkspaceAgents {
       jobs: this.jobs,
       answered: (...answer) => this.takeAnswer(...answer),
     })
+    this.resumed = this.resumeJobs()
+  }
+
+  private resumeJobs(): Set<string> {
+    const resumed = new Set<string>()
+    for (const [paneId, tasks] of this.records.pending) {
+      for (const { requestId, workspaceId } of this.deps.outlived(paneId) ? tasks : []) {
+        if (!requestId) continue
+        if (this.jobs.has(requestId)) this.jobs.grow(requestId)
+        else this.jobs.begin(requestId, workspaceId)
+        resumed.add(requestId)
+      }
+    }
+    return resumed
+  }
+
+  /** A pane has worked on the global agent's task beyond the end of the last run: its report comes in this one. */
+  hasResumed(requestId: string): boolean {
+    return this.resumed.has(requestId)
   }
 
   status(workspaceId: string): WorkspaceAgentStatus {

@@ -3,6 +3,7 @@ import { resolveBrain } from '#main/assistant/own-agent'
 import { type Settings, type StateStore, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
+import type { Continuation } from '#main/programs/continuation'
 import type { Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import { findEngine } from '#main/programs/one-shot'
@@ -28,6 +29,7 @@ export interface WorkspaceAgentsSubsystemDeps {
     Harness,
     'statusOf' | 'statusEventOf' | 'awaitsAnswer' | 'willContinue' | 'lastExchange' | 'programInTerminal' | 'on'
   >
+  continuation: Pick<Continuation, 'goesOn'>
   paneHands: Pick<PaneHands, 'submit'>
   speaker: Voice['speaker']
 }
@@ -38,10 +40,14 @@ interface WorkspaceAgentsEvents {
 }
 
 export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
-  const { settings, stored, shell, terminals, network, harness, paneHands, speaker } = deps
+  const { settings, stored, shell, terminals, network, harness, continuation, paneHands, speaker } = deps
   const events = createEvents<WorkspaceAgentsEvents>('workspace-agents')
   const dir = yeltoPath('yelt-agent')
   let service: WorkspaceAgents | undefined
+
+  /** Panes whose programs have outlived the last run. */
+  const adopted = new Set<string>()
+  terminals.on('adopted', (paneId) => void adopted.add(paneId))
 
   async function workspace(wanted: string): Promise<ListedWorkspace | undefined> {
     const { workspaces } = await shell.inPage('list', {})
@@ -68,6 +74,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       createPane,
       statusOf: harness.statusOf,
       awaitsAnswer: harness.awaitsAnswer,
+      outlived: (paneId) => adopted.has(paneId) || continuation.goesOn(paneId),
       failureOf: (paneId) => harness.statusEventOf(paneId)?.error,
       willContinue: harness.willContinue,
       alive: terminals.has,
@@ -108,7 +115,10 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     if (status !== 'idle' || completion || !program || harnessCaps(program).status === 'hooks') return
     service?.deliveries.onPaneIdle(paneId)
   })
-  terminals.on('exited', ({ paneId }) => service?.deliveries.forgetPane(paneId))
+  terminals.on('exited', ({ paneId }) => {
+    adopted.delete(paneId)
+    service?.deliveries.forgetPane(paneId)
+  })
   terminals.on('removed', (paneId) => service?.deliveries.closePane(paneId))
 
   return {
@@ -145,6 +155,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     quit: { kills: [{ name: 'wsAgents', run: () => service?.dispose() }] },
     on: events.on,
     delegate: (input: Parameters<WorkspaceAgents['delegate']>[0]) => agents().delegate(input),
+    hasResumed: (requestId: string) => agents().hasResumed(requestId),
   } satisfies Subsystem & Record<string, unknown>
 }
 

@@ -59,6 +59,7 @@ beforeAll(async () => {
     ...test,
     settings,
     shell,
+    continuation: { goesOn: () => false },
     paneHands: createPaneHands({ ...test, shell }),
     speaker: silentSpeaker,
   })

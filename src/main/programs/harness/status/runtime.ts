@@ -148,7 +148,7 @@ export class HarnessRuntime {
     const at = this.deps.clock.now()
     const text = paneHarness(paneId) === 'opencode' && opencodeAnswer(rows)
     const answer = text && { id: `screen:unseen:${at}`, text }
-    if (!answer || !this.complete(paneId, 'opencode', answer, at)) this.record(paneId, 'idle', 'EndedUnseen')
+    if (!answer || !this.complete(paneId, 'opencode', answer, at)) this.endTurn(paneId, 'silent', 'EndedUnseen')
   }
 
   input(paneId: string, data: string): void {
