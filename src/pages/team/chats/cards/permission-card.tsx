@@ -40,6 +40,21 @@ const Resolved = ({ title, allowed, text }: { title: string; allowed: boolean; t
   </div>
 )
 
+/** Of a question, its words are all that tells what was wanted. */
+function Unanswered({ title, questions = [] }: Request) {
+  const text = `Без ответа${RESOLVED_BY.stop}`
+  if (questions.length === 0) return <Resolved title={title} allowed={false} text={text} />
+  return (
+    <Card icon="question" title={title} aside={<small>{text}</small>}>
+      {questions.map(({ id, question }) => (
+        <p key={id} className="chat-card-detail">
+          {question}
+        </p>
+      ))}
+    </Card>
+  )
+}
+
 function ToolApproval({ item, onAnswer }: RequestProps) {
   const { permKind, title, toolName, input } = item
   const detail = asWritten(item.detail ?? '')
@@ -124,7 +139,7 @@ export function PermissionCard({ item, decide }: PermissionCardProps) {
     const text = outcome(item, resolved) + RESOLVED_BY[resolvedBy]
     return <Resolved title={title} allowed={resolved.behavior === 'allow'} text={text} />
   }
-  if (expired) return <Resolved title={title} allowed={false} text={`Без ответа${RESOLVED_BY.stop}`} />
+  if (expired) return <Unanswered {...item} />
   const request: RequestProps = { item, onAnswer: (decision) => decide(item.id, decision) }
   if (permKind === 'question' && item.questions?.length) return <QuestionCard {...request} />
   return permKind === 'plan' ? <PlanApproval {...request} /> : <ToolApproval {...request} />

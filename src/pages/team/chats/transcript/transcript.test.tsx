@@ -94,6 +94,17 @@ test.each<[ChatEventBody[], string]>([
     'КомандаБез ответа · остановленоОстановлено · Прервано',
   ],
   [
+    [
+      asks({
+        kind: 'question',
+        title: 'Агент спрашивает',
+        questions: [{ id: 'q', question: 'Какая база?', options: [] }],
+      }),
+      { ...END, status: 'stopped', error: 'Прервано' },
+    ],
+    'Агент спрашиваетБез ответа · остановленоКакая база?Остановлено · Прервано',
+  ],
+  [
     [asks({}), { type: 'permission.resolved', requestId: 'r', decision: { behavior: 'deny' }, by: 'auto' }, END],
     'КомандаОтклонено · правилом',
   ],
