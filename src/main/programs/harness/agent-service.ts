@@ -18,7 +18,7 @@ import type { HarnessEvents } from './events.ts'
 import { isHandStarted, paneHarness } from './pane-harness.ts'
 import type { PromptDelivery } from './prompts/delivery.ts'
 import { asksHuman } from './prompts/readiness.ts'
-import { panesLeftToShell } from './prompts/waiting-shell.ts'
+import { holdsPane, panesLeftToShell } from './prompts/waiting-shell.ts'
 import type { AutoContinue } from './resume/auto-continue.ts'
 import { codexScreenStatus } from './screens/codex.ts'
 import { shownQuestion } from './screens/question.ts'
@@ -140,6 +140,8 @@ export function createAgentService(deps: AgentServiceDeps) {
       events.emit('claudeHook', post)
       if (post.event === 'Stop' && !post.lastAssistantMessage.trim()) events.emit('unanswered', post.paneId, 'silent')
     },
+    isStartedAnew: async ({ paneId, sessionId, pid }) =>
+      links.paneSession(paneId)?.sessionId !== sessionId && holdsPane(pid, paneId),
     noteClaudeSession: titles.claudeSession,
     notePane: terminals.notePane,
   })

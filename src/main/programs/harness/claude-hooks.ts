@@ -32,6 +32,8 @@ export interface ClaudeHookPost {
   notificationType: string
   sessionId: string
   source: string
+  /** of Claude Code itself; 0 where it does not tell */
+  pid: number
 }
 
 export const HOOK_EVENTS = [

@@ -1,14 +1,15 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testSettings } from '#main/programs/terminals/testing'
 import { createTestHarness } from './testing.ts'
 
-test('an agent that the user has started in a terminal gets its commands, and ends with it', async () => {
+function setUp() {
   const home = mkdtempSync(join(tmpdir(), 'hand-started-'))
   vi.stubEnv('HOME', home)
-  const { terminals, harness } = createTestHarness(testSettings({ shell: '/bin/bash' }))
+  const { terminals, harness, shell } = createTestHarness(testSettings({ shell: '/bin/bash' }))
   onTestFinished(async () => {
     await terminals.shutdown()
     vi.unstubAllEnvs()
@@ -17,6 +18,11 @@ test('an agent that the user has started in a terminal gets its commands, and en
   terminals.stages.push(harness.stages.attach)
   const start = (paneId: string, pane: object) =>
     terminals.requests['pty:spawn']({ paneId, workspaceId: 'w', cwd: home, agent: 'shell', ...pane })
+  return { home, terminals, harness, shell, start }
+}
+
+test('an agent that the user has started in a terminal gets its commands, and ends with it', async () => {
+  const { terminals, harness, start } = setUp()
   start('p', {})
   await vi.waitFor(() => expect(terminals.has('p')).toBe(true), { timeout: 10_000 })
   terminals.requests['pty:input']({ paneId: 'p', data: "bash -c 'exec -a claude sleep 100'\r", binary: false })
@@ -28,4 +34,19 @@ test('an agent that the user has started in a terminal gets its commands, and en
   start('codex', { agent: 'codex' })
   await vi.waitFor(() => expect(terminals.has('own') && terminals.has('codex')).toBe(true), { timeout: 10_000 })
   expect(['p', 'own', 'codex'].map(harness.isGuessed)).toEqual([true, true, false])
+})
+
+test('a pane goes on in the conversation that its user has begun by starting Claude Code anew', async () => {
+  const { home, terminals, harness, shell, start } = setUp()
+  const [first, second] = [randomUUID(), randomUUID()]
+  start('p', { agent: 'claude', agentSessionId: first, customCommand: '' })
+  await vi.waitFor(() => expect(terminals.has('p')).toBe(true), { timeout: 10_000 })
+  terminals.requests['pty:input']({ paneId: 'p', data: "bash -c 'echo $$ >pid; exec sleep 100'\r", binary: false })
+  const pid = await vi.waitFor(() => Number(readFileSync(join(home, 'pid'), 'utf8').match(/.+(?=\n)/)![0]), 10_000)
+  const post = { paneId: 'p', event: 'SessionStart', source: 'startup', firedAt: Date.now() }
+  // One that an agent runs somewhere else has the pane's id too.
+  harness.hooks.claude({ ...post, sessionId: randomUUID(), pid: process.pid })
+  harness.hooks.claude({ ...post, sessionId: second, pid })
+  await vi.waitFor(() => expect(shell.inPage).toHaveBeenCalled(), { timeout: 10_000 })
+  expect(shell.inPage.mock.calls).toEqual([['bindCodexSession', { paneId: 'p', sessionId: second }]])
 })

@@ -8,6 +8,7 @@ import { instancePath } from '#main/base/platform'
 import { platform, type RunningProcess } from '#shared/platform'
 import {
   firstProcessNote,
+  holdsPane,
   marksOf,
   panesLeftToShell,
   programInShell,
@@ -153,6 +154,9 @@ test('a shell in a terminal that the agent opened for itself does not count', as
     shell.onData((data) => process.stdout.write(data))`
   await run(process.execPath, ['-e', agent])
   expect(await shellTakesInput(pane)).toBe(false)
+  const shell = (await platform.runningProcesses?.())?.find(({ ppid }) => ppid === program?.pid)
+  const pids = [program!.pid, shell!.pid]
+  expect(await Promise.all(pids.map((pid) => holdsPane(pid, pane)))).toEqual([true, false])
 })
 
 /** On such a system the pane's first process is noted. */

@@ -101,6 +101,13 @@ export const shellTakesInput = async (paneId: string): Promise<boolean> => (awai
 /** One look does for all panes of a workspace. */
 const lookAtProcesses = sharedRun(async () => (await platform.runningProcesses?.()) ?? [])
 
+/** Whether the process reads what is typed into the pane. On Windows none does that the pane was not started with. */
+export async function holdsPane(pid: number, paneId: string): Promise<boolean> {
+  const rows = await lookAtProcesses()
+  const process = rows.find((row) => row.pid === pid)
+  return process?.group === process?.foreground && !!process?.terminal && isInOwnTerminal(rows, process, paneId)
+}
+
 const lookAtTable = sharedRun(() => platform.processTable())
 
 /** Parts of a console of Windows, besides the other shells. */

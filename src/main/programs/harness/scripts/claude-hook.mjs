@@ -18,6 +18,7 @@ const {
   YELTO_WORKSPACE_ID: workspaceId = '',
   YELTO_CONTROL_FILE,
   CLAUDE_CODE_ENTRYPOINT,
+  CLAUDE_PID,
 } = process.env
 const end = () => process.exit(0)
 // A busy machine may let a limit pass while this script stands still: what is ready by then is still read and sent.
@@ -90,6 +91,7 @@ const body = JSON.stringify({
   notificationType: cut(input.notification_type, 64),
   sessionId: cut(input.session_id, 64),
   source: cut(input.source ?? input.trigger, 32),
+  pid: Number(CLAUDE_PID) || 0,
 })
 
 try {

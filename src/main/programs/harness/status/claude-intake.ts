@@ -24,6 +24,8 @@ export interface ClaudeIntakeDeps {
   ready(paneId: string): void
   /** A post of the pane's own agent: Claude Code runs in the pane, which may have been made as a shell. */
   reported(post: ClaudeHookPost): void
+  /** The user has started Claude Code anew in the pane's shell; others may run in terminals that agents have opened. */
+  isStartedAnew(post: ClaudeHookPost): Promise<boolean>
   /** The pane goes on in another session. */
   noteClaudeSession(paneId: string, sessionId: string): void
   notePane(paneId: string, text: string): void
@@ -91,6 +93,13 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     else if (hookMeansActivity(post)) gate.cancel(paneId)
   }
 
+  async function followSession(post: ClaudeHookPost) {
+    const { paneId, sessionId, source } = post
+    if (!sessionId) return
+    const isOther = OTHER_SESSION.includes(source) || (source === 'startup' && (await deps.isStartedAnew(post)))
+    if (isOther) deps.noteClaudeSession(paneId, sessionId)
+  }
+
   function warnOfMissingTranscript({ event, paneId, transcriptPath: path }: ClaudeHookPost) {
     const pair = `${paneId}\n${path}`
     if (event !== 'Stop' || !paneId || !/\.jsonl$/i.test(path) || warned.has(pair) || existsSync(path)) return
@@ -100,14 +109,12 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
 
   return (body: unknown): void => {
     const post = readClaudeHook(body)
-    const { paneId, event, subagent, sessionId, source } = post
+    const { paneId, event, subagent } = post
     const stale = statuses.isStaleHook(post)
     const own = paneId !== '' && !subagent
     if (event === 'StopFailure' && own && !stale) applyFailure(post)
     else apply(post)
-    if (own && event === 'SessionStart' && sessionId && OTHER_SESSION.includes(source)) {
-      deps.noteClaudeSession(paneId, sessionId)
-    }
+    if (own && event === 'SessionStart') void followSession(post)
     warnOfMissingTranscript(post)
     // a late post may come from a process that has ended
     if (!paneId || stale) return

@@ -15,7 +15,7 @@ const WAITING_NOTIFICATIONS = [
   'quota_auto_resume_stale',
 ]
 
-const time = (value: unknown): number => numberOnly(value) ?? 0
+const numberOrZero = (value: unknown): number => numberOnly(value) ?? 0
 
 /** Any program of the user can post: what is missing or of another kind reads as empty. */
 export function readClaudeHook(body: unknown): ClaudeHookPost {
@@ -30,12 +30,13 @@ export function readClaudeHook(body: unknown): ClaudeHookPost {
     hasBackgroundWork: post.hasBackgroundWork === true,
     goesOnLater: post.goesOnLater === true,
     subagent: post.subagent === true,
-    stopStartedAt: time(post.stopStartedAt),
-    firedAt: time(post.firedAt),
+    stopStartedAt: numberOrZero(post.stopStartedAt),
+    firedAt: numberOrZero(post.firedAt),
     error: textOrEmpty(post.error),
     notificationType: textOrEmpty(post.notificationType),
     sessionId: textOrEmpty(post.sessionId),
     source: textOrEmpty(post.source),
+    pid: numberOrZero(post.pid),
   }
 }
 
