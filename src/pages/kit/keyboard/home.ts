@@ -156,9 +156,9 @@ function isSelected(element: Element): boolean {
   return selection !== null && selection.toString() !== '' && selection.getRangeAt(0).intersectsNode(element)
 }
 
-/** Where the user wrote before he selected text beside the panes. */
+/** Where the user wrote before he selected text beside the panes, or pressed anything where no pane is in view. */
 const wroteBeside = (): Element | undefined =>
-  lastPress && isNowhere() && isSelected(lastPress) ? besides.get(lastPress) : undefined
+  lastPress && isNowhere() && (!home || isSelected(lastPress)) ? besides.get(lastPress) : undefined
 
 /** A press on a row of a list, say, has led to another pane, and no longer back to where the user wrote. */
 function noteLed(): void {

@@ -239,6 +239,17 @@ test('a press in the chat beside the panes leads back to where the user wrote', 
   expect(document.activeElement).toBe(find('#two textarea'))
 })
 
+test('where no pane is in view, letters after a press go on in the field where the user wrote', () => {
+  enter('one')()
+  find('#two').dataset.keyRegion = ''
+  const field = find('#two textarea')
+  field.focus()
+  find('#two').dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  field.blur()
+  press('a')
+  expect(document.activeElement).toBe(field)
+})
+
 test('a press gives the keyboard back to the active pane, but not on the tabs of a panel that stays open', () => {
   enter('one')
   const afterPress = () => {

@@ -113,7 +113,11 @@ export const Bubble = memo(function Bubble({ message, grouped, answered, actions
       onPointerEnter={() => setLit(true)}
       onPointerLeave={({ currentTarget }) => setLit(currentTarget.contains(document.activeElement))}
       onFocus={() => setLit(true)}
-      onBlur={({ currentTarget, relatedTarget }) => setLit(currentTarget.contains(relatedTarget))}
+      onBlur={({ currentTarget, relatedTarget }) =>
+        setLit(currentTarget.contains(relatedTarget) || currentTarget.matches(':hover'))
+      }
+      // Whoever has pressed a text types on in the field.
+      onPointerUp={({ currentTarget }) => currentTarget.blur()}
     >
       {isNamed && <Face emoji={faceOf(profile)} />}
       {deleted ? (

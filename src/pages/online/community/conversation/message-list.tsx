@@ -129,6 +129,7 @@ function Messages({ messages, ...props }: Props & { messages: readonly Community
       aria-label="Сообщения"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
       tabIndex={0}
+      onPointerUp={({ currentTarget }) => currentTarget.blur()}
       onKeyDown={walk}
       onScroll={({ currentTarget }) => currentTarget.scrollTop < AT_START_PX && void loadOlder()}
     >
