@@ -1,8 +1,6 @@
-import { lazyView } from '#pages/kit/ui'
 import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
-
-const SideDrawer = lazyView(async () => (await import('./side-drawer.tsx')).SideDrawer)
+import { SideDrawer } from './side-drawer.tsx'
 
 export function DrawerHost() {
   const tab = useChromeStore(({ drawer }) => drawer)
