@@ -34,6 +34,7 @@ export function testFolder(settle: () => unknown = () => {}): string {
 /** As OpenCode: its sessions are no files, and it gives everything back as text under ids of its own. */
 function memoryOpencode() {
   const sessions = new Map<string, CanonMessage[]>()
+  const folders = new Map<string, string>()
   function say(sessionId: string, role: CanonRole, text: string) {
     const messages = sessions.get(sessionId) ?? []
     const message = messageOf(`${sessionId}-${messages.length}`, role, text)
@@ -48,10 +49,12 @@ function memoryOpencode() {
       const messages = sessions.get(sessionId)
       if (!messages) throw new Error('нет такой сессии')
       const session = sessionOf(messages)
-      return { session: { ...session, meta: { ...session.meta, sourceProvider: 'opencode' } }, cursor: {} }
+      const cwd = folders.get(sessionId) ?? PROJECT
+      return { session: { ...session, meta: { ...session.meta, sourceProvider: 'opencode', cwd } }, cursor: {} }
     },
-    async write({ session, target, appendFrom, handshake = '' }) {
+    async write({ session, ctx, target, appendFrom, handshake = '' }) {
       const sessionId = target?.sessionId ?? `ses_${++made}`
+      if (!target) folders.set(sessionId, ctx.cwd)
       const messages = session.messages.slice(appendFrom)
       say(sessionId, 'user', handshake)
       for (const { role, blocks } of messages) say(sessionId, role, blocksText(blocks))
@@ -59,7 +62,7 @@ function memoryOpencode() {
     },
   }
   const textsOf = (sessionId = '') => sessions.get(sessionId)?.map(({ blocks }) => blocksText(blocks)) ?? []
-  return { adapter, sessions, say, textsOf }
+  return { adapter, sessions, folders, say, textsOf }
 }
 
 /** Conversations over real files of Claude Code and Codex, one of which has begun in Claude Code. */

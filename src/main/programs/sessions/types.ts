@@ -124,6 +124,8 @@ export interface SessionStore {
   continueBudget: number
   /** The program goes on with a session in another file after the user went back in it. */
   changesFiles?: true
+  /** A session is opened in the folder in which it was made, wherever the program is started. */
+  keepsFolder?: true
   /** Where the user has moved the session by a command of the program, out of the context's folder. */
   movedTo?(sessionId: string, ctx: Pick<AdapterContext, 'home' | 'cwd'>): Promise<string | undefined>
 }

@@ -1,3 +1,5 @@
+import { SESSION_STORES } from '#main/programs/sessions'
+import { pathKey } from '#shared/platform'
 import type { ConversationLink, LinkEntry } from '#shared/programs/conversations'
 import { nativeOf } from '../providers.ts'
 import { isRealMessage } from './message-kinds.ts'
@@ -11,17 +13,22 @@ export const fileGrew = ({ lastSeenSize = 0, readCursor }: LinkEntry): boolean =
 
 /**
  * Whether the conversation went on in the session since we last read or wrote it. A larger file does not prove that:
- * the programs add service lines whenever a session is opened. And a session that is no file has no size.
+ * the programs add service lines whenever a session is opened. And a session that is no file has no size. `folder`: the
+ * session's own, if it had to be read.
  */
-export async function wentOn(run: Run, link: ConversationLink, entry: LinkEntry): Promise<boolean> {
-  if (entry.path && entry.readCursor && !fileGrew(entry)) return false
+async function readGrowth(run: Run, link: ConversationLink, entry: LinkEntry) {
+  if (entry.path && entry.readCursor && !fileGrew(entry)) return { advanced: false }
   const { deliveredHash: delivered, count } = await run.sidecars.readSidecarMeta(link.conversationId)
   const stored = { delivered, isEmpty: count === 0 }
-  const { messages, known, cursor } = await readKnown(run, link, entry, stored, { keepRaw: false })
-  if (known === undefined || messages.slice(known).some(isRealMessage)) return true
+  const { session, messages, known, cursor } = await readKnown(run, link, entry, stored, { keepRaw: false })
+  const folder = session.meta.cwd
+  if (known === undefined || messages.slice(known).some(isRealMessage)) return { advanced: true, folder }
   await run.links.upsertLink({ conversationId: link.conversationId, entry: { ...nativeOf(entry), readCursor: cursor } })
-  return false
+  return { advanced: false, folder }
 }
+
+export const wentOn = async (run: Run, link: ConversationLink, entry: LinkEntry): Promise<boolean> =>
+  (await readGrowth(run, link, entry)).advanced
 
 /** Whether the program can add to the session. */
 export const takesMore = async (run: Run, link: ConversationLink, entry: LinkEntry): Promise<boolean> =>
@@ -35,7 +42,11 @@ export async function checkTarget(run: Run, link: ConversationLink, entry: LinkE
   const { canRead } = run.adapters.adapterFor(entry.provider).caps
   if (!canRead || !entry.writtenThrough || entry.state !== 'ok') return { entry, advanced: false }
   try {
-    const advanced = await wentOn(run, link, entry)
+    const { advanced, folder } = await readGrowth(run, link, entry)
+    // The pane may have got its own copy of the project since, and such a session would not go there with it.
+    const cwd = run.req.cwd || folder
+    const staysBehind = SESSION_STORES[entry.provider].keepsFolder && cwd && folder && pathKey(cwd) !== pathKey(folder)
+    if (staysBehind) return { entry: { ...entry, cwd, state: 'missing' } as const, advanced }
     return { entry: (await takesMore(run, link, entry)) ? entry : ({ ...entry, state: 'missing' } as const), advanced }
   } catch (error) {
     console.warn(`[session] сессия ${entry.provider} ${entry.sessionId} не читается, будет создана новая:`, error)

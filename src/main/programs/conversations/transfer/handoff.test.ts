@@ -185,6 +185,18 @@ describe('a hand-off', () => {
     expect([path, link?.links.map(({ provider }) => provider)]).toEqual([undefined, ['claude', 'opencode']])
   })
 
+  test('goes on in the folder of the pane, where a session that stays in its own cannot follow', async () => {
+    const { handTo, opencode } = createWorld()
+    const copy = `${PROJECT}-worktrees/p-1`
+    const folders: (string | undefined)[] = []
+    for (const cwd of [PROJECT, PROJECT, copy, copy]) {
+      const { sessionId = '' } = await handTo('opencode', { cwd })
+      folders.push(`${sessionId} ${opencode.folders.get(sessionId)}`)
+      await handTo('claude', { cwd })
+    }
+    expect(folders).toEqual([`ses_1 ${PROJECT}`, `ses_1 ${PROJECT}`, `ses_2 ${copy}`, `ses_2 ${copy}`])
+  })
+
   test('that failed to write can be tried again, and its progress has ended', async () => {
     const { opencode, handTo, conversations } = createWorld()
     const events: BridgeProgress[] = []

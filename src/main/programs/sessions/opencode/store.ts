@@ -6,5 +6,6 @@ export const opencodeStore: SessionStore = {
   adapter: opencodeAdapter,
   home: opencodeHome,
   slowListing: true,
+  keepsFolder: true,
   continueBudget: 300_000,
 }
