@@ -34,6 +34,7 @@ export {
   runGitOnPaths,
   runGitWithHooks,
 } from './runner.ts'
+export { checkOutMore } from './sparse.ts'
 export { gitStatus } from './status.ts'
 export { fillSubmodules, submodulesOf } from './submodules.ts'
 export { createGit } from './subsystem.ts'

@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import {
   addWorktree,
   authorIn,
+  checkOutMore,
   conflictedFiles,
   fillSubmodules,
   gitFailure,
@@ -143,10 +145,14 @@ async function mergeInto(
     for (const file of written) await rm(join(copy, file))
     failure = await merge()
   }
-  if (failure) {
-    const files = await conflictedFiles(copy)
-    throw files.length > 0 ? new Conflict(files) : failure
+  let files = failure ? await conflictedFiles(copy) : []
+  if (files.some((file) => !existsSync(join(copy, file))) && (await checkOutMore(copy, files))) {
+    // Beyond a sparse checkout git had written the conflict into no file.
+    await runGit(copy, [...SAFE_WRITE, 'merge', '--abort'], { long: true })
+    failure = await merge()
+    files = await conflictedFiles(copy)
   }
+  if (failure) throw files.length > 0 ? new Conflict(files) : failure
   const isOpen = isSigned && (await isMerging(copy))
   if (!isOpen) return undefined
   const conclude = [...settings, 'commit', '-q', '--no-edit']
@@ -237,7 +243,11 @@ export const prepareMergeCandidate = (
       for (const from of [copy, repo]) await fillSubmodules({ from, to: worktree, before: baseCommit })
       return { ...candidate, commit: await headOf(worktree), ...(unsigned && { unsigned }) }
     } catch (error) {
-      if (error instanceof Conflict) throw conflictOf(candidate, error.files, isRewritten ? begunAt : undefined)
+      if (error instanceof Conflict) {
+        // The agent meets the same conflict in its copy, and would take a file that is not there for a deleted one.
+        await checkOutMore(copy, error.files)
+        throw conflictOf(candidate, error.files, isRewritten ? begunAt : undefined)
+      }
       await removeCheckout(repo, worktree, true).catch(() => {})
       throw new Error(`Не удалось собрать кандидат слияния. ${gitFailure(error).slice(0, 300)}`)
     }

@@ -230,6 +230,35 @@ test('what the user has taken back while a task ran does not return with it', as
   expect([project.read('a.txt'), project.has('secret.txt')]).toEqual(['четыре\n', false])
 })
 
+test.each([
+  ['folders', ['--cone', 'web']],
+  ['patterns', ['--no-cone', '/web/']],
+])('a conflict beyond a sparse checkout by %s stands in its file, for the agent and for the user', async (_by, set) => {
+  const project = taskProject({ 'web/a.txt': '', 'api/a[1].txt': 'один\n', 'api/deep/b.txt': '' })
+  project.git('sparse-checkout', 'set', ...set)
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  for (const [folder, text] of [
+    [folderAt(workspace.worktree), 'от агента\n'],
+    [project, 'от человека\n'],
+  ] as const) {
+    folder.write({ 'api/a[1].txt': text })
+    folder.git('add', '--sparse', '-A')
+    folder.git('commit', '-q', '-m', 'правка')
+  }
+  const conflict: unknown = await prepareMergeCandidate(workspace).catch((error) => error)
+  const candidate = conflict instanceof MendableError ? conflict.candidate : expect.fail(String(conflict))
+  const agent = folderAt(workspace.worktree)
+  expect(() => agent.git('merge', '-q', 'main')).toThrow()
+  for (const folder of [agent, folderAt(candidate!.worktree)]) {
+    expect(folder.read('api/a[1].txt')).toMatch(/^<<<<<<< .*\nот \S+\n=======\nот \S+\n>>>>>>> /)
+  }
+  agent.write({ 'api/a[1].txt': 'вместе\n' })
+  agent.commit({})
+  await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+  expect(project.git('show', 'HEAD:api/a[1].txt')).toBe('вместе')
+  expect(project.has('api/deep')).toBe(false)
+})
+
 test('a copy for another mode needs all work committed, and starts there', async () => {
   const { workspace, copy } = await taskCopy()
   copy.write({ 'open.txt': '' })
