@@ -1,4 +1,5 @@
 export { findKeys, isHarmless, isSecretFile } from './files.ts'
 export { findSecrets, maskText, mergeMatches, type SecretMatch } from './masking.ts'
+export { namesSecret } from './names.ts'
 export { SECRET_PATTERNS } from './patterns.ts'
 export { findPaths, scrubPaths, scrubWorkCard, type WorkCard } from './scrubbing.ts'

@@ -6,11 +6,6 @@ const NAME = /^[A-Z_][A-Z0-9_]{0,99}$/
 
 export const discoveryEnvName = (name: string): boolean => NAME.test(name) && !steersPrograms(name)
 
-const SECRET_WORDS = /authorization|token|secret|password|api[-_]?key/i
-
-/** Whether a header or variable of this name carries a key. */
-export const namesSecret = (name: string): boolean => SECRET_WORDS.test(name)
-
 const OF_THE_CONNECTION = /^(?:host|cookie|proxy-|connection|upgrade|transfer-encoding|content-length)/i
 
 /** Whether a header is the HTTP client's own business. */

@@ -1,6 +1,7 @@
 import { buildMcpJson, ownVariable, secretEnv } from '#main/library/items'
 import type { CatalogInput, CatalogItem, McpServerRecord } from '#shared/library/items'
-import { discoveryEnvName, namesSecret } from './names.ts'
+import { namesSecret } from '#shared/secrets'
+import { discoveryEnvName } from './names.ts'
 
 const LONGEST = 32_000
 /** An unclosed `${` is matched too, and stays: from each of thousands the rest of the text would be searched. */

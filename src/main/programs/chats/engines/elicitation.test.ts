@@ -9,6 +9,7 @@ const schema = {
     tags: { type: 'array', items: { anyOf: [{ const: 'a', title: 'Срочно' }, { const: 'b' }] } },
     gift: { type: 'boolean' },
     note: { type: 'string' },
+    api_key: { type: 'string' },
   },
 }
 
@@ -20,13 +21,15 @@ test('a form becomes questions, of which the optional ones may stay open', () =>
     ['tags', 'Срочно,b'],
     ['gift', 'Да,Нет,Не указывать'],
     ['note', 'Не указывать'],
+    ['api_key', 'Не указывать'],
   ])
+  expect(questions.flatMap(({ id, secret }) => (secret ? id : []))).toEqual(['api_key'])
 })
 
 test('what asks for no more than a consent or a visit can be answered, too', () => {
   const [consent] = elicitedQuestions('shop', 'Точно?', { properties: {} })
   const [visit] = elicitedQuestions('shop', 'Войдите', undefined, 'https://a.b/c')
-  expect([consent?.options, visit?.question]).toEqual([[{ label: 'Да' }], 'Войдите\nhttps://a.b/c'])
+  expect([consent?.options, visit?.question]).toEqual([[{ label: 'Да' }, { label: 'Нет' }], 'Войдите\nhttps://a.b/c'])
   expect(elicitationResult({ behavior: 'allow', answers: { '': 'Да' } }, undefined)).toEqual({
     action: 'accept',
     content: {},
@@ -40,7 +43,7 @@ test.each([
   ],
   [
     { size: ['Малый', 'а лучше средний'], count: 'много', tags: 'b', gift: 'Не указывать', note: 'до пяти' },
-    { size: 's', count: 'много', tags: ['b'], note: 'до пяти' },
+    { size: 'а лучше средний', count: 'много', tags: ['b'], note: 'до пяти' },
   ],
 ])('%j are answers of the types that the server has asked for', (answers, content) => {
   expect(elicitationResult({ behavior: 'allow', answers }, schema)).toEqual({ action: 'accept', content })
@@ -48,4 +51,8 @@ test.each([
 
 test('a question that is passed over is declined', () => {
   expect(elicitationResult({ behavior: 'deny' }, schema)).toEqual({ action: 'decline' })
+})
+
+test.each(['Нет', 'нет, не надо', ['Да', 'но не сегодня']])('%j is no consent', (answer) => {
+  expect(elicitationResult({ behavior: 'allow', answers: { '': answer } }, {})).toEqual({ action: 'decline' })
 })

@@ -1,16 +1,21 @@
 import { objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
 import type { ChatQuestion, PermissionDecision } from '#shared/programs/chats'
+import { namesSecret } from '#shared/secrets'
 import { answerList, type Fields } from './fields.ts'
 
 // A tool's server asks the human something by the means of MCP: the fields of a form, a consent, or a visit to a page.
 
 /** For a field that may stay empty. */
 const SKIP = 'Не указывать'
-const YES = 'Да'
+const [YES, NO, DONE] = ['Да', 'Нет', 'Готово']
 const BOOLEAN = new Map<unknown, string>([
   [true, YES],
-  [false, 'Нет'],
+  [false, NO],
 ])
+/** The key of a consent's or a visit's answer, which is no field of a form. */
+const CONSENT = ''
+/** Whatever else he writes in its place is none. */
+const AGREEMENT = /^(?:да|готово)[.!]*$/i
 
 /** The values that the field offers, by what the human reads. */
 function choicesOf(field: Fields): Map<string, unknown> {
@@ -35,9 +40,12 @@ export function elicitedQuestions(server: string, message: string, schema: unkno
   const questions = fieldsOf(schema).map(({ id, field }): ChatQuestion => {
     const labels = [...choicesOf(field).keys(), ...(required.includes(id) ? [] : [SKIP])]
     const asked = [textOnly(field.title) ?? id, textOnly(field.description)].filter(Boolean).join(': ')
-    return { id, question: asked, options: labels.map((label) => ({ label })), multiSelect: field.type === 'array' }
+    const secret = field.type === 'string' && [id, asked].some(namesSecret) ? true : undefined
+    const options = labels.map((label) => ({ label }))
+    return { id, question: asked, options, multiSelect: field.type === 'array', secret }
   })
-  const [first = { id: '', question: '', options: [{ label: url ? 'Готово' : YES }] }, ...others] = questions
+  const consent = { id: CONSENT, question: '', options: [{ label: url ? DONE : YES }, { label: NO }] }
+  const [first = consent, ...others] = questions
   const question = [message, url, first.question].filter(Boolean).join('\n')
   return [{ ...first, question, header: server }, ...others]
 }
@@ -46,7 +54,8 @@ function contentOf(field: Fields, answers: readonly string[]): unknown {
   const choices = choicesOf(field)
   const values = answers.filter((answer) => answer !== SKIP).map((answer) => choices.get(answer) ?? answer)
   if (field.type === 'array') return values.length > 0 ? values : undefined
-  const [value] = values
+  // What he has written beside a choice is his last word.
+  const value = values.at(-1)
   const isNumber = field.type === 'number' || field.type === 'integer'
   const number = Number(textOrEmpty(value).replace(',', '.'))
   // What is no number the server itself refuses, in its own words.
@@ -54,7 +63,8 @@ function contentOf(field: Fields, answers: readonly string[]): unknown {
 }
 
 export function elicitationResult({ behavior, answers = {} }: PermissionDecision, schema: unknown): Fields {
-  if (behavior === 'deny') return { action: 'decline' }
+  const agrees = answerList(answers[CONSENT]).every((answer) => AGREEMENT.test(answer))
+  if (behavior === 'deny' || !agrees) return { action: 'decline' }
   const content = fieldsOf(schema).map(({ id, field }) => [id, contentOf(field, answerList(answers[id]))] as const)
   return { action: 'accept', content: Object.fromEntries(content.filter(([, value]) => value !== undefined)) }
 }

@@ -1,5 +1,5 @@
 import { isRecord, onlyObjects, textOnly } from '#shared/base'
-import { type PermissionDecision, REFUSED } from '#shared/programs/chats'
+import { type ChatQuestion, type PermissionDecision, REFUSED } from '#shared/programs/chats'
 import type { EngineTurn } from '../engine.ts'
 
 // A program may print anything: its messages are read field by field, and a field of the wrong kind counts as absent.
@@ -19,6 +19,17 @@ export const optionsIn = (value: unknown) =>
 
 /** An answer to a question as the list that Codex and OpenCode want. */
 export const answerList = (answer: string | string[] | undefined): string[] => [answer ?? []].flat()
+
+/** The decision as the chat may remember it. */
+export function withoutSecrets(
+  decision: PermissionDecision,
+  questions: readonly ChatQuestion[] = [],
+): PermissionDecision {
+  const secrets = questions.filter(({ secret }) => secret)
+  if (!decision.answers || secrets.length === 0) return decision
+  const told = Object.entries(decision.answers).filter(([answered]) => !secrets.some(({ id }) => id === answered))
+  return { ...decision, answers: Object.fromEntries(told) }
+}
 
 /** Why the human has denied it, if he says so. */
 export const reasonOf = ({ behavior, message }: PermissionDecision): string | undefined =>

@@ -159,17 +159,22 @@ test('what the server of a tool asks reaches the human, and a request that nobod
   const form = {
     mcp_server_name: 'shop',
     message: 'Сколько?',
-    requested_schema: { properties: { n: { type: 'number' } } },
+    requested_schema: { properties: { n: { type: 'number' }, token: { type: 'string' } } },
   }
   const { requestId, questions } = await chat.card(`запроси x {}; запроси elicitation ${JSON.stringify(form)}`)
-  expect(questions).toMatchObject([{ id: 'n', header: 'shop' }])
-  chat.engine.respond(requestId, { behavior: 'allow', answers: { n: '2' } })
+  expect(questions).toMatchObject([
+    { id: 'n', header: 'shop' },
+    { id: 'token', secret: true },
+  ])
+  chat.engine.respond(requestId, { behavior: 'allow', answers: { n: '2', token: 'abc' } })
   expect(await chat.ended()).toMatchObject({ status: 'ok' })
   expect(standIns.sent('claude').flatMap(({ response }) => response ?? [])).toMatchObject([
     { subtype: 'error' },
-    { subtype: 'success', response: { action: 'accept', content: { n: 2 } } },
+    { subtype: 'success', response: { action: 'accept', content: { n: 2, token: 'abc' } } },
     { subtype: 'success' },
   ])
+  expect(chat.all('permission.resolved')).toMatchObject([{ decision: { answers: { n: '2' } } }])
+  expect(JSON.stringify(chat.all('permission.resolved'))).not.toContain('abc')
 })
 
 test('a timer that the agent has set is known until it has begun its turn', async () => {

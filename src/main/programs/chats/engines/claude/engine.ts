@@ -5,7 +5,7 @@ import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
 import { isModelName } from '#shared/programs/harness'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
-import { type Fields, isOwnTool } from '../fields.ts'
+import { type Fields, isOwnTool, withoutSecrets } from '../fields.ts'
 import { applyOptions } from '../options.ts'
 import { createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
@@ -250,7 +250,8 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     const asShown = decision.behavior === 'allow' && request.kind === 'tool' && !decision.updatedInput
     if (asShown && decision.forSession) allowedForSession.add(actionOf(request))
     requests.delete(requestId)
-    emit({ type: 'permission.resolved', requestId, decision, by: 'human' })
+    const remembered = withoutSecrets(decision, request.questions)
+    emit({ type: 'permission.resolved', requestId, decision: remembered, by: 'human' })
     return true
   }
 

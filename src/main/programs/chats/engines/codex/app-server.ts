@@ -3,12 +3,12 @@ import { idOrNothing, messageOf, objectOrEmpty, text, textOrEmpty } from '#share
 import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chats'
 import { type ChatEngine, type ChatEngineConfig, type EngineTurn, isCompacting } from '../../engine.ts'
 import { retryText } from '../../failures.ts'
-import { type Fields, firstText, reasonOf, textsOf } from '../fields.ts'
+import { type Fields, firstText, reasonOf, textsOf, withoutSecrets } from '../fields.ts'
 import { createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { appServerArgs, codexPermissions } from './access.ts'
-import { approvalOf, isOwnCall, type OpenApproval, subjectOf, withoutSecrets } from './approvals.ts'
+import { approvalOf, isOwnCall, type OpenApproval, questionsIn, subjectOf } from './approvals.ts'
 import { type Connection, connect, NoAnswer, type ServerMessage } from './connection.ts'
 import { START_CANCELLED, STILL_ANSWERING, takeOptions } from './shared.ts'
 import { backgroundCommands, freshThread, hasOutsideTools, interruptTurn, openThread, type Thread } from './thread.ts'
@@ -104,7 +104,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     const approval = approvals.get(requestId)
     if (!approval || !answer(approval, decision)) return false
     approvals.delete(requestId)
-    const remembered = withoutSecrets(decision, approval.params)
+    const remembered = withoutSecrets(decision, questionsIn(approval.params))
     emit({ type: 'permission.resolved', requestId, decision: remembered, by: 'human' })
     if (approvals.size === 0) emit({ type: 'status', status: 'working' })
     const reason = reasonOf(decision)

@@ -17,7 +17,7 @@ interface Approval {
   result(decision: PermissionDecision, params: Fields): Fields
 }
 
-function questionsIn({ questions, serverName, message, requestedSchema, url }: Fields): ChatQuestion[] {
+export function questionsIn({ questions, serverName, message, requestedSchema, url }: Fields): ChatQuestion[] {
   if (serverName) {
     return elicitedQuestions(textOrEmpty(serverName), textOrEmpty(message), requestedSchema, textOrEmpty(url))
   }
@@ -28,14 +28,6 @@ function questionsIn({ questions, serverName, message, requestedSchema, url }: F
     options: optionsIn(options),
     secret: isSecret === true || undefined,
   }))
-}
-
-/** The decision as the chat may remember it. */
-export function withoutSecrets(decision: PermissionDecision, params: Fields): PermissionDecision {
-  const secrets = questionsIn(params).filter(({ secret }) => secret)
-  if (!decision.answers || secrets.length === 0) return decision
-  const told = Object.entries(decision.answers).filter(([answered]) => !secrets.some(({ id }) => id === answered))
-  return { ...decision, answers: Object.fromEntries(told) }
 }
 
 const verdict: Approval['result'] = ({ behavior, forSession }) => ({
