@@ -126,9 +126,12 @@ export async function serveChat(session, log) {
       разбуди(seconds) {
         const timer = { id: randomUUID(), schedule: '* * * * *', prompt: 'ответь проснулся' }
         timers.add(timer)
-        setTimeout(() => {
+        const fire = () => {
           timers.delete(timer)
-          turns = turns.then(() => perform(timer.prompt))
+          return perform(timer.prompt)
+        }
+        setTimeout(() => {
+          turns = turns.then(fire)
         }, seconds * 1000).unref()
       },
       /** This command runs on in the background from now on, or none any more. */
