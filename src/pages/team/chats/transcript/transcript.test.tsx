@@ -298,7 +298,7 @@ test('a revision of a plan can be implemented once the agent rests', async () =>
   expect(implement.mock.calls).toEqual([['Реализуй ревизию 2 плана:\n\nшаги']])
 })
 
-test('a reader who goes up is left there until he is back at the end, or a new turn begins', async () => {
+test('a reader who goes up is left there until he is back at the end, or somebody begins a new turn', async () => {
   await show()
   const box = screen.getByRole('region')
   let height = 1000
@@ -326,7 +326,9 @@ test('a reader who goes up is left there until he is back at the end, or a new t
   scrollBy(60)
   expect(await gapAfterGrowing()).toBe(0)
   scrollBy(-300)
-  expect(await gapAfterGrowing(END, { ...START, turnId: 'next' })).toBe(0)
+  const own: ChatEventBody[] = [END, { ...START, turnId: 'own', text: '', source: 'self' }]
+  expect(await gapAfterGrowing(...own)).toBe(350)
+  expect(await gapAfterGrowing(...own, { ...START, turnId: 'next' })).toBe(0)
 })
 
 test('going back through a long chat draws a bounded part each time, and reaches its first row', () => {

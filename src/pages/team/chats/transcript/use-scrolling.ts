@@ -27,7 +27,8 @@ export function useScrolling(turns: readonly ChatTurn[]) {
     own.top = box.scrollTop
   }
 
-  const lastId = turns.at(-1)?.id
+  // What the agent does by itself, perhaps every minute, takes nobody away from what he reads.
+  const lastId = turns.findLast(({ user }) => user.source !== 'self')?.id
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new turn is what starts the following again
   useLayoutEffect(() => {
     own.follows = true
