@@ -114,7 +114,9 @@ export function OptionChips({ engine, onEngineChange, options, onOptions, ...sta
   return (
     <>
       {onEngineChange && <EngineSelect value={engine} disabled={locked} onChange={onEngineChange} />}
-      {connection || (
+      {engine === 'opencode' ? (
+        connection
+      ) : (
         <>
           <ModelChip provider={engine} {...chip('model')} />
           <ChipSelect
