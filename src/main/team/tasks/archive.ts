@@ -36,7 +36,7 @@ export class TaskArchive {
     if (archived.status === 'archived' && status === 'paused') await this.preparation.bringBack(archived)
     await this.records.serial(async () => {
       const record = this.records.get(id)
-      if (record.status !== 'archived') throw new Error('Задача не в архиве')
+      if (record.status !== 'archived') throw new TaskRefusal('Задача не в архиве')
       const message = 'Восстановлено из архива; команды повторно не выполнялись'
       await this.records.save(record, status, message)
     })

@@ -2,6 +2,7 @@ import { branchOf, gitFailure } from '#main/base/git'
 import { type TaskCreateInput, type TaskRecord, taskIsReadOnly, type WorkspaceProfile } from '#shared/team/tasks'
 import type { CopyPreparation } from './preparation.ts'
 import type { TaskRecords } from './records.ts'
+import { TaskRefusal } from './refusal.ts'
 import { normalizeRequest } from './request.ts'
 import { copyWorkspaceFiles } from './workspace/private-files.ts'
 import { approveWorkspace, inspectWorkspace } from './workspace/profile.ts'
@@ -56,7 +57,7 @@ export class TaskCreation {
       const { setup } = profile.config
       const waits = (status === 'paused' || status === 'failed') && !chatId && !this.records.lifecycle.has(id)
       if (!workspace || !waits || setup.length === 0) {
-        throw new Error('Подготовку этой задачи сейчас нельзя продолжить')
+        throw new TaskRefusal('Подготовку этой задачи сейчас нельзя продолжить')
       }
       await verifyWorkspace(workspace)
       // The restart may have come before they were all there. What is wrong with them the digest tells.

@@ -11,6 +11,7 @@ import {
 import type { TaskServiceDeps } from './deps.ts'
 import type { CopyPreparation } from './preparation.ts'
 import type { TaskRecords } from './records.ts'
+import { TaskRefusal } from './refusal.ts'
 import { isFilled, MOST_INSTRUCTION, qualityFor } from './request.ts'
 import { approveWorkspace, inspectWorkspace } from './workspace/profile.ts'
 import { continueTaskWorkspace } from './worktrees.ts'
@@ -64,12 +65,12 @@ export class TaskModeChange {
     return this.records.serial(async () => {
       const record = this.records.get(id)
       if (record.events.length !== expectedSequence) {
-        throw new Error('Задача изменилась. Просмотрите и подтвердите политику снова.')
+        throw new TaskRefusal('Задача изменилась. Просмотрите и подтвердите политику снова.')
       }
       const { workspace, chatId, ownerTeamId, mergedCommit, previousWorkspaces = [], previousChats = [] } = record
       const idle = CHANGEABLE.includes(record.status) && !this.records.isOccupied(id)
       if (!idle || !workspace || !chatId || ownerTeamId || mergedCommit) {
-        throw new Error(
+        throw new TaskRefusal(
           'Сменить режим можно только между ходами отдельной непринятой задачи. Сначала остановите выполнение и preview.',
         )
       }

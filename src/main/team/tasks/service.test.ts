@@ -7,6 +7,7 @@ import { folderAt, type TestFolder } from '#main/base/git/testing'
 import { writeJsonAtomic } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
 import { goesOnByItself, type TaskRecord } from '#shared/team/tasks'
+import { TaskRefusal } from './refusal.ts'
 import { type AgentTurn, taskInput, taskProject, taskService } from './testing.ts'
 import { inspectWorkspace } from './workspace/profile.ts'
 
@@ -725,7 +726,10 @@ test('a plan goes on as an implementation, in a copy and a chat of its own, with
     expectedSequence: planned.events.length,
     workspaceConsent: { digest, privateData: true },
   }
-  await expect(service.changeMode({ ...change, expectedSequence: 1 })).rejects.toThrow('Задача изменилась')
+  // The agent may have written something down since the user has looked: then his next action must not be blocked.
+  await expect(service.changeMode({ ...change, expectedSequence: 1 })).rejects.toStrictEqual(
+    new TaskRefusal('Задача изменилась. Просмотрите и подтвердите политику снова.'),
+  )
   const changed = await service.changeMode(change)
   expect(changed).toMatchObject({
     status: 'queued',

@@ -3,6 +3,7 @@ import { messageOf } from '#shared/base'
 import type { AllocatedPort, CommandResult, TaskRecord, TaskWorkspace, WorkspaceConfig } from '#shared/team/tasks'
 import type { runQualityCommand } from '../commands/command.ts'
 import type { TaskPatch, TaskRecords } from '../records.ts'
+import { TaskRefusal } from '../refusal.ts'
 import { allocatePorts } from './ports.ts'
 import { probeHealth, probePort } from './probes.ts'
 
@@ -28,7 +29,7 @@ export class Previews {
       const { workspace, workspaceProfile: profile, status } = record
       const { run, ports = [] } = profile?.config ?? {}
       if (!workspace || !profile || !run || NOT_BEFORE.includes(status) || this.records.previews.has(id)) {
-        throw new Error('Нет доступной команды run или она уже выполняется')
+        throw new TaskRefusal('Нет доступной команды run или она уже выполняется')
       }
       const others = this.records.list().filter(({ preview }) => preview?.state === 'running')
       const inUse = others.flatMap(({ allocatedPorts = [] }) => allocatedPorts.map(({ port }) => port))

@@ -18,6 +18,7 @@ import {
   validateTeamRoles,
 } from '#shared/team/tasks'
 import { statusOutsideArchive } from '../records.ts'
+import { TaskRefusal } from '../refusal.ts'
 import { onlyInCopies } from '../removal.ts'
 import { MOST_TITLE } from '../request.ts'
 import type { TaskService } from '../service.ts'
@@ -166,7 +167,7 @@ export class TeamService {
     await this.init()
     await this.queue.run(async () => {
       const team = this.get(id)
-      if (team.state === 'done') throw new Error('Команда уже завершена')
+      if (team.state === 'done') throw new TaskRefusal('Команда уже завершена')
       if (team.state === 'running') return
       await this.deps.tasks.finishCreation(team.parentTaskId).catch(() => {}) // a missing task is told below
       const { tasks } = await this.deps.tasks.settled()
@@ -220,7 +221,8 @@ export class TeamService {
       const { tasks: all, repairing } = await tasks.settled()
       const isAtWork = ({ id: taskId, status, preview }: TaskRecord) =>
         taskIds.includes(taskId) && (isBusy(status) || repairing.has(taskId) || preview?.state === 'running')
-      if (state === 'running' || all.some(isAtWork)) throw new Error('Остановите команду и её роли перед удалением')
+      if (state === 'running' || all.some(isAtWork))
+        throw new TaskRefusal('Остановите команду и её роли перед удалением')
       // Of all before the first one goes, or half a team would be left.
       const files = discard ? [] : await onlyInCopies(all.filter((task) => taskIds.includes(task.id)))
       if (files.length > 0) throw new Error(`В копиях команды есть незакоммиченные файлы: ${named(files)}.`)
