@@ -100,7 +100,7 @@ test.each([
       type: 'turn.failed',
       error: { message: 'exceeded retry limit, last status: 429 Too Many Requests' },
     }),
-    { ok: false, error: 'Codex не получил ответа: сервис модели перегружен.', failure: 'overload' },
+    { ok: false, error: 'Codex не получил ответа: превышен лимит запросов или квота.', failure: 'rate' },
   ],
   ['nothing', 'exit 3', { ok: false, error: 'Codex завершился с кодом 3' }],
 ])('Codex answers with %s', async (_name, script, answer) => {

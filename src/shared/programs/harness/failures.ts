@@ -4,10 +4,11 @@ import { parseLimitReset } from './limit-reset.ts'
 
 /**
  * Why an agent program could not answer, as far as it matters for what the user can do about it. `login`: nobody is signed
- * in, or no longer. `session`: the conversation that it was to continue is gone. `region`: see `OF_REGION`.
+ * in, or no longer. `session`: the conversation that it was to continue is gone. `region`: see `OF_REGION`. `limit`: that of
+ * a subscription. `rate`: the service takes only so many requests a minute, or has a quota.
  */
 export type FailureKind =
-  'region' | 'login' | 'limit' | 'balance' | 'overload' | 'network' | 'context' | 'model' | 'session'
+  'region' | 'login' | 'limit' | 'balance' | 'rate' | 'overload' | 'network' | 'context' | 'model' | 'session'
 
 export interface ProgramFailure {
   kind: FailureKind
@@ -32,14 +33,15 @@ const SIGNS: readonly (readonly [FailureKind, RegExp])[] = [
   ],
   [
     'balance',
-    /credit balance|workspace is out of credits|spend cap|quota exceeded|payment is past due|insufficient (?:credits|balance|funds|quota)|(?:status|error:?|code) 402\b|payment required/i,
+    /credit balance|workspace is out of credits|spend cap|quota exceeded|payment is past due|insufficient[_ ](?:credits|balance|funds|quota)|exceeded your current quota|(?:status|error:?|code) 402\b|payment required/i,
   ],
-  ['limit', /(?:hit|reached) your .{0,60}(?:limit|budget)|usage limit|out of (?:extra )?usage|limit reached/i],
-  ['context', /prompt is too long|context (?:window|length|overflow)|too many tokens/i],
   [
-    'overload',
-    /overloaded|at capacity|too many requests|rate.?limit|(?:status|error:?|code) (?:429|5\d\d)\b|server.?error/i,
+    'limit',
+    /(?:hit|reached) your .{0,60}(?:limit|budget)|usage limit|out of (?:extra )?usage|(?<!rate[ _-]?)limit reached/i,
   ],
+  ['context', /prompt is too long|context (?:window|length|overflow)|too many tokens/i],
+  ['rate', /too many requests|rate.?limit|\(429\)|(?:status|error:?|code) 429\b/i],
+  ['overload', /overloaded|at capacity|(?:status|error:?|code) 5\d\d\b|server.?error/i],
   ['model', /model.{0,60}(?:not (?:found|exist|available|supported)|may not exist)|model_not_found/i],
   [
     'network',
@@ -66,6 +68,7 @@ const REASONS: Readonly<Record<FailureKind, string>> = {
   login: 'не подключён: нужно войти в аккаунт',
   limit: 'остановился: лимит подписки исчерпан',
   balance: 'остановился: на балансе аккаунта не хватает средств',
+  rate: 'не получил ответа: превышен лимит запросов или квота',
   overload: 'не получил ответа: сервис модели перегружен',
   network: 'не получил ответа: нет связи с сервисом модели',
   context:

@@ -17,7 +17,7 @@ const KINDS = new Map<unknown, FailureKind>([
   [401, 'login'],
   [403, 'login'],
   [402, 'balance'],
-  [429, 'overload'],
+  [429, 'rate'],
 ])
 
 export type Outcome = Pick<ChatEventBody<'turn.end'>, 'status' | 'error' | 'failure'>
