@@ -33,6 +33,7 @@ test.each<[string, object, { sessionId?: string; error?: string } | undefined, O
   expect(refusal !== undefined).toBe(refused)
   expect(options.agentSessionId).toBe(kept)
   // Or its next start would leave behind what was said in it.
-  expect(inPage.mock.calls).toEqual(bound ? [['bindCodexSession', { paneId: 'p1', sessionId: 's-copy' }]] : [])
+  const binding = { paneId: 'p1', sessionId: 's-copy', copyOf: 's-chat' }
+  expect(inPage.mock.calls).toEqual(bound ? [['bindCodexSession', binding]] : [])
   expect(notePane).toHaveBeenCalledTimes(Number(bound))
 })

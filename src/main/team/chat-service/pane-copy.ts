@@ -30,7 +30,7 @@ export const createPaneCopyStage = ({ chats, conversations, inPage, notePane }: 
     const copy = await conversations.transferCopy({ from, to: provider, paneId, cwd, accountId, env })
     if (!copy.sessionId) return { refuse: `Беседа идёт в чате, и её копия для панели не сделана: ${copy.error}` }
     // A pane that did not keep this would begin its next start with another copy.
-    await inPage('bindCodexSession', { paneId, sessionId: copy.sessionId })
+    await inPage('bindCodexSession', { paneId, sessionId: copy.sessionId, copyOf: sessionId })
     options.agentSessionId = copy.sessionId
     notePane(paneId, COPIED)
     return undefined

@@ -116,11 +116,11 @@ export const paneCommands = {
     return { ok: true, paneId, agent, respawned, agentSessionId, conversationId }
   },
 
-  bindCodexSession({ paneId, sessionId }) {
+  bindCodexSession({ paneId, sessionId, copyOf }) {
     if (!store().workspaces.some(({ panes }) => panes.some(({ id }) => id === paneId))) {
       throw new Error(`панель ещё не загружена: ${paneId}`)
     }
-    store().bindCodexSession(paneId, sessionId)
+    store().bindCodexSession(paneId, sessionId, copyOf)
     return { ok: true }
   },
 

@@ -172,6 +172,14 @@ describe('panes', () => {
     expect(paneOf(opened)).toMatchObject({ agent: 'custom', customCommand: 'opencode', engineId: 'opencode' })
     expect([ws('A').activePaneId, ws('A').maximizedPaneId]).toEqual([opened, undefined])
     expect(get().openAgentSession('A', 'opencode', 'ses_12345678')).toBe(opened)
+
+    // A pane goes on with a copy of a chat's session, until it begins another one.
+    const copied = get().openAgentSession('A', 'claude', 'chat')
+    get().bindCodexSession(copied, UUID, 'chat')
+    get().bindCodexSession(copied, UUID)
+    expect(get().openAgentSession('A', 'claude', 'chat')).toBe(copied)
+    get().bindCodexSession(copied, UUID.replace(/^./, 'f'))
+    expect(get().openAgentSession('A', 'claude', 'chat')).not.toBe(copied)
   })
 
   it('come and go with working copies', async () => {

@@ -27,7 +27,7 @@ export interface PaneOptionActions {
   /** Options that are named without a value are cleared; they take effect at the next launch. */
   setPaneAgentOpts(workspaceId: string, paneId: string, options: AgentOpts): void
   /** Binds the session that a running agent made known. */
-  bindCodexSession(paneId: string, sessionId: string): void
+  bindCodexSession(paneId: string, sessionId: string, copyOf?: string): void
   setPaneConversation(paneId: string, conversationId: string): void
   /** Proposes a title; one that the user gave by hand stays. */
   autoTitlePane(workspaceId: string, paneId: string, title: string): { applied: boolean; locked: boolean }
@@ -56,6 +56,7 @@ function switched(pane: Pane, agent: PaneKind, patch: SwitchPatch): Pane {
     ...(unnamed && { title: programTitle({ agent, customCommand: command, engineId: patch.engineId }) }),
     agent,
     agentSessionId: patch.agentSessionId || newSessionId(harness, agent === 'custom' ? command : ''),
+    copyOf: undefined,
     customCommand: patch.customCommand ?? (stays ? pane.customCommand : undefined),
     engineId: patch.engineId ?? (stays ? pane.engineId : undefined),
     model: agent === pane.agent ? pane.model : undefined,
@@ -79,7 +80,7 @@ export function paneOptionActions(set: SetStore, get: GetStore): PaneOptionActio
     get().persist()
   }
   /** Sets one field of a pane of any workspace, unless it has that value already. */
-  const setField = (paneId: string, field: 'agentSessionId' | 'conversationId' | 'cwd', value: string): void => {
+  const setField = (paneId: string, field: 'conversationId' | 'cwd', value: string): void => {
     const place = findPane(get().workspaces, paneId)
     if (!value || !place || place.pane[field] === value) return
     edit(place.workspace.id, paneId, (pane) => ({ ...pane, [field]: value }))
@@ -107,12 +108,13 @@ export function paneOptionActions(set: SetStore, get: GetStore): PaneOptionActio
       record('pane_agent_opts_set', { model, effort, mode })
     },
 
-    bindCodexSession(paneId, sessionId) {
-      const pane = findPane(get().workspaces, paneId)?.pane
+    bindCodexSession(paneId, sessionId, copyOf) {
+      const { workspace, pane } = findPane(get().workspaces, paneId) ?? {}
       const accepts = UUID_RE.test(sessionId)
         ? pane?.agent === 'codex' || pane?.agent === 'claude'
         : OPENCODE_SESSION_RE.test(sessionId) && harnessOf(pane) === 'opencode'
-      if (accepts) setField(paneId, 'agentSessionId', sessionId)
+      if (!workspace || !accepts || pane?.agentSessionId === sessionId) return
+      edit(workspace.id, paneId, (present) => ({ ...present, agentSessionId: sessionId, copyOf }))
     },
 
     setPaneConversation: (paneId, conversationId) => setField(paneId, 'conversationId', conversationId),

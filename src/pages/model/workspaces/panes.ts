@@ -144,7 +144,7 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
     openAgentSession(workspaceId, provider, sessionId, title, conversationId, cwd, activate = true) {
       const agent = agentForProvider(provider)
       const holds = (pane: Pane): boolean =>
-        (pane.agent === agent && pane.agentSessionId === sessionId) ||
+        (pane.agent === agent && [pane.agentSessionId, pane.copyOf].includes(sessionId)) ||
         (!!conversationId && pane.conversationId === conversationId)
       const owner = get().workspaces.find(({ panes }) => panes.some(holds))
       const holder = owner?.panes.find(holds)

@@ -87,6 +87,8 @@ export interface Pane {
   geom?: PaneGeom
   /** The agent program's own session, resumed at the next launch. */
   agentSessionId?: string
+  /** The session of a chat, where the pane's own one has begun as its copy. */
+  copyOf?: string
   /** The canonical conversation, which survives a change of agent program. */
   conversationId?: string
   browser?: PaneBrowser

@@ -41,7 +41,8 @@ interface OpenSessionOptions {
 export const holds = (session: SessionListRow) => (pane: Pane) =>
   (!!session.conversationId && pane.conversationId === session.conversationId) ||
   [{ provider: session.provider, sessionId: session.id }, ...(session.links ?? [])].some(
-    ({ provider, sessionId }) => pane.agent === PROVIDERS[provider].agent && pane.agentSessionId === sessionId,
+    ({ provider, sessionId }) =>
+      pane.agent === PROVIDERS[provider].agent && [pane.agentSessionId, pane.copyOf].includes(sessionId),
   )
 
 interface Place {
