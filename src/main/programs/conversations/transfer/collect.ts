@@ -1,4 +1,4 @@
-import type { CanonSession } from '#shared/programs/canon'
+import type { CanonMessage, CanonSession } from '#shared/programs/canon'
 import type { ConversationLink, LinkEntry } from '#shared/programs/conversations'
 import { entryKey, nativeOf } from '../providers.ts'
 import type { EntryPatch } from '../store/link-rules.ts'
@@ -6,6 +6,7 @@ import type { Delivered, SidecarState } from '../store/sidecar.ts'
 import { type Joined, joinRead } from './join.ts'
 import { readKnown } from './read-known.ts'
 import { type Run, stepProgress } from './run.ts'
+import { isLimitArtifact } from './working-context.ts'
 
 export interface CollectedCanon extends Omit<Joined, 'messages' | 'headCount'> {
   session: CanonSession
@@ -35,7 +36,15 @@ export async function collectCanon(
   const read = await readKnown(run, link, entry, seen, { keepRaw: run.cfg.keepRaw, onProgress })
   const { projection, fingerprints, known } = read
 
-  const { messages, headCount, ...joined } = joinRead({ base, incoming: read.messages, entry, known, tolerant })
+  const isLeftOut = (message: CanonMessage) => isLimitArtifact(message, run.isLimitLine)
+  const { messages, headCount, ...joined } = joinRead({
+    base,
+    incoming: read.messages,
+    entry,
+    known,
+    tolerant,
+    isLeftOut,
+  })
   const unusable = stored && !stored.complete && stored.session.messages.length > 0
   const warnings = [...(unusable ? [incompleteWarning(stored)] : []), ...joined.warnings]
 

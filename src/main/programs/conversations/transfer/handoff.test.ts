@@ -109,6 +109,18 @@ describe('a hand-off', () => {
     expect(held()).toEqual(before)
   })
 
+  test.each(['claude', 'codex'] as const)(
+    'leads on to %s after a limit, with all that was said since',
+    async (next) => {
+      const { home, claude, handTo } = createWorld()
+      claude.add(...claudeTurn('в2', 'Лимит исчерпан'))
+      const { path = '' } = await handTo('codex', { purpose: 'continue', reason: { kind: 'limit' } })
+      addCodexTurn(path, 'Продолжай', 'о2')
+      const moved = await handTo(next, { paneId: 'p1', env: { CODEX_HOME: join(home, 'second') } })
+      expect([moved.error, said(moved.path)]).toEqual([undefined, 'в1 о1 в2 Лимит исчерпан Продолжай о2'])
+    },
+  )
+
   test('goes on only in a session that the account of the pane has', async () => {
     const { home, claude, handTo } = createWorld()
     const ask = async (folder: string) => {

@@ -13,6 +13,8 @@ export interface JoinInput {
   known: number | undefined
   /** a history that has changed is taken as it is */
   tolerant?: boolean
+  /** Left out when a conversation goes on in another program: no session lacks it. */
+  isLeftOut?(message: CanonMessage): boolean
 }
 
 export interface Joined {
@@ -58,10 +60,15 @@ function joinByIds(base: readonly CanonMessage[], incoming: readonly CanonMessag
 }
 
 /** For a session that stands for the stored messages that it was given, and has gone on with `fresh`. */
-function joinAfter({ base, entry }: JoinInput, fresh: readonly CanonMessage[], warnings: string[]): Joined {
+function joinAfter({ base, entry, isLeftOut }: JoinInput, fresh: readonly CanonMessage[], warnings: string[]): Joined {
   const heldAt = base.findIndex(({ id }) => id === entry.writtenThrough?.msgId)
   const lacksFrom = base.findIndex(
-    (message, index) => heldAt >= 0 && index > heldAt && !sameSession(message.origin, entry) && isRealMessage(message),
+    (message, index) =>
+      heldAt >= 0 &&
+      index > heldAt &&
+      !sameSession(message.origin, entry) &&
+      isRealMessage(message) &&
+      !isLeftOut?.(message),
   )
   if (lacksFrom >= 0 && !fresh.some(isRealMessage)) {
     return { messages: renumber(base), headCount: heldAt + 1, added: 0, warnings }

@@ -82,7 +82,7 @@ function asksMessage({ id, seq, ts, origin }: CanonMessage, requests: readonly s
 }
 
 /** What the limit left in the conversation: the notice, and the echo of the command that answers it. */
-function isLimitArtifact(message: CanonMessage, isLimitLine: Run['isLimitLine']): boolean {
+export function isLimitArtifact(message: CanonMessage, isLimitLine: Run['isLimitLine']): boolean {
   const { role, blocks, origin } = message
   const plainAnswer = role === 'assistant' && blocks.every(({ type }) => type === 'text')
   const text = plainAnswer || role === 'user' ? blocksTextStart(blocks, 2 * NOTICE_MAX_CHARS).trim() : ''
