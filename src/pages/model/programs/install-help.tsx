@@ -8,8 +8,14 @@ import type { InstallStep } from '#shared/programs/engines'
 import { useEnginesStore } from './store.ts'
 import './install-help.css'
 
-/** The terminals in which commands install something, each by its command. */
-const useInstalls = create<Readonly<Record<string, string>>>()(() => ({}))
+interface Install {
+  paneId: string
+  /** The terminal has taken the command. */
+  begun: boolean
+}
+
+/** What runs in terminals to install something, each by its command. */
+const useInstalls = create<Readonly<Record<string, Install>>>()(() => ({}))
 
 /** A shell may ask something as it starts, such as whether to update its own programs. */
 const ANSWER_MS = 600_000
@@ -20,18 +26,18 @@ const programIn = (paneId: string) => yelto.ptyProgram(paneId).catch(() => undef
 /** Runs the line in a terminal of its own, where the user sees how it goes and can answer. */
 export async function installInTerminal(workspaceId: string, command: string): Promise<void> {
   const { workspaces, addPane } = useStore.getState()
-  const last = findPane(workspaces, useInstalls.getState()[command] ?? '')
+  const last = findPane(workspaces, useInstalls.getState()[command]?.paneId ?? '')
   // After a failure the next try goes on in the same terminal.
   const isFree = last?.workspace.id === workspaceId && (await programIn(last.pane.id)) === ''
   const paneId = isFree ? last.pane.id : addPane(workspaceId, 'shell', 'grid', undefined, 'Установка')
   followChange(workspaceId)
   if (!paneId) return
-  useInstalls.setState({ [command]: paneId })
+  useInstalls.setState({ [command]: { paneId, begun: false } })
   // What goes wrong after that shows in the terminal.
   const given = await yelto
     .paneSubmit(paneId, command, ANSWER_MS)
     .catch((error) => ({ ok: false as const, reason: messageOf(error) }))
-  if (given.ok) return
+  if (given.ok) return useInstalls.setState({ [command]: { paneId, begun: true } })
   useInstalls.setState((installs) => without(installs, command), true)
   if (findPane(useStore.getState().workspaces, paneId)) {
     void tellUser(`Команда установки не введена: ${given.reason}. Введите её в терминал сами:\n\n${command}`)
@@ -46,12 +52,13 @@ const LOOK_MS = 2000
  * well or not.
  */
 export function useInstalling(command: string | undefined, onEnd: (paneId: string) => void): boolean {
-  const paneId = useInstalls((installs) => (command ? installs[command] : undefined))
+  const { paneId, begun = false } = useInstalls((installs) => (command ? installs[command] : undefined)) ?? {}
   const isOpen = useStore(({ workspaces }) => paneId !== undefined && findPane(workspaces, paneId) !== undefined)
   const ended = useEffectEvent(onEnd)
   useEffect(() => {
     if (!isOpen || !paneId) return
-    let runs = false
+    // What fails at once has ended before the first look.
+    let runs = begun
     const timer = setInterval(async () => {
       const program = await programIn(paneId)
       // A look that began before the end may have passed by the new program.
@@ -60,7 +67,7 @@ export function useInstalling(command: string | undefined, onEnd: (paneId: strin
       runs = program !== ''
     }, LOOK_MS)
     return () => clearInterval(timer)
-  }, [isOpen, paneId])
+  }, [isOpen, paneId, begun])
   return isOpen
 }
 

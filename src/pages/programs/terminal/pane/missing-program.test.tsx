@@ -42,6 +42,10 @@ test('an installation that fails is tried again in its terminal, and the program
       state.runs = runs
       return vi.advanceTimersByTimeAsync(2500)
     })
+  // Over before anybody could see it run.
+  await act(async () => void fireEvent.click(install()!))
+  expect(install()).toBeNull()
+  await goOn('')
   for (const found of [false, true]) {
     await act(async () => void fireEvent.click(install()!))
     await goOn('npm')
@@ -52,7 +56,7 @@ test('an installation that fails is tried again in its terminal, and the program
   }
   expect(onStart.mock.calls).toEqual([[false]])
   expect(panes()).toHaveLength(1)
-  expect(paneSubmit.mock.calls).toEqual([1, 2].map(() => [panes()?.[0]?.id, command, expect.any(Number)]))
+  expect(paneSubmit.mock.calls).toEqual([1, 2, 3].map(() => [panes()?.[0]?.id, command, expect.any(Number)]))
 })
 
 test('who installs with the system’s rights is told of the password that the terminal asks for', async () => {
