@@ -153,6 +153,22 @@ test('before a push the user reads into which branch it goes, if that has anothe
   expect(await question()).toContain('Опубликовать текущую ветку в настроенный remote?')
 })
 
+test('a conflict whose marks are still in the file counts as resolved only after a question', async () => {
+  const files: ChangedFile[] = [{ path: 'a', status: 'conflict', staged: false, unstaged: true }]
+  const gitAction = vi.fn(async () => ({ ok: true }))
+  const gitDiff = vi.fn(async () => ({ ...record('marked'), diff: '@@ -1 +1,2 @@\n+<<<<<<< HEAD\n one\n' }))
+  fakeBridge({ gitAction, gitDiff, gitStatus: async () => snapshot({ files }) })
+  await renderPage(<ChangesView root={root} onClose={() => {}} />)
+  await act(async () => useChanges.getState().select(root, 'a'))
+  await press('В индекс')
+  screen.getByText(/^В файле a остались метки конфликта/)
+  expect(gitAction).not.toHaveBeenCalled()
+  gitDiff.mockResolvedValue(record('resolved'))
+  await act(() => useChanges.getState().refresh(root))
+  await press('В индекс')
+  expect(gitAction).toHaveBeenCalledOnce()
+})
+
 test('the panel of a task begins with what the task brings, and a commit of the history can be looked into', async () => {
   const gitCommitted = vi.fn(async (_root: string, { to }: CommitRange) => ({
     files: [{ path: `${to}.txt`, status: 'added', staged: false, unstaged: false } as const],

@@ -62,6 +62,9 @@ function lackingFor({ files, operation }: GitStatusSnapshot): string | undefined
 function questionFor(action: GitAction, { branch, upstream }: GitStatusSnapshot): string {
   if (action.kind === 'discard') return `Отменить изменения ${action.path}? Резервная копия останется в Git-каталоге.`
   if (action.kind === 'revert') return 'Создать новый коммит, отменяющий выбранный? История не переписывается.'
+  if (action.kind === 'stage') {
+    return `В файле ${action.paths[0]} остались метки конфликта <<<<<<<, и они попадут в коммит. Добавить его в индекс таким?`
+  }
   if (branch && upstream && followsOther(branch, upstream)) {
     return `Ветка ${branch} связана с ${upstream}: коммиты попадут прямо туда. Если ей нужна своя ветка на сервере, отмените и выполните в терминале: git push -u origin HEAD. Опубликовать в ${upstream}?`
   }
@@ -246,6 +249,10 @@ function FileButtons({ root, listed, file, blocked, act, ask }: FileButtonsProps
   const toUnstage = chosen.filter(({ staged }) => staged)
   const left = file ? [] : listed.filter(({ isPrivate }) => isPrivate)
 
+  const isUnmerged = file?.status === 'conflict'
+  /** The other one's version is still in it, as git has written it there. */
+  const hasMarks = isUnmerged && /^\+<{7} /m.test(record?.diff ?? '')
+
   function move(kind: 'stage' | 'unstage', files: readonly ChangedFile[]) {
     // The source of a copy is a file of its own.
     const paths = files.flatMap(({ path, renamedFrom, status }) =>
@@ -255,7 +262,8 @@ function FileButtons({ root, listed, file, blocked, act, ask }: FileButtonsProps
       kind,
       paths: paths.slice(at * MOST_PATHS, (at + 1) * MOST_PATHS),
     }))
-    act(...parts)
+    if (kind === 'stage' && hasMarks) ask({ kind, paths })
+    else act(...parts)
   }
 
   return (
@@ -263,7 +271,7 @@ function FileButtons({ root, listed, file, blocked, act, ask }: FileButtonsProps
       <div className="changes-buttons">
         <Button
           size="small"
-          disabled={blocked || (toStage.length === 0 && whyNotStaged(file))}
+          disabled={blocked || (isUnmerged && !record) || (toStage.length === 0 && whyNotStaged(file))}
           onClick={() => move('stage', toStage)}
         >
           {file ? 'В индекс' : 'Всё в индекс'}
