@@ -21,6 +21,11 @@ test('a release keeps the ignored folders of the main folder', async () => {
   expect(main.committed()).toEqual(['.gitignore', 'a.txt'])
   expect(lstatSync(main.path('deps')).isDirectory()).toBe(true)
 
+  copy.git('rm', '-q', '--cached', 'a.txt')
+  copy.write({ '.gitignore': `${copy.read('.gitignore')}a.txt\n` })
+  await app.ask('pane-a', 'start', { note: 'убрать из git' })
+  expect([main.committed(), main.read('a.txt')]).toEqual([['.gitignore'], 'форма\n'])
+
   await app.closeAll()
   expect(copy.has('.')).toBe(false)
   expect(main.git('branch', '--list', BRANCH)).toBe('')

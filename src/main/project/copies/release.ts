@@ -14,6 +14,7 @@ import {
   headOf,
   isGitLocked,
   isMerging,
+  keepTakenOut,
   type LeftOut,
   leavesOutHooks,
   runAsAuthor,
@@ -137,10 +138,12 @@ function refusalOf(said: string): Blocked {
 }
 
 function fastForward(paneCopy: PaneCopy, start: BranchTip, commit: string): Promise<Way> {
-  const { repo } = paneCopy
+  const { repo, copy } = paneCopy
   // Left to itself git writes over ignored files without a word.
   const merge = [...MERGE, '--ff-only', '--no-squash', '--no-overwrite-ignore', commit]
-  return moveBeside(paneCopy, start, commit, () => runGitWithHooks(repo, merge))
+  return moveBeside(paneCopy, start, commit, () =>
+    keepTakenOut(repo, { commit, origin: copy }, () => runGitWithHooks(repo, merge)),
+  )
 }
 
 /** Moves the submodules of the main folder too, which git leaves where they were. */

@@ -14,6 +14,7 @@ import {
   headOf,
   isGitLocked,
   isMerging,
+  keepTakenOut,
   looseEntries,
   removeCheckout,
   runGit,
@@ -370,7 +371,8 @@ const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<st
 
     // Git moves whatever branch is chosen, and to look at both copies takes a while in a large project.
     requireTarget(await standOf(project), candidate)
-    await fastForward(project, candidate.commit)
+    const { commit } = candidate
+    await keepTakenOut(project, { commit, origin: workspace.worktree }, () => fastForward(project, commit))
     // The merge stands whether or not the submodules follow it; git shows which don't.
     await fillSubmodules({ from: workspace.worktree, to: project, before: target.head }).catch((error) =>
       console.warn('[tasks] submodules:', error),

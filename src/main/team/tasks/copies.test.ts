@@ -183,9 +183,11 @@ test('a merge never replaces a file that only the user has', async () => {
 
 test('the user goes on working while a task is merged: only his edits of the same files stop it', async () => {
   vi.stubEnv('YELTO_GIT_TRUST_LOCAL', '1')
-  const project = taskProject({ 'a.txt': 'один\n', 'b.txt': 'один\n', 'c.txt': 'один\n' })
+  const project = taskProject({ 'a.txt': 'один\n', 'b.txt': 'один\n', 'c.txt': 'один\n', 'data.db': 'записи' })
   const workspace = await createTaskWorkspace(project.root, randomUUID())
-  folderAt(workspace.worktree).commit({ 'a.txt': 'два\n', 'new.txt': '' })
+  const copy = folderAt(workspace.worktree)
+  copy.git('rm', '-q', '--cached', 'data.db')
+  copy.commit({ '.gitignore': 'data.db\n', 'a.txt': 'два\n', 'new.txt': '' })
   const candidate = await prepareMergeCandidate(workspace)
   project.write({ 'a.txt': 'моё', 'b.txt': 'моё', 'c.txt': 'моё', 'draft.txt': 'моё' })
   project.git('add', 'c.txt')
@@ -199,7 +201,7 @@ test('the user goes on working while a task is merged: only his edits of the sam
   project.hook('post-merge', 'git commit -q --allow-empty --only -m своё')
   expect(await acceptMergeCandidate(workspace, candidate)).toBe(project.git('rev-parse', 'HEAD^'))
   expect(project.git('status', '--porcelain').split('\n')).toEqual([' M b.txt', 'M  c.txt', '?? draft.txt'])
-  expect([project.read('a.txt'), project.read('b.txt')]).toEqual(['два\n', 'моё'])
+  expect(['a.txt', 'b.txt', 'data.db'].map(project.read)).toEqual(['два\n', 'моё', 'записи'])
 })
 
 test('what the user has taken back while a task ran does not return with it', async () => {

@@ -1,0 +1,51 @@
+import { randomUUID } from 'node:crypto'
+import { copyFile, link, lstat, mkdir, rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { copyFileAtomic, isThere, PRIVATE_FOLDER } from '#shared/platform'
+import { gitDirOf } from './repository.ts'
+import { safeFile } from './revisions.ts'
+import { gitList } from './runner.ts'
+
+async function fileIn(checkout: string, path: string): Promise<string | undefined> {
+  const file = await safeFile(checkout, path).catch(() => undefined)
+  const entry = file === undefined ? undefined : await lstat(file).catch(() => undefined)
+  return entry?.isFile() ? file : undefined
+}
+
+/**
+ * Runs a step of git that takes a folder to this commit, and keeps the files there that the commit has taken out of git alone,
+ * such as a database: `origin`, where it was made, still has them. Git would delete them.
+ */
+export async function keepTakenOut(
+  dir: string,
+  { commit, origin }: { commit: string; origin: string },
+  step: () => Promise<unknown>,
+): Promise<void> {
+  const deleted = ['diff-tree', '-r', '-z', '--name-only', '--no-renames', '--diff-filter=D', 'HEAD', commit]
+  const spares = join(await gitDirOf(dir), `yelto-kept-${randomUUID()}`)
+  const kept: { file: string; spare: string }[] = []
+  try {
+    for (const path of await gitList(dir, deleted)) {
+      const file = (await fileIn(origin, path)) && (await fileIn(dir, path))
+      if (!file) continue
+      const spare = join(spares, String(kept.length))
+      await mkdir(spares, { recursive: true, mode: PRIVATE_FOLDER })
+      // The same file under a second name: whoever has it open goes on in it.
+      await link(file, spare).catch(() => copyFile(file, spare))
+      kept.push({ file, spare })
+    }
+    await step()
+  } finally {
+    await bringBack(kept)
+      .then(() => rm(spares, { recursive: true, force: true }))
+      .catch((error: unknown) => console.warn(`[git] файлы, убранные из git, остались в ${spares}:`, error))
+  }
+}
+
+async function bringBack(kept: readonly { file: string; spare: string }[]): Promise<void> {
+  for (const { file, spare } of kept) {
+    if (await isThere(file)) continue
+    await mkdir(dirname(file), { recursive: true })
+    await rename(spare, file).catch(() => copyFileAtomic(spare, file))
+  }
+}
