@@ -24,7 +24,7 @@ function remove<T>(stack: T[], item: T): void {
   if (place >= 0) stack.splice(place, 1)
 }
 
-/** For a view none of whose controls can have the keyboard. From then on a press between them leads here too. */
+/** For a view none of whose controls can have the keyboard. From then on a press between them leads here first. */
 function hold(view: HTMLElement): void {
   view.tabIndex = -1
   view.focus({ preventScroll: true })
@@ -50,16 +50,14 @@ export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dial
 
     /** A field that is disabled has the keyboard again later. */
     function keepInside(view: HTMLElement) {
-      const place = inside
-      if (!place.isConnected) return hold(view)
-      if (place.matches(':disabled')) hold(view)
-      inside = place
-      giveKeyboardTo(place)
+      if (!inside.isConnected || inside.matches(':disabled')) hold(view)
+      if (inside.isConnected) giveKeyboardTo(inside)
     }
     function onKeyDown(event: KeyboardEvent) {
       if (!isTopLayer(container)) return
+      const focused = document.activeElement
       // After a press between its controls, or when the one with the focus has gone.
-      if (element && document.activeElement === document.body && bringsText(event)) keepInside(element)
+      if (element && (focused === document.body || focused === element) && bringsText(event)) keepInside(element)
       if (event.key === 'Escape') {
         event.preventDefault()
         event.stopPropagation()
@@ -68,7 +66,7 @@ export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dial
     }
     /** What the page below wants to focus meanwhile, such as the terminal of a new pane, has to wait for the dialog. */
     function onFocusIn({ target }: FocusEvent) {
-      if (!element || !(target instanceof HTMLElement)) return
+      if (!element || !(target instanceof HTMLElement) || target === element) return
       if (element.contains(target)) inside = target
       // The field of a dialog that is just opening takes the focus before its dialog is the upper one.
       else if (kind === 'dialog' && isTopLayer(container) && !target.closest('[aria-modal]')) {

@@ -121,10 +121,13 @@ test('what is typed after a press between the controls of a popover goes on in i
     </Popover>,
   )
   const [field, next] = [document.querySelector('input'), button('дальше')]
-  field?.focus()
-  field?.blur()
-  await press('a')
-  expect(document.activeElement).toBe(field)
+  // The press leads to the popover itself when that had the keyboard before.
+  for (const leave of [() => field?.blur(), () => document.querySelector<HTMLElement>('[role=dialog]')?.focus()]) {
+    field?.focus()
+    leave()
+    await press('a')
+    expect(document.activeElement).toBe(field)
+  }
   next.focus()
   next.remove()
   await press('a')
