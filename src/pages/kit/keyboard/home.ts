@@ -1,4 +1,4 @@
-import { isInField, yieldingBar } from './marks.ts'
+import { isInField, TEXT_FIELDS, yieldingBar } from './marks.ts'
 import { afterWriting, isFresh, isWriting } from './typing.ts'
 import { endWaiting, giveKeyboardTo, keyboardPlace, noteWaitingLeft } from './waiting.ts'
 
@@ -92,8 +92,6 @@ function yieldsHome(element: Element): boolean {
 
 /** Of each view over the page: what had the keyboard when it opened. */
 const openers = new WeakMap<Element, Element | null>()
-
-const TEXT_FIELDS = 'textarea, input:not([type="checkbox"], [type="radio"]), [contenteditable="true"]'
 
 /** By chat or drawer beside the panes: the field in which the user was when he pressed something there. */
 const written = new WeakMap<Element, HTMLElement>()

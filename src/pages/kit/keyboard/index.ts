@@ -16,7 +16,15 @@ export {
   takeEarlyText,
   takeHome,
 } from './home.ts'
-export { isInField, KEEPS_KEYBOARD, KEEPS_PRESS, TAKES_LETTERS, YIELDS_KEYBOARD, yieldingBar } from './marks.ts'
+export {
+  isInField,
+  KEEPS_KEYBOARD,
+  KEEPS_PRESS,
+  TAKES_LETTERS,
+  TEXT_FIELDS,
+  YIELDS_KEYBOARD,
+  yieldingBar,
+} from './marks.ts'
 export { afterWriting, endTyping, endWriting, isTyping, isWriting } from './typing.ts'
 export { endWaiting, giveKeyboardTo } from './waiting.ts'
 

@@ -128,10 +128,13 @@ test('what is typed after a press between the controls of a popover goes on in i
     await press('a')
     expect(document.activeElement).toBe(field)
   }
-  next.focus()
-  next.remove()
-  await press('a')
-  expect(focused()).toBe('Вид')
+  // A blank in the text would press a button that gets it.
+  for (const leave of [() => next.blur(), () => next.remove()]) {
+    next.focus()
+    leave()
+    await press('a')
+    expect(document.activeElement?.role).toBe('dialog')
+  }
 })
 
 test('from a heading that has the focus, Tab goes on to what follows it', async () => {
