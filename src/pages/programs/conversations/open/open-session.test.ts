@@ -115,6 +115,16 @@ test('a session of an agent’s copy goes on there, in the workspace of its proj
   expect(await open('claude', { cwd: folder })).toMatchObject({ openedIn: { workspaceId: 'copy' } })
 })
 
+test('a conversation that has moved into a copy since it was listed goes on there', async () => {
+  const copy = '/work/a-worktrees/p-1'
+  fakeBridge({ sessionHandoff: handoff, parallelPlaceToGoOn: async (folder) => ({ folder, project: '/work/a' }) })
+  const links = [{ provider: 'opencode', sessionId: 'new', cwd: copy, state: 'ok' }]
+  handoff.mockResolvedValue({ ok: true, sessionId: 'new', conversationId: 'c', link: { links } })
+  setUp(workspace('a'))
+  await open('opencode', { provider: 'opencode', cwd: '/work/a' })
+  expect(here().panes).toMatchObject([{ agentSessionId: 'new', cwd: copy }])
+})
+
 test.each([
   ['the one it was listed from', { links: [] }, 'codex:2'],
   ['the one that ran it last', { links: [{ provider: 'codex', sessionId: 's', accountId: 'codex:3' }] }, 'codex:3'],

@@ -125,7 +125,7 @@ export async function openSessionAs(
     if (!(await mayRestart(pane.id))) return { ok: false, error: OPEN_CANCELLED }
   }
 
-  const place: Place = owner ? { target: owner } : await placeFor(session, workspace)
+  let place: Place = owner ? { target: owner } : await placeFor(session, workspace)
   if (cancelled?.()) return { ok: false, cancelled: true }
 
   function openNew(
@@ -164,7 +164,12 @@ export async function openSessionAs(
   const { sessionId, warnings } = answer
   // The user may have closed the pane meanwhile.
   const holder = pane && findPane(useStore.getState().workspaces, pane.id)
-  if (!holder) return openNew(sessionId, answer.conversationId, answer)
+  if (!holder) {
+    // The list was older than the conversation's last move, which may have led it into a copy of the project.
+    const latest = sessionId !== session.id && answer.link?.links.find((entry) => entry.sessionId === sessionId)
+    if (!owner && latest && latest.provider === session.provider) place = await placeFor(latest, workspace)
+    return openNew(sessionId, answer.conversationId, answer)
+  }
 
   if (isInTurn(holder.pane.id)) return { ok: false, error: TURN_BEGAN }
   const { workspace: home } = holder
