@@ -179,6 +179,7 @@ export const FLOORS = {
     'browser',
     'programs/markdown',
     'programs/settings',
+    'programs/input-box',
     'programs/terminals',
     'programs/harness',
     'programs/engines',

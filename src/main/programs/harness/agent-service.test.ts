@@ -356,3 +356,11 @@ test('what waits in Claude Code for the end of its turn goes along when its prog
   harness.hooks.claude({ paneId, event: 'Stop', transcriptPath })
   expect(await harness.leftTexts()).toEqual([])
 })
+
+test('what was begun in an input line before the application started goes along when its program ends', async () => {
+  await start({ agent: 'codex' })
+  expect(await harness.leftTexts()).toEqual([])
+  // Nobody has noted these keys.
+  terminals.sendText('p', 'почини вход', false)
+  await settled(async () => expect(await harness.leftTexts()).toEqual([['p', 'почини вход']]))
+})

@@ -154,8 +154,9 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
       'pane:startStage': (paneId, known, yields) => starts.next(paneId, known, yields),
       // Whoever ends the program has asked for its line before.
       async 'pane:draft'(paneId) {
-        if (terminals.isEnding(paneId)) return { text: '', onScreen: false }
-        return { ...prompts.draftForView(paneId), queued: await queuedIn(paneId) }
+        if (terminals.isEnding(paneId)) return { text: '', shown: '' }
+        await new Promise<void>((resolve) => terminals.mirror.afterParsed(paneId, resolve))
+        return { ...prompts.draftFor(paneId), queued: await queuedIn(paneId) }
       },
       'pane:command': (paneId, text) => prompts.submitCommand(paneId, text),
       'pty:program': (paneId) => (paneId ? userProgram(paneId) : ''),
@@ -199,10 +200,11 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     queuedIn,
     /** What the user has written to the programs of all panes and they have not taken up, when the application quits. */
     async leftTexts(): Promise<[paneId: string, text: string][]> {
-      const begun = new Map(prompts.begunTexts())
-      const paneIds = new Set([...begun.keys(), ...statuses.atWork(() => true)])
-      const texts = [...paneIds].map(async (id): Promise<[string, string]> => {
-        return [id, behindQueued(await queuedIn(id), begun.get(id))]
+      const paneIds = new Set([...terminals.mirror.all().filter(terminals.has), ...statuses.atWork(() => true)])
+      // Read at once: the programs are about to end.
+      const begun = [...paneIds].map((id) => [id, prompts.begunText(id)] as const)
+      const texts = begun.map(async ([id, text]): Promise<[string, string]> => {
+        return [id, behindQueued(await queuedIn(id), text)]
       })
       return (await Promise.all(texts)).filter(([, text]) => text)
     },

@@ -1,5 +1,6 @@
 import type { SizeMark } from '#daemon/terminals'
 import { createEvents } from '#shared/base'
+import { gridOf, typedLines } from '#shared/programs/input-box'
 import {
   RESTORED_SEPARATOR,
   resizeForFullRepaint,
@@ -287,6 +288,12 @@ export class ScrollbackMirror {
   undimmed(paneId: string): string[] {
     const entry = this.panes.get(paneId)
     return entry ? undimmedRows(entry.term) : []
+  }
+
+  /** What stands in the input box of the pane's agent program. */
+  typedLines(paneId: string, agent: string): string {
+    const entry = this.panes.get(paneId)
+    return entry ? typedLines(gridOf(entry.term, agent)) : ''
   }
 
   /** The pane's whole history for the disk. */

@@ -384,7 +384,7 @@ test.each<[string, Partial<Pane>, AgentStatus | undefined, string, string]>([
 })
 
 test('what was begun for an agent goes with its pane only after a question', async () => {
-  fakeBridge({ paneDraft: async () => ({ text: 'Перепиши корзину так, чтобы', onScreen: true }) })
+  fakeBridge({ paneDraft: async () => ({ text: 'Перепиши корзину так, чтобы', shown: '' }) })
   useStore.setState({ workspaces: [workspace('w', [pane('own', { agent: 'claude' })])] })
   let may: ReturnType<typeof mayClosePane> = false
   await act(async () => {

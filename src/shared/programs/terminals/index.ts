@@ -33,4 +33,5 @@ export {
   type TypedState,
   typedPreview,
   wakesPane,
+  wholeDraft,
 } from './typed-state.ts'

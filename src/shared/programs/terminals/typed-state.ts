@@ -32,8 +32,8 @@ export interface Refused {
 export interface PaneDraft {
   /** As far as his keys tell. */
   text: string
-  /** He has recalled or rearranged it: how it reads now, only the screen tells. */
-  onScreen: boolean
+  /** The same by the screen, where the keys don't tell all: he has rearranged it, or began before the application started. */
+  shown: string
   /** What he has sent during the turn, and the program would take up after it. */
   queued?: readonly string[]
 }
@@ -48,6 +48,10 @@ export const PASTE_END = '\x1b[201~'
 
 /** Whether an agent program shows a long paste in short: "[Pasted text #1 +20 lines]". */
 export const showsShortened = (text: string): boolean => /\[(?:Pasted|\.{3}Truncated)\s[^\]]+\]/i.test(text)
+
+/** What stands in an input line, by its screen and by the keys of the user; nothing when neither has all of it. */
+export const wholeDraft = ({ shown, text }: Pick<PaneDraft, 'shown' | 'text'>): string | undefined =>
+  showsShortened(shown) ? text || undefined : shown || text
 
 export const emptyTyped = (): TypedState => ({ draft: '', submitted: [] })
 

@@ -47,6 +47,7 @@ beforeEach(() => {
       asksInRow: (_paneId, atShell) => asksInRow(screen.rows, atShell),
       showsBarePrompt: () => true,
       showsTyped: (_paneId, text) => showsTyped('opencode', screen.rows, text),
+      typedLines: () => 'на экране',
       shortensPaste: () => shortensPaste('claude', screen.rows),
       asksHuman: () => screen.asksHuman,
       async asksForTrust() {
@@ -255,6 +256,7 @@ const probeOf = (rows: string[], status?: AgentStatusEvent) =>
   createReadinessProbe({
     rows: () => rows,
     undimmed: () => rows,
+    typedLines: () => '',
     statusOf: () => status,
     readBuffer: () => '',
     fullScreen: () => false,
@@ -401,47 +403,47 @@ const LONG_PASTE = '\x1b[200~раз\rдва\rтри\x1b[201~'
 const RULE = '─'.repeat(40)
 const boxWith = (...rows: string[]) => ({ input: 'draft' as const, rows: [RULE, ...rows, RULE] })
 test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
-  ['what he typed', ['почини вхож', '\x7fд'], { text: 'почини вход', onScreen: false }],
-  ['where to read what he typed before the application started', [{ input: 'draft' }], { text: '', onScreen: true }],
-  ['the same when he goes on there', [{ input: 'draft' }, ' вход'], { text: ' вход', onScreen: true }],
-  ['no list that covers the line', [{ offScreen: true }, '\x1b[B'], { text: '', onScreen: false }],
+  ['what he typed', ['почини вхож', '\x7fд'], { text: 'почини вход', shown: '' }],
+  [
+    'where to read what he typed before the application started',
+    [{ input: 'draft' }],
+    { text: '', shown: 'на экране' },
+  ],
+  ['the same when he goes on there', [{ input: 'draft' }, ' вход'], { text: ' вход', shown: 'на экране' }],
+  ['no list that covers the line', [{ offScreen: true }, '\x1b[B'], { text: '', shown: '' }],
   ...[{ offScreen: true }, { rows: ['───', '❯ раз', '─── ↓ 16 more ───'] }].map(
     (tall): [string, (string | object)[], PaneDraft] => [
       `what he typed of a prompt that is taller than its box: ${Object.keys(tall)}`,
       ['раз\x1b\rдва', '\x1b[A', tall],
-      { text: 'раз\nдва', onScreen: false },
+      { text: 'раз\nдва', shown: '' },
     ],
   ),
-  ['where to read what he rearranged', ['почии', '\x1b[D', 'н'], { text: 'почини', onScreen: true }],
-  ['nothing after he has sent it', ['почини', '\x1b[D', '\r', { input: 'free' }], { text: '', onScreen: false }],
-  ['nothing of a shell', [{ isShellPane: true }, 'ls', '\x1b[D'], { text: '', onScreen: false }],
+  ['where to read what he rearranged', ['почии', '\x1b[D', 'н'], { text: 'почини', shown: 'на экране' }],
+  ['nothing after he has sent it', ['почини', '\x1b[D', '\r', { input: 'free' }], { text: '', shown: '' }],
+  ['nothing of a shell', [{ isShellPane: true }, 'ls', '\x1b[D'], { text: '', shown: '' }],
   [
     'no password that the shell behind the program is given',
     [{ input: 'blocked', rows: ['[sudo] password for anna: '] }, 'hunter2'],
-    { text: '', onScreen: false },
+    { text: '', shown: '' },
   ],
   [
     'no answer that he gave before',
     [ASKED, '1', { asksHuman: false, input: 'free' }, 'почини'],
-    { text: 'почини', onScreen: false },
+    { text: 'почини', shown: '' },
   ],
-  [
-    'no choice from a list',
-    [{ input: 'blocked' }, '2', { input: 'free' }, 'почини'],
-    { text: 'почини', onScreen: false },
-  ],
+  ['no choice from a list', [{ input: 'blocked' }, '2', { input: 'free' }, 'почини'], { text: 'почини', shown: '' }],
   [
     'nothing of a paste that he has erased',
     ['глянь ', LONG_PASTE, boxWith('❯ глянь [Pasted text #1 +2 lines]'), '\x7f', boxWith('❯ глянь'), 'вход\x7fы'],
-    { text: 'глянь вхоы', onScreen: false },
+    { text: 'глянь вхоы', shown: '' },
   ],
   [
     'a paste that the program shows whole, letter by letter',
     [LONG_PASTE, boxWith('❯ раз', '  два', '  три'), '\x7f\x7f'],
-    { text: 'раз\nдва\nт', onScreen: false },
+    { text: 'раз\nдва\nт', shown: '' },
   ],
-  ['what waits behind a question', ['почини', ASKED, '\x1b[B', '\r'], { text: 'почини', onScreen: false }],
-])('a view whose program starts anew learns %s', async (_, steps, draft) => {
+  ['what waits behind a question', ['почини', ASKED, '\x1b[B', '\r'], { text: 'почини', shown: '' }],
+])('a pane whose program starts anew learns %s', async (_, steps, draft) => {
   Object.assign(screen, { input: 'free' })
   for (const step of steps) {
     if (typeof step === 'string') prompts.noteTyped('p', step)
@@ -452,14 +454,14 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
   }
   // What he typed has been drawn.
   if (draft.text && !screen.asksHuman) screen.input = 'draft'
-  expect(prompts.draftForView('p')).toEqual(draft)
+  expect(prompts.draftFor('p')).toEqual(draft)
 })
 
 test('a prompt of which the pane shows only the end is still there', () => {
   screen.input = 'free'
   prompts.noteTyped('p', 'длинный текст')
   screen.input = 'blocked'
-  expect([prompts.hasDraft('p'), prompts.begunTexts()]).toEqual([true, [['p', 'длинный текст']]])
+  expect([prompts.hasDraft('p'), prompts.begunText('p')]).toEqual([true, 'длинный текст'])
 })
 
 test('what the human began just before, and no screen shows yet, is not glued to the prompt', async () => {

@@ -1,7 +1,7 @@
 import type { Clock } from '#main/base/timing'
 import { pause } from '#main/base/timing'
 import { serialQueues } from '#shared/base'
-import type { PaneDraft } from '#shared/programs/terminals'
+import { type PaneDraft, wholeDraft } from '#shared/programs/terminals'
 import type { InputState } from './readiness.ts'
 import { afterKeys, type BegunLine, isEdited } from './typed-line.ts'
 
@@ -92,6 +92,8 @@ export interface ReadinessProbe {
   inputState(paneId: string): InputState | null
   /** The input line of the program, or of the shell, shows this text, which the human typed. */
   showsTyped(paneId: string, text: string, atShell?: boolean): boolean
+  /** What stands in the input box of an agent program. */
+  typedLines(paneId: string): string
   /** The input box shows a long paste in short. */
   shortensPaste(paneId: string): boolean
   /** The input box is scrolled: its program shows a part of a tall prompt. */
@@ -313,13 +315,13 @@ export class PromptDelivery {
     return whole && !this.probe.showsTyped(paneId, typed) ? undefined : typed
   }
 
-  /** The same for the pane's view, which can read the screen itself. */
-  draftForView(paneId: string): PaneDraft {
-    if (this.isUnkept(paneId)) return { text: '', onScreen: false }
+  /** The same, with what the screen shows where the keys don't tell all. */
+  draftFor(paneId: string): PaneDraft {
+    if (this.isUnkept(paneId)) return { text: '', shown: '' }
     const isEdited = this.edited.has(paneId)
     const text = this.drafts.get(paneId)?.draft ?? ''
     // The question covers the line.
-    if (this.asksHuman(paneId)) return { text: isEdited ? '' : text, onScreen: false }
+    if (this.asksHuman(paneId)) return { text: isEdited ? '' : text, shown: '' }
     // A program that has outlived the application may hold what was typed before.
     const isKnown = text !== '' && !isEdited
     const state = isKnown || this.deliveries.isBusy(paneId) ? null : this.inputState(paneId)
@@ -327,15 +329,12 @@ export class PromptDelivery {
     const isWhole = text === '' || !this.probe.showsPart(paneId)
     const onScreen = state === 'draft' && isWhole && !this.probe.offScreen(paneId)
     const isBegun = state === 'draft' || state === 'blocked'
-    return { text: isBegun ? text : (this.draftOf(paneId) ?? ''), onScreen }
+    return { text: isBegun ? text : (this.draftOf(paneId) ?? ''), shown: onScreen ? this.probe.typedLines(paneId) : '' }
   }
 
-  /** What stands in the input boxes of all panes, as far as the keys tell. */
-  begunTexts(): [paneId: string, text: string][] {
-    return [...this.drafts.keys()].flatMap((paneId) => {
-      const { text } = this.draftForView(paneId)
-      return text ? [[paneId, text]] : []
-    })
+  /** What stands in the pane's input box. */
+  begunText(paneId: string): string {
+    return wholeDraft(this.draftFor(paneId)) ?? ''
   }
 
   /** False when the program did not get ready in time. */

@@ -27,6 +27,8 @@ export interface ProbeSources {
   rows(paneId: string): readonly string[] | undefined
   /** the same rows without their dim text */
   undimmed(paneId: string): readonly string[]
+  /** what stands in the input box of this program */
+  typedLines(paneId: string, harness: string): string
   statusOf(paneId: string): AgentStatusEvent | undefined
   readBuffer(paneId: string): string
   /** The pane's program has the whole screen. */
@@ -37,7 +39,7 @@ export interface ProbeSources {
 
 /** Reads from a pane whether its agent program takes a prompt. */
 export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
-  const { rows, undimmed, statusOf, readBuffer, fullScreen, afterParsed } = sources
+  const { rows, undimmed, typedLines, statusOf, readBuffer, fullScreen, afterParsed } = sources
   const read = <T>(paneId: string, reader: (harness: string | undefined, rows: readonly string[]) => T | null) => {
     const shown = rows(paneId)
     return shown ? reader(harnessOnScreen(paneHarness(paneId), shown), shown) : null
@@ -47,6 +49,7 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
     inputState: (paneId) => read(paneId, (harness, shown) => inputStateFor(harness, shown, undimmed(paneId))),
     showsTyped: (paneId, text, atShell = false) =>
       read(paneId, (harness) => showsTyped(atShell ? undefined : harness, undimmed(paneId), text)) ?? false,
+    typedLines: (paneId) => read(paneId, (harness) => (harness ? typedLines(paneId, harness) : '')) ?? '',
     shortensPaste: (paneId) => read(paneId, shortensPaste) ?? false,
     showsPart: (paneId) => showsPart(rows(paneId) ?? []),
     asksInRow: (paneId, atShell) => asksInRow(undimmed(paneId), atShell),

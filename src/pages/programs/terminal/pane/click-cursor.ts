@@ -1,5 +1,4 @@
-import { clickMoveSeq } from '../composer/region.ts'
-import { isRule } from '../support/input-box-marks.ts'
+import { clickMoveSeq, isRule } from '#shared/programs/input-box'
 import { cellAt, type ScreenCell, screenOf } from '../support/widget-inside.ts'
 import type { PaneCore } from './core.ts'
 

@@ -1,11 +1,18 @@
 import { harnessOf, isForAgent } from '#shared/programs/harness'
-import { showsCodexMark } from '../composer/codex.ts'
-import { detectInputRegion } from '../composer/detect.ts'
-import { detectOpencodeComposer } from '../composer/opencode.ts'
-import { eraseSeq, indexAt, regionJoinedText, regionText } from '../composer/region.ts'
-import { gridLine } from '../support/grid-line.ts'
-import { regionStart, selectionLength } from '../support/input-box-marks.ts'
-import type { GridView, InputRegion } from '../support/types.ts'
+import {
+  detectInputRegion,
+  detectOpencodeComposer,
+  eraseSeq,
+  type GridView,
+  gridOf,
+  type InputRegion,
+  indexAt,
+  regionJoinedText,
+  regionStart,
+  regionText,
+  selectionLength,
+  showsCodexMark,
+} from '#shared/programs/input-box'
 import type { PaneCore } from './core.ts'
 
 export interface RegionSpan {
@@ -22,8 +29,6 @@ export interface InputBox {
   runsAgent(): boolean
   /** The whole text, in one line. */
   typedText(): string
-  /** The same with its line breaks, of an agent only: a part of a long prompt may look like a shell's line. */
-  typedLines(): string
   /** The part of the typed text that is selected. */
   selectionSpan(): RegionSpan | undefined
   /** Keys that erase that part; empty when there is none or it can't be erased. */
@@ -42,20 +47,8 @@ export function createInputBox(core: PaneCore): InputBox {
   const { term } = widget
 
   const gridView = (): GridView => {
-    const { baseY, cursorX, cursorY } = term.buffer.active
     const pane = page.pane()
-    return {
-      cols: term.cols,
-      agent: harnessOf(pane) ?? pane.agent,
-      cursorX,
-      cursorY: baseY + cursorY,
-      firstY: baseY,
-      lastY: baseY + term.rows - 1,
-      line(y) {
-        const line = term.buffer.active.getLine(y)
-        return line && gridLine(line, pane.agent === 'codex')
-      },
-    }
+    return gridOf(term, harnessOf(pane) ?? pane.agent)
   }
 
   /** The prompts of shells have the mark of Claude Code too, also within tmux; that has rules around it. */
@@ -82,9 +75,6 @@ export function createInputBox(core: PaneCore): InputBox {
     }
   }
 
-  const wholeText = (found: InputRegion | undefined, read: typeof regionJoinedText): string =>
-    found && found.total > 0 ? read(found, gridView()) : ''
-
   const spanText = ({ region, from, to }: RegionSpan): string => regionText(region, gridView(), from, to)
 
   return {
@@ -95,10 +85,9 @@ export function createInputBox(core: PaneCore): InputBox {
       const found = region()
       return (found && isAgents(found)) || detectOpencodeComposer(gridView()) !== undefined
     },
-    typedText: () => wholeText(region(), regionJoinedText),
-    typedLines() {
+    typedText() {
       const found = region()
-      return found?.agent ? wholeText(found, (box, grid) => regionText(box, grid, 0, box.total)) : ''
+      return found && found.total > 0 ? regionJoinedText(found, gridView()) : ''
     },
     selectionSpan,
     spanText,

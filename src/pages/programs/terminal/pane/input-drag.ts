@@ -1,11 +1,11 @@
+import { eraseSeq } from '#shared/programs/input-box'
+import { wholeDraft } from '#shared/programs/terminals'
 import { startInputDrag } from '../composer/input-drag.ts'
-import { eraseSeq } from '../composer/region.ts'
 import { cellAt } from '../support/widget-inside.ts'
 import { INPUT_DRAG_PRESS_MS, INPUT_DRAG_SLOP_PX } from './constants.ts'
 import type { PaneCore } from './core.ts'
 import { ask } from './process.ts'
 import { inputDrops } from './registries.ts'
-import { wholeDraft } from './shortened.ts'
 
 /** Holding a press on the typed text picks it up, to be dropped on another terminal. Returns whether that goes on. */
 export function dragInput(core: PaneCore): () => boolean {
@@ -56,7 +56,7 @@ export function dragInput(core: PaneCore): () => boolean {
       canDrop: (target) => target !== paneId && inputDrops.has(target),
       async onDrop(target, copy) {
         const typed = await ask(yelto.paneDraft(paneId))
-        const whole = wholeDraft(text, typed?.text ?? '')
+        const whole = wholeDraft({ shown: text, text: typed?.text ?? '' })
         const pane = inputDrops.get(target)
         // Closed since the pointer came over it: the text stays where it is.
         if (!pane) return

@@ -1,6 +1,6 @@
 import { codexPlaceholder, findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
-import { regionText } from '../composer/region.ts'
+import { regionText } from '#shared/programs/input-box'
 import type { PaneCore } from './core.ts'
 import { isBinaryReport, isMouseReport, isTerminalReport } from './terminal-data.ts'
 import { TypingOrder } from './typing-order.ts'

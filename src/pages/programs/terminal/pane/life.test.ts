@@ -636,50 +636,47 @@ describe('input while an agent program starts', () => {
   })
 
   test.each([
-    ['an agent', 'claude' as const, { onScreen: false }, 'shown', 'begun'],
+    ['an agent', 'claude' as const, {}, 'begun'],
     [
       'an agent, as the screen shows it',
       'claude' as const,
-      {},
-      'shown\r\n  in rows',
+      { shown: 'shown\nin rows' },
       '\x1b[200~shown\nin rows\x1b[201~',
     ],
-    ['an agent, whole where the screen shortens it', 'claude' as const, {}, '[Pasted text #1 +9 lines]', 'begun'],
+    [
+      'an agent, whole where the screen shortens it',
+      'claude' as const,
+      { shown: '[Pasted text #1 +9 lines]' },
+      'begun',
+    ],
     [
       'the user when nobody has all of it',
       'claude' as const,
-      { text: '' },
-      'see [Pasted text #1 +9 lines]',
+      { text: '', shown: 'see [Pasted text #1 +9 lines]' },
       undefined,
       'see [Pasted text #1 +9 lines]',
     ],
-    ['the user when a shell follows', 'shell' as const, { onScreen: false }, 'shown', undefined],
+    ['the user when a shell follows', 'shell' as const, {}, undefined],
     [
       'an agent, behind what waited for its turn',
       'claude' as const,
       { queued: ['first', 'next'] },
-      'shown',
-      '\x1b[200~first\nnext\nshown\x1b[201~',
+      '\x1b[200~first\nnext\nbegun\x1b[201~',
     ],
-  ])(
-    'what stands in the input line goes through a restart to %s',
-    async (_, agent, draft, shown, given, told = 'begun') => {
-      const { bridge, pane, view, reach } = await startAgent({
-        bridge: { ...live(), paneDraft: async () => ({ text: 'begun', onScreen: true, ...draft }) },
-        shown: false,
-      })
-      await reach('ready')
-      const rule = '─'.repeat(100)
-      await print(`\x1b[2J\x1b[H${rule}\r\n❯ ${shown}\x1b7\r\n${rule}\x1b8`, 1)
-      pane.agent = agent
-      respawnPane('p1')
-      await pass()
-      await exit(0)
-      await pass()
-      expect(vi.mocked(bridge.ptyInput!).mock.lastCall?.[1]).toBe(given)
-      expect(view().refused.map(({ text }) => text)).toEqual(given ? [] : [told])
-    },
-  )
+  ])('what stands in the input line goes through a restart to %s', async (_, agent, draft, given, told = 'begun') => {
+    const { bridge, pane, view, reach } = await startAgent({
+      bridge: { ...live(), paneDraft: async () => ({ text: 'begun', shown: '', ...draft }) },
+      shown: false,
+    })
+    await reach('ready')
+    pane.agent = agent
+    respawnPane('p1')
+    await pass()
+    await exit(0)
+    await pass()
+    expect(vi.mocked(bridge.ptyInput!).mock.lastCall?.[1]).toBe(given)
+    expect(view().refused.map(({ text }) => text)).toEqual(given ? [] : [told])
+  })
 
   test('a text that the application puts into the line answers no question', async () => {
     const { bridge, type, view, reach } = await startAgent({ pane: { agent: 'codex' }, bridge: live() })

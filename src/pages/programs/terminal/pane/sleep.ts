@@ -3,7 +3,7 @@ import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { findPane } from '#pages/model/records'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
-import { messageOf, withDeadline } from '#shared/base'
+import { messageOf } from '#shared/base'
 import { isForAgent, START_QUESTION, type StartStage } from '#shared/programs/harness'
 import {
   behindQueued,
@@ -17,12 +17,12 @@ import {
   type TypedState,
   typedPreview,
   wakesPane,
+  wholeDraft,
 } from '#shared/programs/terminals'
 import type { PaneCore, PaneView } from './core.ts'
 import { sanitizePaste, wrapPaste } from './paste.ts'
 import { ask, dimLine, PROGRAM_GONE } from './process.ts'
 import { inputDrops } from './registries.ts'
-import { wholeDraft } from './shortened.ts'
 
 const WAKE_LINE = dimLine('панель проснулась')
 const RESTART_LINE = dimLine('перезапуск')
@@ -37,9 +37,6 @@ const CURSOR_LEFT = '\x1b[D'
 
 /** A line sent so long ago comes back as a draft: he who sent it may not expect it any more. */
 const SENT_MS = 60_000
-
-/** The program that is about to end draws this soon. */
-const DRAWN_MS = 1000
 
 /** What no program has got yet, of panes without a view here. Another window may have one, or get it. */
 const left = commonTable<LeftInput>('left-input', (key) => inputDrops.get(key.replace(REFUSED, ''))?.takeUpLeft())
@@ -60,19 +57,19 @@ export function keepDraft(paneId: string, draft: string): void {
 export async function keepBegunTexts(paneIds: readonly string[]): Promise<void> {
   const begun = await Promise.all(paneIds.map(async (id) => [id, await ask(yelto.paneDraft(id))] as const))
   for (const [id, draft] of begun) {
-    const text = behindQueued(draft?.queued, draft?.text)
+    const text = draft && behindQueued(draft.queued, wholeDraft(draft))
     if (text) keepDraft(id, text)
   }
 }
 
 /** In short, what the user has typed for the pane's agent and no program has taken: it would go with the pane. */
 export async function unsentText(paneId: string): Promise<string> {
-  const { text: draft = '' } = (await ask(yelto.paneDraft(paneId))) ?? {}
+  const { text = '', shown = '' } = (await ask(yelto.paneDraft(paneId))) ?? {}
   const waiting = [REFUSED, '', HELD].flatMap((kind) => {
     const { typed = emptyTyped(), refused = [] } = left.get(kind + paneId) ?? {}
     return [...refused.map(({ text }) => text), ...typed.submitted, typed.draft]
   })
-  return typedPreview({ submitted: waiting, draft })
+  return typedPreview({ submitted: waiting, draft: shown || text })
 }
 
 /** A text for the pane's input line: whichever window shows the pane types it, once the program takes texts. */
@@ -352,21 +349,10 @@ export function createSleep(core: PaneCore): Sleep {
     followStart()
   }
 
-  /** What the input line shows once all is drawn that was printed; a pane out of sight draws nothing. */
-  const shownDraft = (): Promise<string> => {
-    output.flushHidden()
-    const drawn = new Promise<string>((resolve) => {
-      core.widget.term.write('', () => resolve(core.inputBox.typedLines()))
-    })
-    return withDeadline(drawn, DRAWN_MS, () => '')
-  }
-
   /** What the user has typed into an agent program that is about to end, and not sent, is for the agent that comes. */
   const carryDraft = async (): Promise<void> => {
-    const drawn = shownDraft()
-    const { text = '', onScreen, queued } = (await ask(yelto.paneDraft(paneId))) ?? {}
-    const shown = onScreen ? await drawn : ''
-    const typed = wholeDraft(shown, text)
+    const { text = '', shown = '', queued } = (await ask(yelto.paneDraft(paneId))) ?? {}
+    const typed = wholeDraft({ shown, text })
     const draft = behindQueued(queued, typed)
     if (!(draft || shown) || !findPane(useStore.getState().workspaces, paneId)) return
     if (typed === undefined) giveBack([shown], ONLY_SHORT)

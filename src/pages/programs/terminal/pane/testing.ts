@@ -61,7 +61,7 @@ export function openTestPane(fixture: PaneFixture = {}) {
     ptyAck: vi.fn(),
     paneStartStage: vi.fn<NonNullable<Yelto['paneStartStage']>>(async () => 'ready'),
     paneSubmit: vi.fn(async () => ({ ok: true as const })),
-    paneDraft: vi.fn(async () => ({ text: '', onScreen: false })),
+    paneDraft: vi.fn(async () => ({ text: '', shown: '' })),
     ...fixture.bridge,
   }
   Object.assign(yelto, bridge)

@@ -1,17 +1,9 @@
-import {
-  AGENT_MARKER_RE,
-  contentStart,
-  isRule,
-  MAX_LOOKUP,
-  SHELL_MARKER_RE,
-  SYSTEM_RE,
-  textEnd,
-} from '../support/input-box-marks.ts'
-import type { GridView, InputRegion, RegionRow } from '../support/types.ts'
 import { detectCodexComposer } from './codex.ts'
+import { AGENT_MARKER_RE, contentStart, isRule, MAX_LOOKUP, SHELL_MARKER_RE, SYSTEM_RE, textEnd } from './marks.ts'
 import { detectOpencodeComposer } from './opencode.ts'
-import { regionOf, withUnits } from './region.ts'
+import { regionOf, regionText, withUnits } from './region.ts'
 import { withEnd } from './row-end.ts'
+import type { GridView, InputRegion, RegionRow } from './types.ts'
 
 /** Agents leave so many columns free at the right, before the edge or the bar of their box. */
 const RIGHT_MARGIN = 2
@@ -110,4 +102,10 @@ export function detectInputRegion(grid: GridView): InputRegion | undefined {
   if (grid.agent === 'opencode') return detectOpencodeComposer(grid)
   const own = grid.agent === 'codex' ? detectCodexComposer(grid) : detectRuledBox(grid)
   return own ?? detectMarkedLine(grid)
+}
+
+/** What stands in the box of an agent program, with its line breaks: a part of a long prompt may look like a shell's line. */
+export function typedLines(grid: GridView): string {
+  const found = detectInputRegion(grid)
+  return found?.agent ? regionText(found, grid, 0, found.total) : ''
 }

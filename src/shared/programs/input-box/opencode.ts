@@ -1,6 +1,6 @@
-import { OPENCODE_BOX_RE, OPENCODE_PLACEHOLDER_RE, textEnd } from '../support/input-box-marks.ts'
-import type { GridView, InputRegion, RegionRow } from '../support/types.ts'
+import { OPENCODE_BOX_RE, OPENCODE_PLACEHOLDER_RE, textEnd } from './marks.ts'
 import { regionOf, withUnits } from './region.ts'
+import type { GridView, InputRegion, RegionRow } from './types.ts'
 
 const BOX_BOTTOM_RE = /^\s*╹▀/
 /** Inside the frame: an empty row above the text, an empty one and the model's name below it. */

@@ -1,4 +1,4 @@
-import type { GridView, RegionRow } from '../support/types.ts'
+import type { GridView, RegionRow } from './types.ts'
 
 /**
  * An agent's row with the character that its end stands for: a blank where the program wrapped the text, a line

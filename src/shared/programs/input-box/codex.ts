@@ -1,7 +1,7 @@
-import { codexFooter, textEnd } from '../support/input-box-marks.ts'
-import type { GridLine, GridView, InputRegion, RegionRow } from '../support/types.ts'
+import { codexFooter, textEnd } from './marks.ts'
 import { regionOf, withUnits } from './region.ts'
 import { withEnd } from './row-end.ts'
+import type { GridLine, GridView, InputRegion, RegionRow } from './types.ts'
 
 const MARKER = '› '
 /** The text stands behind the mark, and below it under the text. */

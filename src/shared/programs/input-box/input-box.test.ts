@@ -1,9 +1,9 @@
 import headless from '@xterm/headless'
 import { expect, test } from 'vitest'
-import { gridLine } from '../support/grid-line.ts'
-import type { GridView, InputRegion } from '../support/types.ts'
 import { detectInputRegion } from './detect.ts'
+import { gridOf } from './grid.ts'
 import { clickMoveSeq, eraseSeq, indexAt, regionJoinedText, regionText } from './region.ts'
+import type { GridView, InputRegion } from './types.ts'
 
 const COLS = 44
 
@@ -15,19 +15,7 @@ async function screen(agent: string, rows: string[]): Promise<GridView> {
   const [before = '', after = ''] = rows[cursorRow]!.split('‸')
   const lines = rows.with(cursorRow, `${before}\x1b7${after}`)
   await new Promise<void>((done) => term.write(`${lines.join('\r\n')}\x1b8`, done))
-  const { cursorX, cursorY } = term.buffer.active
-  return {
-    cols: COLS,
-    agent,
-    cursorX,
-    cursorY,
-    firstY: 0,
-    lastY: rows.length - 1,
-    line(y) {
-      const line = term.buffer.active.getLine(y)
-      return line && gridLine(line, agent === 'codex')
-    },
-  }
+  return { ...gridOf(term, agent), firstY: 0, lastY: rows.length - 1 }
 }
 
 /** What the program's input holds after some keys, with "‸" at its cursor. */

@@ -1,6 +1,6 @@
 import { clamp } from '#shared/base'
-import { MAX_ERASE, rowLength } from '../support/input-box-marks.ts'
-import type { GridLine, GridView, InputRegion, RegionRow } from '../support/types.ts'
+import { MAX_ERASE, rowLength } from './marks.ts'
+import type { GridLine, GridView, InputRegion, RegionRow } from './types.ts'
 
 const RIGHT = '\x1b[C'
 const LEFT = '\x1b[D'
