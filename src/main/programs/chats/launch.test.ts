@@ -22,15 +22,16 @@ test('what was chosen for the project counts for a task in its copy', async () =
   expect(deps.netPlan).toHaveBeenCalledWith(expect.objectContaining({ cwd: copy, project: main.root }))
   expect(JSON.parse(readFileSync(inCopy.config.settingsFile ?? '', 'utf8'))).toEqual({
     skillOverrides: { demo: 'off' },
+    permissions: { deny: ['Monitor'] },
   })
-  expect(inCopy.config.providerConfig).toEqual({
+  expect(inCopy.config.providerConfig).toMatchObject({
     skills: { config: [copy, main.root].map((root) => ({ path: skill(root), enabled: false })) },
   })
   expect(execArgs(inCopy.config).join(' ')).not.toContain('skills')
 
   await trustFolder(main.root) // else the user's own hooks are off
   const inProject = await say(await thread({ cwd: main.root }))
-  expect(inProject.config).toMatchObject({ settingsFile: undefined, providerConfig: undefined })
+  expect(inProject.config).toMatchObject({ settingsFile: undefined, providerConfig: {} })
 })
 
 test('a skill that the user has limited to other workspaces is off in a chat', async () => {
@@ -113,9 +114,14 @@ test('a program that was installed since the start is found where only newer she
 
 test('agents of tasks and routines finish all their work within the turn', async () => {
   const { thread, say } = createTestManager()
-  const environments = [{ gitBranch: 'yelto/task-1' }, { routineRunId: 'run' }, {}].map(
-    async (chat) => (await say(await thread(chat))).config.env,
-  )
-  const flags = (await Promise.all(environments)).map((env) => env.CLAUDE_CODE_DISABLE_BACKGROUND_TASKS)
-  expect(flags).toEqual(['1', '1', undefined])
+  const limits = [{ gitBranch: 'yelto/task-1' }, { routineRunId: 'run' }, {}].map(async (chat) => {
+    const { env, settingsFile = '/dev/null', providerConfig = {} } = (await say(await thread(chat))).config
+    const hasMonitor = !readFileSync(settingsFile, 'utf8').includes('Monitor')
+    return [env.CLAUDE_CODE_DISABLE_BACKGROUND_TASKS, hasMonitor, providerConfig['features.goals']]
+  })
+  expect(await Promise.all(limits)).toEqual([
+    ['1', false, false],
+    ['1', false, false],
+    [undefined, true, undefined],
+  ])
 })

@@ -73,6 +73,8 @@ export async function prepareLaunch(
 ) {
   const { cwd, readOnly, agentId, engine, nativeSessionId: sessionId } = meta
   const dir = deps.storage.dir(meta)
+  // With the turn its result is taken, and what works in the background or comes back later would still be writing it.
+  const endsWithTurn = !isUsers(meta)
   const own = engine === 'claude' && !trusted && !readOnly ? await usersOwn(cwd) : NOTHING_OWN
   const { systemPromptFile, addDirs, untrustedDirs } = await prepareContext(meta, dir, own.notes, deps)
   const session = agentId && !readOnly ? await deps.agentSession?.(agentId, meta.id) : undefined
@@ -87,8 +89,7 @@ export async function prepareLaunch(
       CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1',
       // A teammate's memory is that of its home, which the user sees and every program reads.
       ...(agentId && { CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1' }),
-      // With the end of the turn its result is taken, and what works in the background or comes back later would still be writing it.
-      ...(!isUsers(meta) && { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', CLAUDE_CODE_DISABLE_CRON: '1' }),
+      ...(endsWithTurn && { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', CLAUDE_CODE_DISABLE_CRON: '1' }),
     }
     const reach = readOnly
       ? { readOnly, addDirs: [] }
@@ -105,7 +106,10 @@ export async function prepareLaunch(
         // Emptied there for the account, it would win over the one above.
         ...(model && plan.settingsEnv?.ANTHROPIC_MODEL === '' && { ANTHROPIC_MODEL: model }),
       },
-      permissions: !readOnly && untrustedDirs.length > 0 ? { additionalDirectories: untrustedDirs } : {},
+      permissions: {
+        ...(!readOnly && untrustedDirs.length > 0 && { additionalDirectories: untrustedDirs }),
+        ...(!readOnly && endsWithTurn && { deny: ['Monitor'] }),
+      },
     }).filter(([, part]) => Object.keys(part).length > 0)
     const settings = { ...own.settings, ...signIn, ...Object.fromEntries(added) }
     const surroundings: Surroundings = {
@@ -115,8 +119,11 @@ export async function prepareLaunch(
       mcpConfigFile: await writeMcpConfig(dir, reach, own.servers),
       settingsFile:
         Object.keys(settings).length > 0 ? await writeSecret(join(dir, 'settings.json'), settings) : undefined,
-      providerConfig:
-        skills.codex.length > 0 ? { ...plan.providerConfig, skills: { config: skills.codex } } : plan.providerConfig,
+      providerConfig: {
+        ...plan.providerConfig,
+        ...(skills.codex.length > 0 && { skills: { config: skills.codex } }),
+        ...(endsWithTurn && { 'features.goals': false }),
+      },
       claudeHome: home,
     }
     return { surroundings, session }

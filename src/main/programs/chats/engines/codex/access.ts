@@ -9,10 +9,10 @@ import { mcpServersOf } from './shared.ts'
 /** `code_mode_host` is not among them: newer models run every command through it, and could not even read. */
 const CODEX_READ_ONLY_FEATURES = words(`
   plugins apps hooks multi_agent multi_agent_v2 computer_use browser_use browser_use_external in_app_browser code_mode
-  skill_mcp_dependency_install request_permissions_tool
+  skill_mcp_dependency_install request_permissions_tool goals
 `)
 const TOOL_FEATURES = words(`
-  code_mode_host shell_tool unified_exec view_image image_generation sleep_tool skill_search memories goals
+  code_mode_host shell_tool unified_exec view_image image_generation sleep_tool skill_search memories
   in_app_chat tool_suggest network_tool agent_message_board
 `)
 
