@@ -233,7 +233,8 @@ export async function committable(dir: string, original?: string): Promise<Commi
 
   const paths: string[] = []
   const changed = entries.filter((entry) => !isNew(entry)).map(({ path }) => path)
-  for (const path of [...added, ...changed]) {
+  // What was taken out of git and is still on the disk is among both.
+  for (const path of new Set([...added, ...changed])) {
     if (!merging && !moved.has(path) && (await hasNewKey(dir, path, added.has(path))))
       left.push({ path, reason: 'внутри ключ или токен' })
     else paths.push(path)

@@ -65,6 +65,16 @@ test('a copy begins with the edits of the main folder, of which nothing gets ont
   expect(own.head()).toBe(main.head())
 })
 
+test('a file that the user has just taken out of git, and kept, goes neither from the copy nor from the project', async () => {
+  const { main, own, place, release } = await project({ 'price.ts': 'a\nb\nc\nprice = ' })
+  main.git('rm', '-q', '--cached', 'other.ts')
+  await bringEdits(place)
+  expect([own.read('other.ts'), own.git('status', '--porcelain')]).toEqual(['1\n', ''])
+  own.write({ 'new.ts': '' })
+  expect(await release()).toEqual({ inTheWay: [], taken: [] })
+  expect(main.committed()).toContain('other.ts')
+})
+
 test('work on what the user has begun takes his edit along, unless he went on with it', async () => {
   const { main, own, release } = await project({ 'price.ts': 'a\nb\nc\nprice = ', 'new.ts': 'начато', 'loose.ts': '' })
   own.write({ 'price.ts': 'a\nb\nc\nprice = 3\n', 'new.ts': 'готово' })

@@ -138,7 +138,6 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   if (paths.length === 0) return void (await forgetEdits(place))
   const own = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', await headOf(repo), '--']))
   const brought: string[] = []
-  /** Git would write over no file that it doesn't know. */
   const present: string[] = []
   for (const path of paths) {
     // A release moves a submodule's entry and not its checkout: taken from there, it would take the release back.
@@ -155,11 +154,14 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   if (!tree || tree === (await treeOf(copy, head))) {
     return void (await forgetEdits(place))
   }
+  // Git would write over no file that it doesn't know. One that the user has only just taken out of git it knows here.
+  const coming = await differences(copy, head, tree)
+  const inTheWay = present.filter((path) => coming.get(path)?.[0] === '')
   // First, so that no release ever takes these files for the agent's.
   const snapshot = await writeEdits(place, tree, [head])
-  for (const path of present) await rm(join(copy, path))
+  for (const path of inTheWay) await rm(join(copy, path))
   await moveTo(copy, snapshot).catch(async (error: unknown) => {
-    for (const path of present) await copyFileAtomic(join(repo, path), join(copy, path))
+    for (const path of inTheWay) await copyFileAtomic(join(repo, path), join(copy, path))
     await forgetEdits(place)
     throw error
   })
