@@ -122,6 +122,8 @@ export async function serveChat(session, log) {
         writeLine({ type: 'control_request', request_id, request })
         await questions.wait(request_id, turn.signal)
       },
+      /** A request for whose answer the turn does not wait. */
+      брось: (text) => void program.words.запроси(text).catch(() => {}),
       /** A turn of the program's own comes after so many seconds. */
       разбуди(seconds) {
         const timer = { id: randomUUID(), schedule: '* * * * *', prompt: 'ответь проснулся' }

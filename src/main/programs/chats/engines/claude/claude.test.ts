@@ -177,6 +177,21 @@ test('what the server of a tool asks reaches the human, and a request that nobod
   expect(JSON.stringify(chat.all('permission.resolved'))).not.toContain('abc')
 })
 
+test('a helper that asks is answered also when the turn has ended meanwhile', async () => {
+  const chat = standIns.open('claude')
+  await chat.turn('брось can_use_tool {"tool_name":"Bash","input":{"command":"ls"}}; скажи раз')
+  await chat.turn('ответь два')
+  const last = await until(() => chat.all('permission.request')[2])
+  expect(chat.engine.pendingRequests).toEqual([last.requestId])
+  expect(last.turnId).toBe(chat.all('turn.end')[1]?.turnId)
+  expect(chat.engine.respond(last.requestId, { behavior: 'allow' })).toBe(true)
+  const [first] = chat.all('permission.request')
+  const answer = await until(() =>
+    standIns.sent('claude').find(({ response }) => response?.request_id === first?.requestId),
+  )
+  expect(answer.response.response).toMatchObject({ behavior: 'allow' })
+})
+
 test('a timer that the agent has set is known until it has begun its turn', async () => {
   const chat = standIns.open('claude')
   await chat.turn('разбуди 0.5')

@@ -12,10 +12,12 @@ import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { CLAUDE_READ_TOOLS, claudeChatArgs, modeOf } from './arguments.ts'
 import {
+  AGAIN,
   actionOf,
   controlResponse,
   ELICITATION,
   hookResponse,
+  idInProgram,
   type PermissionRequest,
   refusal,
   userMessage,
@@ -79,6 +81,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
 
   function endTurn(end: ChatEventBody<'turn.end'>) {
     const by = turn?.stopping ? 'stop' : 'auto'
+    const left = by === 'auto' && claude ? [...requests.values()] : []
     for (const requestId of requests.keys()) {
       requests.delete(requestId)
       emit({ type: 'permission.resolved', requestId, decision: { ...DENY, message: 'ход завершён' }, by })
@@ -87,6 +90,8 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     const stopped = turn?.stopping && end.status === 'error'
     turn = undefined
     emit(stopped ? { ...end, ...STOPPED } : end)
+    // A turn that ends by itself waits for no answer: a helper in the background does, for ever.
+    for (const request of left) ask({ ...request, turnId: end.turnId, requestId: request.requestId + AGAIN })
   }
 
   /** The program reports the running total of the session. */
@@ -149,7 +154,12 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
       claude?.write(refusal(message.request_id))
       return
     }
-    if (message.type === 'control_cancel_request') return decline(requests, [textOrEmpty(message.request_id)])
+    if (message.type === 'control_cancel_request') {
+      return decline(
+        requests,
+        [...requests.keys()].filter((id) => idInProgram(id) === message.request_id),
+      )
+    }
     if (!turn) {
       if (message.type === 'system' && OWN_TURN_SIGNS.includes(message.subtype)) ownTurn.begin()
       if (message.type === 'result') return ownTurn.end()

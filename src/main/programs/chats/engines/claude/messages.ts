@@ -45,9 +45,17 @@ function decisionBody({ toolName, input, suggestions }: PermissionRequest, decis
   }
 }
 
+/** Ends the id of a request that the human is shown once more: the id of the first card is used up. */
+export const AGAIN = '+'
+export const idInProgram = (requestId: string): string => requestId.replace(/\++$/, '')
+
 export const controlResponse = (request: PermissionRequest, decision: PermissionDecision) => ({
   type: 'control_response',
-  response: { subtype: 'success', request_id: request.requestId, response: decisionBody(request, decision) },
+  response: {
+    subtype: 'success',
+    request_id: idInProgram(request.requestId),
+    response: decisionBody(request, decision),
+  },
 })
 
 /** The program goes on as it would without the hook. */
