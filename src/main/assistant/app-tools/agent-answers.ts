@@ -76,7 +76,7 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
       const isWaiting = !deleted.has(chat.id) && asked.some(({ answersTo }) => answersTo === chat.id)
       const asker = chats.get(chat.answersTo ?? '')
       if (isAtWork(chat.status) || cutOff.has(chat.id) || isWaiting) continue
-      const isUnfinished = chats.awaitsHelpers(chat.id)
+      const isUnfinished = chat.status !== 'stopped' && chats.awaitsHelpers(chat.id)
       if (isUnfinished || (asker && chats.isOnItsOwn(asker.id)))
         again ??= setTimeout(deliverSoon, LOOK_AGAIN_MS).unref()
       if (isUnfinished || (asker && !takesAnswers(chats, asker))) continue

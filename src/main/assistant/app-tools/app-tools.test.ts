@@ -186,6 +186,19 @@ test('a colleague answers when the helpers have reported that he has sent out', 
   await vi.waitFor(() => expect(ann!.turns[1]?.text).toMatch(/Отправил помощника\n\nСобрано/))
 })
 
+test('who has asked a colleague hears at once that the user has stopped him, helpers or not', async () => {
+  const { agentSession, manager, engines } = startTeam()
+  const { id: chatId } = await manager.create({ kind: 'agent', agentId: 'ann' })
+  await manager.send({ chatId, text: 'узнай у Бори' })
+  const { url } = (await agentSession('ann', chatId))!
+  await rpc(url, 'tools/call', { name: 'agent_message', arguments: { toAgentId: 'bob', text: 'как сборка?' } })
+  const [ann, bob] = engines
+  ann!.end()
+  bob!.awaitsHelpers = true
+  bob!.end({ status: 'stopped' })
+  await vi.waitFor(() => expect(ann!.turns[1]?.text).toMatch(/остановлен человеком/))
+})
+
 test('a colleague who asks another one himself answers once, with all that he has said', async () => {
   const { agentSession, manager, engines } = startTeam()
   const ask = async (from: string, chatId: string, to: string) => {
