@@ -6,6 +6,15 @@ import { gitDirOf } from './repository.ts'
 import { safeFile } from './revisions.ts'
 import { gitList } from './runner.ts'
 
+/** There may be tens of thousands: packages are taken out of git too. */
+const FILES_AT_ONCE = 100
+
+async function forAll<T>(all: readonly T[], work: (each: T) => Promise<unknown>): Promise<void> {
+  for (let at = 0; at < all.length; at += FILES_AT_ONCE) {
+    await Promise.all(all.slice(at, at + FILES_AT_ONCE).map(work))
+  }
+}
+
 async function fileIn(checkout: string, path: string): Promise<string | undefined> {
   const file = await safeFile(checkout, path).catch(() => undefined)
   const entry = file === undefined ? undefined : await lstat(file).catch(() => undefined)
@@ -25,15 +34,13 @@ export async function keepTakenOut(
   const spares = join(await gitDirOf(dir), `yelto-kept-${randomUUID()}`)
   const kept: { file: string; spare: string }[] = []
   try {
-    for (const path of await gitList(dir, deleted)) {
+    await forAll(await gitList(dir, deleted), async (path) => {
       const file = (await fileIn(origin, path)) && (await fileIn(dir, path))
-      if (!file) continue
-      const spare = join(spares, String(kept.length))
-      await mkdir(spares, { recursive: true, mode: PRIVATE_FOLDER })
-      // The same file under a second name: whoever has it open goes on in it.
-      await link(file, spare).catch(() => copyFile(file, spare))
-      kept.push({ file, spare })
-    }
+      if (file) kept.push({ file, spare: join(spares, String(kept.length)) })
+    })
+    if (kept.length > 0) await mkdir(spares, { mode: PRIVATE_FOLDER })
+    // The same file under a second name: whoever has it open goes on in it.
+    await forAll(kept, ({ file, spare }) => link(file, spare).catch(() => copyFile(file, spare)))
     await step()
   } finally {
     await bringBack(kept)
@@ -42,10 +49,9 @@ export async function keepTakenOut(
   }
 }
 
-async function bringBack(kept: readonly { file: string; spare: string }[]): Promise<void> {
-  for (const { file, spare } of kept) {
-    if (await isThere(file)) continue
+const bringBack = (kept: readonly { file: string; spare: string }[]): Promise<void> =>
+  forAll(kept, async ({ file, spare }) => {
+    if (await isThere(file)) return
     await mkdir(dirname(file), { recursive: true })
     await rename(spare, file).catch(() => copyFileAtomic(spare, file))
-  }
-}
+  })
