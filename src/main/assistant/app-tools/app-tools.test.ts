@@ -180,8 +180,13 @@ test('a colleague answers when the helpers have reported that he has sent out', 
   bob!.end({ text: 'Отправил помощника' })
   await new Promise((done) => setTimeout(done, 50))
   expect(ann!.turns).toHaveLength(1)
-  bob!.awaitsHelpers = false
+  // They have reported, and his model has not said anything yet.
+  Object.assign(bob!, { awaitsHelpers: false, isOnItsOwn: true })
+  ann!.end()
+  await new Promise((done) => setTimeout(done, 50))
+  expect(ann!.turns).toHaveLength(1)
   bob!.emit({ type: 'turn.start', turnId: 'own', text: '', source: 'self' })
+  bob!.isOnItsOwn = false
   bob!.emit({ type: 'turn.end', turnId: 'own', status: 'ok', text: 'Собрано' })
   await vi.waitFor(() => expect(ann!.turns[1]?.text).toMatch(/Отправил помощника\n\nСобрано/))
 })

@@ -97,7 +97,7 @@ export class ChatManager {
     return !this.isBusy(chatId) && !this.isOnItsOwn(chatId) && this.live.hasPlaceFor(chatId)
   }
 
-  /** The chat's program does something that it has begun by itself, and no event tells its end. */
+  /** The chat's program does something that it has begun by itself, or is about to, which no event tells. */
   isOnItsOwn(chatId: string): boolean {
     return this.live.engineOf(chatId)?.isOnItsOwn ?? false
   }
