@@ -146,6 +146,8 @@ test("a turn of the program's own is shown as any other, and waited out by the n
   await sending
   expect(await chat.ended()).toMatchObject({ text: '42' })
   expect(chat.items()).toMatchObject([{ kind: 'text', text: '42' }])
+  // The answer to its request does not put the chat at rest.
+  expect(chat.all('status')).toMatchObject([{ status: 'working' }])
   expect(chat.view().turns.map(({ user, items, status }) => [user.source, items.length, status])).toEqual([
     [undefined, 1, 'ok'],
     ['self', 3, 'ok'],

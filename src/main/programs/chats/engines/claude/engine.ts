@@ -262,6 +262,8 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     requests.delete(requestId)
     const remembered = withoutSecrets(decision, request.questions)
     emit({ type: 'permission.resolved', requestId, decision: remembered, by: 'human' })
+    // Such a turn does not count as busy, and its chat would be taken for one at rest.
+    if (turn?.isOwn && requests.size === 0) emit({ type: 'status', status: 'working' })
     return true
   }
 
