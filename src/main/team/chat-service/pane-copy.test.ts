@@ -13,9 +13,10 @@ interface Outcome {
   refused?: boolean
 }
 
-test.each<[string, object, { sessionId?: string; error?: string } | undefined, Outcome]>([
+test.each<[string, object, { sessionId?: string; error?: string; code?: string } | undefined, Outcome]>([
   ['goes on with a copy of what a chat goes on with', {}, COPY, { kept: 's-copy', bound: true }],
   ['does not start in the session of a chat when it gets no copy', {}, { error: 'диск полон' }, { refused: true }],
+  ['starts as ever when there is nothing to copy', {}, { error: 'нет файла', code: 'no-source' }, {}],
   ['keeps a conversation of its own', { agentSessionId: 's-own' }, undefined, { kept: 's-own' }],
   ['is not taken for the chat’s program', { agent: 'codex' }, undefined, {}],
   ['begins a new conversation as it is', { freshSession: true }, undefined, {}],

@@ -28,6 +28,8 @@ export const createPaneCopyStage = ({ chats, conversations, inPage, notePane }: 
     if (!chat) return undefined
     const from = { provider, sessionId, cwd: chat.cwd }
     const copy = await conversations.transferCopy({ from, to: provider, paneId, cwd, accountId, env })
+    // Its file is gone, as the launch tells later, or the user has switched copies off: a pane that never starts helps nobody.
+    if (copy.code === 'no-source' || copy.code === 'unsupported') return undefined
     if (!copy.sessionId) return { refuse: `Беседа идёт в чате, и её копия для панели не сделана: ${copy.error}` }
     // A pane that did not keep this would begin its next start with another copy.
     await inPage('bindCodexSession', { paneId, sessionId: copy.sessionId, copyOf: sessionId })
