@@ -247,9 +247,9 @@ export class TaskRecords {
   }
 
   /** A server that the agent has left running would answer the user and later tasks from a copy that is done with. */
-  private endOldWork({ chatId, status }: TaskRecord, next: TaskRecord) {
+  private endOldWork({ chatId, status, mode }: TaskRecord, next: TaskRecord) {
     const isOver = (next.status === 'done' || next.status === 'archived') && next.status !== status
-    if (!chatId || taskIsReadOnly(next.mode) || !(isOver || next.chatId !== chatId)) return
+    if (!chatId || taskIsReadOnly(mode) || !(isOver || next.chatId !== chatId)) return
     this.deps.endWork(chatId).catch((error) => console.warn('[tasks] what the agent left running:', error))
   }
 

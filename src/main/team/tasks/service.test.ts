@@ -753,14 +753,16 @@ test('a plan goes on as an implementation, in a copy and a chat of its own, with
 test('another mode goes on from what the task has committed', async () => {
   const project = taskProject()
   const seen: string[][] = []
-  const { service, reaches } = taskService(project, (copy, prompt) => {
+  const endWork = vi.fn(async () => {})
+  const agent: AgentTurn = (copy, prompt) => {
     seen.push(copy.committed())
     if (prompt.includes('приветствие')) copy.commit({ 'hello.txt': '' })
-  })
+  }
+  const { service, reaches } = taskService(project, agent, { endWork })
   const input = taskInput(project.root, { autoMerge: false })
   await service.create(input)
   await service.start(input.id)
-  const { events } = await reaches(input.id, 'ready')
+  const { events, chatId } = await reaches(input.id, 'ready')
   const { digest } = await service.modeProfile(input.id, 'question')
   await service.changeMode({
     id: input.id,
@@ -770,6 +772,8 @@ test('another mode goes on from what the task has committed', async () => {
     expectedSequence: events.length,
     workspaceConsent: { digest, privateData: false },
   })
+  // A server that the agent has left running would answer from the old copy.
+  expect(endWork.mock.calls).toEqual([[chatId]])
   await service.start(input.id)
   await reaches(input.id, 'done')
   expect(seen).toEqual([['README.md'], ['README.md', 'hello.txt']])
