@@ -25,11 +25,11 @@ async function fileIn(checkout: string, path: string): Promise<string | undefine
  * Runs a step of git that takes a folder to this commit, and keeps the files there that the commit has taken out of git alone,
  * such as a database: `origin`, where it was made, still has them. Git would delete them.
  */
-export async function keepTakenOut(
+export async function keepTakenOut<T>(
   dir: string,
   { commit, origin }: { commit: string; origin: string },
-  step: () => Promise<unknown>,
-): Promise<void> {
+  step: () => Promise<T>,
+): Promise<T> {
   const deleted = ['diff-tree', '-r', '-z', '--name-only', '--no-renames', '--diff-filter=D', 'HEAD', commit]
   const spares = join(await gitDirOf(dir), `yelto-kept-${randomUUID()}`)
   const kept: { file: string; spare: string }[] = []
@@ -41,7 +41,7 @@ export async function keepTakenOut(
     if (kept.length > 0) await mkdir(spares, { mode: PRIVATE_FOLDER })
     // The same file under a second name: whoever has it open goes on in it.
     await forAll(kept, ({ file, spare }) => link(file, spare).catch(() => copyFile(file, spare)))
-    await step()
+    return await step()
   } finally {
     await bringBack(kept)
       .then(() => rm(spares, { recursive: true, force: true }))

@@ -32,6 +32,18 @@ test('a release keeps the ignored folders of the main folder', async () => {
   expect(main.read('deps/keep.txt')).toBe('keep')
 })
 
+test('a database that has new records since the last commit stays when an agent takes it out of git', async () => {
+  const { main, app } = await openProject({ 'data.db': 'записи' })
+  main.write({ 'data.db': 'записи и новые' })
+  const copy = await app.launch('pane-a')
+  expect(copy.read('data.db')).toBe('записи и новые')
+  copy.git('rm', '-q', '--cached', 'data.db')
+  copy.write({ '.gitignore': `${copy.read('.gitignore')}data.db\n` })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.committed()).not.toContain('data.db')
+  expect(main.read('data.db')).toBe('записи и новые')
+})
+
 test('a file of the copy that would replace an ignored one is refused, and a secret in the index never gets that far', async () => {
   const { main, app } = await openProject()
   main.write({ '.env': 'мой ключ' })

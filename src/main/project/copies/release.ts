@@ -141,8 +141,9 @@ function fastForward(paneCopy: PaneCopy, start: BranchTip, commit: string): Prom
   const { repo, copy } = paneCopy
   // Left to itself git writes over ignored files without a word.
   const merge = [...MERGE, '--ff-only', '--no-squash', '--no-overwrite-ignore', commit]
-  return moveBeside(paneCopy, start, commit, () =>
-    keepTakenOut(repo, { commit, origin: copy }, () => runGitWithHooks(repo, merge)),
+  // Around both: a file that the user has changed is taken away before git moves.
+  return keepTakenOut(repo, { commit, origin: copy }, () =>
+    moveBeside(paneCopy, start, commit, () => runGitWithHooks(repo, merge)),
   )
 }
 
