@@ -259,11 +259,12 @@ it.skipIf(!hasPython)(
     const chosen = `DEBUG=True, ALLOWED_HOSTS=[".shop.example"], STATIC_ROOT="/s", MIDDLEWARE=("a", "my.whitenoise"), INSTALLED_APPS=["django.contrib.staticfiles"], DATABASES=${database('/srv/db.sqlite3')}`
     const fitted = (settings: string) =>
       `(lambda all: (exec(FOR_SERVER, all), {key: all[key] for key in all if key.isupper()})[1])(dict(${settings}))`
-    const [, begun, own, bare] = callScript([
+    const [, begun, own, bare, unset] = callScript([
       '__import__("os").environ.update(DATA_DIR="/data")',
       fitted(asBegun),
       fitted(chosen),
       fitted(''),
+      fitted('ALLOWED_HOSTS="".split(",")'), // from a variable that the server doesn't have
     ])
     expect(begun).toMatchObject({
       DEBUG: false,
@@ -278,7 +279,7 @@ it.skipIf(!hasPython)(
       MIDDLEWARE: ['a', 'my.whitenoise'],
       DATABASES: { default: { NAME: '/srv/db.sqlite3' } },
     })
-    expect(bare).toMatchObject({ ALLOWED_HOSTS: ['*'] })
+    for (const settings of [bare, unset]) expect(settings).toMatchObject({ ALLOWED_HOSTS: ['*'], DEBUG: false })
   },
 )
 

@@ -12,7 +12,7 @@ def for_server(settings):
     import os
 
     own = settings.get
-    if not set(own("ALLOWED_HOSTS") or ()) - {"localhost", "127.0.0.1", "0.0.0.0", "[::1]"}:
+    if not set(own("ALLOWED_HOSTS") or ()) - {"", "localhost", "127.0.0.1", "0.0.0.0", "[::1]"}:
         # Only requests to the addresses of this application get here. Strangers must not read its code in its errors.
         settings.update(ALLOWED_HOSTS=["*"], DEBUG=False)
         console = {"version": 1, "disable_existing_loggers": False, "root": {"handlers": ["console"]}}
