@@ -208,7 +208,7 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
   }
 
   async function leftText(paneId: string): Promise<string> {
-    const draft = prompts.draftOf(paneId)
+    const draft = prompts.begunText(paneId)
     return behindQueued(await harness.queuedIn(paneId), draft)
   }
   const { change, relaunch } = createChange({ shell, terminals, leftText, ensure })

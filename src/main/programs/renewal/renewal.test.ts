@@ -43,7 +43,7 @@ test('agents that a closed network cuts off end at once and go on by the new way
       statusOf: (paneId: string) => statuses[paneId],
       isGuessed: (paneId: string) => paneId === 'ssh',
       awaitsAnswer: (paneId: string) => paneId === asking,
-      prompts: { draftOf: () => undefined },
+      prompts: { begunText: () => '' },
       queuedIn: async () => [],
     },
     paneHands: {
@@ -82,7 +82,7 @@ test('an agent that was cut off is followed by a new one, which gets what the us
     start()
     return { ok: true, spawned: true } as const
   }
-  const prompts = { draftOf: () => 'чер' }
+  const prompts = { begunText: () => 'чер' }
   const status = { on: () => () => {}, statusOf: () => 'idle', isGuessed: () => false, awaitsAnswer: () => false }
   const queuedIn = async () => ['сначала тесты']
   const harness = { ...status, prompts, queuedIn } as unknown as RenewalDeps['harness']

@@ -21,7 +21,7 @@ export interface RenewalDeps {
   network: Pick<Network, 'on' | 'panesBehind' | 'panesCutOff' | 'accountOfPane' | 'getAccount'>
   terminals: Pick<Terminals, 'kill' | 'notePane' | 'on'>
   harness: Pick<Harness, 'on' | 'statusOf' | 'isGuessed' | 'awaitsAnswer' | 'userProgram' | 'queuedIn'> & {
-    prompts: Pick<Harness['prompts'], 'draftOf'>
+    prompts: Pick<Harness['prompts'], 'begunText'>
   }
   paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'change'>
 }
@@ -33,7 +33,7 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
     const isGuessed = harness.isGuessed(paneId)
     // With its program an open question is gone: only by going on the agent asks it again.
     const inTurn = !isGuessed && (harness.statusOf(paneId) === 'working' || harness.awaitsAnswer(paneId))
-    let line: TypedState = { draft: harness.prompts.draftOf(paneId) ?? '', submitted: [] }
+    let line: TypedState = { draft: harness.prompts.begunText(paneId), submitted: [] }
     // What he types before the program has ended would go with it.
     const forget = terminals.on('input', (typedInto, data) => {
       if (typedInto === paneId) line = afterKeys(line, data)

@@ -119,7 +119,7 @@ beforeEach(() => {
       queuedIn: async () => [],
       prompts: {
         submit: async (paneId: string, text: string) => ({ ok: terminals.sendText(paneId, text, true) }),
-        draftOf: () => draft,
+        begunText: () => draft ?? '',
       } as unknown as Harness['prompts'],
     },
   })
