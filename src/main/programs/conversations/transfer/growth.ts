@@ -1,3 +1,4 @@
+import { realpath } from 'node:fs/promises'
 import { SESSION_STORES } from '#main/programs/sessions'
 import { pathKey } from '#shared/platform'
 import type { ConversationLink, LinkEntry } from '#shared/programs/conversations'
@@ -34,6 +35,9 @@ export const wentOn = async (run: Run, link: ConversationLink, entry: LinkEntry)
 export const takesMore = async (run: Run, link: ConversationLink, entry: LinkEntry): Promise<boolean> =>
   (await run.adapters.adapterFor(entry.provider).appends?.(ctxForEntry(run, link, entry))) ?? true
 
+/** A program may tell the folder behind a link by which the user has opened it. */
+const realKey = async (folder: string): Promise<string> => pathKey(await realpath(folder).catch(() => folder))
+
 /**
  * What may be done with a session that is to get more of the conversation. One that cannot be read may hold anything,
  * so it is left alone, and a new one takes its place.
@@ -45,8 +49,9 @@ export async function checkTarget(run: Run, link: ConversationLink, entry: LinkE
     const { advanced, folder } = await readGrowth(run, link, entry)
     // The pane may have got its own copy of the project since, and such a session would not go there with it.
     const cwd = run.req.cwd || folder
-    const staysBehind = SESSION_STORES[entry.provider].keepsFolder && cwd && folder && pathKey(cwd) !== pathKey(folder)
-    if (staysBehind) return { entry: { ...entry, cwd, state: 'missing' } as const, advanced }
+    const isBound = SESSION_STORES[entry.provider].keepsFolder && cwd && folder
+    if (isBound && (await realKey(cwd)) !== (await realKey(folder)))
+      return { entry: { ...entry, cwd, state: 'missing' } as const, advanced }
     return { entry: (await takesMore(run, link, entry)) ? entry : ({ ...entry, state: 'missing' } as const), advanced }
   } catch (error) {
     console.warn(`[session] сессия ${entry.provider} ${entry.sessionId} не читается, будет создана новая:`, error)

@@ -1,4 +1,4 @@
-import { appendFileSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
+import { appendFileSync, readFileSync, realpathSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { resetClaudeSessionCache } from '#main/programs/sessions'
@@ -207,6 +207,16 @@ describe('a hand-off', () => {
       await handTo('claude', { cwd })
     }
     expect(folders).toEqual([`ses_1 ${PROJECT}`, `ses_1 ${PROJECT}`, `ses_2 ${copy}`, `ses_2 ${copy}`])
+  })
+
+  test('goes on in the same session where the project was opened by a link, and the program tells what is behind it', async () => {
+    const { home, handTo, opencode } = createWorld()
+    const cwd = join(home, 'link')
+    symlinkSync(home, cwd, 'junction')
+    const { sessionId = '' } = await handTo('opencode', { cwd })
+    opencode.folders.set(sessionId, realpathSync(home))
+    await handTo('claude', { cwd })
+    expect((await handTo('opencode', { cwd })).sessionId).toBe(sessionId)
   })
 
   test('that failed to write can be tried again, and its progress has ended', async () => {
