@@ -32,7 +32,7 @@ export interface GlobalTask {
   text: string
   state: GlobalTaskState
   error?: string
-  /** The user has stopped the chat while a workspace worked on it: nothing follows its report. */
+  /** The user has stopped the chat since a workspace got it: nothing follows its next report. */
   isStopped?: boolean
 }
 

@@ -378,6 +378,29 @@ test('a message that the end of the application has cut off is marked as unanswe
   expect(await said()).toEqual(['user: почини вход', expect.stringMatching(/^error: .*без ответа/)])
 })
 
+test.each([
+  ['and the agent goes on', false, ['workspace-result: сделал', 'assistant: Готово']],
+  ['and nothing follows where the user has stopped the chat', true, ['assistant: Жаль', 'workspace-result: сделал']],
+])('a task that had failed at a limit is done when its pane has gone on, %s', async (_, isStopped, told) => {
+  answers = [
+    { reply: 'Отдаю', send: [{ workspaceId: 'w', text: 'раз' }] },
+    { reply: 'Жаль', send: [] },
+    { reply: 'Готово', send: [] },
+  ]
+  const { id } = await agent.create()
+  await agent.submit(id, 'раз')
+  await eventually(async () => expect(delegated).toHaveLength(1))
+  const report = { requestId: delegated[0]!.requestId, workspaceId: 'w' }
+  await agent.onReport({ ...report, text: 'лимит', error: 'лимит' })
+  await eventually(async () => expect((await said()).at(-1)).toBe('assistant: Жаль'))
+  if (isStopped) await agent.stop(id)
+  await agent.onReport({ ...report, text: 'сделал' })
+  await eventually(async () => expect((await agent.view()).busy).toEqual([]))
+  expect((await said()).slice(-2)).toEqual(told)
+  const [task] = (await chat()).tasks
+  expect([task?.state, task?.error]).toEqual(['done', undefined])
+})
+
 test('after a restart tasks under way are marked as broken off', async () => {
   answers = [{ reply: '', send: [{ workspaceId: 'w', text: 'раз' }] }]
   const { id } = await agent.create()

@@ -16,6 +16,8 @@ const DISPATCH_WAIT_MS = 30 * 60_000
 const REPORT_MAX = 6000
 const NEW_CHAT = 'Новый чат'
 const SWITCHED_OFF = 'Включите YeltoAgent в настройках'
+/** A workspace has such a task. It may report again: a pane that had failed goes on once its limit was reset. */
+const HANDED_OVER: readonly GlobalTask['state'][] = ['running', 'failed', 'done']
 
 export interface GlobalAgentDeps {
   /** Of the chats. */
@@ -122,7 +124,7 @@ export class GlobalAgent {
     const tasks = this.chats.find(id)?.tasks ?? []
     const idsOf = (wanted: GlobalTask['state']) => tasks.flatMap((task) => (task.state === wanted ? task.id : []))
     await this.cancel(idsOf('queued'))
-    await this.mark(idsOf('running'), { isStopped: true })
+    await this.mark(HANDED_OVER.flatMap(idsOf), { isStopped: true })
   }
 
   /** The user has forbidden to ask a model. */
@@ -142,16 +144,17 @@ export class GlobalAgent {
     const chat = this.chats.list().find(({ tasks }) => tasks.some(({ id }) => id === requestId))
     const task = chat?.tasks.find(({ id }) => id === requestId)
     if (task && task.workspaceId !== workspaceId) return
-    const dispatch = this.dispatched.get(requestId)
-    if (!chat || task?.state !== 'running') {
+    let dispatch = this.dispatched.get(requestId)
+    if (!chat || !task || !HANDED_OVER.includes(task.state)) {
       dispatch?.release()
       return
     }
+    if (!task.isStopped) dispatch ??= { signal: this.turns.signalOf(chat.id), release() {} }
     const messageId = randomUUID()
     try {
       await this.chats.change(chat.id, (now) => withReport(now, task, report, messageId))
     } catch (error) {
-      if (dispatch) dispatch.held = report
+      if (dispatch) this.dispatched.set(requestId, Object.assign(dispatch, { held: report }))
       throw error
     }
     this.dispatched.delete(requestId)
@@ -407,7 +410,7 @@ function withReport(
 ): GlobalChat {
   const whole = error && !text.includes(error) ? `${text.slice(0, 5000)}\nОшибка: ${error}` : text
   const { id, workspaceId, workspaceName } = task
-  const settled: GlobalTask = { ...task, state: error ? 'failed' : 'done', ...(error && { error }) }
+  const settled: GlobalTask = { ...task, state: error ? 'failed' : 'done', error }
   const tasks = chat.tasks.map((other) => (other.id === id ? settled : other))
   const message = { kind: 'workspace-result', text: whole.slice(0, REPORT_MAX), workspaceId, workspaceName } as const
   return withMessage({ ...chat, tasks }, { ...message, requestId: id }, messageId)

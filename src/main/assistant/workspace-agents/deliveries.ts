@@ -68,7 +68,7 @@ export class PaneDeliveries {
 
   /** A pane works on a part of the global agent's task. */
   isInPane(requestId: string): boolean {
-    return [...this.deps.records.pending.values()].flat().some((task) => task.requestId === requestId)
+    return [...this.deps.records.pending.values()].flat().some((task) => task.requestId === requestId && !task.cutOff)
   }
 
   async deliver(
@@ -127,21 +127,49 @@ export class PaneDeliveries {
     if (!head || !answer || this.isBefore(head, endedAt) || this.isBefore(head, startedAt)) return
     this.drop(paneId, head)
     if (!records.has(head.workspaceId)) return
+    this.takeUp(head)
     log.add(head.workspaceId, { kind: 'result', paneId, title: head.title, text: answer.slice(0, RESULT) })
     if (head.requestId || records.of(head.workspaceId).mode === 'agent') this.deps.answered(paneId, head, answer)
   }
 
-  /** The pane's turn brought no answer: its next one must not be taken for this task's. */
+  /**
+   * The pane's turn brought no answer: its next one must not be taken for this task's. After a failure the pane may go on
+   * with it, at once or after days, in another account or program.
+   */
   onTurnEnded(paneId: string, end: TurnEnd): void {
-    const { records, log, jobs } = this.deps
+    const { records, log, jobs, clock } = this.deps
     const head = this.head(paneId)
-    if (!head) return
+    if (!head || head.cutOff) return
     const failure = end === 'failed' && this.deps.failureOf(paneId)
     const goesOn = failure === LIMIT_REACHED ? GOES_ON : ''
     const reason = TURN_ENDS[end] + (failure && failure !== BROKE_OFF ? `: ${failure}${goesOn}` : '')
-    this.drop(paneId, head)
+    if (end === 'failed' && records.pending.get(paneId)?.length === 1) {
+      Object.assign(head, { cutOff: reason, sentAt: clock.now() })
+      records.persist()
+    } else this.drop(paneId, head)
     if (records.has(head.workspaceId)) log.add(head.workspaceId, { kind: 'note', text: `«${head.title}»: ${reason}` })
     jobs.finish(head.requestId, { error: reason })
+  }
+
+  /** The pane's task has broken off, and the pane may go on with it. */
+  isCutOff(paneId: string): boolean {
+    return this.head(paneId)?.cutOff !== undefined
+  }
+
+  /** The pane has got something to do. `continues`: only to go on with what had broken off. */
+  onPrompt(paneId: string, continues: boolean): void {
+    const head = this.head(paneId)
+    if (!head?.cutOff) return
+    // A task that is just being delivered is one of its own, whatever it says.
+    if (continues && !this.closings.has(paneId)) this.takeUp(head)
+    else this.drop(paneId, head)
+  }
+
+  private takeUp(task: PendingPaneTask) {
+    if (!task.cutOff) return
+    this.deps.jobs.resume(task.requestId, task.workspaceId, task.cutOff)
+    task.cutOff = undefined
+    this.deps.records.persist()
   }
 
   /** For programs that report no end of a turn. */
@@ -161,24 +189,26 @@ export class PaneDeliveries {
   /** Nothing can be typed into the pane any more. */
   closePane(paneId: string): void {
     this.closings.get(paneId)?.abort()
-    this.forgetPane(paneId)
+    this.forgetPane(paneId, true)
   }
 
-  /** The pane's process has ended. What waits for the pane goes to the next one: it may only have been renewed. */
-  forgetPane(paneId: string): void {
+  /**
+   * The pane's process has ended. What waits for the pane goes to the next one: it may only have been renewed. So it may go
+   * on with what had broken off, unless that is not wanted any more.
+   */
+  forgetPane(paneId: string, isForGood = false): void {
     this.idleChecks.get(paneId)?.cancel()
     this.idleChecks.delete(paneId)
-    const tasks = this.deps.records.pending.get(paneId) ?? []
-    this.deps.records.pending.delete(paneId)
     this.lastSent.delete(paneId)
-    if (tasks.length === 0) return
-    this.deps.records.persist()
-    for (const { requestId } of tasks) this.deps.jobs.finish(requestId, { error: 'Терминал закрыт до ответа' })
+    for (const task of this.deps.records.pending.get(paneId) ?? []) {
+      if (isForGood || !task.cutOff) this.drop(paneId, task)
+      if (!task.cutOff) this.deps.jobs.finish(task.requestId, { error: 'Терминал закрыт до ответа' })
+    }
   }
 
   forgetTasksOf(workspaceId: string): void {
     for (const [paneId, tasks] of [...this.deps.records.pending])
-      if (tasks.some((task) => task.workspaceId === workspaceId)) this.forgetPane(paneId)
+      if (tasks.some((task) => task.workspaceId === workspaceId)) this.forgetPane(paneId, true)
   }
 
   private head(paneId: string): PendingPaneTask | undefined {

@@ -26,6 +26,14 @@ export class DelegatedJobs {
     this.jobs.set(requestId, { workspaceId, open: 1, summaries: [] })
   }
 
+  /** A piece of work goes on that the job had lost, or the whole job with it. `lost`: the error by which it was told. */
+  resume(requestId: string | undefined, workspaceId: string, lost?: string): void {
+    const job = this.jobs.get(requestId ?? '')
+    if (job && job.error === lost) job.error = undefined
+    if (job) job.open++
+    else if (requestId) this.begin(requestId, workspaceId)
+  }
+
   /** Adds a piece of work, which ends by `finish`. */
   grow(requestId: string | undefined): void {
     const job = this.jobs.get(requestId ?? '')

@@ -40,6 +40,8 @@ export interface PendingPaneTask {
   /** When the pane had taken it. */
   sentAt: number
   delivered: true
+  /** Why the turn broke off, and what was told of it. The pane's next answer counts unless it gets something else to do. */
+  cutOff?: string
 }
 
 const freshRecord = (): WorkspaceAgentRecord => ({
@@ -103,10 +105,10 @@ export class AgentRecords {
       if (isRecord(value)) this.records.set(id, storedRecord(value))
     for (const [paneId, tasks] of Object.entries(readJsonSync<Record<string, unknown>>(this.pendingFile) ?? {})) {
       const known = (onlyObjects(tasks) as unknown as PendingPaneTask[]).filter(
-        ({ task, workspaceId, sentAt }) =>
+        ({ task, workspaceId, sentAt, cutOff }) =>
           typeof task === 'string' &&
           this.records.has(workspaceId) &&
-          (outlived(paneId) || clock.now() - Number(sentAt) < PENDING_RESTORE_MS),
+          (cutOff || outlived(paneId) || clock.now() - Number(sentAt) < PENDING_RESTORE_MS),
       )
       if (known.length > 0) this.pending.set(paneId, known)
     }

@@ -11,6 +11,7 @@ import type { AgentStatus } from '#shared/programs/harness'
 import type { PaneKind } from '#shared/window/state'
 import { WorkspaceAgents } from './service.ts'
 
+const LIMIT = 'ход терминала оборвался ошибкой'
 const pane = (id: string, agent: PaneKind = 'claude') => ({ id, title: `Пан ${id}`, agent })
 
 let dir: string
@@ -418,6 +419,42 @@ test.each([
   service.deliveries.onCompletion('a', 'готово', Date.now())
   await until(() => expect(kinds().slice(-told.length)).toEqual(told))
   await until(() => expect(reports).toEqual(expected))
+})
+
+test.each([
+  ['goes on', true, [{ error: LIMIT }, { text: 'Сделано' }]],
+  ['gets something else to do', false, [{ error: LIMIT }]],
+])(
+  'a pane that %s days after its limit, when its program is a new one, is heard accordingly',
+  async (_, continues, told) => {
+    answers = [sends('раз'), { reply: 'Сделано', send: [] }]
+    await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+    await delivered()
+    service.deliveries.onTurnEnded('a', 'failed')
+    service.deliveries.onTurnEnded('a', 'stopped')
+    service.deliveries.forgetPane('a')
+    vi.useRealTimers()
+    await service.dispose()
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.now() + 5 * 86_400_000 })
+    service = start()
+    service.deliveries.onPrompt('a', continues)
+    service.deliveries.onCompletion('a', 'готово', Date.now())
+    await until(() => expect(service.status('w').busy).toBe(false))
+    expect(reports).toMatchObject(told)
+    expect(reports.at(-1)?.error).toBe(told.at(-1)?.error)
+  },
+)
+
+test('a task whose first pane goes on after its limit, while the second one works, has not failed', async () => {
+  answers = [{ reply: 'Отдаю', send: [...sends('раз').send, ...sends('два', 'new').send] }]
+  answers.push({ reply: 'Первое', send: [] }, { reply: 'Второе', send: [] })
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз и два' })
+  await delivered(2)
+  service.deliveries.onTurnEnded('a', 'failed')
+  service.deliveries.onPrompt('a', true)
+  service.deliveries.onCompletion('n', 'готово', Date.now())
+  service.deliveries.onCompletion('a', 'готово', Date.now())
+  await until(() => expect(reports).toEqual([{ requestId: 'r', workspaceId: 'w', text: 'Первое\nВторое' }]))
 })
 
 test('log and open tasks outlive a restart, and a damaged file is kept', async () => {

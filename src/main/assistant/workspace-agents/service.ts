@@ -94,10 +94,9 @@ export class WorkspaceAgents {
   private resumeJobs(): Set<string> {
     const resumed = new Set<string>()
     for (const [paneId, tasks] of this.records.pending) {
-      for (const { requestId, workspaceId } of this.deps.outlived(paneId) ? tasks : []) {
-        if (!requestId) continue
-        if (this.jobs.has(requestId)) this.jobs.grow(requestId)
-        else this.jobs.begin(requestId, workspaceId)
+      for (const { requestId, workspaceId, cutOff } of this.deps.outlived(paneId) ? tasks : []) {
+        if (!requestId || cutOff) continue
+        this.jobs.resume(requestId, workspaceId)
         resumed.add(requestId)
       }
     }

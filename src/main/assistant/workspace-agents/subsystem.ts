@@ -4,7 +4,7 @@ import { type Settings, type StateStore, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { Continuation } from '#main/programs/continuation'
-import type { Harness } from '#main/programs/harness'
+import { type Harness, isContinuation, sendsLine } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import { findEngine } from '#main/programs/one-shot'
 import type { PaneHands } from '#main/programs/pane-hands'
@@ -27,10 +27,17 @@ export interface WorkspaceAgentsSubsystemDeps {
   network: Pick<Network, 'envForProvider'>
   harness: Pick<
     Harness,
-    'statusOf' | 'statusEventOf' | 'awaitsAnswer' | 'willContinue' | 'lastExchange' | 'programInTerminal' | 'on'
+    | 'statusOf'
+    | 'statusEventOf'
+    | 'awaitsAnswer'
+    | 'willContinue'
+    | 'lastExchange'
+    | 'programInTerminal'
+    | 'prompts'
+    | 'on'
   >
   continuation: Pick<Continuation, 'goesOn'>
-  paneHands: Pick<PaneHands, 'submit'>
+  paneHands: Pick<PaneHands, 'submit' | 'on'>
   speaker: Voice['speaker']
 }
 
@@ -114,6 +121,13 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     // Claude Code tells the end of every turn, and its answer may come minutes later.
     if (status !== 'idle' || completion || !program || harnessCaps(program).status === 'hooks') return
     service?.deliveries.onPaneIdle(paneId)
+  })
+  paneHands.on('given', (paneId, text) => service?.deliveries.onPrompt(paneId, isContinuation(text)))
+  terminals.on('input', (paneId, data) => {
+    if (!sendsLine(data) || !service?.deliveries.isCutOff(paneId)) return
+    // An answer to the program gives it nothing to do: it may be about the limit at which it has stopped.
+    if (!harness.prompts.asksHuman(paneId))
+      service.deliveries.onPrompt(paneId, isContinuation(harness.prompts.begunText(paneId)))
   })
   terminals.on('exited', ({ paneId }) => {
     adopted.delete(paneId)

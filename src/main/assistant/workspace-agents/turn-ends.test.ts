@@ -6,10 +6,11 @@ import { fakePage, listed } from '#bridge/testing'
 import { noWorkspaces } from '#main/base/platform/testing'
 import { syncClaudeHooks } from '#main/programs/harness'
 import { createTestHarness, receiveHooks } from '#main/programs/harness/testing'
-import { createPaneHands } from '#main/programs/pane-hands'
+import { createPaneHands, type PaneHands } from '#main/programs/pane-hands'
 import { type TestTerminals, testSettings } from '#main/programs/terminals/testing'
 import { silentSpeaker } from '#main/voice/testing'
 import type { WorkspaceReport } from '#shared/assistant'
+import { RESUME_TEXT } from '#shared/programs/harness'
 import type { SpawnOptions } from '#shared/programs/terminals'
 import { type AgentHome, createAgentHome } from '../../../../tests/agents/home.ts'
 import { createWorkspaceAgents, type WorkspaceAgentsService } from './subsystem.ts'
@@ -22,6 +23,7 @@ const OPENCODE = { agent: 'custom', customCommand: 'opencode' }
 let agents: AgentHome
 let terminals: TestTerminals
 let service: WorkspaceAgentsService
+let paneHands: PaneHands
 let stopHooks: () => Promise<void>
 const panes = new Map<string, SpawnOptions>()
 const reports: WorkspaceReport[] = []
@@ -54,13 +56,14 @@ beforeAll(async () => {
     },
   })
   const shell = { ...test.shell, inPage }
+  paneHands = createPaneHands({ ...test, shell })
   service = createWorkspaceAgents({
     stored: { on: () => () => {}, state: noWorkspaces },
     ...test,
     settings,
     shell,
     continuation: { goesOn: () => false },
-    paneHands: createPaneHands({ ...test, shell }),
+    paneHands,
     speaker: silentSpeaker,
   })
   service.on('report', (report) => reports.push(report))
@@ -101,6 +104,26 @@ interface Case {
   reason: string
 }
 
+/** Gives a new pane a task of the global agent; resolves when it has got it. */
+async function give(pane: Partial<SpawnOptions>, task: string) {
+  const paneId = `end-${process.pid}-${panes.size}`
+  const size = { cols: 100, rows: 30 }
+  panes.set(paneId, { paneId, workspaceId: paneId, cwd: agents.project, agent: 'claude', ...size, ...pane })
+  const answer = join(agents.home, paneId)
+  writeFileSync(answer, JSON.stringify({ reply: 'Отдаю', send: [{ pane: paneId, text: task }] }))
+  const order = { requestId: paneId, workspaceId: paneId, text: `посчитай; файл ${answer};` }
+  expect(await service.delegate(order)).toEqual({})
+  const log = () => service.requests['yeltWs:get'](paneId).log
+  await vi.waitFor(() => expect(log()).toContainEqual(expect.objectContaining({ state: 'delivered' })), BUSY)
+  return { paneId, log }
+}
+
+async function typeLine(paneId: string, text: string) {
+  press(paneId, text)
+  await vi.waitFor(() => expect(terminals.mirror.screen(paneId)).toContain(text), BUSY)
+  press(paneId, '\r')
+}
+
 test.concurrent.each<Case>([
   { name: 'Claude Code is interrupted', pane: CLAUDE, end: interrupt, reason: STOPPED },
   { name: 'Claude Code dies', pane: CLAUDE, end: kill, reason: STOPPED },
@@ -122,15 +145,7 @@ test.concurrent.each<Case>([
   'a task ends when $name, and the next answer is not its own',
   async (ending) => {
     const { pane, task = 'инструмент ls; думай 600', end, reason } = ending
-    const paneId = `end-${process.pid}-${panes.size}`
-    const size = { cols: 100, rows: 30 }
-    panes.set(paneId, { paneId, workspaceId: paneId, cwd: agents.project, agent: 'claude', ...size, ...pane })
-    const answer = join(agents.home, paneId)
-    writeFileSync(answer, JSON.stringify({ reply: 'Отдаю', send: [{ pane: paneId, text: task }] }))
-    const order = { requestId: paneId, workspaceId: paneId, text: `посчитай; файл ${answer};` }
-    expect(await service.delegate(order)).toEqual({})
-    const log = () => service.requests['yeltWs:get'](paneId).log
-    await vi.waitFor(() => expect(log()).toContainEqual(expect.objectContaining({ state: 'delivered' })), BUSY)
+    const { paneId, log } = await give(pane, task)
     if (end) {
       await vi.waitFor(() => expect(terminals.mirror.screen(paneId)).toMatch(WORKS), BUSY)
       await end(paneId)
@@ -139,11 +154,27 @@ test.concurrent.each<Case>([
     await vi.waitFor(() => expect(report()).toMatchObject({ error: reason }), BUSY)
     if (end === kill || !terminals.has(paneId)) return
 
-    press(paneId, 'ответь 42')
-    await vi.waitFor(() => expect(terminals.mirror.screen(paneId)).toContain('ответь 42'), BUSY)
-    press(paneId, '\r')
+    await typeLine(paneId, 'ответь 42')
     await vi.waitFor(() => expect(answered).toContain(`${paneId}: 42`), BUSY)
     expect(log().at(-1)).toMatchObject({ kind: 'note', text: `«Агент»: ${reason}` })
+  },
+  180_000,
+)
+
+test.concurrent.each([
+  { name: 'Claude Code', by: 'the application', pane: CLAUDE },
+  { name: 'Codex', by: 'the user', pane: CODEX },
+  { name: 'OpenCode', by: 'the application', pane: OPENCODE },
+])(
+  'a task that a limit has stopped in $name gets the answer after all when $by has it go on',
+  async ({ pane, by }) => {
+    const { paneId, log } = await give(pane, 'думай 5; лимит 5:00 PM')
+    const told = () => reports.filter(({ requestId }) => requestId === paneId)
+    await vi.waitFor(() => expect(told()).toMatchObject([{ error: expect.stringContaining(FAILED) }]), BUSY)
+    if (by === 'the user') await typeLine(paneId, RESUME_TEXT)
+    else expect(await paneHands.submit(paneId, RESUME_TEXT)).toEqual({ ok: true })
+    await vi.waitFor(() => expect(told()).toHaveLength(2), BUSY)
+    expect(log()).toContainEqual(expect.objectContaining({ kind: 'result', text: `Готово: ${RESUME_TEXT}` }))
   },
   180_000,
 )

@@ -67,6 +67,8 @@ export interface PaneHandsEvents {
   wanted: [paneId: string]
   /** The user has given the pane's program a text through a page. */
   prompted: [paneId: string]
+  /** The application has typed this text into the pane's program and sent it. */
+  given: [paneId: string, text: string]
 }
 
 export interface PaneHandsDeps {
@@ -180,6 +182,7 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
       if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
       const isUp = skipWait && !ensured?.fresh
       const answer = await prompts.submit(paneId, text, { skipWait: isUp, forAgent, signal })
+      if (answer.ok) events.emit('given', paneId, text)
       if (answer.ok) return answer
       const { reason, until: way, typed } = answer
       if (!way || (way === 'sent' && !behindDraft) || clock.now() >= end) {
@@ -204,6 +207,7 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
     if (refusal) return { ok: false, reason: refusal, asksForTrust: true }
     if (typeof keys === 'string') terminals.write(paneId, keys)
     else if (!terminals.sendText(paneId, keys.text, keys.enter)) return { ok: false, reason: CLOSED }
+    else if (keys.enter) events.emit('given', paneId, keys.text)
     return { ok: true }
   }
 

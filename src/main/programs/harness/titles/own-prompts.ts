@@ -8,12 +8,16 @@ export const LIMIT_CONTINUATION_PROMPT =
   'состояние файлов; продолжай с места остановки. Не повторяй выполненные внешние действия и не расширяй выданные ' +
   'пользователем разрешения.'
 
+const CONTINUATIONS = [RESUME_TEXT, LIMIT_CONTINUATION_PROMPT]
+
+/** An agent goes on by this prompt with the turn that had broken off. */
+export const isContinuation = (prompt: string): boolean => CONTINUATIONS.includes(prompt.trim())
+
 /** Programs call a conversation after its first prompt, of which they may show only the beginning. */
 export function isOwnPrompt(title: string): boolean {
   const shown = title
     .trim()
     .replace(/(?:…|\.{3})$/, '')
     .trimEnd()
-  const ours = [RESUME_TEXT, LIMIT_CONTINUATION_PROMPT]
-  return isHandshake(title) || (shown !== '' && ours.some((prompt) => prompt.startsWith(shown)))
+  return isHandshake(title) || (shown !== '' && CONTINUATIONS.some((prompt) => prompt.startsWith(shown)))
 }
