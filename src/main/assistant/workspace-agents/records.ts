@@ -8,6 +8,7 @@ import { readJsonSync, readWithBackupSync, writeJsonAtomic } from '#shared/platf
 
 const STATE = 'workspaces.json'
 const PENDING = 'pending.json'
+const UNREPORTED = 'unreported.json'
 const LOG_MAX = 200
 const HISTORY_MAX = 24
 const SAVE_MS = 400
@@ -42,6 +43,13 @@ export interface PendingPaneTask {
   delivered: true
   /** Why the turn broke off, and what was told of it. The pane's next answer counts unless it gets something else to do. */
   cutOff?: string
+}
+
+/** What a pane has answered to a task. */
+export interface TaskAnswer {
+  paneId: string
+  task: PendingPaneTask
+  answer: string
 }
 
 const freshRecord = (): WorkspaceAgentRecord => ({
@@ -85,10 +93,13 @@ export class AgentRecords {
   private readonly records = new Map<string, WorkspaceAgentRecord>()
   /** By pane, the oldest first: the pane's next answer belongs to the first one. */
   readonly pending = new Map<string, PendingPaneTask[]>()
+  /** To the global agent's tasks, while its report is being written. */
+  readonly unreported = new Set<TaskAnswer>()
   private readonly writes = serialQueue()
   private saving?: { cancel(): void }
   private readonly stateFile: string
   private readonly pendingFile: string
+  private readonly unreportedFile: string
   /** The state file is there and cannot be read: nothing takes its place. */
   private readonly isLocked: boolean
 
@@ -99,6 +110,7 @@ export class AgentRecords {
   ) {
     this.stateFile = join(dir, STATE)
     this.pendingFile = join(dir, PENDING)
+    this.unreportedFile = join(dir, UNREPORTED)
     const { value: stored, blocked } = readWithBackupSync<Record<string, unknown>>(this.stateFile)
     this.isLocked = blocked
     for (const [id, value] of Object.entries(stored ?? {}))
@@ -112,6 +124,8 @@ export class AgentRecords {
       )
       if (known.length > 0) this.pending.set(paneId, known)
     }
+    for (const answered of onlyObjects(readJsonSync(this.unreportedFile)) as unknown as TaskAnswer[])
+      if (this.records.has(objectOrEmpty(answered.task).workspaceId as string)) this.unreported.add(answered)
   }
 
   /** Some workspace's agent was used, in this run or in an earlier one. */
@@ -119,9 +133,9 @@ export class AgentRecords {
     return existsSync(join(dir, STATE))
   }
 
-  /** Panes owed answers when the application was closed. */
-  static awaitsAnswers(dir: string): boolean {
-    return Object.keys(objectOrEmpty(readJsonSync(join(dir, PENDING)))).length > 0
+  /** Panes owed answers when the application was closed, or the global agent was owed a report. */
+  static isOwed(dir: string): boolean {
+    return [PENDING, UNREPORTED].some((file) => Object.keys(readJsonSync<object>(join(dir, file)) ?? {}).length > 0)
   }
 
   has(workspaceId: string): boolean {
@@ -181,6 +195,7 @@ export class AgentRecords {
         const compact = { pretty: false, backup: false }
         await writeJsonAtomic(this.stateFile, Object.fromEntries([...this.records].filter(hasContent)), compact)
         await writeJsonAtomic(this.pendingFile, Object.fromEntries(this.pending), compact)
+        await writeJsonAtomic(this.unreportedFile, [...this.unreported], compact)
       } catch (error) {
         console.warn('[YeltoAgent/ws] состояние не записано:', error)
         if (!this.isLocked) this.saving ??= this.clock.after(RETRY_MS, () => void this.flush())

@@ -9,6 +9,7 @@ import { createPaneHands } from '#main/programs/pane-hands'
 import type { WorkspaceAgentEvent, WorkspaceReport } from '#shared/assistant'
 import type { AgentStatus } from '#shared/programs/harness'
 import type { PaneKind } from '#shared/window/state'
+import { AgentRecords } from './records.ts'
 import { WorkspaceAgents } from './service.ts'
 
 const LIMIT = 'ход терминала оборвался ошибкой'
@@ -419,6 +420,24 @@ test.each([
   service.deliveries.onCompletion('a', 'готово', Date.now())
   await until(() => expect(kinds().slice(-told.length)).toEqual(told))
   await until(() => expect(reports).toEqual(expected))
+})
+
+test('the report that was being written when the application ended is written after the next start', async () => {
+  answers = [sends('раз')]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+  await delivered()
+  service.deliveries.onCompletion('a', 'готово', Date.now())
+  await until(() => expect(heard).toHaveLength(2))
+  vi.useRealTimers()
+  await service.dispose()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.now() + 86_400_000 })
+  answers = [{ reply: 'Сделано', send: [] }]
+  expect(AgentRecords.isOwed(dir)).toBe(true)
+  service = start()
+  expect(service.hasResumed('r')).toBe(true)
+  await until(() => expect(reports).toEqual([{ requestId: 'r', workspaceId: 'w', text: 'Сделано' }]))
+  expect(heard[2]).toBe(heard[1])
+  await until(() => expect(AgentRecords.isOwed(dir)).toBe(false))
 })
 
 test.each([

@@ -69,7 +69,7 @@ export class WorkspaceAgents {
   readonly deliveries: PaneDeliveries
   /** A workspace thinks about one thing at a time, and never holds up another one. */
   private readonly turns = stoppableQueues()
-  /** The global agent's tasks on which panes go on since the last run. */
+  /** The global agent's tasks that go on since the last run. */
   private readonly resumed: ReadonlySet<string>
   private isDisposed = false
 
@@ -100,10 +100,18 @@ export class WorkspaceAgents {
         resumed.add(requestId)
       }
     }
+    const answers = [...this.records.unreported]
+    this.records.unreported.clear()
+    if (answers.length > 0) this.records.persist()
+    for (const { paneId, task, answer } of answers) {
+      this.jobs.resume(task.requestId, task.workspaceId)
+      resumed.add(task.requestId!)
+      this.takeAnswer(paneId, task, answer)
+    }
     return resumed
   }
 
-  /** A pane has worked on the global agent's task beyond the end of the last run: its report comes in this one. */
+  /** The global agent's task has gone on beyond the end of the last run: its report comes in this one. */
   hasResumed(requestId: string): boolean {
     return this.resumed.has(requestId)
   }
@@ -137,7 +145,9 @@ export class WorkspaceAgents {
       return { error: userMessage(error), code: 'internal' }
     }
     this.log.add(workspaceId, { kind: 'user', text: request, source })
-    this.enqueue(workspaceId, (signal) => this.runRequest({ workspaceId, request, spoken: source === 'voice', signal }))
+    void this.enqueue(workspaceId, (signal) =>
+      this.runRequest({ workspaceId, request, spoken: source === 'voice', signal }),
+    )
     return { ok: true }
   }
 
@@ -150,7 +160,11 @@ export class WorkspaceAgents {
     if (this.jobs.has(requestId)) return {}
     this.jobs.begin(requestId, workspaceId)
     this.log.add(workspaceId, { kind: 'user', text, source: 'text' })
-    this.enqueue(workspaceId, (signal) => this.runRequest({ workspaceId, request: text, requestId, signal }), requestId)
+    void this.enqueue(
+      workspaceId,
+      (signal) => this.runRequest({ workspaceId, request: text, requestId, signal }),
+      requestId,
+    )
     return {}
   }
 
@@ -239,7 +253,7 @@ export class WorkspaceAgents {
       if (error && !requestId) this.log.add(workspaceId, { kind: 'error', text: error })
     })
     this.tellStatus(workspaceId)
-    void ended.then(() => {
+    return ended.then(() => {
       this.jobs.finish(requestId, { error })
       this.tellStatus(workspaceId)
     })
@@ -283,14 +297,21 @@ export class WorkspaceAgents {
     else if (requestId) throw new Error('Агент воркспейса не смог подготовить отчёт')
   }
 
-  private takeAnswer(paneId: string, { workspaceId, requestId, task, title }: PendingPaneTask, answer: string) {
+  private takeAnswer(paneId: string, pending: PendingPaneTask, answer: string) {
+    const { workspaceId, requestId, task, title } = pending
     // The log shows the answer all the same.
     if (!this.deps.settings().enabled) return this.jobs.finish(requestId, { error: SWITCHED_OFF })
-    this.enqueue(
+    const unreported = { paneId, task: pending, answer }
+    if (requestId) this.records.unreported.add(unreported)
+    const reported = this.enqueue(
       workspaceId,
       (signal) => this.runResult({ workspaceId, request: '', requestId, signal }, { paneId, title, task, answer }),
       requestId,
     )
+    void reported.then(() => {
+      // What ends with the application is reported after the next start.
+      if (!this.isDisposed && this.records.unreported.delete(unreported)) this.records.persist()
+    })
   }
 
   private roster(workspace: RosterWorkspace, withEssence: boolean): Promise<string[]> {

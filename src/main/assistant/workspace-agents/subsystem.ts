@@ -157,7 +157,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       {
         name: 'wsAgents',
         needs: ['window'],
-        run: () => void (AgentRecords.awaitsAnswers(dir) && agents()),
+        run: () => void (AgentRecords.isOwed(dir) && agents()),
       },
     ],
     upkeep: [
