@@ -32,6 +32,8 @@ export interface LinkEntry extends NativeSession {
 export interface NativeProjection {
   count: number
   hash: string
+  /** the place of its last answer, and how many parts that had: its program may still have been writing it */
+  answer?: { at: number; blocks: number }
   /** by which rules it was read; other ones make other messages of the same records */
   rules?: number
 }

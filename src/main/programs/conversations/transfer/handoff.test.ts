@@ -300,6 +300,30 @@ describe('a hand-off', () => {
     expect([said(onward.path), onward.warnings[0]]).toEqual(['в1 о1', expect.stringContaining('по копии YeltoCode')])
   })
 
+  test('takes along what the agent has gone on to say while a slow target was written', async () => {
+    const { claude, handTo, opencode, livePanes } = createWorld()
+    // Claude Code records each part of an answer as soon as it has it.
+    const part = (text: string) => {
+      const message = { role: 'assistant', id: 'msg_1', content: [{ type: 'text', text }] }
+      return { type: 'assistant', content: [], message } as const
+    }
+    claude.add({ type: 'user', content: 'в2' }, part('сейчас'))
+    appendRecords(claude.path, { type: 'queue-operation', operation: 'enqueue', content: 'в3' })
+    livePanes.add('p1')
+    const { write } = opencode.adapter
+    vi.spyOn(opencode.adapter, 'write').mockImplementationOnce(async (input) => {
+      const written = await write(input)
+      claude.add(part('готово'))
+      appendRecords(claude.path, { type: 'queue-operation', operation: 'dequeue' })
+      claude.add(...claudeTurn('в3', 'о3'))
+      return written
+    })
+    const { sessionId, messages } = await handTo('opencode', { paneId: 'p1' })
+    // The prompt that waited had gone along already.
+    expect([withoutNotes(opencode.textsOf(sessionId)), messages]).toEqual(['в1 о1 в2 сейчас в3 готово в3 о3', 8])
+    expect(opencode.sessions.size).toBe(1)
+  })
+
   test('keeps what its target holds, however much is cut of the rest', async () => {
     const { claude, handTo, opencode, options } = createWorld()
     options.maxCarryMessages = 20

@@ -5,9 +5,11 @@ import {
   type HandoffCode,
   type HandoffResult,
   type LinkEntry,
+  type NativeSession,
 } from '#shared/programs/conversations'
 import { agentForProvider, type ProviderId } from '#shared/programs/sessions'
-import { nativeOf } from '../providers.ts'
+import { entryOf, nativeOf } from '../providers.ts'
+import { seeFile } from '../store/link-rules.ts'
 import { splitAdvanced, splitDiverged } from './branch.ts'
 import type { CollectedCanon } from './collect.ts'
 import {
@@ -19,7 +21,7 @@ import {
   withPaneCommand,
   writtenSession,
 } from './deliver.ts'
-import { checkTarget } from './growth.ts'
+import { checkTarget, wentOn } from './growth.ts'
 import { collectSource, goneButKept } from './kept.ts'
 import { ctxForEntry, pathOf } from './native.ts'
 import { prepareNative } from './prepare.ts'
@@ -33,6 +35,9 @@ const DIVERGED =
 
 const ownTurn = (provider: ProviderId) =>
   `В сессии ${provider} появился свой ход после прошлого переноса. Дописывать поверх него нельзя — перенос не выполнен, эта сессия отделена в ветку. Повторите перенос.`
+
+/** How often a hand-off takes along what was said meanwhile: an agent at work always has more, and each time costs a write. */
+const MAX_LOOKS = 2
 
 /** What is written, and what the hand-off text says of it. */
 async function prepareHandoff(
@@ -92,8 +97,19 @@ async function resumeHead(run: Run, link: ConversationLink, head: LinkEntry): Pr
   }
 }
 
+/**
+ * Whether more was said in the source than was handed on: its program runs until the pane is restarted, and a slow target
+ * takes half a minute. To read a session that is no file takes as long as writing the target, so those are not looked at.
+ */
+async function wentOnMeanwhile(run: Run, link: ConversationLink, source: NativeSession): Promise<boolean> {
+  const { paneId, fork } = run.req
+  const entry = entryOf(link, source)
+  if (fork || !paneId || !run.isPaneAlive(paneId) || !entry?.path) return false
+  return wentOn(run, link, { ...entry, ...(await seeFile(entry.path)) })
+}
+
 /** Moves the conversation into the target program. Rejects when its source cannot be read or our copy not be stored. */
-export async function handoff(run: Run, target: ProviderId): Promise<HandoffResult> {
+export async function handoff(run: Run, target: ProviderId, looks = MAX_LOOKS): Promise<HandoffResult> {
   const { conversationId, req } = run
   const failed = (code: HandoffCode, error: string) => failedHandoff(conversationId, code, error)
   if (!run.cfg.enabled) return failed('unsupported', DISABLED)
@@ -131,17 +147,19 @@ export async function handoff(run: Run, target: ProviderId): Promise<HandoffResu
   const { prepared, extra, warnings } = await prepareHandoff(run, whole, target, checked?.entry)
   const delivery = await deliverCounted(run, { link, prepared, from: head, target, entry: checked?.entry, extra })
   if (typeof delivery === 'string') return failed('failed', delivery)
-  return {
-    ok: true,
-    conversationId,
-    ...writtenSession(delivery),
-    warnings: allWarnings(
-      leftUnread(link, head),
-      collected.warnings,
-      warnings,
-      delivery.record.warnings,
-      prepared.report.warnings,
-    ),
-    link: await recordHandoff(run, link, collected, delivery),
+  const after = await recordHandoff(run, link, collected, delivery)
+  const told = allWarnings(
+    leftUnread(link, head),
+    collected.warnings,
+    warnings,
+    delivery.record.warnings,
+    prepared.report.warnings,
+  )
+  const written = writtenSession(delivery)
+  if (looks === 0 || !(await wentOnMeanwhile(run, after, head))) {
+    return { ok: true, conversationId, ...written, warnings: told, link: after }
   }
+  const rest = { ...run, req: { ...req, from: undefined, inPane: nativeOf(head) } }
+  const more = await handoff(rest, target, looks - 1)
+  return { ...more, messages: written.messages + more.messages, warnings: allWarnings(told, more.warnings) }
 }

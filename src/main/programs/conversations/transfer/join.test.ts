@@ -3,7 +3,7 @@ import { blocksText, type CanonMessage } from '#shared/programs/canon'
 import { callOf, messageOf, resultOf, sessionOf } from '#shared/programs/canon/testing'
 import type { LinkEntry } from '#shared/programs/conversations'
 import { joinRead } from './join.ts'
-import { deliveredPrefix } from './recognise.ts'
+import { deliveredPrefix, recognise } from './recognise.ts'
 import { workingContext } from './working-context.ts'
 
 const SUMMARY = 'This session is being continued from a previous conversation'
@@ -48,6 +48,20 @@ test.each([
   [['', ''], undefined],
 ])('%j was delivered as so many messages', (expected, count) => {
   expect(deliveredPrefix(['A', 'X', 'B', '', ''], expected)).toBe(count)
+})
+
+test('what an answer has got since it was read comes behind all that was known', async () => {
+  const answer = (...texts: string[]) => {
+    const blocks = texts.map((text) => ({ type: 'text' as const, text }))
+    return { ...messageOf('a', 'assistant', ''), blocks }
+  }
+  const [question, result, next] = listOf('qrn') as [CanonMessage, CanonMessage, CanonMessage]
+  const { projection: nativeProjection } = await recognise([question, answer('1'), result], UNSEEN)
+  const again = (...messages: CanonMessage[]) => recognise(messages, { ...UNSEEN, nativeProjection })
+  const { known, messages } = await again(question, answer('1', '2'), result, next)
+  expect([known, messages?.map(({ blocks }) => blocksText(blocks)).join('')]).toEqual([3, 'q1r2n'])
+  expect(new Set(messages?.map(({ id }) => id)).size).toBe(5)
+  expect((await again(question, answer('3', '2'), result, next)).known).toBeUndefined()
 })
 
 const contextOf = (messages: CanonMessage[]) =>

@@ -2,6 +2,7 @@ import { type CanonMessage, mergeCanonical, messageFingerprint, renumber } from 
 import type { LinkEntry } from '#shared/programs/conversations'
 import { sameSession } from '../providers.ts'
 import { isCompactSummary, isRealMessage } from './message-kinds.ts'
+import { hasWaitedIn } from './waiting.ts'
 
 export interface JoinInput {
   /** our own copy of the conversation */
@@ -67,6 +68,7 @@ function joinAfter({ base, entry, isLeftOut }: JoinInput, fresh: readonly CanonM
       heldAt >= 0 &&
       index > heldAt &&
       !sameSession(message.origin, entry) &&
+      !hasWaitedIn(entry.sessionId, message) &&
       isRealMessage(message) &&
       !isLeftOut?.(message),
   )

@@ -1,5 +1,5 @@
 // How we know again what a session held when we last saw it.
-import { createHash } from 'node:crypto'
+import { createHash, type Hash } from 'node:crypto'
 import { createPacer, jsonPieces } from '#main/base/timing'
 import { type CanonMessage, messageFingerprint } from '#shared/programs/canon'
 import type { LinkEntry, NativeProjection } from '#shared/programs/conversations'
@@ -20,22 +20,58 @@ function* hashedPieces({ role, blocks }: CanonMessage): Generator<string> {
   }
 }
 
-/** The projection of the messages, and whether they still begin with those of the `earlier` one. */
+/**
+ * The projection of the messages, and whether they still begin with those of the `earlier` one. `grown`: they do, but for the
+ * parts that its last answer has got since.
+ */
 export async function project(
   messages: readonly CanonMessage[],
   earlier?: NativeProjection,
-): Promise<{ projection: NativeProjection; continues: boolean }> {
-  const hash = createHash('sha256')
+): Promise<{ projection: NativeProjection; continues: boolean; grown?: boolean }> {
   const pacer = createPacer()
-  let continues = earlier?.count === 0
-  for (const [index, message] of messages.entries()) {
+  async function add(hash: Hash, message: CanonMessage) {
     for (const piece of hashedPieces(message)) {
       hash.update(piece)
       if (pacer.due()) await pacer.rest()
     }
-    if (index + 1 === earlier?.count) continues = hash.copy().digest('hex') === earlier.hash
+    return hash
   }
-  return { projection: { count: messages.length, hash: hash.digest('hex'), rules: READING_RULES }, continues }
+  const hash = createHash('sha256')
+  /** of the messages without those parts */
+  let before: Hash | undefined
+  let continues = earlier?.count === 0
+  let grown = false
+  for (const [index, message] of messages.entries()) {
+    const { at, blocks = 0 } = earlier?.answer ?? {}
+    if (before) await add(before, message)
+    else if (index === at && message.blocks.length > blocks) {
+      before = await add(hash.copy(), { ...message, blocks: message.blocks.slice(0, blocks) })
+    }
+    await add(hash, message)
+    if (index + 1 !== earlier?.count) continue
+    continues = hash.copy().digest('hex') === earlier.hash
+    grown = !continues && before?.digest('hex') === earlier.hash
+    before = undefined
+  }
+  const at = messages.findLastIndex(({ role }) => role === 'assistant')
+  const answer = at < 0 ? undefined : { at, blocks: messages[at]!.blocks.length }
+  const projection = { count: messages.length, hash: hash.digest('hex'), answer, rules: READING_RULES }
+  return { projection, continues, grown }
+}
+
+/** What an answer has got since stands behind the known messages as one of its own: other sessions hold those as they were. */
+function splitGrown(messages: readonly CanonMessage[], { count, answer }: NativeProjection): CanonMessage[] {
+  const { at, blocks } = answer!
+  const { id, origin, ...message } = messages[at]!
+  const known = { ...message, id, origin, blocks: message.blocks.slice(0, blocks) }
+  const added = { ...message, id: `${id}+${blocks}`, origin: { ...origin, raw: undefined } }
+  return [
+    ...messages.slice(0, at),
+    known,
+    ...messages.slice(at + 1, count),
+    { ...added, blocks: message.blocks.slice(blocks) },
+    ...messages.slice(count),
+  ]
 }
 
 /** Only plain text comes back from another program as it went in; the others get the empty fingerprint. */
@@ -71,12 +107,16 @@ export function knownByCursor(messages: readonly CanonMessage[], { readCursor }:
   return at < 0 ? undefined : at + 1
 }
 
-/** `known`: how many of the messages the session held when we last saw it; undefined when those are not found. */
+/**
+ * `known`: how many of the messages the session held when we last saw it; undefined when those are not found. `messages`: as
+ * they are to be joined with the known ones.
+ */
 export async function recognise(messages: readonly CanonMessage[], entry: LinkEntry, delivered: Delivered = {}) {
   const earlier = entry.nativeProjection
-  const { projection, continues } = await project(messages, earlier)
+  const { projection, continues, grown } = await project(messages, earlier)
   const fingerprints = await deliveredFingerprints(messages)
   if (!earlier) return { projection, fingerprints, known: deliveredPrefix(fingerprints, delivered[entryKey(entry)]) }
+  if (grown) return { projection, fingerprints, known: earlier.count, messages: splitGrown(messages, earlier) }
   if (continues || earlier.rules === READING_RULES) {
     return { projection, fingerprints, known: continues ? earlier.count : undefined }
   }

@@ -1,5 +1,11 @@
 import { type CanonMessage, type CanonSession, messageFingerprint, messageId, renumber } from '#shared/programs/canon'
 
+const idStart = (sessionId: string) => `yelto-waiting:${sessionId}:`
+
+/** Whether the message was a prompt that waited in the session, whose program may have taken it up since. */
+export const hasWaitedIn = (sessionId: string, { origin }: CanonMessage): boolean =>
+  origin.nativeId?.startsWith(idStart(sessionId)) === true
+
 /**
  * The conversation with the prompts that its program had not taken up when it left: as messages, or the next program but
  * one would no longer know them. The program's records may name them for ever, so those that are known are left out.
@@ -12,7 +18,7 @@ export function withWaiting(session: CanonSession): CanonSession {
   const waiting = prompts.flatMap((text, at) => {
     const blocks: CanonMessage['blocks'] = [{ type: 'text', text }]
     const times = prompts.slice(0, at).filter((earlier) => earlier === text).length
-    const nativeId = `yelto-waiting:${meta.sourceSessionId}:${times}:${messageFingerprint('user', blocks)}`
+    const nativeId = `${idStart(meta.sourceSessionId)}${times}:${messageFingerprint('user', blocks)}`
     // No session holds it, also not the one in which it was typed.
     const origin = { provider: meta.sourceProvider, sessionId: '', nativeId }
     const id = messageId(origin, 0, '')
