@@ -126,6 +126,29 @@ test('takes a prompt during a turn, stops at Esc, and leaves a shell that gets n
   expect(await panes.submit('touch run-by-the-shell')).toEqual(refused('не печатаю'))
 })
 
+test('tells in which session it works also when the user has started it anew in the shell', async () => {
+  await start()
+  await panes.submit('ответь 1')
+  await panes.until(() => panes.completions().length === 1)
+  const bound = () => panes.asked('bindCodexSession').at(-1)?.sessionId as string
+  const first = bound()
+  await panes.until(() => codexScreenStatus(panes.rows()) === 'idle')
+  panes.press('\x03')
+  await panes.until(() => panes.rows().some((row) => row.startsWith('To continue this session')))
+  panes.press('codex\r')
+  await panes.until(() => panes.rows().some((row) => row.startsWith('›')))
+  await panes.until(() => codexScreenStatus(panes.rows()) === 'idle')
+  await panes.submit('думай 3; ответь 2')
+  await panes.until(() => panes.completions().length === 2)
+  expect(bound()).not.toBe(first)
+
+  await panes.end()
+  await start({ agentSessionId: bound() })
+  await panes.submit('а теперь?')
+  await panes.until(() => panes.completions().length === 3)
+  expect(panes.model.requests.at(-1)?.prompts).toEqual(['думай 3; ответь 2', 'а теперь?'])
+})
+
 test('sends a prompt that it could only read together with its Enter', async () => {
   await start()
   const program = programOf(PANE, panes.home)

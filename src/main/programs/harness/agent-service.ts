@@ -26,6 +26,7 @@ import { isResized, type Rows } from './screens/rows.ts'
 import { createClaudeIntake } from './status/claude-intake.ts'
 import { ClaudeQuestions } from './status/claude-questions.ts'
 import { COMPACTION } from './status/claude-screen.ts'
+import { createCodexByHand } from './status/codex-by-hand.ts'
 import { createCodexIntake } from './status/codex-intake.ts'
 import { createCodexScreen } from './status/codex-screen.ts'
 import { createCodexTurns } from './status/codex-turns.ts'
@@ -47,7 +48,7 @@ export interface AgentServiceDeps {
   events: Events<HarnessEvents>
   terminals: Terminals
   statuses: AgentStatuses
-  links: Pick<PaneLinks, 'paneSession'>
+  links: Pick<PaneLinks, 'paneSession' | 'holderOf'>
   titles: PaneTitles
   prompts: Pick<PromptDelivery, 'noteAgentEvent' | 'awaitsLaunch' | 'asksBeforeLaunch'>
   autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure' | 'waiting'>
@@ -181,9 +182,20 @@ export function createAgentService(deps: AgentServiceDeps) {
     onFailure: (paneId, error) => runtime.turnFailed(paneId, { event: 'CodexSession', text: error, error }),
   })
 
+  const codexHomeOf = (paneId: string) => codexHome(links.paneSession(paneId)?.storeEnv)
+  const codexByHand = createCodexByHand({
+    clock,
+    homeOf: codexHomeOf,
+    isOfOther: (paneId, sessionId) => (links.holderOf({ provider: 'codex', sessionId }) ?? paneId) !== paneId,
+    onFound(paneId, sessionId) {
+      const link = links.paneSession(paneId)
+      if (link?.provider === 'codex' && link.sessionId !== sessionId) titles.codexSession(paneId, sessionId)
+    },
+  })
+
   const codexTurns = createCodexTurns({
     clock,
-    homeOf: (paneId) => codexHome(links.paneSession(paneId)?.storeEnv),
+    homeOf: codexHomeOf,
     sessionRef: (paneId) => codexSession(paneId).replace(/(?:\.\.\.|…)$/, ''),
     wasAtWork: (paneId) => outlived.wasAtWork(paneId),
     onSession: codex.forget,
@@ -272,7 +284,9 @@ export function createAgentService(deps: AgentServiceDeps) {
     tellNextQuestion(paneId, harness, rows)
     if (harness === 'codex') {
       codexScreen.screen(paneId, rows, live)
-      codexTurns.printed(paneId, codexScreenStatus(rows) === 'working')
+      const works = codexScreenStatus(rows) === 'working'
+      if (works && live && !codexScreen.sessionRef(paneId)) void codexByHand.works(paneId, rows)
+      codexTurns.printed(paneId, works)
     } else if (harness && live) runtime.onScreen(paneId, harness, rows)
   })
   mirror.on('title', (paneId, title) => {
@@ -310,6 +324,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     seen.delete(paneId)
     runtime.forget(paneId)
     codexTurns.forget(paneId)
+    codexByHand.forget(paneId)
     lostPrograms.forget(paneId)
     outlived.forget(paneId)
     attention.attentionDropWaiting('pane', paneId)

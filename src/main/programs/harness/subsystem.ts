@@ -43,7 +43,7 @@ export interface HarnessDeps {
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   stored: { keychain: Keychain } & Pick<ProfileData, 'on' | 'keysSettled'>
   terminals: Terminals
-  links: Pick<PaneLinks, 'paneSession' | 'noteSession'>
+  links: Pick<PaneLinks, 'paneSession' | 'holderOf' | 'noteSession'>
   network: Pick<Network, 'envForProvider' | 'fetchForProvider' | 'onRouter' | 'routerReachable'>
 }
 

@@ -28,6 +28,7 @@ function paneLinksInMemory(terminals: Pick<Terminals, 'on'>): HarnessDeps['links
   terminals.on('released', (paneId) => panes.delete(paneId))
   return {
     paneSession: (paneId) => panes.get(paneId),
+    holderOf: ({ sessionId }) => [...panes.values()].find((pane) => pane.sessionId === sessionId)?.paneId,
     async noteSession(paneId, sessionId) {
       const pane = panes.get(paneId)
       if (pane) panes.set(paneId, { ...pane, sessionId })

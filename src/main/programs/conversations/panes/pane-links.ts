@@ -117,6 +117,9 @@ export function createPaneLinks(deps: PaneLinkDeps) {
   }
   const recorded = (pane: PaneLink, path?: string) => tracked(record(pane, path), 'связь беседы не записана')
 
+  /** The pane that works in the session. */
+  const holderOf = (session: NativeSession) => [...panes.values()].find((pane) => sameSession(pane, session))?.paneId
+
   /** The newest session of the pane's folder that is nobody else's. */
   async function unclaimedSession(pane: PaneLink) {
     const options = { nativeRows: true, env: pane.storeEnv }
@@ -127,12 +130,13 @@ export function createPaneLinks(deps: PaneLinkDeps) {
         (!cwd || cwd === pane.cwd) &&
         mtime >= pane.spawnAt - ADOPTION_SLACK_MS &&
         (!links || conversationId === pane.conversationId) &&
-        ![...panes.values()].some((other) => sameSession(other, { provider, sessionId: id })),
+        !holderOf({ provider, sessionId: id }),
     )
   }
 
   return {
     paneSession: (paneId: string): Readonly<PaneLink> | undefined => panes.get(paneId),
+    holderOf,
 
     /** Resolves when the registry knows of the panes linked and unlinked so far. */
     settled: () => Promise.all(underWay),

@@ -40,12 +40,14 @@ export function createCodexScreen(deps: CodexScreenDeps) {
 
     title(paneId: string, raw: string): void {
       const ref = codexTerminalSessionRef(raw)
-      if (ref && isNews(sessionRefs, paneId, ref)) deps.onSession(paneId, ref)
+      // Another program than the one that we have started.
+      if (!ref) sessionRefs.delete(paneId)
+      else if (isNews(sessionRefs, paneId, ref)) deps.onSession(paneId, ref)
       const title = codexTerminalTitle(raw)
       if (title && isNews(titles, paneId, title)) deps.onTitle(paneId, title)
     },
 
-    /** The session's id, or its first part followed by "…". */
+    /** The session's id, or its first part followed by "…". A Codex that the user has started by hand tells none. */
     sessionRef: (paneId: string) => sessionRefs.get(paneId),
 
     forget(paneId: string): void {

@@ -1,0 +1,57 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { createCodexByHand } from './codex-by-hand.ts'
+
+const NOW = Date.parse('2026-12-27T12:00:00Z')
+const LONG = `Посчитай скидку ${'в корзине '.repeat(30)}`
+/** Each prompt of a home: its session, its text and how many seconds ago it was sent. */
+type Sent = [sessionId: string, text: string, ago: number]
+
+test.each<[string, Sent[], string[], string[]]>([
+  [
+    'prompt that it shows',
+    [
+      ['old', 'Привет', 9],
+      ['new', 'Почини\nвход', 1],
+    ],
+    ['› Привет', '› Почини', '  вход'],
+    ['new'],
+  ],
+  ['long prompt that the screen wraps', [['new', LONG, 1]], [`› ${LONG.slice(0, 61)}`, `  ${LONG.slice(61)}`], ['new']],
+  [
+    'prompt that another pane has got too',
+    [
+      ['new', 'дальше', 2],
+      ['other', 'дальше', 1],
+    ],
+    ['› дальше'],
+    ['new'],
+  ],
+  [
+    'prompt that some terminal has got too',
+    [
+      ['new', 'дальше', 2],
+      ['stranger', 'дальше', 1],
+    ],
+    ['› дальше'],
+    [],
+  ],
+  ['prompt of a terminal elsewhere', [['stranger', 'Почини вход', 1]], ['› Почини тесты'], []],
+  ['prompt of long ago', [['stranger', 'дальше', 90]], ['› дальше'], []],
+])('a Codex started by hand is known by the %s', async (_, sent, rows, expected) => {
+  const home = mkdtempSync(join(tmpdir(), 'codex-by-hand-'))
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  const lines = sent.map(([session_id, text, ago]) => JSON.stringify({ session_id, ts: NOW / 1000 - ago, text }))
+  writeFileSync(join(home, 'history.jsonl'), `${lines.join('\n')}\n`)
+  const found: string[] = []
+  const byHand = createCodexByHand({
+    clock: { now: () => NOW, after: () => expect.fail('nothing is put off') },
+    homeOf: () => home,
+    isOfOther: (_paneId, sessionId) => sessionId === 'other',
+    onFound: (_paneId, sessionId) => found.push(sessionId),
+  })
+  await byHand.works('p', rows)
+  expect(found).toEqual(expected)
+})
