@@ -38,7 +38,7 @@ export { checkOutMore } from './sparse.ts'
 export { gitStatus } from './status.ts'
 export { fillSubmodules, submodulesOf } from './submodules.ts'
 export { createGit } from './subsystem.ts'
-export { keepTakenOut } from './taken-out.ts'
+export { bringBackTakenOut, keepTakenOut } from './taken-out.ts'
 export {
   type Committable,
   committable,

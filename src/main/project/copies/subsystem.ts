@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
-import { whenUnlocked } from '#main/base/git'
+import { bringBackTakenOut, whenUnlocked } from '#main/base/git'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
 import type { Harness } from '#main/programs/harness'
@@ -156,6 +156,9 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   }
 
   stored.on('workspacesLoaded', parallelOnState)
+  stored.on('workspacesLoaded', ({ workspaces }) => {
+    for (const { root } of workspaces) void bringBackTakenOut(root).catch(() => {}) // most often it has no git
+  })
   stored.on('workspacesSaved', parallelOnState)
   terminals.on('spawned', ({ options: { paneId } }) => goesOn(paneId) || queue.programEnded(paneId))
   terminals.on('exited', ({ paneId }) => {
