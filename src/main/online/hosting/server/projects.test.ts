@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
@@ -273,13 +273,47 @@ it.skipIf(!hasPython)(
       DATABASES: { default: { NAME: '/data/db.sqlite3' } },
     })
     expect(own).toMatchObject({
-      DEBUG: true,
+      DEBUG: false,
       ALLOWED_HOSTS: ['.shop.example'],
       STATIC_ROOT: '/s',
       MIDDLEWARE: ['a', 'my.whitenoise'],
       DATABASES: { default: { NAME: '/srv/db.sqlite3' } },
     })
     for (const settings of [bare, unset]) expect(settings).toMatchObject({ ALLOWED_HOSTS: ['*'], DEBUG: false })
+  },
+)
+
+it.skipIf(!hasPython)('strangers see the errors of a Django site only when that was asked for on the server', () => {
+  const debugWith = (setHere: string, value: string) => [
+    `__import__("os").environ.update(YELTO_SET_HERE="${setHere}", DJANGO_DEBUG="${value}")`,
+    '(lambda all: (exec(FOR_SERVER, all), all["DEBUG"])[1])(dict(DEBUG=True, ALLOWED_HOSTS=["*"]))',
+  ]
+  // One that isn't named as set there comes from the developer's .env.
+  const cases = [debugWith('A DJANGO_DEBUG', 'True'), debugWith('A DJANGO_DEBUG', 'False'), debugWith('A', 'True')]
+  expect(callScript(cases.flat()).filter((_, at) => at % 2 === 1)).toEqual([true, false, false])
+})
+
+it.skipIf(!hasPython)(
+  'a Django site begins with the database that was published with it, and later ones replace no records',
+  () => {
+    const [app, data] = [join(folder, 'django'), join(folder, 'django-data')]
+    write(app, { 'a.txt': '' })
+    mkdirSync(data)
+    const inDatabase = (path: string, command: string) =>
+      `__import__("sqlite3").connect("${path}", isolation_level=None).execute("${command}").fetchall()`
+    const publish = `(lambda all: (exec(FOR_SERVER.replace("/app", "${app}"), all), all["DATABASES"]["default"]["NAME"])[1])(dict(DATABASES={"default": {"ENGINE": "django.db.backends.sqlite3", "NAME": "${app}/db.sqlite3"}}))`
+    const kept = join(data, 'db.sqlite3')
+    const answers = callScript([
+      `__import__("os").environ.update(DATA_DIR="${data}")`,
+      inDatabase(`${app}/db.sqlite3`, "CREATE TABLE records AS SELECT 'of the developer' AS name"),
+      publish,
+      inDatabase(kept, "INSERT INTO records VALUES ('of a visitor')"),
+      inDatabase(`${app}/db.sqlite3`, 'DELETE FROM records'),
+      publish,
+      inDatabase(kept, 'SELECT name FROM records'),
+    ])
+    expect([answers[2], answers[5], answers[6]]).toEqual([kept, kept, [['of the developer'], ['of a visitor']]])
+    expect(readdirSync(data).filter((name) => !name.startsWith('db.sqlite3-'))).toEqual(['db.sqlite3'])
   },
 )
 

@@ -10,11 +10,17 @@ FOR_SERVER = '''
 
 def for_server(settings):
     import os
+    import shutil
+    import sqlite3
 
     own = settings.get
     if not set(own("ALLOWED_HOSTS") or ()) - {"", "localhost", "127.0.0.1", "0.0.0.0", "[::1]"}:
-        # Only requests to the addresses of this application get here. Strangers must not read its code in its errors.
-        settings.update(ALLOWED_HOSTS=["*"], DEBUG=False)
+        # Only requests to the addresses of this application get here.
+        settings["ALLOWED_HOSTS"] = ["*"]
+    asked = [os.environ.get(key, "") for key in os.environ.get("YELTO_SET_HERE", "").split() if "DEBUG" in key.upper()]
+    if not {"1", "true", "yes", "on"} & set(map(str.lower, asked)):
+        # Strangers must not read its code and settings in its errors.
+        settings["DEBUG"] = False
         console = {"version": 1, "disable_existing_loggers": False, "root": {"handlers": ["console"]}}
         console["handlers"] = {"console": {"class": "logging.StreamHandler"}}
         settings["LOGGING"] = own("LOGGING") or console
@@ -25,11 +31,27 @@ def for_server(settings):
             middleware.insert(1, "whitenoise.middleware.WhiteNoiseMiddleware")
         settings["MIDDLEWARE"] = middleware
     for database in (own("DATABASES") or {}).values():
-        path = os.path.join("/app", str(database.get("NAME") or ":memory:"))
+        path = os.path.normpath(os.path.join("/app", str(database.get("NAME") or ":memory:")))
         is_file = "sqlite3" in database.get("ENGINE", "") and path.startswith("/app/") and ":" not in path
-        # One that was published with the project is replaced with it, as all its files are.
-        if is_file and "DATA_DIR" in os.environ and not (os.path.exists(path) and os.path.getsize(path)):
-            database["NAME"] = os.path.join(os.environ["DATA_DIR"], os.path.basename(path))
+        if not is_file or "DATA_DIR" not in os.environ:
+            continue
+        database["NAME"] = kept = os.path.join(os.environ["DATA_DIR"], path[len("/app/") :].replace("/", "-"))
+        if os.path.exists(kept) or not os.path.exists(path):
+            continue
+        # The site begins with the records that were published with it. Later ones would replace those of its visitors.
+        begun = "{}.{}".format(kept, os.getpid())
+        for end in ("", "-wal", "-journal"):
+            if os.path.exists(path + end):
+                shutil.copyfile(path + end, begun + end)
+        # Puts into the file what lies beside it.
+        records = sqlite3.connect(begun)
+        records.execute("SELECT count(*) FROM sqlite_master")
+        records.close()
+        try:
+            os.link(begun, kept)
+        except FileExistsError:
+            pass  # another process of the server was first
+        os.unlink(begun)
 
 
 for_server(globals())

@@ -87,6 +87,11 @@ def ensure_env_file(name):
     return path
 
 
+def set_here(name):
+    """Names of the variables that somebody has set on this server: all others come from the project's own file."""
+    return sorted(set(read_env(name)) - set(read_env(name, PUBLISHED)))
+
+
 def check_variable(key, value):
     fits = (
         ENV_KEY_RE.fullmatch(key)
