@@ -502,7 +502,7 @@ async function findWay(
   tip: string,
   commit: string,
 ): Promise<{ way: Way; staged: Staged; rewrites: Rewrite[] }> {
-  const { repo } = place
+  const { repo, copy } = place
   const edits = await editsOf(place)
   const brought = edits ? await differences(repo, `${edits}^`, edits) : new Map<string, [Version, Version]>()
   const inIndex = await differing(repo, 'diff-index', '--cached', tip, '--')
@@ -551,7 +551,9 @@ async function findWay(
     if (isAsGiven || (both && (await rests(repo, path))))
       toWrite.push({ path, coming: after, own, version: both ?? after })
     else way.inTheWay.push(path)
-    if (!both || idOf(both) === idOf(after)) way.taken.push(path)
+    // Only taken out of git, the file stays with his edits.
+    const isKept = !after && (await entryAt(join(copy, path)))
+    if (!isKept && (!both || idOf(both) === idOf(after))) way.taken.push(path)
   }
   if (way.inTheWay.length > 0) return { way: { ...way, taken: [] }, staged, rewrites: [] }
   const rewrites: Rewrite[] = []

@@ -246,7 +246,7 @@ export const prepareMergeCandidate = (
     } catch (error) {
       if (error instanceof Conflict) {
         // The agent meets the same conflict in its copy, and would take a file that is not there for a deleted one.
-        await checkOutMore(copy, error.files)
+        await checkOutMore(copy, error.files).catch((failure) => console.warn('[tasks] sparse checkout:', failure))
         throw conflictOf(candidate, error.files, isRewritten ? begunAt : undefined)
       }
       await removeCheckout(repo, worktree, true).catch(() => {})

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
+import { existsSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { folderAt, hostileRepository, type TestFolder } from '#main/base/git/testing'
@@ -247,9 +247,14 @@ test.each([
     folder.git('add', '--sparse', '-A')
     folder.git('commit', '-q', '-m', 'правка')
   }
+  const agent = folderAt(workspace.worktree)
+  const lock = `${agent.git('rev-parse', '--path-format=absolute', '--git-path', 'info/sparse-checkout')}.lock`
+  writeFileSync(lock, '')
+  // The agent still hears of the conflict when another git of its own has the list of folders.
+  await expect(prepareMergeCandidate(workspace)).rejects.toThrow(MendableError)
+  rmSync(lock)
   const conflict: unknown = await prepareMergeCandidate(workspace).catch((error) => error)
   const candidate = conflict instanceof MendableError ? conflict.candidate : expect.fail(String(conflict))
-  const agent = folderAt(workspace.worktree)
   expect(() => agent.git('merge', '-q', 'main')).toThrow()
   for (const folder of [agent, folderAt(candidate!.worktree)]) {
     expect(folder.read('api/a[1].txt')).toMatch(/^<<<<<<< .*\nот \S+\n=======\nот \S+\n>>>>>>> /)
