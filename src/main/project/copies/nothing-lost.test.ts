@@ -45,6 +45,13 @@ test('a database that has new records since the last commit stays when an agent 
   expect(main.read('data.db')).toBe('записи и новые')
 })
 
+test('a database that a crash has left in git’s folder is back when the application starts', async () => {
+  const { main } = await openProject()
+  main.write({ [`.git/yelto-kept-${main.head()}.1/data.db`]: 'записи' })
+  await startCopies(main.root)
+  await vi.waitFor(() => expect(main.read('data.db')).toBe('записи'), 10_000)
+})
+
 test('a file of the copy that would replace an ignored one is refused, and a secret in the index never gets that far', async () => {
   const { main, app } = await openProject()
   main.write({ '.env': 'мой ключ' })

@@ -46,15 +46,19 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
   } as unknown as CopiesDeps)
   onTestFinished(copies.stop)
 
-  const save = (panes: (string | object)[], workspace = {}) => {
+  const save = (
+    panes: (string | object)[],
+    workspace = {},
+    event: 'workspacesSaved' | 'workspacesLoaded' = 'workspacesSaved',
+  ) => {
     const listed = panes.map((pane) => (typeof pane === 'string' ? { id: pane, title: `Окно ${pane}` } : pane))
-    stored.emit('workspacesSaved', { workspaces: [{ id: 'w', root, panes: listed, ...workspace }] })
+    stored.emit(event, { workspaces: [{ id: 'w', root, panes: listed, ...workspace }] })
   }
   const exit = (paneId: string) => {
     running.delete(paneId)
     terminals.emit('exited', { paneId })
   }
-  save(paneIds)
+  save(paneIds, {}, 'workspacesLoaded')
   for (const step of copies.start) await step.run()
 
   return {
