@@ -194,6 +194,20 @@ test('a helper that asks is answered also when the turn has ended meanwhile', as
   expect(answer.response.response).toMatchObject({ behavior: 'allow' })
 })
 
+test.each([
+  ['between turns', ''],
+  ['in a turn', 'спроси ls'],
+])('a helper that asks hears of a stop %s', async (_, next) => {
+  const chat = standIns.open('claude')
+  await chat.turn('брось can_use_tool {"tool_name":"Bash","input":{"command":"ls"}}; скажи раз')
+  if (next) await chat.card(next)
+  await chat.engine.stop()
+  const [{ requestId } = expect.fail()] = chat.all('permission.request')
+  const answer = await until(() => standIns.sent('claude').find(({ response }) => response?.request_id === requestId))
+  expect(answer.response.response).toMatchObject({ behavior: 'deny' })
+  expect(chat.engine.pendingRequests).toEqual([])
+})
+
 test('a timer that the agent has set is known until it has begun its turn', async () => {
   const chat = standIns.open('claude')
   await chat.turn('разбуди 0.5')

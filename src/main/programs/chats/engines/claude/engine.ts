@@ -79,8 +79,17 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     emit({ type: 'turn.start', turnId: next.turnId, ...how })
   }
 
+  /** A helper in the background hears of no stop, and would wait for its answer for ever. */
+  function refuse(ids: Iterable<string>) {
+    for (const id of ids) {
+      const request = requests.get(id)
+      if (request) living()?.write(controlResponse(request, DENY))
+    }
+  }
+
   function endTurn(end: ChatEventBody<'turn.end'>) {
     const by = turn?.stopping ? 'stop' : 'auto'
+    if (by === 'stop') refuse(requests.keys())
     const left = by === 'auto' && claude ? [...requests.values()] : []
     for (const requestId of requests.keys()) {
       requests.delete(requestId)
@@ -307,7 +316,9 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     if (!running || !(stopped || asked.length > 0 || ownTurn.over())) return
     if (stopped) stopped.stopping = true
     if (!(await running.control('interrupt')) && turn === stopped) running.kill('stop', true)
-    if (!stopped) decline(requests, asked)
+    if (stopped) return
+    refuse(asked)
+    decline(requests, asked)
   }
 
   const state = () => ({
