@@ -31,8 +31,8 @@ export interface AnswersDeps {
 export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps): void {
   /** Chats whose turn was cut off by a quit: their answer comes when the user lets them go on. */
   const cutOff = new Set<string>()
-  /** Chats that the user has deleted while their agents were at work: nothing else tells who waits for them. */
-  const deleted = new Map<string, ChatMeta>()
+  /** By chat: what its agent has said to the one who waits for it. The user may delete the chat before that is brought. */
+  const said = new Map<string, { chat: ChatMeta; ends: TurnEnd[] }>()
   const { run } = serialQueue()
   let again: NodeJS.Timeout | undefined
 
@@ -49,7 +49,7 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
   const takesAnswers = (chats: ChatManager, { id, status }: ChatMeta) => status !== 'stopped' && chats.hasPlaceFor(id)
 
   async function endsOf(chats: ChatManager, { id }: ChatMeta): Promise<TurnEnd[]> {
-    if (deleted.has(id)) return [{ type: 'turn.end', chatId: id, ts: Date.now(), turnId: '', status: 'stopped' }]
+    if (!chats.get(id)) return said.get(id)?.ends ?? []
     return (await chats.load(id)).events.filter((event) => event.type === 'turn.end')
   }
 
@@ -63,17 +63,24 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
       const sent = await chats.send({ chatId: asker.id, text: answerOf(chat, last, ends) }, 'agent')
       if (!sent.ok) return
     }
-    if (!deleted.delete(chat.id)) await chats.update(chat.id, { answersTo: '' })
+    said.delete(chat.id)
+    await chats.update(chat.id, { answersTo: '' })
   }
 
-  /** `ended`: the chat whose turn has ended. */
-  async function deliver(ended?: ChatMeta): Promise<void> {
+  /** `ended`: the chat whose turn has ended, with that end. */
+  async function deliver(ended?: ChatMeta, end?: TurnEnd): Promise<void> {
     const chats = await threads.chats()
-    if (ended?.answersTo && !chats.get(ended.id)) deleted.set(ended.id, { ...ended, status: 'stopped' })
-    const all = [...chats.list({ kind: 'agent' }), ...deleted.values()].filter(({ answersTo }) => answersTo)
+    const isDeleted = ({ id }: ChatMeta) => !chats.get(id)
+    // Whoever could not even begin has told that at once, and his chat is removed.
+    if (ended?.answersTo && end && (end.status === 'ok' || isDeleted(ended))) {
+      const ends = [...(said.get(ended.id)?.ends ?? []), end]
+      said.set(ended.id, { chat: { ...ended, status: 'stopped' }, ends })
+    }
+    const deleted = [...said.values()].map(({ chat }) => chat).filter(isDeleted)
+    const all = [...chats.list({ kind: 'agent' }), ...deleted].filter(({ answersTo }) => answersTo)
     const asked = all.toSorted((a, b) => a.updatedAt - b.updatedAt)
     for (const chat of asked) {
-      const isWaiting = !deleted.has(chat.id) && asked.some(({ answersTo }) => answersTo === chat.id)
+      const isWaiting = !isDeleted(chat) && asked.some(({ answersTo }) => answersTo === chat.id)
       const asker = chats.get(chat.answersTo ?? '')
       if (isAtWork(chat.status) || cutOff.has(chat.id) || isWaiting) continue
       // Between the report of his helpers and the turn that it begins, nobody is at work either.
@@ -87,16 +94,16 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
     }
   }
 
-  function deliverSoon(ended?: ChatMeta) {
+  function deliverSoon(...ended: Parameters<typeof deliver>) {
     clearTimeout(again)
     again = undefined
-    run(() => deliver(ended)).catch(tellFailure)
+    run(() => deliver(...ended)).catch(tellFailure)
   }
 
-  threads.on('turnEnded', (chat, { error }) => {
-    if (error === INTERRUPTED) cutOff.add(chat.id)
+  threads.on('turnEnded', (chat, end) => {
+    if (end.error === INTERRUPTED) cutOff.add(chat.id)
     else cutOff.delete(chat.id)
     // The program whose turn ends takes the next one only afterwards.
-    setImmediate(deliverSoon, chat)
+    setImmediate(deliverSoon, chat, end)
   })
 }

@@ -132,17 +132,23 @@ test('a colleague answers into the chat in which he was asked, once that is free
   ])
 })
 
-test('who has asked a colleague hears that the user has deleted his chat', async () => {
+test.each([
+  ['at work', undefined, 'Агент «Боря» (bob) остановлен человеком и не закончил.'],
+  ['answered', 'Собрано', 'Ответ агента «Боря» (bob) на твоё сообщение:\n\nСобрано'],
+])('who has asked a colleague hears of him also when the user has deleted his chat: %s', async (_, answer, heard) => {
   const { agentSession, manager, engines } = startTeam()
   const { id: chatId } = await manager.create({ kind: 'agent', agentId: 'ann' })
   await manager.send({ chatId, text: 'узнай у Бори' })
   const { url } = (await agentSession('ann', chatId))!
   await rpc(url, 'tools/call', { name: 'agent_message', arguments: { toAgentId: 'bob', text: 'как сборка?' } })
   const [ann, bob] = engines
+  if (answer) bob!.end({ text: answer })
+  // She is busy, so the answer has to wait.
+  await new Promise(setImmediate)
   await manager.remove(bob!.chatId)
   ann!.end({ text: 'Спросила' })
   await vi.waitFor(() => expect(ann!.turns).toHaveLength(2))
-  expect(ann!.turns[1]!.text).toBe('Агент «Боря» (bob) остановлен человеком и не закончил.')
+  expect(ann!.turns[1]!.text).toBe(heard)
   ann!.end()
   await new Promise((done) => setTimeout(done, 50))
   expect(ann!.turns).toHaveLength(2)
