@@ -42,13 +42,15 @@ test('a run is a new chat with the instruction, and takes the place of chats tha
 })
 
 test('a run that the user has gone on to talk about stays, however many have come since', async () => {
-  const { manager, engines, say, create, open } = start()
-  const { id } = await create('old')
-  await say(id)
-  engines[0]?.end()
-  await manager.endProgram(id, 'idle')
-  await open()
-  expect(manager.get(id)).toBeDefined()
+  const { manager, engines, create, open } = start()
+  for (const source of ['human', 'yelt'] as const) {
+    const { id } = await create('old')
+    await manager.send({ chatId: id, text: 'А почему?' }, source)
+    engines.at(-1)?.end()
+    await manager.endProgram(id, 'idle')
+    await open()
+    expect(manager.get(id)).toBeDefined()
+  }
 
   // His words may lie before the end that is read.
   const long = await create('old')

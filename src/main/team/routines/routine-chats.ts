@@ -6,10 +6,13 @@ import type { Routine, RoutineRun, RunStatus } from '#shared/team/teammates'
 /** A start takes no longer than this to open its chat. */
 const START_MS = 10 * 60_000
 
-/** The user has gone on talking about what the run has brought, or may have: of a long chat only the end is read. */
+/**
+ * The user has gone on talking about what the run has brought, himself or through YeltoAgent, or may have: of a long chat
+ * only the end is read.
+ */
 async function isUsers(chats: ChatManager, chatId: string): Promise<boolean> {
   const { events, truncated } = await chats.load(chatId)
-  return truncated || events.some((event) => event.type === 'turn.start' && !event.source)
+  return truncated || events.some((event) => event.type === 'turn.start' && (!event.source || event.source === 'yelt'))
 }
 
 /**
