@@ -83,9 +83,7 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
       const isWaiting = !isDeleted(chat) && asked.some(({ answersTo }) => answersTo === chat.id)
       const asker = chats.get(chat.answersTo ?? '')
       if (isAtWork(chat.status) || cutOff.has(chat.id) || isWaiting) continue
-      // Between the report of his helpers and the turn that it begins, nobody is at work either.
-      const goesOn = chats.awaitsHelpers(chat.id) || chats.isOnItsOwn(chat.id)
-      const isUnfinished = chat.status !== 'stopped' && goesOn
+      const isUnfinished = chat.status !== 'stopped' && chats.isUnfinished(chat.id)
       if (isUnfinished || (asker && chats.isOnItsOwn(asker.id)))
         again ??= setTimeout(deliverSoon, LOOK_AGAIN_MS).unref()
       if (isUnfinished || (asker && !takesAnswers(chats, asker))) continue

@@ -242,7 +242,12 @@ test("the application's own agent gives tasks to teammates and threads, and runs
   const { chatId, turnId } = await call('agent_chat_send', { agentId: 'ann', title: 'Сборка', text: 'Собери' })
   expect([turnId, manager.get(chatId)]).toMatchObject([engines[0]?.turnId, { title: 'Сборка', agentId: 'ann' }])
   expect(await call('agent_chat_wait', { chatId, seconds: 0.1 })).toMatchObject({ status: 'working' })
+  // His helpers are still at work then.
+  engines[0]!.awaitsHelpers = true
+  engines[0]?.end({ text: 'Отправил помощников' })
+  expect(await call('agent_chat_wait', { chatId, seconds: 0.1 })).toMatchObject({ status: 'working' })
   const waiting = call('agent_chat_wait', { chatId })
+  engines[0]!.awaitsHelpers = false
   engines[0]?.end({ text: 'Собрано' })
   expect(await waiting).toEqual({ status: 'idle', note: 'ход закончен', lastText: 'Собрано' })
   expect(await call('agent_chat_read', { chatId, turns: 0 })).toMatch(/^YeltoAgent: Собери\n/)

@@ -102,9 +102,12 @@ export class ChatManager {
     return this.live.engineOf(chatId)?.isOnItsOwn ?? false
   }
 
-  /** Agents that the chat's own has sent out are at work: what it has said so far is not its last word. */
-  awaitsHelpers(chatId: string): boolean {
-    return this.live.engineOf(chatId)?.awaitsHelpers ?? false
+  /**
+   * What the chat's agent has said so far is not its last word: others that it has sent out are at work, or it is about to
+   * go on with their report.
+   */
+  isUnfinished(chatId: string): boolean {
+    return Boolean(this.live.engineOf(chatId)?.awaitsHelpers) || this.isOnItsOwn(chatId)
   }
 
   async create(input: NewChat): Promise<ChatMeta> {

@@ -49,7 +49,8 @@ const NOTES: { [Status in ChatMeta['status']]?: string } = {
 async function waitForChat(chats: ChatManager, chatId: string, seconds: number, signal: AbortSignal) {
   const wait = Math.min(3600, Math.max(1, seconds > 0 ? seconds : 120))
   const end = Date.now() + wait * 1000
-  while (existing(chats, chatId).status === 'working') {
+  const isAtWork = ({ status }: ChatMeta) => status === 'working' || (status === 'idle' && chats.isUnfinished(chatId))
+  while (isAtWork(existing(chats, chatId))) {
     if (Date.now() >= end) return { status: 'working', note: 'время вышло, агент ещё работает' }
     await pause(POLL_MS, undefined, { signal })
   }
