@@ -225,6 +225,10 @@ test('the last turn that failed can be sent again, and one that was cut off goes
   press('Продолжить')
   expect(chatSend.mock.calls).toMatchObject([[{ chatId: 'c', text: 'вопрос' }], [{ text: 'Продолжай' }]])
   expect(useChatSessions.getState().drafts.c).toBe('черновик')
+  // What the agent does by itself afterwards is no answer to it.
+  const own = { ...START, turnId: 'own', text: '', source: 'self' } as const
+  await show(FAILED, own, { ...END, turnId: 'own' })
+  screen.getByText('Повторить')
   await show(FAILED, { ...START, turnId: 'next' })
   expect(screen.queryByText('Повторить')).toBeNull()
 })

@@ -36,6 +36,7 @@ function Turns({ root, view, truncated, decide, implement }: ChatTranscriptProps
   const engine = useChatMetas(({ metas }) => metas.find((chat) => chat.id === chatId && !isTaskChat(chat))?.engine)
   const openChat = useMemo(() => (engine && !busy ? { id: chatId, engine } : undefined), [chatId, engine, busy])
   const { scroller, first } = useScrolling(turns)
+  const lastAsked = turns.findLast(({ user }) => user.source !== 'self')
 
   function takeLink(event: MouseEvent) {
     // The attribute: the link's own address is resolved against the page, and always looks like the web.
@@ -74,6 +75,7 @@ function Turns({ root, view, truncated, decide, implement }: ChatTranscriptProps
                   key={turn.id}
                   turn={turn}
                   last={turn === turns.at(-1)}
+                  lastAsked={turn === lastAsked}
                   skipped={index === 0 ? first.row : 0}
                   decide={decide}
                 />

@@ -84,7 +84,7 @@ function addsToItems({ finalText = '', items, status, error }: ChatTurn): boolea
   return !last.trim().startsWith(finalText.slice(0, end).trim())
 }
 
-function Ending({ turn, last }: { turn: ChatTurn; last: boolean }) {
+function Ending({ turn, last, lastAsked }: Pick<TurnProps, 'turn' | 'last' | 'lastAsked'>) {
   const { status, question, items, error, usage, startedAt, endedAt } = turn
   if (status === 'working') {
     if (!last || items.some((item) => item.kind === 'permission' && !item.resolved)) return null
@@ -106,7 +106,7 @@ function Ending({ turn, last }: { turn: ChatTurn; last: boolean }) {
   const spent = usageLine(usage, endedAt === undefined ? undefined : endedAt - startedAt)
   return (
     <>
-      {status === 'error' && <Failed turn={turn} last={last} />}
+      {status === 'error' && <Failed turn={turn} last={last || lastAsked} />}
       {status === 'max_turns' && (
         <Notice>Достигнут лимит ходов модели — напишите «продолжай», чтобы агент работал дальше</Notice>
       )}
@@ -124,12 +124,14 @@ function Ending({ turn, last }: { turn: ChatTurn; last: boolean }) {
 interface TurnProps {
   turn: ChatTurn
   last: boolean
+  /** Only turns that the agent has begun by itself come after it: they answer nothing that has failed here. */
+  lastAsked: boolean
   /** So many rows at its beginning are not drawn yet, and then neither is the user's message. */
   skipped: number
   decide: Decide
 }
 
-export const Turn = memo(function Turn({ turn, last, skipped, decide }: TurnProps) {
+export const Turn = memo(function Turn({ turn, last, lastAsked, skipped, decide }: TurnProps) {
   const rows = groupItems(turn.items).slice(skipped)
   return (
     <article className="chat-turn">
@@ -141,7 +143,7 @@ export const Turn = memo(function Turn({ turn, last, skipped, decide }: TurnProp
         return <Item key={key} item={group.item} ended={turn.status !== 'working'} decide={decide} />
       })}
       {turn.finalText && addsToItems(turn) && <Markdown text={turn.finalText} />}
-      <Ending turn={turn} last={last} />
+      <Ending turn={turn} last={last} lastAsked={lastAsked} />
     </article>
   )
 })
