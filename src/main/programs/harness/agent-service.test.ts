@@ -364,3 +364,27 @@ test('what was begun in an input line before the application started goes along 
   terminals.sendText('p', 'почини вход', false)
   await settled(async () => expect(await harness.leftTexts()).toEqual([['p', 'почини вход']]))
 })
+
+test('what was written to a program that ends is also known when its last output is read later', async () => {
+  await syncClaudeHooks(true)
+  await start({ agentSessionId: SESSION })
+  type('думай 60\r')
+  await isNow('working')
+  type('begun')
+  await settled(() => expect(harness.prompts.begunText('p')).toBe('begun'))
+  const transcriptPath = join(agents.home, 'queue.jsonl')
+  writeFileSync(
+    transcriptPath,
+    `${JSON.stringify({ type: 'queue-operation', operation: 'enqueue', content: 'next' })}\n`,
+  )
+  harness.hooks.claude({ paneId: 'p', event: 'PreToolUse', transcriptPath })
+
+  const reading = vi.spyOn(terminals.mirror, 'afterParsed').mockImplementation(() => {})
+  const draft = harness.requests['pane:draft']('p')
+  terminals.requests['pty:kill']({ paneId: 'p' })
+  await settled(() => expect(terminals.has('p')).toBe(false))
+  const [, read] = reading.mock.calls[0]!
+  reading.mockRestore()
+  read()
+  expect(await draft).toMatchObject({ text: 'begun', queued: ['next'] })
+})

@@ -155,8 +155,11 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
       // Whoever ends the program has asked for its line before.
       async 'pane:draft'(paneId) {
         if (terminals.isEnding(paneId)) return { text: '', shown: '' }
+        // The program may end before its last output is read, and what is known of it ends with it.
+        const queued = queuedIn(paneId)
+        const known = prompts.draftFor(paneId)
         await new Promise<void>((resolve) => terminals.mirror.afterParsed(paneId, resolve))
-        return { ...prompts.draftFor(paneId), queued: await queuedIn(paneId) }
+        return { ...(terminals.has(paneId) ? prompts.draftFor(paneId) : known), queued: await queued }
       },
       'pane:command': (paneId, text) => prompts.submitCommand(paneId, text),
       'pty:program': (paneId) => (paneId ? userProgram(paneId) : ''),
