@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { CODEX } from '../screens/recorded.ts'
 import { createCodexByHand } from './codex-by-hand.ts'
 
 const NOW = Date.parse('2026-12-27T12:00:00Z')
@@ -39,6 +40,16 @@ test.each<[string, Sent[], string[], string[]]>([
     [],
   ],
   ['prompt of a terminal elsewhere', [['stranger', 'Почини вход', 1]], ['› Почини тесты'], []],
+  [
+    'prompt that begins like that of a terminal elsewhere',
+    [
+      ['new', 'давай дальше', 2],
+      ['stranger', 'да', 1],
+    ],
+    ['› давай дальше'],
+    ['new'],
+  ],
+  ['earlier prompt that a terminal elsewhere gets now', [['stranger', 'дальше', 1]], ['› дальше', '', '› Почини'], []],
   ['prompt of long ago', [['stranger', 'дальше', 90]], ['› дальше'], []],
 ])('a Codex started by hand is known by the %s', async (_, sent, rows, expected) => {
   const home = mkdtempSync(join(tmpdir(), 'codex-by-hand-'))
@@ -52,6 +63,6 @@ test.each<[string, Sent[], string[], string[]]>([
     isOfOther: (_paneId, sessionId) => sessionId === 'other',
     onFound: (_paneId, sessionId) => found.push(sessionId),
   })
-  await byHand.works('p', rows)
+  await byHand.works('p', [...rows, ...CODEX.hooksRun.slice(1)])
   expect(found).toEqual(expected)
 })

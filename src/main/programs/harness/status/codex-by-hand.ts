@@ -8,16 +8,22 @@ const PAUSE_MS = 1000
 /** Enough of a prompt to know it again; a long one is not on the screen whole. */
 const START_CHARS = 100
 
-const squeezed = (text: string) => text.replace(/\s+/g, '')
+const startOf = (text: string): string => text.replace(/\s+/g, '').slice(0, START_CHARS)
+
+/** The start of the last prompt that was sent: below it stand the answer, which is not indented, and the input line. */
+function lastPrompt(rows: Rows): string | undefined {
+  const at = rows.flatMap((row, index) => (row.startsWith('›') ? index : [])).at(-2)
+  if (at === undefined) return undefined
+  const below = rows.slice(at + 1)
+  const end = below.findIndex((row) => /^\S/.test(row))
+  return startOf([rows[at]!.slice(1), ...below.slice(0, end)].join(''))
+}
 
 /** The session in which the last prompt on the screen was just sent; nothing when it was sent in several. */
 function sessionOnScreen(prompts: readonly CodexPrompt[], rows: Rows, now: number): string | undefined {
-  const screen = squeezed(rows.join(''))
-  const shown = prompts.filter(
-    ({ text, at }) => now - at < RECENT_MS && screen.includes(`›${squeezed(text).slice(0, START_CHARS)}`),
-  )
-  const last = shown.filter(({ text }) => text === shown.at(-1)?.text)
-  const [sessionId, ...others] = new Set(last.map((prompt) => prompt.sessionId))
+  const shown = lastPrompt(rows)
+  const sent = prompts.filter(({ text, at }) => now - at < RECENT_MS && startOf(text) === shown)
+  const [sessionId, ...others] = new Set(sent.map((prompt) => prompt.sessionId))
   return others.length === 0 ? sessionId : undefined
 }
 
