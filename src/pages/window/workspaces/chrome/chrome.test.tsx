@@ -264,3 +264,30 @@ test('a region that fails leaves the others alone and can be drawn again', async
   expect(query('i').textContent).toBe('готово')
   expect(onClose).not.toHaveBeenCalled()
 })
+
+test('Ctrl+F6 leads from any border between panes to the next part of the window', async () => {
+  // Nothing has a place here.
+  Element.prototype.checkVisibility = () => true
+  onTestFinished(() => void Reflect.deleteProperty(Element.prototype, 'checkVisibility'))
+  const border = (name: string) => <button type="button" className="split-bar" aria-label={name} />
+  await renderPage(
+    withParts(
+      <>
+        <div className="pane-frame active">
+          <div className="pane-body">
+            <button type="button">Терминал</button>
+          </div>
+        </div>
+        {border('1')}
+        {border('2')}
+        <TitleBar />
+      </>,
+      workspacesPart,
+    ),
+  )
+  for (const name of ['1', '2']) {
+    screen.getByRole('button', { name }).focus()
+    window.dispatchEvent(new KeyboardEvent('keydown', { key: 'F6', ctrlKey: true }))
+    expect(document.activeElement?.closest('.title-bar')).not.toBeNull()
+  }
+})

@@ -16,19 +16,21 @@ const REGIONS = [
   '.pane-frame.active .limit-banner',
 ]
 
-/** Of a card or chat beside the panes each, of all others the first. */
+const holdsFocus = (region: HTMLElement): boolean => region.contains(document.activeElement)
+
+/** Of a card or chat beside the panes each, of all others the one with the keyboard or else the first. */
 function shownRegions(): HTMLElement[] {
   return REGIONS.flatMap((selector) => {
     const shown = [...document.querySelectorAll<HTMLElement>(selector)].filter((region) =>
       region.checkVisibility({ visibilityProperty: true }),
     )
-    return selector === BESIDE ? shown : shown.slice(0, 1)
+    return selector === BESIDE ? shown : (shown.find(holdsFocus) ?? shown.slice(0, 1))
   })
 }
 
 function step(delta: number): void {
   const regions = shownRegions()
-  const here = regions.findIndex((region) => region.contains(document.activeElement))
+  const here = regions.findIndex(holdsFocus)
   const next = regions.at(here < 0 ? 0 : (here + delta) % regions.length)
   if (next) (focusables(next)[0] ?? next).focus()
 }
