@@ -2,8 +2,9 @@
 
 import { screen } from '@testing-library/react'
 import { act } from 'react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { watchPointer } from '#pages/kit/ui'
 import { press } from '#pages/kit/ui/testing'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { useStore } from '#pages/model/workspaces'
@@ -181,4 +182,19 @@ test('a list of models that comes while the popover is open moves none of those 
   const models = ['opus', 'fable', 'sonnet'].map((value) => ({ value, label: value, title: '' }))
   await act(async () => answer({ models, source: 'cli', checkedAt: 0 }))
   expect(shown()).toEqual([...before, 'fable'])
+})
+
+test('a choice that has come under the resting pointer takes no click that was meant for another', async () => {
+  await act(async () => itemsOf(claude)[0]?.run())
+  onTestFinished(watchPointer())
+  document.elementsFromPoint = () => []
+  const chip = [...document.querySelectorAll('.agent-popover button')].find((one) => /^opus$/i.test(one.textContent))!
+  const point = (type: string, target: Element) =>
+    act(async () => target.dispatchEvent(new PointerEvent(type, { bubbles: true, clientX: 5, clientY: 5, detail: 1 })))
+  vi.spyOn(chip, 'getBoundingClientRect').mockReturnValue(new DOMRect(0, 0, 10, 10))
+  await point('pointermove', document.body)
+  await point('pointerdown', document.body)
+  await point('pointerover', chip)
+  await point('click', chip)
+  expect(paneNow()?.model).toBeUndefined()
 })

@@ -1,7 +1,7 @@
 import { useCallback, useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { isPopoutWindow } from '#pages/kit/system'
-import { type Anchor, Button, Hint, IconButton, Popover, tip, useLoad } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, type Anchor, Button, Hint, IconButton, Popover, tip, useLoad } from '#pages/kit/ui'
 import {
   effortsFor,
   modelLabel,
@@ -128,6 +128,7 @@ function AgentSettings({ workspaceId, pane, program, at, initialTarget, onClose 
       <Button
         disabled={live === false && 'Процесс не запущен — перезапускать нечего'}
         onClick={async () => finish(await restart(setting))}
+        {...AIMED_CLICKS_ONLY}
         {...tip(`Поднять процесс заново с новыми флагами. ${outlook}`)}
       >
         ↻ Перезапустить{keepsConversation ? ' (беседа сохранится)' : ''}
@@ -141,7 +142,7 @@ interface PartProps {
   onNote(note: string): void
 }
 
-/** The program may tell its list while this one is open: what comes is added, and nothing moves under the pointer. */
+/** The program may tell its list while this one is open: what comes is added behind the others. */
 function useSteadyModels({ pane, program }: AgentSetting): readonly ModelOption[] {
   const models = useModelCatalogs()(program.id, pane.model)
   const shown = useRef(models)

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { Button, ListHeading, tip } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button, ListHeading, tip } from '#pages/kit/ui'
 
 interface ChipProps {
   label: ReactNode
@@ -21,8 +21,9 @@ export const Chip = ({ label, hint, pressed, danger, onClick }: ChipProps) => (
   </Button>
 )
 
+/** Another section may grow by itself, and move what is below it. */
 export const Section = ({ title, aside, children }: { title: string; aside?: ReactNode; children: ReactNode }) => (
-  <section className="agent-section">
+  <section className="agent-section" {...AIMED_CLICKS_ONLY}>
     <ListHeading>
       {title}
       {aside && <span>{aside}</span>}
