@@ -161,5 +161,14 @@ export const readCompletedClaudeTurn = (path: string): Promise<CompletedTurn | u
 export const readPendingClaudeQuestion = (path: string): Promise<PendingQuestion | undefined> =>
   fromTail(path, TAIL_BYTES, pendingClaudeQuestion)
 
-export const readQueuedClaudePrompts = async (path: string): Promise<string[]> =>
-  (await fromTail(path, TURN_TAIL_BYTES, queuedClaudePrompts)) ?? []
+/** Of the whole turn, however long it is. None when the file can't be read. */
+export async function readQueuedClaudePrompts(path: string): Promise<string[]> {
+  let queued: string[] | undefined
+  for (let bytes = TURN_TAIL_BYTES; !queued; bytes *= 8) {
+    const tail = await stat(path)
+      .then(({ size }) => readTailText(path, size, bytes))
+      .catch(() => undefined)
+    queued = tail ? queuedClaudePrompts(tail.text, tail.cut) : []
+  }
+  return queued
+}

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, expect, it, vi } from 'vitest'
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
 import { systemClock } from '#main/base/timing'
 import {
   type CompletedTurn,
@@ -10,6 +10,7 @@ import {
   lastExchangeFromTranscript,
   pendingClaudeQuestion,
   readCompletedClaudeTurn,
+  readQueuedClaudePrompts,
 } from './claude-transcript.ts'
 import { CompletionGate } from './completion-gate.ts'
 import { fullText, plainTail } from './plain-text.ts'
@@ -137,4 +138,17 @@ it('lets an answer through once, by the newest reader', async () => {
   expect(fails).toHaveBeenCalledTimes(40)
   await vi.advanceTimersByTimeAsync(3_600_000)
   expect(fails).toHaveBeenCalledTimes(156)
+})
+
+it('finds what waits for the end of a turn that is long, and was compacted', async () => {
+  const dir = mkdtempSync(join(tmpdir(), 'queue-'))
+  onTestFinished(() => rmSync(dir, { recursive: true, maxRetries: 5 }))
+  const path = join(dir, 's.jsonl')
+  const queue = (operation: string, content?: string) => ({ type: 'queue-operation', operation, content })
+  const result = user([{ type: 'tool_result', tool_use_id: 't', content: 'x'.repeat(1_200_000) }])
+  const begun = [user('почини'), queue('enqueue', 'раз'), queue('enqueue', 'два')]
+  const summary = user('This session is being continued', { isCompactSummary: true })
+  expect(await readQueuedClaudePrompts(path)).toEqual([])
+  writeFileSync(path, jsonl(...begun, summary, result, queue('enqueue', 'три'), queue('dequeue')))
+  expect(await readQueuedClaudePrompts(path)).toEqual(['два', 'три'])
 })

@@ -15,6 +15,8 @@ export interface Transcript extends Tree {
   queue: string[]
   /** the one that was taken out of the queue last */
   unqueued?: string
+  /** the user has typed a prompt that did not wait: whatever had waited before is forgotten */
+  isQueueKnown?: boolean
   leftOut: Tally
   /** where the conversation went on from at each compaction, by its record */
   compacted: Map<string, string>
@@ -55,9 +57,12 @@ function noteQueue(transcript: Transcript, { operation, content }: Json) {
 }
 
 /** Prompts that wait go before any new one. Where the user types another, their program had ended and forgotten them. */
-function forgetQueue({ queue, unqueued }: Transcript, blocks: Spoken['blocks']) {
+function forgetQueue(transcript: Transcript, blocks: Spoken['blocks']) {
+  const { queue, unqueued } = transcript
   const text = blocks.flatMap((block) => (block.type === 'text' ? block.text : [])).join('\n')
-  if (text && !text.startsWith(INTERRUPTED) && !(unqueued && text.includes(unqueued))) queue.length = 0
+  if (!text || text.startsWith(INTERRUPTED) || (unqueued && text.includes(unqueued))) return
+  queue.length = 0
+  transcript.isQueueKnown = true
 }
 
 function noteService(transcript: Transcript, record: Json) {
@@ -112,17 +117,25 @@ export function noteLine(transcript: Transcript, record: unknown, keepRaw: boole
   }
   if (type === 'user' && isLocalCommand(message.content)) return transcript.leftOut.add('local-command')
   const blocks = type === 'user' ? userBlocks(message.content) : blocksFromContent(message.content)
-  if (record.type === 'user') forgetQueue(transcript, blocks)
+  if (record.type === 'user' && record.isCompactSummary !== true) forgetQueue(transcript, blocks)
   const raw = keepRaw ? record : undefined
   const spoken: Spoken = { type, uuid, messageId: textOrEmpty(message.id), time, blocks, raw }
   transcript.spoken.push(spoken)
   if (uuid) transcript.byUuid.set(uuid, spoken)
 }
 
-/** What the user has sent during the turn and Claude Code has not taken up, by the end of the session's file. */
-export function queuedClaudePrompts(tail: string): string[] {
+/** Tool results are most of a long turn, and say nothing of what waits. */
+const mayTellOfQueue = (line: string): boolean =>
+  /"type":"(?:queue-operation|user)"/.test(line) && !line.includes('"type":"tool_result"')
+
+/**
+ * What the user has sent during the turn and Claude Code has not taken up, by the end of the session's file. Nothing when
+ * more of the file is needed: something may have begun to wait before.
+ */
+export function queuedClaudePrompts(tail: string, isCut: boolean): string[] | undefined {
   const transcript = emptyTranscript()
   // The first line of a tail is cut.
-  for (const line of tail.split('\n')) noteLine(transcript, parsedOrNothing(line), false)
+  for (const line of tail.split('\n')) if (mayTellOfQueue(line)) noteLine(transcript, parsedOrNothing(line), false)
+  if (isCut && !transcript.isQueueKnown) return undefined
   return transcript.queue.filter((text) => claudeUserWords(text)).map(unwrapped)
 }
