@@ -110,8 +110,8 @@ interface Commands {
     PaneId & { agent?: PaneKind; patch?: SwitchPatch & { agent?: PaneKind }; bindOnly?: boolean },
     Done & PaneId & { respawned: boolean } & Partial<Pick<Pane, 'agent' | 'agentSessionId' | 'conversationId'>>
   >
-  /** `copyOf`: the session goes on with a copy of that one. */
-  bindCodexSession: Command<PaneId & { sessionId: string; copyOf?: string }, Done>
+  /** `copyOf`: the session goes on with a copy of that one. `goesOn`: it has what the pane's session before it had. */
+  bindCodexSession: Command<PaneId & { sessionId: string; copyOf?: string; goesOn?: boolean }, Done>
   bindConversation: Command<PaneId & { conversationId: string }, Done>
   /** A title that the user gave is locked, and stays. */
   /** `byUser`: he wants this name, so it stays like one given by hand. */

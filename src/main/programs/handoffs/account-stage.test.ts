@@ -40,7 +40,7 @@ test.each<[string, string, Answer, string]>([
   const request = { conversationId: 'c_00000001', to: 'codex', paneId: 'p1', env: { CODEX_HOME: home }, from }
   expect(handoff.mock.calls).toEqual(answer ? [[request]] : [])
   expect(options.agentSessionId).toBe(expected)
-  const bound = ['bindCodexSession', { paneId: 'p1', sessionId: 'new' }]
+  const bound = ['bindCodexSession', { paneId: 'p1', sessionId: 'new', goesOn: true }]
   expect(inPage.mock.calls).toEqual(answer?.sessionId ? [bound] : [])
   expect(notePane.mock.calls).toEqual(answer?.error ? [['p1', 'Беседа осталась в прежнем аккаунте: занята']] : [])
 })

@@ -34,6 +34,6 @@ export const createAccountStage = ({ conversations, inPage, notePane }: AccountS
     if (!sessionId) return void notePane(paneId, `Беседа осталась в прежнем аккаунте: ${error}`)
     options.agentSessionId = sessionId
     // Another window may hold the pane; the program tells its session itself later.
-    inPage('bindCodexSession', { paneId, sessionId }).catch(() => {})
+    inPage('bindCodexSession', { paneId, sessionId, goesOn: true }).catch(() => {})
   },
 })

@@ -316,3 +316,13 @@ test.each([
     archived,
   ])
 })
+
+test('a pane with a copy of a chat’s session is still found by it when the copy has moved to another account', async () => {
+  const { workspaceId } = await withShell()
+  const [first, second] = ['a', 'b'].map((end) => `01a2b3b3-52cb-7f31-a306-5a84c06ade0${end}`) as [string, string]
+  const paneId = store().openAgentSession(workspaceId, 'codex', 'chat')
+  await run('bindCodexSession', { paneId, sessionId: first, copyOf: 'chat' })
+  await run('bindCodexSession', { paneId, sessionId: second, goesOn: true })
+  expect(store().openAgentSession(workspaceId, 'codex', 'chat')).toBe(paneId)
+  expect(store().openAgentSession(workspaceId, 'codex', second)).toBe(paneId)
+})

@@ -116,11 +116,11 @@ export const paneCommands = {
     return { ok: true, paneId, agent, respawned, agentSessionId, conversationId }
   },
 
-  bindCodexSession({ paneId, sessionId, copyOf }) {
+  bindCodexSession({ paneId, sessionId, copyOf, goesOn }) {
     if (!store().workspaces.some(({ panes }) => panes.some(({ id }) => id === paneId))) {
       throw new Error(`панель ещё не загружена: ${paneId}`)
     }
-    store().bindCodexSession(paneId, sessionId, copyOf)
+    store().bindCodexSession(paneId, sessionId, goesOn ? placeOf(paneId).pane.copyOf : copyOf)
     return { ok: true }
   },
 

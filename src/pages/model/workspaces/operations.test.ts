@@ -173,10 +173,11 @@ describe('panes', () => {
     expect([ws('A').activePaneId, ws('A').maximizedPaneId]).toEqual([opened, undefined])
     expect(get().openAgentSession('A', 'opencode', 'ses_12345678')).toBe(opened)
 
-    // A pane goes on with a copy of a chat's session, until it begins another one.
+    // A pane goes on with a copy of a chat's session, also in another account, until it begins another one.
     const copied = get().openAgentSession('A', 'claude', 'chat')
     get().bindCodexSession(copied, UUID, 'chat')
     get().bindCodexSession(copied, UUID)
+    get().switchPaneAgent('A', copied, 'claude', { agentSessionId: UUID.replace(/^./, 'e'), accountId: 'second' })
     expect(get().openAgentSession('A', 'claude', 'chat')).toBe(copied)
     get().bindCodexSession(copied, UUID.replace(/^./, 'f'))
     expect(get().openAgentSession('A', 'claude', 'chat')).not.toBe(copied)

@@ -44,6 +44,9 @@ const programTitle = (pane: HarnessSubject & Pick<Pane, 'agent'>): string => {
   return harness && harness !== 'generic' ? harnessCaps(harness).short : AGENT_TITLES[pane.agent]
 }
 
+/** The pane keeps its conversation, which has been brought into this session. */
+const goesOn = ({ agentSessionId, resume }: SwitchPatch): boolean => !!agentSessionId && resume !== false
+
 function switched(pane: Pane, agent: PaneKind, patch: SwitchPatch): Pane {
   const command = patch.customCommand ?? pane.customCommand
   const harness = harnessOf({ agent, customCommand: command, engineId: patch.engineId ?? pane.engineId })
@@ -56,7 +59,7 @@ function switched(pane: Pane, agent: PaneKind, patch: SwitchPatch): Pane {
     ...(unnamed && { title: programTitle({ agent, customCommand: command, engineId: patch.engineId }) }),
     agent,
     agentSessionId: patch.agentSessionId || newSessionId(harness, agent === 'custom' ? command : ''),
-    copyOf: undefined,
+    copyOf: goesOn(patch) ? pane.copyOf : undefined,
     customCommand: patch.customCommand ?? (stays ? pane.customCommand : undefined),
     engineId: patch.engineId ?? (stays ? pane.engineId : undefined),
     model: agent === pane.agent ? pane.model : undefined,
@@ -90,7 +93,7 @@ export function paneOptionActions(set: SetStore, get: GetStore): PaneOptionActio
     switchPaneAgent(workspaceId, paneId, agent, patch = {}) {
       const pane = paneOf(workspaceId, paneId)
       if (!pane || !isTerminalKind(pane.agent) || !isTerminalKind(agent)) return
-      if (patch.agentSessionId && patch.resume !== false) yelto.markPaneFresh(paneId, false)
+      if (goesOn(patch)) yelto.markPaneFresh(paneId, false)
       else announceFresh(paneId)
       edit(workspaceId, paneId, (present) => switched(present, agent, patch))
       record('pane_agent_switched', { agent, paneId })
