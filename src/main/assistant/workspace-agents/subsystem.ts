@@ -16,6 +16,7 @@ import type { WorkspaceReport } from '#shared/assistant'
 import { createEvents } from '#shared/base'
 import { harnessCaps, programCan, programCommand } from '#shared/programs/harness'
 import type { LoadedState } from '#shared/window/state'
+import type { PaneDeliveries } from './deliveries.ts'
 import { AgentRecords } from './records.ts'
 import { WorkspaceAgents, type WorkspaceAgentsDeps } from './service.ts'
 
@@ -69,9 +70,17 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     return paneId || undefined
   }
 
+  /** What panes have told of their turns before it was known whether they owe answers. */
+  let early: ((deliveries: PaneDeliveries) => void)[] | undefined = []
+  function tell(news: (deliveries: PaneDeliveries) => void) {
+    if (service) news(service.deliveries)
+    else early?.push(news)
+  }
+
   /** Made at its first use, or at the start when panes still owe answers. */
   function agents(): WorkspaceAgents {
-    service ??= new WorkspaceAgents({
+    if (service) return service
+    service = new WorkspaceAgents({
       dir,
       clock: systemClock,
       settings: () => ({ ...resolveBrain(settings.current()), enabled: settings.current().yeltEnabled }),
@@ -95,6 +104,8 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       speak: (reply) => settings.current().yeltVoiceReply && speaker.say(reply, 'high'),
       report: (report) => events.emit('report', report),
     })
+    early?.forEach(tell)
+    early = undefined
     return service
   }
 
@@ -114,9 +125,9 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
   })
 
   harness.on('answered', (paneId, answer, endedAt, startedAt) =>
-    service?.deliveries.onCompletion(paneId, answer, endedAt, startedAt),
+    tell((deliveries) => deliveries.onCompletion(paneId, answer, endedAt, startedAt)),
   )
-  harness.on('unanswered', (paneId, end) => service?.deliveries.onTurnEnded(paneId, end))
+  harness.on('unanswered', (paneId, end) => tell((deliveries) => deliveries.onTurnEnded(paneId, end)))
   harness.on('status', ({ paneId, status, completion }, program) => {
     // Claude Code tells the end of every turn, and its answer may come minutes later.
     if (status !== 'idle' || completion || !program || harnessCaps(program).status === 'hooks') return
@@ -157,7 +168,10 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       {
         name: 'wsAgents',
         needs: ['window'],
-        run: () => void (AgentRecords.isOwed(dir) && agents()),
+        run() {
+          if (AgentRecords.isOwed(dir)) agents()
+          early = undefined
+        },
       },
     ],
     upkeep: [
