@@ -1,4 +1,13 @@
-import { appendFileSync, readFileSync, realpathSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs'
+import {
+  appendFileSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { resetClaudeSessionCache } from '#main/programs/sessions'
@@ -323,6 +332,26 @@ describe('a hand-off', () => {
     expect([withoutNotes(opencode.textsOf(sessionId)), messages]).toEqual(['в1 о1 в2 сейчас в3 готово в3 о3', 8])
     expect(opencode.sessions.size).toBe(1)
   })
+
+  test.each(['its target takes no more', 'its source is no longer as it was'])(
+    'is done also when %s by then',
+    async (why) => {
+      const { claude, handTo, opencode, livePanes } = createWorld()
+      livePanes.add('p1')
+      const { write } = opencode.adapter
+      const writing = vi.spyOn(opencode.adapter, 'write').mockImplementationOnce(async (input) => {
+        const written = await write(input)
+        if (why.startsWith('its source'))
+          writeFileSync(claude.path, readFileSync(claude.path, 'utf8').replace('в1', 'иное'))
+        claude.add(...claudeTurn('в2', 'о2'))
+        return written
+      })
+      writing.mockRejectedValueOnce(new Error('нет места'))
+      const result = await handTo('opencode', { paneId: 'p1' })
+      expect(result).toMatchObject({ ok: true, messages: 2, warnings: [expect.stringContaining('во время переноса')] })
+      expect(withoutNotes(opencode.textsOf(result.sessionId))).toBe('в1 о1')
+    },
+  )
 
   test('keeps what its target holds, however much is cut of the rest', async () => {
     const { claude, handTo, opencode, options } = createWorld()

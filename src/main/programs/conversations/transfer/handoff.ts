@@ -39,6 +39,10 @@ const ownTurn = (provider: ProviderId) =>
 /** How often a hand-off takes along what was said meanwhile: an agent at work always has more, and each time costs a write. */
 const MAX_LOOKS = 2
 
+const REST_LEFT = 'сказанное во время переноса осталось в прежней программе: дописать его не удалось'
+
+type Done = HandoffResult & { provider: ProviderId; link: ConversationLink }
+
 /** What is written, and what the hand-off text says of it. */
 async function prepareHandoff(
   run: Run,
@@ -101,10 +105,10 @@ async function resumeHead(run: Run, link: ConversationLink, head: LinkEntry): Pr
  * Whether more was said in the source than was handed on: its program runs until the pane is restarted, and a slow target
  * takes half a minute. To read a session that is no file takes as long as writing the target, so those are not looked at.
  */
-async function wentOnMeanwhile(run: Run, link: ConversationLink, source: NativeSession): Promise<boolean> {
+async function wentOnMeanwhile(run: Run, link: ConversationLink, source: NativeSession, target: ProviderId) {
   const { paneId, fork } = run.req
   const entry = entryOf(link, source)
-  if (fork || !paneId || !run.isPaneAlive(paneId) || !entry?.path) return false
+  if (fork || source.provider === target || !paneId || !run.isPaneAlive(paneId) || !entry?.path) return false
   return wentOn(run, link, { ...entry, ...(await seeFile(entry.path)) })
 }
 
@@ -155,11 +159,24 @@ export async function handoff(run: Run, target: ProviderId, looks = MAX_LOOKS): 
     delivery.record.warnings,
     prepared.report.warnings,
   )
-  const written = writtenSession(delivery)
-  if (looks === 0 || !(await wentOnMeanwhile(run, after, head))) {
-    return { ok: true, conversationId, ...written, warnings: told, link: after }
+  const done = { ok: true, conversationId, ...writtenSession(delivery), warnings: told, link: after } as const
+  return looks > 0 ? withRest(run, done, head, looks - 1) : done
+}
+
+/** Adds what was said meanwhile. The conversation has arrived already: that this fails must not undo it. */
+async function withRest(run: Run, done: Done, source: NativeSession, looks: number): Promise<HandoffResult> {
+  const { provider, messages, warnings, link } = done
+  try {
+    if (!(await wentOnMeanwhile(run, link, source, provider))) return done
+    const more = await handoff(
+      { ...run, req: { ...run.req, from: undefined, inPane: nativeOf(source) } },
+      provider,
+      looks,
+    )
+    if (more.ok) return { ...more, messages: messages + more.messages, warnings: allWarnings(warnings, more.warnings) }
+    throw new Error(more.error)
+  } catch (error) {
+    console.warn('[session] сказанное во время переноса не перенесено:', error)
+    return { ...done, warnings: [...warnings, REST_LEFT], link: (await run.links.getLink(run.conversationId)) ?? link }
   }
-  const rest = { ...run, req: { ...req, from: undefined, inPane: nativeOf(head) } }
-  const more = await handoff(rest, target, looks - 1)
-  return { ...more, messages: written.messages + more.messages, warnings: allWarnings(told, more.warnings) }
 }
