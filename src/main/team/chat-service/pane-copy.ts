@@ -6,6 +6,9 @@ import { providerOfPane } from '#shared/programs/sessions'
 
 const COPIED =
   'Беседа идёт и в чате, поэтому здесь её копия: чат не узнает, что сказано здесь, а панель — что сказано там.'
+/** Two programs that go on side by side in one session leave out what the other has heard. */
+const SHARED =
+  'Беседа идёт и в чате, а перенос сессий выключен в настройках, поэтому копии для панели нет. Пишите только в одном месте: сказанное одновременно в другом может потеряться.'
 
 export interface PaneCopyDeps {
   chats(): Promise<readonly ChatMeta[]>
@@ -29,6 +32,7 @@ export const createPaneCopyStage = ({ chats, conversations, inPage, notePane }: 
     const from = { provider, sessionId, cwd: chat.cwd }
     const copy = await conversations.transferCopy({ from, to: provider, paneId, cwd, accountId, env })
     // Its file is gone, as the launch tells later, or the user has switched copies off: a pane that never starts helps nobody.
+    if (copy.code === 'unsupported') notePane(paneId, SHARED)
     if (copy.code === 'no-source' || copy.code === 'unsupported') return undefined
     if (!copy.sessionId) return { refuse: `Беседа идёт в чате, и её копия для панели не сделана: ${copy.error}` }
     // A pane that did not keep this would begin its next start with another copy.
