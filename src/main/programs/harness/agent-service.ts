@@ -284,8 +284,10 @@ export function createAgentService(deps: AgentServiceDeps) {
     tellNextQuestion(paneId, harness, rows)
     if (harness === 'codex') {
       codexScreen.screen(paneId, rows, live)
-      const works = codexScreenStatus(rows) === 'working'
-      if (works && live && !codexScreen.sessionRef(paneId)) void codexByHand.works(paneId, rows)
+      const status = codexScreenStatus(rows)
+      const works = status === 'working'
+      if (status === 'idle' || codexScreen.sessionRef(paneId)) codexByHand.forget(paneId)
+      else if (works && live) void codexByHand.works(paneId, rows)
       codexTurns.printed(paneId, works)
     } else if (harness && live) runtime.onScreen(paneId, harness, rows)
   })

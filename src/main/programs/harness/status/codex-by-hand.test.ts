@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -54,15 +54,23 @@ test.each<[string, Sent[], string[], string[]]>([
 ])('a Codex started by hand is known by the %s', async (_, sent, rows, expected) => {
   const home = mkdtempSync(join(tmpdir(), 'codex-by-hand-'))
   onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  let now = NOW
   const lines = sent.map(([session_id, text, ago]) => JSON.stringify({ session_id, ts: NOW / 1000 - ago, text }))
   writeFileSync(join(home, 'history.jsonl'), `${lines.join('\n')}\n`)
   const found: string[] = []
   const byHand = createCodexByHand({
-    clock: { now: () => NOW, after: () => expect.fail('nothing is put off') },
+    clock: { now: () => now, after: () => expect.fail('nothing is put off') },
     homeOf: () => home,
     isOfOther: (_paneId, sessionId) => sessionId === 'other',
     onFound: (_paneId, sessionId) => found.push(sessionId),
   })
-  await byHand.works('p', [...rows, ...CODEX.hooksRun.slice(1)])
+  const screen = [...rows, ...CODEX.hooksRun.slice(1)]
+  await byHand.works('p', screen)
   expect(found).toEqual(expected)
+
+  now += 18_500
+  const later = { session_id: 'later', ts: now / 1000, text: sent[0]?.[1] }
+  appendFileSync(join(home, 'history.jsonl'), `${JSON.stringify(later)}\n`)
+  await byHand.works('p', screen)
+  expect(new Set(found)).toEqual(new Set(expected))
 })

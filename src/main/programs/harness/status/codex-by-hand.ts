@@ -2,7 +2,7 @@ import type { Clock } from '#main/base/timing'
 import { type CodexPrompt, recentCodexPrompts } from '#main/programs/sessions'
 import type { Rows } from '../screens/rows.ts'
 
-/** A turn is looked for from its first output on, which may come late on a busy machine. */
+/** How long before its first output a turn's prompt was sent: that may come late on a busy machine. */
 const RECENT_MS = 20_000
 const PAUSE_MS = 1000
 /** Enough of a prompt to know it again; a long one is not on the screen whole. */
@@ -19,10 +19,12 @@ function lastPrompt(rows: Rows): string | undefined {
   return startOf([rows[at]!.slice(1), ...below.slice(0, end)].join(''))
 }
 
-/** The session in which the last prompt on the screen was just sent; nothing when it was sent in several. */
-function sessionOnScreen(prompts: readonly CodexPrompt[], rows: Rows, now: number): string | undefined {
+/** The session in which the last prompt on the screen was sent when the turn began; nothing when it was sent in several. */
+function sessionOnScreen(prompts: readonly CodexPrompt[], rows: Rows, since: number): string | undefined {
   const shown = lastPrompt(rows)
-  const sent = prompts.filter(({ text, at }) => now - at < RECENT_MS && startOf(text) === shown)
+  const sent = prompts.filter(
+    ({ text, at }) => at > since - RECENT_MS && at < since + PAUSE_MS && startOf(text) === shown,
+  )
   const [sessionId, ...others] = new Set(sent.map((prompt) => prompt.sessionId))
   return others.length === 0 ? sessionId : undefined
 }
@@ -40,18 +42,20 @@ export interface CodexByHandDeps {
  * work in the same folder.
  */
 export function createCodexByHand({ clock, homeOf, isOfOther, onFound }: CodexByHandDeps) {
-  const lookedAt = new Map<string, number>()
+  const turns = new Map<string, { since: number; lookedAt: number }>()
   return {
-    /** Such a program works on a prompt. */
+    /** Such a program works on a prompt. Others may be asked the same while it does. */
     async works(paneId: string, rows: Rows): Promise<void> {
       const now = clock.now()
-      if (Math.abs(now - (lookedAt.get(paneId) ?? Number.NEGATIVE_INFINITY)) < PAUSE_MS) return
-      lookedAt.set(paneId, now)
+      const { since, lookedAt } = turns.get(paneId) ?? { since: now, lookedAt: Number.NEGATIVE_INFINITY }
+      if (Math.abs(now - lookedAt) < PAUSE_MS) return
+      turns.set(paneId, { since, lookedAt: now })
       const prompts = await recentCodexPrompts(homeOf(paneId)).catch(() => [])
       const own = prompts.filter((prompt) => !isOfOther(paneId, prompt.sessionId))
-      const sessionId = sessionOnScreen(own, rows, now)
-      if (sessionId && lookedAt.has(paneId)) onFound(paneId, sessionId)
+      const sessionId = sessionOnScreen(own, rows, since)
+      if (sessionId && turns.get(paneId)?.since === since) onFound(paneId, sessionId)
     },
-    forget: (paneId: string): unknown => lookedAt.delete(paneId),
+    /** The turn has ended, or the program tells its session itself. */
+    forget: (paneId: string): unknown => turns.delete(paneId),
   }
 }
