@@ -34,7 +34,7 @@ function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error, a
     read: noted('read'),
   }
   const broadcast = vi.fn()
-  const chats = { create: async () => ({ id: 'chat' }), remove: async () => true }
+  const chats = { create: async () => ({ id: 'chat' }), remove: async () => true, endWork: async () => {} }
   const threads = { chats: async () => chats as never, end: async () => {}, on: () => () => {} }
   const tasks = createTasks({ threads, trees: {} as never, backgroundTasks: () => [] })
   const trusts = vi.fn<TaskBoardDeps['shell']['trusts']>(async () => true)
