@@ -171,10 +171,11 @@ test.concurrent.each([
     const { paneId, log } = await give(pane, 'думай 5; лимит 5:00 PM')
     const told = () => reports.filter(({ requestId }) => requestId === paneId)
     await vi.waitFor(() => expect(told()).toMatchObject([{ error: expect.stringContaining(FAILED) }]), BUSY)
-    if (by === 'the user') await typeLine(paneId, RESUME_TEXT)
-    else expect(await paneHands.submit(paneId, RESUME_TEXT)).toEqual({ ok: true })
+    const words = by === 'the user' ? 'продолжай.' : RESUME_TEXT
+    if (by === 'the user') await typeLine(paneId, words)
+    else expect(await paneHands.submit(paneId, words)).toEqual({ ok: true })
     await vi.waitFor(() => expect(told()).toHaveLength(2), BUSY)
-    expect(log()).toContainEqual(expect.objectContaining({ kind: 'result', text: `Готово: ${RESUME_TEXT}` }))
+    expect(log()).toContainEqual(expect.objectContaining({ kind: 'result', text: `Готово: ${words}` }))
   },
   180_000,
 )

@@ -10,8 +10,14 @@ export const LIMIT_CONTINUATION_PROMPT =
 
 const CONTINUATIONS = [RESUME_TEXT, LIMIT_CONTINUATION_PROMPT]
 
-/** An agent goes on by this prompt with the turn that had broken off. */
-export const isContinuation = (prompt: string): boolean => CONTINUATIONS.includes(prompt.trim())
+const bare = (prompt: string): string =>
+  prompt
+    .trim()
+    .replace(/[.!…]+$/, '')
+    .toLowerCase()
+
+/** An agent goes on by this prompt with the turn that had broken off. The user may type it in his own way. */
+export const isContinuation = (prompt: string): boolean => CONTINUATIONS.some((known) => bare(known) === bare(prompt))
 
 /** Programs call a conversation after its first prompt, of which they may show only the beginning. */
 export function isOwnPrompt(title: string): boolean {
