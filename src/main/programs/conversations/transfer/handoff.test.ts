@@ -92,6 +92,16 @@ describe('a hand-off', () => {
     ).toHaveLength(1)
   })
 
+  test('brings a prompt that waited back also when it was handed on twice from there', async () => {
+    const { claude, handTo } = createWorld()
+    appendRecords(claude.path, { type: 'queue-operation', operation: 'enqueue', content: 'вдогонку' })
+    const { sessionId = '', path = '' } = await handTo('codex')
+    await handTo('opencode', { from: claude.from })
+    addCodexTurn(path, 'в2', 'о2')
+    await handTo('claude', { from: { provider: 'codex', sessionId, cwd: PROJECT } })
+    expect(said(claude.path)).toBe('в1 о1 вдогонку в2 о2')
+  })
+
   test('takes the command that ended Claude Code for no turn', async () => {
     const { claude, handTo } = createWorld()
     await handTo('codex')

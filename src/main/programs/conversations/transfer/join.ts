@@ -63,20 +63,20 @@ function joinByIds(base: readonly CanonMessage[], incoming: readonly CanonMessag
 /** For a session that stands for the stored messages that it was given, and has gone on with `fresh`. */
 function joinAfter({ base, entry, isLeftOut }: JoinInput, fresh: readonly CanonMessage[], warnings: string[]): Joined {
   const heldAt = base.findIndex(({ id }) => id === entry.writtenThrough?.msgId)
-  const lacksFrom = base.findIndex(
+  const lacked = base.filter(
     (message, index) =>
       heldAt >= 0 &&
       index > heldAt &&
       !sameSession(message.origin, entry) &&
-      !hasWaitedIn(entry.sessionId, message) &&
       isRealMessage(message) &&
       !isLeftOut?.(message),
   )
-  if (lacksFrom >= 0 && !fresh.some(isRealMessage)) {
+  if (lacked.length > 0 && !fresh.some(isRealMessage)) {
     return { messages: renumber(base), headCount: heldAt + 1, added: 0, warnings }
   }
   // A session that went on without the turns of another program can never be given them in their place.
-  const joined = merge(base, fresh, lacksFrom >= 0 ? lacksFrom : undefined)
+  const turn = lacked.find((message) => !hasWaitedIn(entry.sessionId, message))
+  const joined = merge(base, fresh, turn && base.indexOf(turn))
   return { ...joined, headCount: joined.messages.length, warnings }
 }
 
