@@ -167,12 +167,13 @@ test('nothing moves or waits by itself any more once that is switched off', asyn
   expect([shown().mode, shown().autoAt, shown().waitAt, moves]).toEqual(['ask', undefined, undefined, []])
 })
 
-test('a conversation does not move by itself while the user writes in its pane', async () => {
+test('a conversation whose user writes in its pane waits for its reset in place of moving, and he hears of it', async () => {
   policy.mode = 'auto'
   await report()
   draft = true
   await settle(HOUR)
-  expect([moves, shown().mode, shown().autoAt]).toEqual([[], 'ask', undefined])
+  expect([moves, shown().mode, shown().autoAt]).toEqual([[expect.stringContaining('неотправленный')], 'ask', undefined])
+  expect([shown().waitAt, waitAt]).toEqual([START + 3 * HOUR + 3 * MINUTE, START + 3 * HOUR + 3 * MINUTE])
 })
 
 test.each<[string, AvailabilityStatus, number | undefined]>([

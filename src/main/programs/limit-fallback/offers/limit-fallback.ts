@@ -88,6 +88,8 @@ const RESET_SLACK_MS = 60_000
 /** A notice that is gone for less was only being drawn anew. */
 const REDRAW_MS = 30_000
 
+const UNSENT = 'В строке ввода панели остался неотправленный текст.'
+
 const refused = (error: string): Refusal => ({ ok: false, error })
 
 /** The same process in the same session, which may have become known only now. */
@@ -441,11 +443,20 @@ export class LimitFallbackService {
     offer.autoAt = clock.now() + COUNTDOWN_MS
     open.countdown = clock.after(COUNTDOWN_MS, async () => {
       const { paneId, id } = offer
-      if (this.deps.hasDraft(paneId)) return this.cancelAuto(paneId, id)
+      if (this.deps.hasDraft(paneId)) return this.stay(open)
       const result = await this.continue(paneId, id, choice, true)
       if (result.ok && !result.restarted) this.deps.stranded(paneId)
       if (!result.ok && this.shown(paneId, id)?.offer.error) this.deps.failed(offer)
     })
+  }
+
+  /** The user has been told that the conversation would move by itself, and what he writes in its pane keeps it there. */
+  private stay(open: OpenOffer): void {
+    const { offer } = open
+    offer.error = UNSENT
+    this.waitByItself(open, offer.limit.resetsAt)
+    this.cancelAuto(offer.paneId, offer.id)
+    this.deps.failed(offer)
   }
 
   private waitByItself({ offer, declined }: OpenOffer, resetsAt: number | undefined): void {
