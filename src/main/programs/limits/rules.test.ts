@@ -241,6 +241,22 @@ test.each<{
     ],
   },
   {
+    name: "Claude Code by a command of the user's own, which can't go on with its conversation",
+    pane: { provider: 'claude', sessionId: 's', accountId: 'claude:two', customCommand: 'claude --verbose' },
+    limit: { kind: 'model', model: 'Opus' },
+    found: ['provider | Codex · основной', 'provider | Codex · codex:two | codex:two'],
+  },
+  {
+    name: "Codex by a command of the user's own",
+    pane: { provider: 'codex', sessionId: 's', customCommand: 'codex --search' },
+    limit: { kind: 'model', model: 'Spark' },
+    found: [
+      'account | Codex · codex:two | codex:two',
+      'provider | Claude · основной',
+      'provider | Claude · claude:two | claude:two',
+    ],
+  },
+  {
     name: 'OpenCode',
     pane: { provider: 'opencode' },
     found: ['provider | Claude · основной', 'provider | Codex · основной'],

@@ -11,6 +11,8 @@ export interface LimitedPane {
   provider: string
   accountId?: string
   sessionId?: string
+  /** What the user has the pane run in place of the program's own command. */
+  customCommand?: string
 }
 
 export interface CandidateDeps {
@@ -71,7 +73,9 @@ export function limitCandidates(
       : []
   const sameProgram = usable(own)
   const unlisted = ownId !== mainId && !sameProgram.some(({ builtin }) => builtin)
-  return [
+  // A command of the user's own begins a new conversation at each start. Codex gets its conversation brought into the account.
+  const isWithin = ({ kind }: LimitCandidateSpec) => kind === 'model' || (kind === 'account' && own === 'claude')
+  const places: LimitCandidateSpec[] = [
     ...model,
     ...(unlisted ? [main(own, 'account')] : []),
     ...sameProgram.filter((account) => idOf(account) !== ownId).map((account) => spec(account, 'account')),
@@ -80,4 +84,5 @@ export function limitCandidates(
       .filter(({ builtin }) => !builtin)
       .map((account) => spec(account, 'provider')),
   ]
+  return pane.customCommand ? places.filter((place) => !isWithin(place)) : places
 }
