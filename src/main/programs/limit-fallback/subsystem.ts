@@ -29,6 +29,7 @@ import { LimitWaits, waitFile } from './waits/limit-waits.ts'
 
 const MINUTE_MS = 60_000
 const GAVE_UP = 'Не удалось продолжить после сброса лимита: панель не была готова. Напишите «Продолжай» сами.'
+const LATE = 'Лимит сброшен больше суток назад, поэтому сам агент уже не продолжит. Напишите «Продолжай» сами.'
 const STRANDED = 'История перенесена. Перезапустите эту панель, чтобы продолжить.'
 
 export interface LimitFallbackDeps {
@@ -53,9 +54,11 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   const ask = (paneId: string, title: string, text: string) =>
     harness.attention.attentionPush({ kind: 'pane', refId: paneId, title, text, reason: 'waiting' })
 
+  const call = (paneId: string, text: string) => ask(paneId, 'Продолжение после лимита', text)
+
   function tell(paneId: string, text: string) {
     terminals.notePane(paneId, text)
-    ask(paneId, 'Продолжение после лимита', text)
+    call(paneId, text)
   }
 
   /** The account on which the pane's program runs, and its model. */
@@ -131,6 +134,8 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     lost({ paneId }, why) {
       fallback.waitLost(paneId)
       if (why === 'gaveUp') tell(paneId, GAVE_UP)
+      // The pane may have no program yet, nor its old output.
+      if (why === 'late') call(paneId, LATE)
     },
   })
 

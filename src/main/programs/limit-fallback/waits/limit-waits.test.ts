@@ -123,7 +123,7 @@ test('the next run takes up the waits, but for those of another day and what is 
   writeFileSync(path, JSON.stringify({ v: 1, waits }))
   const next = createWaits()
   await next.load()
-  expect(await stored()).toEqual(['overdue', 'ahead'])
+  expect([await stored(), lost]).toEqual([['overdue', 'ahead'], ['stale late']])
   await pass(0)
   expect(fired).toEqual([['overdue', 6000]])
   await pass(HOUR)

@@ -32,8 +32,8 @@ export interface LimitWaitsDeps {
   fire(wait: LimitWait, signal: AbortSignal): Promise<WaitOutcome>
   /** The pane could not go on yet, and the wait has another time now. */
   postponed(wait: LimitWait): void
-  /** The wait ended and the pane does not go on. */
-  lost(wait: LimitWait, why: 'drop' | 'gaveUp'): void
+  /** The wait ended and the pane does not go on. `late`: it was due long before the application started. */
+  lost(wait: LimitWait, why: 'drop' | 'gaveUp' | 'late'): void
 }
 
 interface WaitFile {
@@ -94,7 +94,9 @@ export class LimitWaits {
     const { waits } = await this.deps.file.load()
     for (const wait of waits) {
       // A wait that was armed while the file was read is newer.
-      if (now - wait.fireAt <= STALE_MS && !this.waits.has(wait.paneId)) this.waits.set(wait.paneId, wait)
+      if (this.waits.has(wait.paneId)) continue
+      if (now - wait.fireAt <= STALE_MS) this.waits.set(wait.paneId, wait)
+      else this.deps.lost(wait, 'late')
     }
     if (this.waits.size < waits.length) this.save()
     this.poke()
