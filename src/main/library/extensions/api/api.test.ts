@@ -3,6 +3,11 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { openTestExtensions, savedState } from '../testing.ts'
 
+vi.mock('../network/index.ts', async (original) => ({
+  ...(await original<object>()),
+  authorizeExtension: async () => ({ origin: 'https://acme.test', secret: 'new' }),
+}))
+
 const files = { permissions: ['workspace.read', 'workspace.write'] as const, tools: [] }
 
 test('storage keeps values and operations over restarts, and refuses what would break it', async () => {
@@ -108,6 +113,17 @@ test('only every half minute a notice comes up', async () => {
     undefined,
     true,
   ])
+})
+
+test('agents hear of a key that the user gives or takes away on a page of the extension', async () => {
+  const app = await openTestExtensions()
+  await app.start()
+  app.offersChanged.mockClear()
+  await app.call('auth.connect', { id: 'k', authorizationUrl: 'https://acme.test/' })
+  expect(app.offersChanged).toHaveBeenCalledTimes(1)
+  await app.call('credentials.remove', 'k')
+  expect(app.offersChanged).toHaveBeenCalledTimes(2)
+  expect(await app.call('credentials.list')).toEqual([])
 })
 
 test('a site opens only when the manifest names it and the user agrees', async () => {

@@ -20,7 +20,8 @@ interface Method {
 
 /** All that the code of extensions may ask of the application. */
 export function createExtensionApi(parts: ApiParts): ExtensionRpc {
-  const { store, runs, requests, providers, connections, data, logs, workspaces, askFor, changed } = parts
+  const { store, runs, requests, providers, connections, data, logs, workspaces, askFor, changed, offersChanged } =
+    parts
   const { request, signIn } = createRequestMethods(parts)
   const { read, write } = createFileMethods(parts)
   const toastedAt = new Map<string, number>()
@@ -86,7 +87,11 @@ export function createExtensionApi(parts: ApiParts): ExtensionRpc {
     'credentials.list': { grants: ['credentials'], run: ({ caller: { id } }) => connections.list(id) },
     'credentials.remove': {
       grants: ['credentials'],
-      run: ({ caller: { id } }, key) => connections.remove(id, keyArgument(key)).then(changed),
+      async run({ caller: { id } }, key) {
+        await connections.remove(id, keyArgument(key))
+        changed()
+        offersChanged()
+      },
     },
 
     'http.request': { grants: ['http'], run: request },

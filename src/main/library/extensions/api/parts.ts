@@ -25,6 +25,8 @@ export interface ApiParts {
   openAddress(url: string): void
   theme(): 'light' | 'dark'
   changed(): void
+  /** What agents get from extensions may be another now. */
+  offersChanged(): void
 }
 
 /** One request of an extension's page. */

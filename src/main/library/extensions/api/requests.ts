@@ -20,7 +20,7 @@ function limitOf(timeoutMs: unknown): number {
 }
 
 export function createRequestMethods(parts: ApiParts) {
-  const { requests, connections, askFor, openAddress, changed } = parts
+  const { requests, connections, askFor, openAddress, changed, offersChanged } = parts
 
   async function confirmChange({ record, caller }: ApiCall, method: string, url: URL, body: string) {
     const { id } = caller
@@ -84,6 +84,7 @@ export function createRequestMethods(parts: ApiParts) {
         const key = keyArgument(given.id)
         await connections.save(id, key, { origin, header: 'Authorization', secret })
         changed()
+        offersChanged()
         return { id: key, origin }
       } finally {
         open.close()

@@ -80,6 +80,7 @@ export async function openExtensionManager(deps: ManagerDeps) {
     openAddress,
     theme,
     changed,
+    offersChanged,
   })
   const installation = createInstallation({
     store,
