@@ -1,5 +1,6 @@
 // What the agent programs' own configuration says is installed.
 
+import { existsSync } from 'node:fs'
 import { join, relative, resolve, sep } from 'node:path'
 import { topLevelOrNone } from '#main/base/git'
 import { claudeConfigJson, claudeHome } from '#main/base/platform'
@@ -45,11 +46,20 @@ export const knownFolders = async (): Promise<string[]> =>
 export const hasMcpServer = async (name: string, scope: InstallScope, root?: string): Promise<boolean> =>
   Object.hasOwn(memberOf(await readObject(serversFile(scope, root)), 'mcpServers'), name)
 
+/** Where Claude Code keeps the plugins of a level. */
+const pluginsFile = (scope: InstallScope, root = ''): string =>
+  join(scope === 'user' ? claudeHome() : join(root, '.claude'), 'settings.json')
+
 /** Whether the plugin is configured, also when it is switched off. */
-export async function hasPlugin(name: string, scope: InstallScope, root = ''): Promise<boolean> {
-  const folder = scope === 'user' ? claudeHome() : join(root, '.claude')
-  const plugins = memberOf(await readObject(join(folder, 'settings.json')), 'enabledPlugins')
+export async function hasPlugin(name: string, scope: InstallScope, root?: string): Promise<boolean> {
+  const plugins = memberOf(await readObject(pluginsFile(scope, root)), 'enabledPlugins')
   return Object.keys(plugins).some((id) => pluginOf(id) === name.toLowerCase())
+}
+
+/** There is a file that names the servers or plugins of a level, and nobody can say which. */
+export async function isDamaged(via: 'mcp-add-json' | 'plugin', scope: InstallScope, root?: string): Promise<boolean> {
+  const file = (via === 'plugin' ? pluginsFile : serversFile)(scope, root)
+  return existsSync(file) && !(await readObject(file))
 }
 
 /** The name without its marketplace, to compare. */

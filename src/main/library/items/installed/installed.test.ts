@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, renameSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -111,6 +111,21 @@ test.each([
   const { requests } = openHome([server('user'), skill('demo')], { '.claude/skills/demo/SKILL.md': 'x' })
   const reply = await requests['library:setSkillVisibility']({ enabled: false, ...request })
   expect(reply).toEqual(error ? { ok: false, error } : { ok: true, state: { claude: false, codex: true } })
+})
+
+test('an item may still be attached where nobody can say', async () => {
+  const { project } = openHome([], {})
+  const { isAttached } = createInstalled({ workspaceRoots: () => [project] } as unknown as InstalledDeps)
+  const items = [server('demo'), plugin('demo')]
+  const attached = () => Promise.all(items.map(isAttached))
+  expect(await attached()).toEqual([false, false])
+  writeFileSync(join(project, '.mcp.json'), '{"mcpServers":')
+  expect(await attached()).toEqual([true, false])
+  mkdirSync(join(project, '.claude'), { recursive: true })
+  writeFileSync(join(project, '.claude/settings.json'), '{')
+  expect(await attached()).toEqual([true, true])
+  renameSync(project, `${project}-away`)
+  expect(await attached()).toEqual([true, true])
 })
 
 test('a scan that began before a change is neither joined nor kept', async () => {

@@ -22,6 +22,7 @@ import {
   configuredMcpNames,
   hasMcpServer,
   hasPlugin,
+  isDamaged,
   knownFolders,
   parsePluginList,
   pluginOf,
@@ -172,12 +173,17 @@ export function createInstalled({
       return places
     },
 
-    /** In any folder that we know of; also while the file that names them is damaged. */
+    /** In any folder that we know of; also where nobody can say, as in a workspace on a disk that is not there now. */
     async isAttached(item: CatalogItem): Promise<boolean> {
-      if (existsSync(claudeConfigJson()) && !(await readObject(claudeConfigJson()))) return true
-      if (await attachedAt(item, 'user')) return true
-      for (const root of new Set([...workspaceRoots(), ...(await knownFolders())])) {
-        if (root && (await attachedAt(item, 'project', root))) return true
+      const { via } = item.install
+      const mayBeAt = async (scope: InstallScope, root?: string) =>
+        (via !== 'skill-copy' && (await isDamaged(via, scope, root))) || (await attachedAt(item, scope, root))
+      // That file names the folders.
+      if ((await isDamaged('mcp-add-json', 'user')) || (await mayBeAt('user'))) return true
+      const workspaces = workspaceRoots().filter(Boolean)
+      if (!workspaces.every((root) => existsSync(root))) return true
+      for (const root of new Set([...workspaces, ...(await knownFolders())])) {
+        if (root && (await mayBeAt('project', root))) return true
       }
       return false
     },
