@@ -2,6 +2,8 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createKeyStore } from '#main/base/platform'
+import { testKeychain } from '#main/base/platform/testing'
 import { ownVariable } from '#main/library/items'
 import type { CatalogItem, DiscoveryPlan, DiscoveryRun, DiscoveryStart } from '#shared/library/items'
 import { NothingChanged } from './activation/activate.ts'
@@ -39,7 +41,13 @@ function createDeps() {
       writeFileSync(join(payload, 'SKILL.md'), SKILL)
     }),
     cancelStage: vi.fn(),
-    keys: { checkSecureSecrets: vi.fn(), rememberSecureSecrets: vi.fn() },
+    keys: {
+      checkSecureSecrets: vi.fn(),
+      rememberSecureSecrets: vi.fn(),
+      storedSecretEnv: () => ({}),
+      forgetSecrets: vi.fn(),
+    },
+    isAttached: async () => false,
     probe: vi.fn<DiscoveryDeps['probe']>(passes),
     ownPorts: () => [],
     activate: vi.fn<DiscoveryDeps['activate']>(async () => ['/app/.mcp.json']),
@@ -141,6 +149,24 @@ test('a key that can not be stored leaves the candidate ready; an activation tha
   deps.activate.mockRejectedValueOnce(new Error('занято'))
   expect((await activate()).state).toBe('unknown')
   await expect(activate()).rejects.toThrow('неизвестную активацию нельзя повторять')
+})
+
+test('another key takes the place of one that nothing uses any more', async () => {
+  const keys = createKeyStore({ folder, keychain: testKeychain() })
+  let isAttached = false
+  service = createDiscoveryService({ ...deps, keys, isAttached: async () => isAttached })
+  async function activateWith(key: string) {
+    const request = startOf(await plan(server), { inputs: { [server.id]: { api_key: key } } })
+    const { payloadHash = '' } = await ended(request)
+    return service.activate(request.id, payloadHash, true)
+  }
+  await activateWith('tok-expired')
+  isAttached = true
+  await expect(activateWith(KEY)).rejects.toThrow('уже содержит другой ключ')
+  expect(keys.storedSecretEnv()).toEqual({ [VARIABLE]: 'tok-expired' })
+  isAttached = false
+  expect(await activateWith(KEY)).toMatchObject({ state: 'active' })
+  expect(keys.storedSecretEnv()).toEqual({ [VARIABLE]: KEY })
 })
 
 test('a skill declares no tools, so it fails where tools are asked for', async () => {

@@ -25,7 +25,9 @@ export interface DiscoveryDeps extends Pick<ProbingDeps, 'stageSkill' | 'probe' 
   catalog(): Promise<{ source: string; parts(): AsyncIterable<readonly CatalogItem[]> }>
   registrySearch(query: string): Promise<{ items: CatalogItem[]; note: string }>
   cancelStage(runId: string): void
-  keys: Pick<KeyStore, 'checkSecureSecrets' | 'rememberSecureSecrets'>
+  keys: Pick<KeyStore, 'checkSecureSecrets' | 'rememberSecureSecrets' | 'storedSecretEnv' | 'forgetSecrets'>
+  /** Whether any project may use the item. */
+  isAttached(item: CatalogItem): Promise<boolean>
   /** Answers the paths that it made. */
   activate(activation: Activation): Promise<string[]>
   changed(): void
@@ -95,6 +97,13 @@ export function createDiscoveryService(deps: DiscoveryDeps) {
     return run
   }
 
+  /** A key that was wrong, or has expired, makes room for another one when nothing uses it any more. */
+  async function forgetOldKeys(item: CatalogItem, keys: Record<string, string>) {
+    const stored = deps.keys.storedSecretEnv()
+    const areOthers = Object.entries(keys).some(([name, key]) => name in stored && stored[name] !== key)
+    if (areOthers && !(await deps.isAttached(item))) deps.keys.forgetSecrets(item.id)
+  }
+
   async function activate(id: string, payloadHash: string, confirmed: boolean): Promise<DiscoveryRun> {
     const run = runs.get(id)
     const plan = run && plans.get(run.planId)
@@ -111,6 +120,7 @@ export function createDiscoveryService(deps: DiscoveryDeps) {
       throw new Error('После перезапуска ключи не сохранены. Запустите новый probe с повторным вводом ключа.')
     }
     const keys = keysOf(item, values ?? {})
+    await forgetOldKeys(item, keys)
     deps.keys.checkSecureSecrets(keys)
 
     const itemId = item.id

@@ -13,7 +13,7 @@ export interface DiscoverySubsystemDeps {
   shell: Pick<Shell, 'broadcast'>
   stored: Pick<ProfileData, 'keys'>
   copies: Pick<Copies, 'changeProject'>
-  library: Pick<Library, 'getCatalog' | 'stageDiscoverySkill' | 'cancelInstall' | 'configured'>
+  library: Pick<Library, 'getCatalog' | 'stageDiscoverySkill' | 'cancelInstall' | 'configured' | 'isAttached'>
   /** Where services of this process listen. */
   ownPorts(): readonly number[]
 }
@@ -39,6 +39,7 @@ export function createDiscovery({ dist, shell, stored, copies, library, ownPorts
       stageSkill: library.stageDiscoverySkill,
       cancelStage: (runId) => void library.cancelInstall(`discovery:${runId}`),
       keys: stored.keys,
+      isAttached: library.isAttached,
       probe: createProbe(dist),
       ownPorts: () => [...SERVICE_PORTS, ...ownPorts()],
       // The agents that work in copies of the project are to see it too.

@@ -166,6 +166,8 @@ export function createLibrary(
     configured,
     getCatalog: catalog.get,
     findItem,
+    /** Whether any project may use the item, which needn't be in the catalog. */
+    isAttached: (item: CatalogItem) => parts().installed.isAttached(item),
     cancelInstall: (itemId: string) => parts().installer.cancel(itemId),
     /** The user has deleted this skill himself, or written over it: from now on its folders are his own. */
     async removedLibrarySkill(itemId: string, scope: InstallScope, folders: readonly string[]): Promise<void> {
