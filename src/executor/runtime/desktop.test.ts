@@ -11,6 +11,7 @@ import {
 } from '#executor/operations'
 import { createExecutorClient } from '#main/team/executor-client'
 import { DesktopExecutionBridge, NOTHING } from '#main/team/executor-client/testing'
+import { createEvents } from '#shared/base'
 import {
   COMMAND_KINDS,
   type ExecutorEndpoint,
@@ -149,6 +150,7 @@ async function startClient(
     return method === 'runtime.unheard' && answer === true ? NOTHING_UNHEARD : answer
   })
   await server.listen()
+  const library = createEvents<{ configured: [root?: string] }>('library')
   const pushed: unknown[] = []
   const sent: unknown[][] = []
   const deps = {
@@ -163,6 +165,7 @@ async function startClient(
       planProgram: async () => ({ env: {} }),
     },
     harness: { attention: { attentionPush: (item: unknown) => pushed.push(item) } },
+    library,
   }
   const client = createExecutorClient(deps as unknown as Parameters<typeof createExecutorClient>[0])
   onTestFinished(async () => {
@@ -171,7 +174,7 @@ async function startClient(
     vi.unstubAllEnvs()
     rmSync(data, { recursive: true, force: true, maxRetries: 5 })
   })
-  return { ...client, store, pushed, sent }
+  return { ...client, library, store, pushed, sent }
 }
 
 test('a task whose project is gone can be put away, and its agent gets no turn', async () => {
@@ -186,6 +189,19 @@ test('a task whose project is gone can be put away, and its agent gets no turn',
   await tasks.runtimeTaskCommand('task.archive', ID)
   await expect(tasks.runtimeTaskCommand('task.start', ID)).rejects.toThrow('Папка не найдена')
   expect(done).toEqual(['task.archive'])
+})
+
+test('tasks in the background hear that their programs have got other servers or plugins', async () => {
+  const told: unknown[] = []
+  const { tasks, library } = await startClient(async (method, { choices }) => {
+    if (method === 'runtime.configure') told.push(choices)
+    return method === 'runtime.snapshot' ? NOTHING : true
+  })
+  await tasks.list()
+  expect(told).toHaveLength(1)
+  library.emit('configured')
+  await vi.waitFor(() => expect(told).toHaveLength(2))
+  expect(told[1]).not.toBe(told[0])
 })
 
 test('however many answers its lists take, the application has them whole, and without what is gone', async () => {

@@ -199,7 +199,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       },
     }),
   )
-  const executor = add(createExecutorClient({ dist, settings, shell, network, extensionSessions, harness }))
+  const executor = add(createExecutorClient({ dist, settings, shell, network, extensionSessions, harness, library }))
   const threads = add(
     createChatService({
       settings,

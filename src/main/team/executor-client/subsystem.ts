@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { activeProfileId, type Settings, yeltoPath } from '#main/base/platform'
 import { lazy, type Subsystem } from '#main/base/subsystem'
 import type { ExtensionSessions } from '#main/library/extension-sessions'
+import type { Library } from '#main/library/items'
 import type { Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import type { ExecutorChats } from '#main/team/chat-service'
@@ -37,6 +38,7 @@ export interface ExecutorClientDeps {
   network: Pick<Network, 'waysLeft' | 'getPolicy'>
   extensionSessions: Pick<ExtensionSessions, 'planProgram' | 'on' | 'choices' | 'loaded' | 'release'>
   harness: Pick<Harness, 'attention'>
+  library: Pick<Library, 'on'>
 }
 
 interface ExecutorEvents {
@@ -47,14 +49,16 @@ interface ExecutorEvents {
 
 /** The way to the executor, the process that runs tasks apart from the application. It is started at its first use. */
 export function createExecutorClient(deps: ExecutorClientDeps) {
-  const { dist, settings, shell, harness, network, extensionSessions } = deps
+  const { dist, settings, shell, harness, network, extensionSessions, library } = deps
   const events = createEvents<ExecutorEvents>('executor')
   const chatEvents = createEvents<{ changed: [] }>('executor')
   const directory = yeltoPath(EXECUTOR_FOLDER)
   let isBuilt = false
   /** Services of an earlier run, which a grant may name, are gone. */
   const run = randomUUID()
-  const choices = () => `${extensionSessions.choices()} ${run}`
+  /** How often agent programs have got other servers or plugins, which they read only when they start. */
+  let configurations = 0
+  const choices = () => `${extensionSessions.choices()} ${configurations} ${run}`
 
   function tellChanges(now: ExecutorSnapshot, before: ExecutorSnapshot) {
     const known = new Map(before.tasks.map((task) => [task.id, sequenceOf(task)]))
@@ -121,11 +125,16 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
   const executorKnown = () =>
     isBuilt || (existsSync(join(directory, 'endpoint.json')) && !existsSync(join(directory, 'empty.flag')))
 
-  extensionSessions.on('choicesChanged', () => {
+  function tellChoices() {
     if (isBuilt)
       bridge()
         .tellChoices()
         .catch((error) => console.error('[executor] выбор сети:', error))
+  }
+  extensionSessions.on('choicesChanged', tellChoices)
+  library.on('configured', () => {
+    configurations++
+    tellChoices()
   })
 
   const grantOf = (task: GrantedTask, engines: readonly ChatEngineId[], approved?: readonly string[]) =>
