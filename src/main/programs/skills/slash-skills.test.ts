@@ -23,7 +23,7 @@ test('a chat is offered the skills that its program sees there, with the file th
   for (const agent of ['claude', 'codex']) await skills.setMySkillVisibility({ slug: 'off', agent, enabled: false })
 
   const offered = async (engine: 'claude' | 'codex' | 'opencode', place = {}) =>
-    (await slashSkills(skills.list)({ engine, ...place })).map(
+    (await slashSkills(skills.seen)({ engine, ...place })).map(
       ({ id, source }) => `${id} ${source.replace(home.root, '~')}`,
     )
   expect(await offered('codex', { root, workspaceId: 'w1' })).toEqual([
@@ -31,4 +31,9 @@ test('a chat is offered the skills that its program sees there, with the file th
     'workspace/both ~/app/.agents/skills/both/SKILL.md',
   ])
   expect(await offered('opencode')).toEqual(['user/claude-only ~/.claude/skills/claude-only/SKILL.md'])
+
+  // Codex finds a skill there in every project.
+  home.write({ 'app/.claude/skills/shared/SKILL.md': 'Раз', '.agents/skills/shared/SKILL.md': 'Раз' })
+  await offered('codex', { root, workspaceId: 'w1' })
+  expect(home.has('.agents/skills/shared')).toBe(true)
 })

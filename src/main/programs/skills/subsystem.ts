@@ -38,7 +38,7 @@ export function createSkills({ opener, ...deps }: SkillsDeps) {
     },
     on: events.on,
     /** The skills that a chat's composer offers as commands. */
-    slashSkills: slashSkills(skills.list),
+    slashSkills: slashSkills(skills.seen),
   } satisfies Subsystem & Record<string, unknown>
 }
 

@@ -65,11 +65,15 @@ async function readSkill(
   }
 }
 
-async function scanRoot(workspace: SkillRoot | undefined, rules: Record<string, SkillReach>): Promise<MySkill[]> {
+async function scanRoot(
+  workspace: SkillRoot | undefined,
+  rules: Record<string, SkillReach>,
+  migrates: boolean,
+): Promise<MySkill[]> {
   const origin = workspace ? 'workspace' : 'user'
   const names = await skillDirNames(skillRoots(workspace?.root).claude)
   const skills = names.sort().map((slug) => foldersBelow(workspace?.root, slug))
-  const failures = await Promise.all(skills.map((skill) => migrate(skill, workspace)))
+  const failures = migrates ? await Promise.all(skills.map((skill) => migrate(skill, workspace))) : []
   const switches = await readSkillVisibilities(skills.map(({ target }) => target))
   const listed = await Promise.all(
     skills.map(async (skill, at): Promise<MySkill[]> => {
@@ -90,14 +94,14 @@ async function scanRoot(workspace: SkillRoot | undefined, rules: Record<string, 
   return listed.flat()
 }
 
-/** The user's skills, then those of each workspace's project. */
-export async function listMySkills(workspaces: readonly SkillRoot[]): Promise<MySkill[]> {
+/** The user's skills, then those of each workspace's project. `migrates`: brings them to the present layout first. */
+export async function listMySkills(workspaces: readonly SkillRoot[], migrates: boolean): Promise<MySkill[]> {
   const rules = readReachFile()
-  const skills = await scanRoot(undefined, rules)
+  const skills = await scanRoot(undefined, rules, migrates)
   const scanned = new Set([folderKey(skillRoots().claude)])
   for (const workspace of workspaces.filter(({ root }) => root)) {
     const key = folderKey(skillRoots(workspace.root).claude)
-    if (!scanned.has(key)) skills.push(...(await scanRoot(workspace, rules)))
+    if (!scanned.has(key)) skills.push(...(await scanRoot(workspace, rules, migrates)))
     scanned.add(key)
   }
   return skills

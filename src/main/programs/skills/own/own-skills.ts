@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { readOptional } from '#main/base/platform'
 import { onlyObjects, serialQueue, text } from '#shared/base'
-import { type MySkill, parseFrontmatter, type SkillSource } from '#shared/library/items'
+import { type MySkill, parseFrontmatter, type SkillRoot, type SkillSource } from '#shared/library/items'
 import { resolveSkillVisibilityPaths, SKILL_FILE } from '../visibility/switches.ts'
 import { createAccess } from './access.ts'
 import { createEditing, type EditingDeps } from './editing.ts'
@@ -40,8 +40,11 @@ export function createOwnSkills({ changeProject, removedLibrarySkill }: OwnSkill
         name: text(name),
         root: text(root),
       }))
-      return turns.run(() => listMySkills(roots))
+      return turns.run(() => listMySkills(roots, true))
     },
+
+    /** The same list for who only looks: no file is touched. */
+    seen: (workspaces: readonly SkillRoot[]): Promise<MySkill[]> => turns.run(() => listMySkills(workspaces, false)),
 
     async readSkillSource(request: Request): Promise<SkillSource | null> {
       const folders = foldersIn(request, '')
