@@ -22,14 +22,16 @@ async function pictureOf({ sel, pngBase64 = '' }: Pick<ShotOrder, 'sel' | 'pngBa
   return { picture, png: await toPng(picture) }
 }
 
-/** Puts the finished screenshot on the clipboard, into a file, or both. */
+/** Puts the finished screenshot on the clipboard, into a file, or both; nowhere when the user has left it meanwhile. */
 export async function commit(
   order: Pick<ShotOrder, 'sel' | 'action' | 'clipboardText' | 'pngBase64'>,
   shot: Shot,
   clipboard: Pick<Clipboard, 'writeImage'>,
-): Promise<ShotFile> {
+  isCancelled: () => boolean,
+): Promise<ShotFile | null> {
   const { action, clipboardText } = order
   const { picture, png } = await pictureOf(order, shot)
+  if (isCancelled()) return null
   const { width, height } = picture
   const result: ShotFile = { width, height, ...(isLikelyProtected(picture) && { protected: true }) }
   if (action !== 'clipboard') {

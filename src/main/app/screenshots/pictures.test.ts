@@ -4,8 +4,8 @@ import { basename, join } from 'node:path'
 import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Display } from '#desktop'
-import { commit, writeCropForOcr } from './commit.ts'
-import { captureAll, type Frames, peek } from './frames.ts'
+import { commit as commitUnless, writeCropForOcr } from './commit.ts'
+import { captureAll, type Frames, peek, type Shot } from './frames.ts'
 import { dipRectToPx, displayForPoint, geomOf } from './geometry.ts'
 import { CHANNELS, isLikelyProtected, type Picture, pixelHex } from './picture.ts'
 
@@ -33,6 +33,8 @@ async function twoDisplays() {
 }
 
 const clipboard = { writeImage: vi.fn(async (_png: Uint8Array, _text?: string) => {}) }
+type Order = Parameters<typeof commitUnless>[0]
+const commit = async (order: Order, shot: Shot) => (await commitUnless(order, shot, clipboard, () => false))!
 const rawOf = async (png: Uint8Array) => new Uint8Array(await sharp(png).removeAlpha().raw().toBuffer())
 
 test('regions that share an edge on the screen share it in the picture, and none leaves it', () => {
@@ -86,7 +88,7 @@ test('a region is cut exactly, and its file is for the user alone', async () => 
     rmSync(data, { recursive: true, maxRetries: 5 })
   })
   const shot = { ...(await twoDisplays()), displayId: 1 }
-  const { path = '', ...rest } = await commit({ sel: { x: 110, y: 10, w: 2, h: 1 }, action: 'file' }, shot, clipboard)
+  const { path = '', ...rest } = await commit({ sel: { x: 110, y: 10, w: 2, h: 1 }, action: 'file' }, shot)
   expect(rest).toEqual({ width: 4, height: 2, bytes: statSync(path).size })
   expect([...(await rawOf(readFileSync(path))).subarray(0, 6)]).toEqual([20, 20, 20, 21, 20, 20])
   expect(statSync(path).mode & 0o777).toBe(0o600)
@@ -99,7 +101,7 @@ test('what the user saves lies among his pictures, each beside the ones before',
   vi.stubEnv('HOME', home)
   vi.stubEnv('XDG_CONFIG_HOME', '')
   const shot = { ...(await twoDisplays()), displayId: 0 }
-  const save = () => commit({ sel: { x: 0, y: 0, w: 5, h: 5 }, action: 'keep' }, shot, clipboard)
+  const save = () => commit({ sel: { x: 0, y: 0, w: 5, h: 5 }, action: 'keep' }, shot)
   const paths = [await save(), await save()].map(({ path }) => path)
   expect(readdirSync(join(home, 'Pictures/YeltoCode')).sort()).toEqual(paths.map((path) => basename(path!)).sort())
   expect(new Set(paths).size).toBe(2)
@@ -107,11 +109,7 @@ test('what the user saves lies among his pictures, each beside the ones before',
 
 test('a region over two displays is one picture in the pixels of the one that asks', async () => {
   const shot = { ...(await twoDisplays()), displayId: 0 }
-  const done = await commit(
-    { sel: { x: 98, y: 39, w: 4, h: 2 }, action: 'clipboard', clipboardText: 'т' },
-    shot,
-    clipboard,
-  )
+  const done = await commit({ sel: { x: 98, y: 39, w: 4, h: 2 }, action: 'clipboard', clipboardText: 'т' }, shot)
   expect(done).toEqual({ width: 4, height: 2 })
   const [png, text] = clipboard.writeImage.mock.lastCall!
   expect(text).toBe('т')
@@ -123,10 +121,8 @@ test('a region over two displays is one picture in the pixels of the one that as
 test('what the user has drawn over is never replaced by the bare screen', async () => {
   const shot = { ...(await twoDisplays()), displayId: 0 }
   const order = { sel: { x: 0, y: 0, w: 5, h: 5 }, action: 'clipboard' } as const
-  await expect(commit({ ...order, pngBase64: 'data:image/png;base64,AAAA' }, shot, clipboard)).rejects.toThrow(
-    'повреждена',
-  )
-  await expect(commit(order, { ...shot, displayId: 9 }, clipboard)).rejects.toThrow('нет кадра для дисплея 9')
-  await expect(commit({ ...order, sel: { x: 0, y: 0, w: 0, h: 5 } }, shot, clipboard)).rejects.toThrow('пустое')
+  await expect(commit({ ...order, pngBase64: 'data:image/png;base64,AAAA' }, shot)).rejects.toThrow('повреждена')
+  await expect(commit(order, { ...shot, displayId: 9 })).rejects.toThrow('нет кадра для дисплея 9')
+  await expect(commit({ ...order, sel: { x: 0, y: 0, w: 0, h: 5 } }, shot)).rejects.toThrow('пустое')
   expect(await writeCropForOcr({ x: 0, y: 0, w: 0, h: 0 }, shot)).toBeUndefined()
 })

@@ -101,6 +101,18 @@ test('a region that cannot be stored leaves the overlay with all that was marked
   expect(overlays().some((window) => window.isVisible())).toBe(false)
 })
 
+test.each(['clipboard', 'file'] as const)(
+  'what the user has left while it was packed goes nowhere: %s',
+  async (action) => {
+    const sessionId = await open()
+    const order = { sessionId, displayId: 0, sel: { x: 1, y: 2, w: 8, h: 8 }, action }
+    const write = vi.spyOn(desktop.clipboard, 'writeImage')
+    const committed = shots.requests['shot:commit'](order)
+    shots.requests['shot:cancel']()
+    expect([await committed, write.mock.calls]).toEqual([null, []])
+  },
+)
+
 test('a display that comes or goes ends it', async () => {
   await open()
   desktop.displays.set(DISPLAYS.slice(0, 1))

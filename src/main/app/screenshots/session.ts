@@ -21,6 +21,8 @@ export interface ShotSession {
   frames: Frames
   /** Displays whose overlay has not drawn yet. */
   undrawn: Set<number>
+  /** The user has left it. */
+  cancelled: boolean
   allDrawn(): void
   idleTimer?: NodeJS.Timeout
   cursorTimer?: NodeJS.Timeout
@@ -75,6 +77,7 @@ export function createSessions({ displays, screen, keys, windows, clipboard, ove
     const session = open
     if (!session) return
     open = undefined
+    session.cancelled = reason === 'cancel'
     clearTimeout(session.idleTimer)
     clearInterval(session.cursorTimer)
     session.allDrawn()
@@ -115,6 +118,7 @@ export function createSessions({ displays, screen, keys, windows, clipboard, ove
       geoms: shown.map((display) => geomOf(display)),
       frames: new Map(),
       undrawn: new Set(),
+      cancelled: false,
       allDrawn,
     }
     open = session
@@ -207,9 +211,10 @@ export function createSessions({ displays, screen, keys, windows, clipboard, ove
       const session = sessionOf(order.sessionId)
       if (!session) return null
       try {
-        const result = await commit(order, shotOf(session, order.displayId), clipboard)
+        const result = await commit(order, shotOf(session, order.displayId), clipboard, () => session.cancelled)
         if (open === session) cancelSession('commit')
-        return result
+        // Such a file is only on its way to an agent or to the clipboard.
+        return session.cancelled && order.action === 'file' ? null : result
       } catch (error) {
         console.error('[shot] коммит не удался:', error)
         throw error

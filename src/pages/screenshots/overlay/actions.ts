@@ -59,6 +59,8 @@ function report({ text, failed, paneId = '', tell }: Outcome, { arm, checked }: 
     setShot({ status: text })
     return
   }
+  // Nothing was meant to come of it any more.
+  if (failed && getShot().cancelled === arm.sessionId) return
   if (!failed && !tell && checked) return
   const ts = Date.now()
   yelto.notifyShow({

@@ -46,7 +46,8 @@ export function followSessions(): () => void {
       // Over its own display the page hears of the pointer itself, and sooner.
       if (!contains(boundsOf(getShot()), { x, y })) dragTo({ x, y })
     }),
-    yelto.onShotClose(({ sessionId }) => {
+    yelto.onShotClose(({ sessionId, reason }) => {
+      if (reason === 'cancel') setShot({ cancelled: sessionId })
       if (!getShot().arm || !isOther(sessionId)) reset()
     }),
   ]

@@ -129,6 +129,16 @@ test('a screenshot that finds no room tells why, and can be saved again', async 
   expect(shotCommit).toHaveBeenCalledTimes(2)
 })
 
+test('a screenshot that the user leaves while it is packed is no failure', async () => {
+  shotCommit.mockImplementationOnce(async () => {
+    main.emit('onShotClose', { sessionId: sessionId(), reason: 'cancel' })
+    return null
+  })
+  await drag(100, 100, 200, 200)
+  await click('В агента')
+  expect([shotCommit.mock.calls.length, shotSubmitToPane.mock.calls, said()]).toEqual([1, [], []])
+})
+
 test('the question about the masks never lies under the toolbar, also where the whole display is marked', async () => {
   const topOf = (panel: string) => Number.parseFloat(document.querySelector<HTMLElement>(panel)!.style.top)
   shotOcr.mockResolvedValueOnce(SECRET)

@@ -32,6 +32,8 @@ interface SessionState {
 
 export interface ShotState extends SessionState {
   arm: ShotArm | undefined
+  /** The last session that the user has left. */
+  cancelled: string | undefined
 }
 
 const FRESH: SessionState = {
@@ -53,7 +55,7 @@ const FRESH: SessionState = {
   busy: false,
 }
 
-export const useShot = create<ShotState>()(() => ({ arm: undefined, ...FRESH }))
+export const useShot = create<ShotState>()(() => ({ arm: undefined, cancelled: undefined, ...FRESH }))
 
 export const getShot = useShot.getState
 export const setShot = useShot.setState
