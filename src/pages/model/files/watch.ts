@@ -23,8 +23,8 @@ export function watchFolder(root: string, changed: () => void): () => void {
 const LOOK_MS = 2000
 
 /**
- * For what no watch of a project hears of, such as a file in an agent's copy, which lies beside the project: calls `look`
- * from time to time, never before the last one has its answer, until the returned function is called.
+ * For what no watch of a project hears of, such as a file in `out` or in an agent's copy, which lies beside the project:
+ * calls `look` from time to time, never before the last one has its answer, until the returned function is called.
  */
 export function watchOutside(look: () => Promise<unknown>): () => void {
   let watching = true

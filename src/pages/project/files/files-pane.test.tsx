@@ -63,4 +63,11 @@ test('a file of an agent’s copy, which lies beside the project, is followed, a
   expect(useFiles.getState().docs['/shop-worktrees/1/logo.bin']?.mtime).toBe(2)
   expect(document.querySelector('.files-document .files-name')?.textContent).toContain('/shop-worktrees/1')
   expect([...document.querySelectorAll('.files-row')].map((row) => row.textContent)).toEqual(['cart.ts •'])
+
+  // In the project, but its watch tells nothing of what tools write.
+  act(() => showFile('p', '/shop/out/plot.bin'))
+  await pass(100)
+  mtime = 3
+  await pass(2500)
+  expect(useFiles.getState().docs['/shop/out/plot.bin']?.mtime).toBe(3)
 })

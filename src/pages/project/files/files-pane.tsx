@@ -103,11 +103,8 @@ function Shown({ paneId, root, isShown }: { paneId: string; root: string; isShow
     if (shown) void useFiles.getState().open(shown.path)
   }, [shown])
 
-  const outside = shown && !holds(root, shown.path) ? shown.path : undefined
-  useEffect(
-    () => (outside && isShown ? watchOutside(() => useFiles.getState().follow(outside)) : undefined),
-    [outside, isShown],
-  )
+  const path = shown?.path
+  useEffect(() => (path && isShown ? watchOutside(() => useFiles.getState().follow(path)) : undefined), [path, isShown])
 
   return (
     <div className="files-document">
@@ -115,7 +112,7 @@ function Shown({ paneId, root, isShown }: { paneId: string; root: string; isShow
         <DocumentView
           key={doc.path}
           doc={doc}
-          isOutside={outside !== undefined}
+          isOutside={!holds(root, doc.path)}
           wanted={shown?.line === undefined ? undefined : shown}
           onWent={() => shown && useShownFiles.setState({ [paneId]: { path: shown.path } })}
         />

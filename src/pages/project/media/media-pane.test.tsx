@@ -10,6 +10,9 @@ import type { Workspace } from '#shared/window/state'
 import { MediaPane } from './media-pane.tsx'
 import { showMedia } from './show-media.ts'
 
+// Its viewer is the browser's own, which there is none of here.
+vi.mock('./pdf-frame.tsx', () => ({ PdfFrame: ({ src }: { src: string }) => <img src={src} alt="" /> }))
+
 const workspace = () => useStore.getState().workspaces[0]!
 
 beforeEach(() => {
@@ -99,21 +102,24 @@ test('a failure is forgotten when a new version of the file comes', async () => 
   expect(screen.getByAltText('a.png').getAttribute('src')).toBe('/.file/a.png?v=2')
 })
 
-test('a picture that an agent draws anew in its copy, which lies beside the project, is followed while it is seen', async () => {
-  vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
-  let mtimeMs = 1
-  fakeBridge({ platform: 'linux', pathInfo: async () => ({ exists: true, isDir: false, mtimeMs }) })
-  show(['/w-worktrees/1/a.png'])
-  const shownAfter = async (mtime: number, visible: boolean) => {
-    mtimeMs = mtime
-    await renderPage(<Shown visible={visible} />)
-    await act(() => vi.advanceTimersByTimeAsync(2500))
-    return screen.getByAltText('a.png').getAttribute('src')?.split('?')[1]
-  }
-  expect([await shownAfter(5, true), await shownAfter(6, false), await shownAfter(7, true)]).toEqual([
-    'v=5',
-    'v=5',
-    'v=7',
-  ])
-})
+test.each(['/w-worktrees/1/a.png', '/w/out/a.png', '/w/dist/a.pdf'])(
+  '%s, which an agent makes anew, is followed while it is seen, though no watch tells of it',
+  async (path) => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    let mtimeMs = 1
+    fakeBridge({ platform: 'linux', pathInfo: async () => ({ exists: true, isDir: false, mtimeMs }) })
+    show([path])
+    const shownAfter = async (mtime: number, visible: boolean) => {
+      mtimeMs = mtime
+      await renderPage(<Shown visible={visible} />)
+      await act(() => vi.advanceTimersByTimeAsync(2500))
+      return /v=\d+/.exec(document.querySelector('.media-stage img')?.getAttribute('src') ?? '')?.[0]
+    }
+    expect([await shownAfter(5, true), await shownAfter(6, false), await shownAfter(7, true)]).toEqual([
+      'v=5',
+      'v=5',
+      'v=7',
+    ])
+  },
+)

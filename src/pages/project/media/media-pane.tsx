@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type MouseEvent, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { viewerKind } from '#pages/kit/links'
 import { EmptyState } from '#pages/kit/ui'
-import { holds, watchFolder, watchOutside } from '#pages/model/files'
+import { watchOutside } from '#pages/model/files'
 import { useWorkspaceVisible } from '#pages/model/panes'
 import type { PaneBodyProps } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
@@ -37,12 +37,11 @@ function useKnown(src: string) {
   return { ...known, onFacts, onFailure: (failure: Failure) => learn({ failure }) }
 }
 
-/** An agent draws a picture anew, perhaps in its copy beside the project: the pane follows. A film would begin again. */
-function useNewest(folder: string, item: MediaItem | undefined, changed: (item: MediaItem) => void) {
-  const path = item && viewerKind(item.path) === 'image' ? item.path : undefined
-  const isOutside = path !== undefined && !holds(folder, path)
+/** An agent makes a picture or a PDF anew, often in `out` or in its copy beside the project: the pane follows. */
+function useNewest(item: MediaItem | undefined, changed: (item: MediaItem) => void) {
+  // A film would begin again.
+  const path = item && /^(?:image|pdf)$/.test(viewerKind(item.path) ?? '') ? item.path : undefined
   const isSeen = useWorkspaceVisible()
-  const isFollowed = path !== undefined && (isSeen || !isOutside)
   // After the answer: the user may have turned to another one meanwhile.
   const take = useEffectEvent((newest: MediaItem) => {
     // A dropped file tells whole milliseconds.
@@ -50,16 +49,17 @@ function useNewest(folder: string, item: MediaItem | undefined, changed: (item: 
     if (newest.mtimeMs && item?.path === newest.path && isNew) changed(newest)
   })
   useEffect(() => {
-    if (!path || !isFollowed) return
+    if (!path || !isSeen) return
     const look = async () => {
       const info = await yelto.pathInfo(path).catch(() => undefined)
       take({ path, mtimeMs: info?.mtimeMs })
     }
-    return isOutside ? watchOutside(look) : watchFolder(folder, look)
-  }, [folder, path, isOutside, isFollowed])
+    void look()
+    return watchOutside(look)
+  }, [path, isSeen])
 }
 
-export function MediaPane({ pane, workspaceId, root: folder, active, onFocus }: PaneBodyProps) {
+export function MediaPane({ pane, workspaceId, active, onFocus }: PaneBodyProps) {
   const root = useRef<HTMLDivElement>(null)
   const image = useRef<ImageStageHandle>(null)
   const player = useRef<MediaPlayerHandle>(null)
@@ -69,7 +69,7 @@ export function MediaPane({ pane, workspaceId, root: folder, active, onFocus }: 
   const { facts = {}, failure, onFacts, onFailure } = useKnown(src)
 
   const store = (next: PaneMedia) => useStore.getState().setPaneMedia(workspaceId, pane.id, next)
-  useNewest(folder, item, (newest) => store(mergeMedia(media, [newest])))
+  useNewest(item, (newest) => store(mergeMedia(media, [newest])))
   const select = (position: number) => item && store(selectMedia(media, position))
   const remove = (position: number) => item && store(removeMedia(media, position))
   const list: ListHandle = {
