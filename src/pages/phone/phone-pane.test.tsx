@@ -43,11 +43,12 @@ const phonePair = vi.fn(async (_address: string, code: string, _port: string) =>
     : { ok: true as const, message: 'Телефон сопряжён' },
 )
 const phoneHumanResolve = vi.fn()
+const phoneRename = vi.fn()
 const list = vi.fn(async (): Promise<PhoneState> => ({ devices: [], notes: [], download: null }))
 
 beforeEach(async () => {
   // The window's list outlives a pane, and goes on with the events of the first bridge.
-  bridge ??= fakeBridge({ phoneList: list, phoneWatch, phoneConnect, phonePair, phoneHumanResolve })
+  bridge ??= fakeBridge({ phoneList: list, phoneWatch, phoneConnect, phonePair, phoneHumanResolve, phoneRename })
   await renderPage(
     <PhonePane
       pane={{ id: 'p', agent: 'phone', title: 'Телефон' }}
@@ -65,6 +66,13 @@ const show = (state: Partial<PhoneState>) =>
 const text = () => document.querySelector('.phone-setup')?.textContent ?? ''
 const button = (name: string) => [...document.querySelectorAll('button')].find((each) => each.textContent === name)
 const press = (name: string) => act(async () => button(name)?.click())
+
+const type = (label: string, value: string) =>
+  act(async () => {
+    const input = document.querySelector<HTMLInputElement>(`input[aria-label="${label}"]`)!
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(input, value)
+    input.dispatchEvent(new Event('input', { bubbles: true }))
+  })
 
 test('connects a phone by itself, once', async () => {
   expect(phoneWatch).toHaveBeenCalledWith(true)
@@ -161,12 +169,6 @@ test('says what is missing, and how to get it', async () => {
 test('pairs by the code that the phone shows, and keeps what was typed when that fails', async () => {
   await show({})
   await press('Android без провода — ввести код сопряжения')
-  const type = (label: string, value: string) =>
-    act(async () => {
-      const input = document.querySelector<HTMLInputElement>(`input[aria-label="${label}"]`)!
-      Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(input, value)
-      input.dispatchEvent(new Event('input', { bubbles: true }))
-    })
   await type('IP-адрес и порт', ' 192.168.1.5:37123 ')
   await type('Код из 6 цифр', '123')
   await press('Сопрячь')
@@ -176,6 +178,18 @@ test('pairs by the code that the phone shows, and keeps what was typed when that
   expect(phonePair).toHaveBeenLastCalledWith('192.168.1.5:37123', '123456', '')
   expect(document.querySelector('[role="dialog"]')).toBeNull()
   expect(document.querySelector('.phone-toast')?.textContent).toBe('Телефон сопряжён')
+})
+
+test('the phone for which the name was asked gets it, also when another one is shown by then', async () => {
+  await show({ devices: [device('a', 'ready')] })
+  await act(async () => document.querySelector<HTMLElement>('[aria-label="Ещё"]')!.click())
+  await press('Переименовать')
+  await show({ devices: [device('b', 'ready')] })
+  expect(document.activeElement).toMatchObject({ value: 'Телефон a', selectionStart: 0, selectionEnd: 9 })
+  await type('Название телефона', 'Рабочий')
+  await press('Переименовать')
+  expect(phoneRename.mock.calls).toEqual([['a', 'Рабочий']])
+  expect(document.querySelector('[role="dialog"]')).toBeNull()
 })
 
 test('a double click answers one of two requests', async () => {

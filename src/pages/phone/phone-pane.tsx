@@ -8,6 +8,7 @@ import { AgentAsks } from './agent-asks.tsx'
 import { createTyping } from './input/typing.ts'
 import { followPhones, pickDevice, usePhoneList } from './phones.ts'
 import { PhoneScreen } from './picture/phone-screen.tsx'
+import { RenameDialog } from './rename-dialog.tsx'
 import { Help } from './setup/help.tsx'
 import { PairDialog } from './setup/pair-dialog.tsx'
 import { Setup } from './setup/setup.tsx'
@@ -77,10 +78,6 @@ function usePhoneActions(phone: PhoneDevice | undefined, toast: (text: string | 
       const answer = await yelto.phoneScreenshot(id)
       toast(answer?.ok ? 'Снимок в буфере обмена и в «Изображения/YeltoCode»' : answer?.error || FAILED)
     },
-    rename() {
-      const name = prompt('Как назвать телефон?', phone?.name)
-      if (name !== null) void yelto.phoneRename(id, name)
-    },
   }
 }
 
@@ -94,6 +91,7 @@ export function PhonePane(props: PaneBodyProps) {
   const [toast, showToast] = useMoment<string>(TOAST_MS)
   const [help, setHelp] = useState<PhoneOs>()
   const [pairing, setPairing] = useState(false)
+  const [renamed, setRenamed] = useState<PhoneDevice>()
   const actions = usePhoneActions(phone, showToast)
 
   useEffect(followPhones, [])
@@ -151,7 +149,7 @@ export function PhonePane(props: PaneBodyProps) {
           },
         ]
       : []),
-    ...(phone ? [{ label: 'Переименовать', run: actions.rename }] : []),
+    ...(phone ? [{ label: 'Переименовать', run: () => setRenamed(phone) }] : []),
     { label: 'Android без провода: код сопряжения', run: () => setPairing(true) },
     { label: 'Как подключить iPhone', run: () => setHelp('ios') },
     { label: 'Как подключить Android', run: () => setHelp('android') },
@@ -212,6 +210,7 @@ export function PhonePane(props: PaneBodyProps) {
         </p>
       )}
       {pairing && <PairDialog onClose={() => setPairing(false)} onDone={(message) => showToast(message, PAIRED_MS)} />}
+      {renamed && <RenameDialog phone={renamed} onClose={() => setRenamed(undefined)} />}
       {help && <Help os={help} onClose={() => setHelp(undefined)} />}
     </div>
   )
