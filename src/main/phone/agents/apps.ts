@@ -69,9 +69,15 @@ const lineOf = ({ id, name }: PhoneApp) => (name && name !== id ? `${name} — $
 
 async function listApps({ driver }: PhoneCall, args: Args): Promise<string> {
   const query = asStr(args.name).toLowerCase()
-  const apps = (await driver.apps()).filter(({ id, name }) =>
-    [id, name].some((each) => each.toLowerCase().includes(query)),
-  )
+  const all = await driver.apps()
+  // An Android phone names only what its user has installed, which may be nothing.
+  if (all.length === 0 && driver.os === 'ios') {
+    throw new PhoneError(
+      'app',
+      'iPhone не дал список приложений: скорее всего, нужен кабель. Открыть можно и без списка, по id',
+    )
+  }
+  const apps = all.filter(({ id, name }) => [id, name].some((each) => each.toLowerCase().includes(query)))
   const more = apps.length > MOST_LISTED ? ` (первые ${MOST_LISTED}, сузь name)` : ''
   return [`${apps.length} прил.${more}`, ...apps.slice(0, MOST_LISTED).map(lineOf)].join('\n')
 }

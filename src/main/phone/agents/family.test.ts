@@ -283,6 +283,15 @@ test.each([
   expect(await use('app', { action: 'open', name, ...QUIET })).toContain(answer)
 })
 
+test.each<[PhoneDriver['os'], answer: string]>([
+  ['ios', 'app: iPhone не дал список приложений'],
+  ['android', '0 прил.'],
+])('an empty list of apps is one that the phone has kept to itself, or the truth: %s', async (system, answer) => {
+  os = system
+  vi.spyOn(driver, 'apps').mockResolvedValueOnce([])
+  expect(await use('app', { action: 'list' })).toContain(answer)
+})
+
 test.each<[tool: string, args: Record<string, unknown>, does: keyof PhoneDriver, code: string]>([
   ['snapshot', {}, 'screen', 'ui_dump'],
   ['tap', { ref: 'e3' }, 'tap', 'unreachable'],
