@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useEffectEvent, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useReducer, useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import { ListEmpty, VirtualList } from '#pages/kit/ui'
@@ -10,6 +10,8 @@ import { type Answer, useAsking } from './use-asking.ts'
 
 const LIMIT = 80
 const TYPING_PAUSE_MS = 150
+/** The main process answers from a list of names that may be so old. */
+const LIST_AGE_MS = 10_000
 
 interface Found {
   query: string
@@ -54,7 +56,14 @@ export function SearchResults(props: SearchResultsProps) {
   const { root, selected, revision, onOpen, query, inContent, entered } = props
   const [{ value, error }, setAnswer] = useState<Answer<Found | undefined>>({})
   const ask = useCallback(() => search(root, query, inContent), [root, query, inContent])
-  useAsking(ask, revision, setAnswer, TYPING_PAUSE_MS)
+  const [late, askLate] = useReducer((count: number) => count + 1, 0)
+  useAsking(ask, revision + late, setAnswer, TYPING_PAUSE_MS)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what has just changed may be too new for the list
+  useEffect(() => {
+    if (inContent) return
+    const timer = setTimeout(askLate, LIST_AGE_MS)
+    return () => clearTimeout(timer)
+  }, [revision, inContent])
   const openFirst = useEffectEvent((found: Found) => {
     const [first] = found.rows
     if (first) onOpen(first.path, 'line' in first ? first.line : 'last')
