@@ -29,7 +29,7 @@ export interface InputBox {
   runsAgent(): boolean
   /** The whole text, in one line. */
   typedText(): string
-  /** The part of the typed text that is selected. */
+  /** The part of the typed text that is selected, by a selection that begins in it. */
   selectionSpan(): RegionSpan | undefined
   /** Keys that erase that part; empty when there is none or it can't be erased. */
   selectionEraseSeq(): string
@@ -67,7 +67,8 @@ export function createInputBox(core: PaneCore): InputBox {
     const selected = term.hasSelection() ? term.getSelectionPosition() : undefined
     const found = selected && region()
     const first = found?.rows[0]
-    if (!selected || !first || found.total === 0 || selected.end.y < first.y) return
+    // Who selects output and some of the box with it means to copy: no letter may replace his prompt.
+    if (!selected || !first || found.total === 0 || selected.start.y < first.y) return
     return {
       region: found,
       from: indexAt(found, selected.start.y, selected.start.x),
@@ -98,9 +99,8 @@ export function createInputBox(core: PaneCore): InputBox {
     selectedText() {
       const span = selectionSpan()
       const selected = term.getSelectionPosition()
-      const first = span?.region.rows[0]
       const last = span?.region.rows.at(-1)
-      if (!span || !selected || !first || !last || selected.start.y < first.y || selected.end.y > last.y) return ''
+      if (!span || !selected || !last || selected.end.y > last.y) return ''
       return spanText(span)
     },
     selectInputLine() {
