@@ -7,6 +7,7 @@ import { fakeBridge } from '#bridge/testing'
 import { watchPointer } from '#pages/kit/ui'
 import { press } from '#pages/kit/ui/testing'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
+import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { useSessionStore } from '#pages/programs/conversations'
 import { respawners } from '#pages/programs/terminal'
@@ -116,6 +117,27 @@ test('a restart asks first when the user works in the shell that the agent has l
   await press('Отмена')
   expect(await answer).toBeUndefined()
   expect(respawn).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['working', 'Агент в «Вход» сейчас работает.'],
+  ['waiting', 'Агент в «Вход» ждёт вас.'],
+] as const)('a restart asks before it cuts off an agent that is %s', async (status, text) => {
+  const respawn = vi.fn()
+  respawners.set('p', respawn)
+  useAgentStatusStore.getState().apply({ paneId: 'p', status, ts: 1 })
+  onTestFinished(() => useAgentStatusStore.getState().clear('p'))
+  for (const [button, answer] of [
+    ['Отмена', undefined],
+    ['Перезапустить', ''],
+  ] as const) {
+    const restarted = restart(setting())
+    expect((await screen.findByRole('alertdialog')).textContent).toContain(text)
+    expect(respawn).not.toHaveBeenCalled()
+    await press(button)
+    expect(await restarted).toBe(answer)
+  }
+  expect(respawn).toHaveBeenCalledOnce()
 })
 
 const itemsOf = (pane: Pane) => agentItems(useStore.getState().workspaces[0]!, pane)

@@ -1,6 +1,6 @@
 import { askUser } from '#pages/kit/ui'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
-import { mayRestart } from '#pages/model/statuses'
+import { asksUser, isInTurn, mayRestart } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { restartPane } from '#pages/programs/terminal'
 import { serialQueue } from '#shared/base'
@@ -88,10 +88,12 @@ export function setAccount(
 }
 
 /** Why the pane wasn't restarted; the empty text when it was, nothing when the user declined. */
-export async function restart({ pane, status }: AgentSetting): Promise<string | undefined> {
-  const text = `Агент в «${pane.title}» сейчас работает. Перезапустить терминал? Незаконченный ответ прервётся.`
-  const isWanted =
-    status() === 'working' ? askUser({ text, confirm: 'Перезапустить', danger: true }) : mayRestart(pane.id)
-  if (!(await isWanted)) return
+export async function restart({ pane }: AgentSetting): Promise<string | undefined> {
+  if (isInTurn(pane.id)) {
+    const state = asksUser(pane.id) ? 'ждёт вас' : 'сейчас работает'
+    const text = `Агент в «${pane.title}» ${state}. Перезапустить терминал? Незаконченный ответ прервётся.`
+    if (!(await askUser({ text, confirm: 'Перезапустить', danger: true }))) return
+  }
+  if (!(await mayRestart(pane.id))) return
   return (await restartPane(pane.id, { byUser: true })) ? '' : ELSEWHERE
 }
