@@ -678,11 +678,14 @@ describe('input while an agent program starts', () => {
     expect(view().refused.map(({ text }) => text)).toEqual(given ? [] : [told])
   })
 
-  test('a text that the application puts into the line answers no question', async () => {
+  test.each([
+    ['the application puts into the line', typeIntoPane],
+    ['was dragged there', (paneId: string, text: string) => inputDrops.get(paneId)?.drop(text)],
+  ])('a text that %s answers no question', async (_, give) => {
     const { bridge, type, view, reach } = await startAgent({ pane: { agent: 'codex' }, bridge: live() })
     await reach('ready')
     await reach('asking')
-    typeIntoPane('p1', '[браузер p1] ')
+    give('p1', '[браузер p1] ')
     await pass(20)
     expect(view().sleep).toMatchObject({ state: 'asking', isDraft: true })
     type('y')

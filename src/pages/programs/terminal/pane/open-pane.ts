@@ -18,7 +18,7 @@ import { createOutput } from './output.ts'
 import { createProcess } from './process.ts'
 import { attachments, inputDrops, inputSelectors, respawners, wakers } from './registries.ts'
 import { createRenderer } from './renderer.ts'
-import { createSleep } from './sleep.ts'
+import { createSleep, leaveText } from './sleep.ts'
 import { createStarting } from './starting.ts'
 import { watchTextField } from './text-field.ts'
 import { takeWheel } from './wheel.ts'
@@ -52,7 +52,7 @@ function register<T>(core: PaneCore, table: Map<string, T>, entry: T): void {
 }
 
 function registerPane(core: PaneCore): void {
-  const { host, page, state, clipboard, inputBox, widget } = core
+  const { paneId, host, page, state, clipboard, inputBox, widget } = core
   register(core, respawners, core.process.respawn)
   register(core, inputSelectors, { host, select: inputBox.selectInputLine })
   register(core, wakers, () => {
@@ -64,7 +64,7 @@ function registerPane(core: PaneCore): void {
     host,
     paste: clipboard.pasteText,
     drop(text) {
-      clipboard.pasteText(text)
+      leaveText(paneId, text)
       page.onFocus()
       widget.term.focus()
     },

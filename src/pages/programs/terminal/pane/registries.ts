@@ -10,7 +10,7 @@ export interface InputDrop {
   host: HTMLElement
   /** Pastes the text, also into what the program asks or a pane that holds its input. */
   paste(text: string): void
-  /** The same, and focuses the terminal. */
+  /** Types the text once the program takes texts, and focuses the terminal. */
   drop(text: string): void
   /** A text was left for the pane, here or in another window. */
   takeUpLeft(): void
