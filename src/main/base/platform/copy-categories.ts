@@ -52,6 +52,9 @@ const PLUGINS: FolderRules = {
   whole: /^(marketplaces\/[^/]+|cache(\/[^/]+){3})/,
 }
 
+/** Of an account of Codex. They may have gone on in the target since they were copied. */
+const CONVERSATIONS = /^[^/]+\/codex\/(archived_)?sessions\//
+
 /** Saving a password replaces the one of the same name and site, whatever its id is. */
 const loginKey = ({ profileId, origin, username }: JsonObject) =>
   `${profileId}|${origin}|${String(username).toLowerCase()}`
@@ -150,7 +153,7 @@ export const COPY_CATEGORIES: readonly CopyCategory[] = [
       list(({ yelto }) => join(yelto, 'network.json'), ['proxies', 'accounts'], {
         choices: { policy: 'сценарий защиты' },
       }),
-      dir(({ yelto }) => join(yelto, 'accounts'), { skipTokens: true }),
+      dir(({ yelto }) => join(yelto, 'accounts'), { skipTokens: true, kept: CONVERSATIONS }),
     ],
   },
   {

@@ -15,8 +15,13 @@ export interface Copy {
 }
 
 export interface FolderRules {
-  /** The agent programs' sign-ins stay behind. The target has its own, so its folders are joined and never replaced. */
+  /**
+   * The agent programs' sign-ins stay behind. The target has its own, so its folders are joined and never replaced. Links
+   * that lead out of the folder are the setup that an account shares with its profile: each profile makes its own.
+   */
   skipTokens?: true
+  /** The files of which the target keeps its own, whatever the user chooses. */
+  kept?: RegExp
   /** Files of the folder that list what is in it, and may name it by its full path. */
   lists?: Readonly<Record<string, Joining>>
   /** Finds the part of a path that is taken whole or not at all. Otherwise that is what lies directly in the folder. */
@@ -110,7 +115,7 @@ async function readStored(path: string, where: string, isWhole?: Joining['isWhol
 }
 
 export async function copyOfFolder(src: string, dst: string, rules: FolderRules = {}): Promise<Copy | undefined> {
-  const { lists = {}, skipTokens = false, whole = /^[^/]+/ } = rules
+  const { lists = {}, skipTokens = false, kept, whole = /^[^/]+/ } = rules
   const root = await orMissing(realpath(src))
   if (!root || !(await stat(root)).isDirectory()) return undefined
   const partOf = (path: string) => whole.exec(path)?.[0] ?? path
@@ -123,8 +128,10 @@ export async function copyOfFolder(src: string, dst: string, rules: FolderRules 
   }
   const differing = new Set<string>()
   const there = new Set<string>()
-  await compare({ src: root, dst, entered: new Set() }, '', (path, isSame) => {
-    if (isSame) there.add(path)
+  const isLeft = async (path: string) =>
+    skipTokens && ((await leadsOut(root, path)) || (await leadsOut(await realpath(dst), path)))
+  await compare({ src: root, dst, entered: new Set(), isLeft }, '', (path, isSame) => {
+    if (isSame || kept?.test(path)) there.add(path)
     else if (!isList(path) && !(skipTokens && isLoginFile(path))) differing.add(partOf(path))
   })
 
@@ -189,9 +196,17 @@ function moved(value: unknown, from: string, to: string): unknown {
   return Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, moved(inner, from, to)]))
 }
 
-/** Tells the files that both folders have, by their paths with "/". */
+/** `root` is without links itself. A link that leads nowhere may have led anywhere. */
+async function leadsOut(root: string, path: string): Promise<boolean> {
+  const place = join(root, path)
+  if (!(await orMissing(lstat(place)))?.isSymbolicLink()) return false
+  const real = await orMissing(realpath(place))
+  return !real || !isInside(root, real)
+}
+
+/** Tells the files that both folders have, by their paths with "/". What `isLeft` names counts as the same. */
 async function compare(
-  folders: { src: string; dst: string; entered: Set<string> },
+  folders: { src: string; dst: string; entered: Set<string>; isLeft(path: string): Promise<boolean> },
   path: string,
   tell: (path: string, isSame: boolean) => void,
 ): Promise<void> {
@@ -200,6 +215,10 @@ async function compare(
   folders.entered.add(real) // links may lead in a circle
   for (const name of await readdir(real)) {
     const inner = path ? `${path}/${name}` : name
+    if (await folders.isLeft(inner)) {
+      tell(inner, true)
+      continue
+    }
     const [source, target] = [join(folders.src, inner), join(folders.dst, inner)]
     const [theirs, own] = await Promise.all([orMissing(stat(source)), orMissing(stat(target))])
     if (!theirs || !own) continue
@@ -235,6 +254,7 @@ async function copyTree(tree: Tree, from: string, to: string, path = ''): Promis
     const target = join(to, name)
     const kind = await stat(real)
     const isLink = real !== place
+    if (isLink && tree.skipTokens && !isInside(tree.root, real)) continue
     if (isLink && isInside(tree.root, real) && (await relink(relative(from, real), target, kind))) continue
     if (kind.isFile()) await replaceFile(real, target)
     else if (!kind.isDirectory())

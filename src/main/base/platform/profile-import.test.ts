@@ -297,6 +297,36 @@ test('sign-ins stay behind', async () => {
   expect(read(join(to, 'yelto/accounts/one/Auth.json'))).toBe('own token')
 })
 
+test("an account's links to its profile's setup stay behind, and its conversations stay as they went on", async () => {
+  const home = 'yelto/accounts/one/codex'
+  const setUp = (profile: string, side: string) => {
+    put(join(profile, 'codex/config.toml'), side)
+    put(join(profile, 'codex/skills/deploy/SKILL.md'), side)
+    put(join(profile, home, 'sessions/talk.jsonl'), side)
+    put(join(profile, home, `sessions/${side}.jsonl`), side)
+    symlinkSync(join(profile, 'codex/config.toml'), join(profile, home, 'config.toml'))
+  }
+  setUp(from, 'theirs')
+  // One home has a folder of its own where the other has a link.
+  put(join(from, home, 'skills/deploy/SKILL.md'), 'theirs')
+  symlinkSync(join(from, 'codex/skills'), join(from, home, 'prompts'))
+  expect(await bring(['network'])).toMatchObject({ copied: ['network'], errors: [] })
+  expect(readdirSync(join(to, home)).sort()).toEqual(['sessions', 'skills'])
+
+  rmSync(join(to, home), { recursive: true })
+  setUp(to, 'mine')
+  symlinkSync(join(to, 'codex/skills'), join(to, home, 'skills'))
+  const setup = contents(join(to, 'codex'))
+  expect(await bring(['network'])).toMatchObject({ copied: ['network'], collisions: [] })
+  put(join(from, home, 'history.jsonl'), 'theirs')
+  put(join(to, home, 'history.jsonl'), 'mine')
+  expect(await bring(['network'], 'replace')).toMatchObject({ copied: ['network'], errors: [] })
+  expect(contents(join(to, 'codex'))).toBe(setup)
+  expect(read(join(to, home, 'history.jsonl'))).toBe('theirs')
+  expect(read(join(to, home, 'sessions/talk.jsonl'))).toBe('mine')
+  expect(readdirSync(join(to, home, 'sessions')).sort()).toEqual(['mine.jsonl', 'talk.jsonl', 'theirs.jsonl'])
+})
+
 test("of Claude Code's own file only the servers travel, and a damaged one is never guessed at", async () => {
   const [source, target] = [join(from, 'claude/.claude.json'), join(to, 'claude/.claude.json')]
   put(source, { mcpServers: { a: 1 }, projects: { secret: 1 } })
