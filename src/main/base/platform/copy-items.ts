@@ -30,7 +30,10 @@ export interface FolderRules {
 
 /** Refresh tokens are single-use: a copied sign-in would sign one of the two profiles out. */
 const LOGIN_FILES = new Set(['auth.json', '.credentials.json'])
-const isLoginFile = (path: string): boolean => LOGIN_FILES.has(basename(path).toLowerCase())
+/** By the full paths in it, Codex would go on with the conversations of the other profile. It makes a new one. */
+const CODEX_STATE = /^state_\d+\.sqlite/
+const staysBehind = (path: string): boolean =>
+  LOGIN_FILES.has(basename(path).toLowerCase()) || CODEX_STATE.test(basename(path))
 
 /** Folders of plugins have thousands of small files, and a digest costs more than reading them. */
 const READ_WHOLE = 1 << 20
@@ -132,7 +135,7 @@ export async function copyOfFolder(src: string, dst: string, rules: FolderRules 
     skipTokens && ((await leadsOut(root, path)) || (await leadsOut(await realpath(dst), path)))
   await compare({ src: root, dst, entered: new Set(), isLeft }, '', (path, isSame) => {
     if (isSame || kept?.test(path)) there.add(path)
-    else if (!isList(path) && !(skipTokens && isLoginFile(path))) differing.add(partOf(path))
+    else if (!isList(path) && !(skipTokens && staysBehind(path))) differing.add(partOf(path))
   })
 
   return {
@@ -249,7 +252,7 @@ async function copyTree(tree: Tree, from: string, to: string, path = ''): Promis
     const place = join(from, name)
     const real = await orMissing(realpath(place))
     if (!real) continue // a dangling symlink
-    if (tree.skipTokens && (isLoginFile(place) || isLoginFile(real))) continue
+    if (tree.skipTokens && (staysBehind(place) || staysBehind(real))) continue
 
     const target = join(to, name)
     const kind = await stat(real)

@@ -288,7 +288,8 @@ test('a profile that is being filled is neither opened nor deleted, and takes no
   expect(await requests.delete('to')).toMatchObject({ ok: true })
 })
 
-test('sign-ins stay behind', async () => {
+test("sign-ins stay behind, and Codex's list of where its conversations lie", async () => {
+  for (const file of ['state_5.sqlite', 'state_5.sqlite-wal']) put(join(from, 'yelto/accounts/one', file), from)
   put(join(from, 'yelto/accounts/one/Auth.json'), 'token')
   put(join(from, 'yelto/accounts/one/config.toml'), 'model = 1')
   put(join(to, 'yelto/accounts/one/Auth.json'), 'own token')
