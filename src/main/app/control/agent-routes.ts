@@ -8,8 +8,6 @@ import { sanitize } from './text.ts'
 import { type Call, fault, ok, type Route } from './types.ts'
 
 const UNDELIVERED = '[control] промпт не доехал до панели:'
-/** An orchestrating agent waits for the outcome; the human's draft or an open question only delays it. */
-const OUTCOME_WAIT_MS = 600_000
 /** The user may take his time over the question whether he trusts the folder of a new agent. */
 const TASK_WAIT_MS = 1_800_000
 
@@ -72,14 +70,21 @@ function outcomeLine({ title, agentId, status, result, error }: AgentRecord, pee
   )
 }
 
+/** The user's draft or an open question only delays the outcome, for as long as the pane that waits for it is there. */
+async function tellOutcome(call: Call, paneId: string, line: string) {
+  const gone = new AbortController()
+  const forget = call.deps.terminals.on('gone', (id) => id === paneId && gone.abort())
+  const wait = Number.POSITIVE_INFINITY
+  await give(call, paneId, line, { wait, signal: gone.signal, skipWait: true, forAgent: true }).finally(forget)
+}
+
 /** Notes what the agent has come to, and tells its end to the one that has started it. */
 function settle(call: Call, record: AgentRecord, outcome: Parameters<AgentRegistry['report']>[1]) {
   const { agents } = call
   agents.report(record, outcome)
   const { orchestratorPaneId, workspaceId, status } = record
   if (!orchestratorPaneId || (status !== 'done' && status !== 'error')) return
-  const line = outcomeLine(record, agents.list(workspaceId))
-  void give(call, orchestratorPaneId, line, { wait: OUTCOME_WAIT_MS, skipWait: true, forAgent: true })
+  void tellOutcome(call, orchestratorPaneId, outcomeLine(record, agents.list(workspaceId)))
 }
 
 function report(call: Call) {

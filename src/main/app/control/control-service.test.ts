@@ -5,9 +5,12 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, type Mock, test, vi } from 'vitest'
 import { fakePage } from '#bridge/testing'
 import { configuration } from '#main/base/platform'
+import type { SubmitOptions } from '#main/programs/pane-hands'
 import { createSubAgents } from '#main/programs/sub-agents'
+import type { Terminals } from '#main/programs/terminals'
 import { createTestTerminals, testSettings } from '#main/programs/terminals/testing'
 import type { AgentPlan } from '#shared/assistant'
+import { createEvents, type Events } from '#shared/base'
 import { freePort } from '../../../../tests/free-port.ts'
 import { ControlService } from './control-service.ts'
 import type { ControlDeps } from './types.ts'
@@ -25,6 +28,7 @@ let notes: string[]
 let commands: Command[]
 let answers: Record<string, (payload: Record<string, unknown>) => object>
 let deps: ControlDeps
+let paneEvents: Events<{ gone: [paneId: string] }>
 let change: Mock<() => Promise<boolean>>
 
 const unused = () => expect.fail('This test has no use for it')
@@ -52,6 +56,7 @@ beforeEach(async () => {
     return refusal ?? { ok: true as const }
   }
   change = vi.fn(async () => true)
+  paneEvents = createEvents('panes')
   deps = {
     settings: testSettings({ controlPort: await freePort() }),
     shell: {
@@ -61,7 +66,12 @@ beforeEach(async () => {
       }),
       ui: () => ({ pages: { reloadAll: () => 2 }, hotfix: { folder: () => undefined } }) as unknown as Ui,
     },
-    terminals: { has: () => true, getBuffer: () => 'output', notePane: (_paneId, text) => void notes.push(text) },
+    terminals: {
+      has: () => true,
+      getBuffer: () => 'output',
+      notePane: (_paneId, text) => void notes.push(text),
+      on: paneEvents.on as Terminals['on'],
+    },
     harness: { hooks: { claude() {}, codex() {}, opencode() {} }, prompts: { waitForReady: async () => true } },
     paneHands: { submit: give, press: give, change },
     browser: { agents: unused, ensureBrowserPane: unused },
@@ -191,6 +201,21 @@ test('an empty result does not hide the error from the orchestrator', async () =
   await call('POST', '/agents/spawn', { prompt: 'x', workspaceId: 'w1' }, { 'x-yelto-pane': 'boss' })
   await call('POST', '/agents/done', { status: 'error', result: '', error: 'нет сети' }, { 'x-yelto-pane': 'p1' })
   expect(given[0]?.[1]).toContain('ОШИБКА: нет сети.')
+})
+
+test('an outcome waits for the user as long as the pane that asked for it is there', async () => {
+  let options: SubmitOptions = {}
+  deps.paneHands.submit = (_paneId, _text, given = {}) => {
+    options = given
+    return new Promise(() => {})
+  }
+  await call('POST', '/agents/spawn', { prompt: 'x', workspaceId: 'w1' }, { 'x-yelto-pane': 'boss' })
+  await call('POST', '/agents/done', { result: 'ok' }, { 'x-yelto-pane': 'p1' })
+  expect(options.wait).toBe(Number.POSITIVE_INFINITY)
+  paneEvents.emit('gone', 'p1')
+  expect(options.signal?.aborted).toBe(false)
+  paneEvents.emit('gone', 'boss')
+  expect(options.signal?.aborted).toBe(true)
 })
 
 test('a body of more than a million bytes is refused', async () => {
