@@ -19,6 +19,10 @@ const PENDING_TTL_MS = 3 * 60 * 60_000
 const IDLE_MIN_AFTER_SEND_MS = 5000
 const IDLE_GRACE_MS = 20_000
 const RESULT = 1200
+/** How long a pane that is started anew has to go on with its task before that counts as ended. */
+const GO_ON_MS = 2 * 60_000
+const GO_ON_POLL_MS = 500
+const CLOSED = 'Терминал закрыт до ответа'
 const ASKS = 'спрашивает вас — ответьте ему там, и я отправлю задачу'
 /** For a failure without a word, which must not pass for a delivery. */
 const NOT_TAKEN = 'терминал не принял текст'
@@ -48,6 +52,8 @@ export interface DeliveriesDeps {
   failureOf(paneId: string): string | undefined
   /** The pane's turn lost the network, and goes on when that is back. */
   willContinue(paneId: string): boolean
+  /** The end of its process has cut off the pane's turn, which goes on in the next one. */
+  goesOn(paneId: string): boolean
   submit: PaneHands['submit']
   /** A pane has answered; the task is none that only the user waits for. */
   answered(paneId: string, task: PendingPaneTask, answer: string): void
@@ -200,9 +206,15 @@ export class PaneDeliveries {
     this.idleChecks.get(paneId)?.cancel()
     this.idleChecks.delete(paneId)
     this.lastSent.delete(paneId)
-    for (const task of this.deps.records.pending.get(paneId) ?? []) {
+    const tasks = this.deps.records.pending.get(paneId) ?? []
+    const goesOn = !isForGood && tasks.length === 1 && this.deps.goesOn(paneId)
+    for (const task of tasks) {
+      if (goesOn && !task.cutOff) {
+        void this.holdUntilContinued(paneId, task)
+        continue
+      }
       if (isForGood || !task.cutOff) this.drop(paneId, task)
-      if (!task.cutOff) this.deps.jobs.finish(task.requestId, { error: 'Терминал закрыт до ответа' })
+      if (!task.cutOff) this.deps.jobs.finish(task.requestId, { error: CLOSED })
     }
   }
 
@@ -241,6 +253,17 @@ export class PaneDeliveries {
     this.closings.delete(paneId)
     if (answer.ok) return undefined
     return closed.signal.aborted ? 'терминал закрыт до отправки' : answer.reason
+  }
+
+  /** The task has failed only when the pane's next process does not go on with it. */
+  private async holdUntilContinued(paneId: string, task: PendingPaneTask) {
+    const { clock, goesOn, records, jobs } = this.deps
+    Object.assign(task, { cutOff: CLOSED, sentAt: clock.now() })
+    records.persist()
+    const isOpen = () => task.cutOff && records.pending.get(paneId)?.includes(task) && goesOn(paneId)
+    for (let waited = 0; waited < GO_ON_MS && isOpen(); waited += GO_ON_POLL_MS) await pause(clock, GO_ON_POLL_MS)
+    // Taken up, it has become a piece of work of its own.
+    jobs.finish(task.requestId, { error: task.cutOff })
   }
 
   /** The next task for the pane must find it at work. */

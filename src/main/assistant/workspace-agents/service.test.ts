@@ -25,6 +25,8 @@ let failure: string | undefined
 let enabled: boolean
 /** The pane's program has outlived the last run. */
 let outlives: boolean
+/** The pane's turn goes on in its next process. */
+let goesOn: boolean
 /** What the brain says to each message, in order. */
 let answers: (BrainAnswer | object)[]
 const heard: string[] = []
@@ -77,6 +79,7 @@ const start = () =>
     outlived: () => outlives,
     failureOf: () => failure,
     willContinue: () => false,
+    goesOn: () => goesOn,
     alive: () => true,
     programIn: async () => '',
     essence: async () => ({}),
@@ -126,6 +129,7 @@ beforeEach(() => {
   failure = undefined
   enabled = true
   outlives = false
+  goesOn = false
   answers = []
   lookUps = []
   for (const list of [heard, typed, spoken, reports]) list.length = 0
@@ -327,6 +331,24 @@ test('a closed pane, a stop and a brain that fails end the tasks that wait for t
   ])
   await until(() => expect(service.status('w').busy).toBe(false))
   expect(service.view('w').log.at(-1)).toMatchObject({ kind: 'note', text: 'остановлено' })
+})
+
+test.each([
+  ['goes on with its task', true, [{ requestId: 'r', workspaceId: 'w', text: 'Сделано' }]],
+  ['does not go on after all', false, [expect.objectContaining({ error: 'Терминал закрыт до ответа' })]],
+])('a pane that is started anew in the middle of its turn and %s is reported once', async (_, continues, told) => {
+  answers = [sends('раз'), { reply: 'Сделано', send: [] }]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+  await delivered()
+  goesOn = true
+  service.deliveries.forgetPane('a')
+  await wait(30_000)
+  expect(reports).toEqual([])
+  if (continues) service.deliveries.onPrompt('a', true)
+  goesOn = false
+  await wait(30_000)
+  if (continues) service.deliveries.onCompletion('a', 'готово', Date.now())
+  await until(() => expect(reports).toEqual(told))
 })
 
 test('a stop ends what is thought about, and not the report of a pane that works on', async () => {

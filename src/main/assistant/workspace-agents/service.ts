@@ -23,7 +23,7 @@ import { type RosterDeps, type RosterPane, type RosterWorkspace, rosterOf, routa
 
 export interface WorkspaceAgentsDeps
   extends Omit<BrainsDeps, 'records'>,
-    Pick<DeliveriesDeps, 'submit' | 'willContinue'>,
+    Pick<DeliveriesDeps, 'submit' | 'willContinue' | 'goesOn'>,
     RosterDeps {
   /** Nothing for one that is gone or in the archive. */
   workspace(id: string): Promise<RosterWorkspace | undefined>

@@ -93,6 +93,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       outlived: (paneId) => adopted.has(paneId) || continuation.goesOn(paneId),
       failureOf: (paneId) => harness.statusEventOf(paneId)?.error,
       willContinue: harness.willContinue,
+      goesOn: continuation.goesOn,
       alive: terminals.has,
       programIn: harness.programInTerminal,
       async essence(paneId) {
