@@ -75,7 +75,7 @@ test.each([
 ] as const)("$engine goes on with a workspace's conversation after $after", async ({ engine, ...rest }) => {
   async function turn(request: string, reply: string) {
     const { requests, quit } = createWorkspaceAgents({
-      continuation: { goesOn: () => false },
+      continuation: { goesOn: () => false, isOffered: () => false },
       stored: { on: () => () => {}, state: noWorkspaces },
       settings: testSettings({ yeltEngine: engine }),
       shell: windows(),

@@ -89,7 +89,7 @@ test.each([
     })
     const shell = { broadcast() {}, inPage }
     const { requests, quit } = createWorkspaceAgents({
-      continuation: { goesOn: () => false },
+      continuation: { goesOn: () => false, isOffered: () => false },
       stored: { on: () => () => {}, state: noWorkspaces },
       settings: testSettings({}),
       shell,

@@ -408,6 +408,10 @@ test('after a restart tasks under way are marked as broken off', async () => {
   await eventually(() => expect(delegated).toHaveLength(1))
   agent = start()
   expect((await chat()).tasks).toMatchObject([{ state: 'interrupted', error: expect.stringContaining('закрыто') }])
+  // The user may have its pane go on all the same.
+  await agent.onReport({ requestId: delegated[0]!.requestId, workspaceId: 'w', text: 'сделал' })
+  await eventually(async () => expect(await said()).toContain('workspace-result: сделал'))
+  expect((await chat()).tasks).toMatchObject([{ state: 'done' }])
 })
 
 test.each([

@@ -16,8 +16,11 @@ const DISPATCH_WAIT_MS = 30 * 60_000
 const REPORT_MAX = 6000
 const NEW_CHAT = 'Новый чат'
 const SWITCHED_OFF = 'Включите YeltoAgent в настройках'
-/** A workspace has such a task. It may report again: a pane that had failed goes on once its limit was reset. */
-const HANDED_OVER: readonly GlobalTask['state'][] = ['running', 'failed', 'done']
+/**
+ * A workspace may have such a task, and report again: a pane that had failed goes on once its limit was reset, and one that
+ * the end of the application has interrupted when the user wants it.
+ */
+const HANDED_OVER: readonly GlobalTask['state'][] = ['running', 'failed', 'done', 'interrupted']
 
 export interface GlobalAgentDeps {
   /** Of the chats. */

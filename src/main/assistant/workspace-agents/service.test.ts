@@ -25,6 +25,8 @@ let failure: string | undefined
 let enabled: boolean
 /** The pane's program has outlived the last run. */
 let outlives: boolean
+/** The user is asked whether the pane's turn is to go on. */
+let isOffered: boolean
 /** The pane's turn goes on in its next process. */
 let goesOn: boolean
 /** What the brain says to each message, in order. */
@@ -77,6 +79,7 @@ const start = () =>
     statusOf: (id) => statuses[id],
     awaitsAnswer,
     outlived: () => outlives,
+    isOffered: () => isOffered,
     failureOf: () => failure,
     willContinue: () => false,
     goesOn: () => goesOn,
@@ -130,6 +133,7 @@ beforeEach(() => {
   enabled = true
   outlives = false
   goesOn = false
+  isOffered = false
   answers = []
   lookUps = []
   for (const list of [heard, typed, spoken, reports]) list.length = 0
@@ -442,6 +446,25 @@ test.each([
   service.deliveries.onCompletion('a', 'готово', Date.now())
   await until(() => expect(kinds().slice(-told.length)).toEqual(told))
   await until(() => expect(reports).toEqual(expected))
+})
+
+test.each([
+  ['is continued as the user wants it', true, [{ requestId: 'r', workspaceId: 'w', text: 'Сделано' }]],
+  ['gets something else to do', false, []],
+])('a pane whose turn has ended with the application and that %s is heard accordingly', async (_, continues, told) => {
+  answers = [sends('раз'), { reply: 'Сделано', send: [] }]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+  await delivered()
+  vi.useRealTimers()
+  await service.dispose()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.now() + 86_400_000 })
+  isOffered = true
+  service = start()
+  expect(service.hasResumed('r')).toBe(false)
+  service.deliveries.onPrompt('a', continues)
+  service.deliveries.onCompletion('a', 'готово', Date.now())
+  await until(() => expect(service.status('w').busy).toBe(false))
+  expect(reports).toEqual(told)
 })
 
 test('the report that was being written when the application ended is written after the next start', async () => {

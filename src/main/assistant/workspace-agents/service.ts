@@ -30,6 +30,8 @@ export interface WorkspaceAgentsDeps
   awaitsAnswer(paneId: string): boolean
   /** The turn that was under way in the pane when the last run ended goes on in this one. */
   outlived(paneId: string): boolean
+  /** That turn has ended with the last run, and goes on if the user wants it. */
+  isOffered(paneId: string): boolean
   /** Answers the id of a new pane behind the present ones. */
   createPane(workspaceId: string, action: DecisionAction & { kind: 'new' }): Promise<string | undefined>
   emit(event: WorkspaceAgentEvent): void
@@ -54,6 +56,7 @@ const namesCommand = (words: string, command: string): boolean =>
   new RegExp(String.raw`(?<![^\s;&|:("'«\x60])${escapeRegExp(command)}(?=[.,:!?)"'»\x60]*(?:$|[\s;&|]))`).test(words)
 
 const GONE = 'Воркспейс больше недоступен'
+const CLOSED = 'Приложение закрыто до ответа'
 const STOPPED = 'Агент воркспейса остановлен'
 const LOST_MS = 7 * 86_400_000
 
@@ -74,7 +77,8 @@ export class WorkspaceAgents {
   private isDisposed = false
 
   constructor(private readonly deps: WorkspaceAgentsDeps) {
-    this.records = new AgentRecords(deps.dir, deps.clock, deps.outlived)
+    const mayGoOn = (paneId: string) => deps.outlived(paneId) || deps.isOffered(paneId)
+    this.records = new AgentRecords(deps.dir, deps.clock, mayGoOn)
     this.log = new WorkspaceLog(this.records, deps.emit)
     // What merely ends with the application has not failed: after the next start it is told as interrupted.
     this.jobs = new DelegatedJobs((report) => {
@@ -94,6 +98,13 @@ export class WorkspaceAgents {
   private resumeJobs(): Set<string> {
     const resumed = new Set<string>()
     for (const [paneId, tasks] of this.records.pending) {
+      if (this.deps.isOffered(paneId)) {
+        // The turns of the tasks before the last one were over when that was typed.
+        const underWay = tasks.slice(-1)
+        for (const task of underWay) task.cutOff ??= CLOSED
+        this.records.pending.set(paneId, underWay)
+        continue
+      }
       for (const { requestId, workspaceId, cutOff } of this.deps.outlived(paneId) ? tasks : []) {
         if (!requestId || cutOff) continue
         this.jobs.resume(requestId, workspaceId)

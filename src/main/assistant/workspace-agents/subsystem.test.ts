@@ -27,7 +27,7 @@ test('a task whose pane tells its end before the window has opened is reported a
     terminals: { on, has: () => true } as never,
     network: { envForProvider: async () => ({}) },
     harness: { on, statusEventOf: () => undefined } as never,
-    continuation: { goesOn: () => false },
+    continuation: { goesOn: () => false, isOffered: () => false },
     paneHands: { on: () => () => {}, submit: async () => ({ ok: true }) },
     speaker: silentSpeaker,
   })

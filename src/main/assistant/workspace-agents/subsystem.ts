@@ -37,7 +37,7 @@ export interface WorkspaceAgentsSubsystemDeps {
     | 'prompts'
     | 'on'
   >
-  continuation: Pick<Continuation, 'goesOn'>
+  continuation: Pick<Continuation, 'goesOn' | 'isOffered'>
   paneHands: Pick<PaneHands, 'submit' | 'on'>
   speaker: Voice['speaker']
 }
@@ -91,6 +91,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       statusOf: harness.statusOf,
       awaitsAnswer: harness.awaitsAnswer,
       outlived: (paneId) => adopted.has(paneId) || continuation.goesOn(paneId),
+      isOffered: continuation.isOffered,
       failureOf: (paneId) => harness.statusEventOf(paneId)?.error,
       willContinue: harness.willContinue,
       goesOn: continuation.goesOn,

@@ -62,7 +62,7 @@ beforeAll(async () => {
     ...test,
     settings,
     shell,
-    continuation: { goesOn: () => false },
+    continuation: { goesOn: () => false, isOffered: () => false },
     paneHands,
     speaker: silentSpeaker,
   })

@@ -87,6 +87,8 @@ export function createContinuation({ shell, terminals, harness, paneHands, conve
     isRunning: (paneId: string) => continuation.isRunning(paneId),
     /** The same, or it will be continued as soon as the pane's program starts. */
     goesOn: (paneId: string) => continuation.isRunning(paneId) || turns.pendingIds().includes(paneId),
+    /** The user is asked whether the pane's turn, which the end of the application has cut off, is to go on. */
+    isOffered: (paneId: string) => turns.offers().some((offer) => offer.paneId === paneId),
     /** Keeps the turns that are under way for the next start, whatever happens to them; answers their number. */
     freeze: () => turns.freeze(),
 
