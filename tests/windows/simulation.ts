@@ -93,6 +93,7 @@ export class Simulation {
       settings: {} as never,
       keychain: {} as never,
       lasting: {} as never,
+      hasPrograms: async () => false,
       shell: {
         ui: () => ({ pages: { kindOf: (window: Window) => window.popout ?? '' } }) as never,
         broadcast: (_channel, payload, except) => {

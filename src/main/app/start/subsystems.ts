@@ -108,7 +108,15 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     }),
   )
   add(createGit({ trusts: shell.trusts }))
-  const stored = add(createProfileData({ userData, settings, shell, life }))
+  const stored = add(
+    createProfileData({
+      userData,
+      settings,
+      shell,
+      life,
+      hasPrograms: (profileId): Promise<boolean> => terminals.runsFor(profileId),
+    }),
+  )
   const terminals = add(
     createTerminals({
       pages: shell,

@@ -277,7 +277,14 @@ test.each([
 test('a profile that is being filled is neither opened nor deleted, and takes nothing else', async () => {
   put(join(from, 'claude/CLAUDE.md'), 'rules')
   const launch = vi.fn()
-  const requests = createProfileRequests({ mainWindow: () => undefined, openPath: vi.fn(), keychain, launch })
+  const hasPrograms = async () => false
+  const requests = createProfileRequests({
+    mainWindow: () => undefined,
+    openPath: vi.fn(),
+    keychain,
+    hasPrograms,
+    launch,
+  })
   const copying = bring(['claude-md'])
   const refusal = expect.stringContaining('ещё переносятся данные')
   expect(await requests.switch('to')).toEqual({ ok: false, error: refusal })

@@ -185,7 +185,8 @@ export async function sweepRemovedProfiles(): Promise<void> {
   }
 }
 
-export async function deleteProfile(id: string): Promise<void> {
+/** `hasPrograms`: those of its panes, which outlive a crash of its application by hours. */
+export async function deleteProfile(id: string, hasPrograms: (id: string) => Promise<boolean>): Promise<void> {
   if (id === DEFAULT_PROFILE_ID) throw new Error('Основной профиль удалить нельзя')
   if (id === activeProfileId() || id === registryToChange().active) {
     throw new Error('Нельзя удалить профиль, в котором вы сейчас работаете — сначала переключитесь')
@@ -198,6 +199,9 @@ export async function deleteProfile(id: string): Promise<void> {
     throw new Error(
       'В профиле ещё работают фоновые задачи. Откройте его и закройте снова, или повторите через пять минут.',
     )
+  }
+  if (await hasPrograms(id)) {
+    throw new Error('В терминалах профиля ещё работают программы. Откройте его и закройте снова.')
   }
   // Read after the wait, in one step with the write: other profiles may have been made or renamed meanwhile.
   const registry = registryToChange()

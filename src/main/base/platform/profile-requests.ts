@@ -13,6 +13,8 @@ export interface ProfileRequestDeps {
   mainWindow(): Pick<DesktopWindow, 'isMinimized' | 'restore' | 'focus'> | undefined
   openPath: SystemOpener['openPath']
   keychain: Keychain
+  /** Programs run on in the panes of a profile that is closed. */
+  hasPrograms(profileId: string): Promise<boolean>
   launch?: typeof launchProfileProcess
   waitUp?: typeof waitProfileUp
 }
@@ -34,6 +36,7 @@ export function createProfileRequests({
   mainWindow,
   openPath,
   keychain,
+  hasPrograms,
   launch = launchProfileProcess,
   waitUp = waitProfileUp,
 }: ProfileRequestDeps) {
@@ -54,7 +57,7 @@ export function createProfileRequests({
     async delete(id: string): Promise<Result<{ snapshot: ProfilesSnapshot }>> {
       try {
         refuseWhileFilled(id)
-        await deleteProfile(id)
+        await deleteProfile(id, hasPrograms)
         return { ok: true, snapshot: profilesSnapshot() }
       } catch (error) {
         return failure(error)

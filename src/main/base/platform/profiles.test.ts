@@ -60,7 +60,13 @@ function openElsewhere(id: string, startedAt = Date.now()) {
   put(join(dir, 'instance.json'), { profile: id, pid: child.pid, version: '1', startedAt })
 }
 
-const noWindow = { mainWindow: () => undefined, openPath: async () => '', keychain: createMemoryKeychain() }
+const noPrograms = async () => false
+const noWindow = {
+  mainWindow: () => undefined,
+  openPath: async () => '',
+  keychain: createMemoryKeychain(),
+  hasPrograms: noPrograms,
+}
 
 test('each profile has its own folders', async () => {
   const work = await processOf(' work ')
@@ -321,16 +327,18 @@ test('a size counts each file once', async () => {
   expect(await app.profileSize('default')).toBe(1500 + registry)
 })
 
-test('a profile is not deleted while its executor works', async () => {
+test('a profile is not deleted while its executor or programs in its panes work', async () => {
   const { addProfile, deleteProfile, pathsFor, profileRoot } = await processOf()
   const { id } = addProfile('busy', '')
   const folder = join(pathsFor(id).yelto, EXECUTOR_FOLDER)
   mkdirSync(folder)
   const executor = new Sqlite(join(folder, EXECUTOR_LOCK))
   executor.exec('BEGIN EXCLUSIVE')
-  await expect(deleteProfile(id)).rejects.toThrow('ещё работают фоновые задачи')
+  await expect(deleteProfile(id, noPrograms)).rejects.toThrow('ещё работают фоновые задачи')
   executor.close()
-  await deleteProfile(id)
+  await expect(deleteProfile(id, async (profile) => profile === id)).rejects.toThrow('ещё работают программы')
+  expect(existsSync(folder)).toBe(true)
+  await deleteProfile(id, noPrograms)
   expect(existsSync(profileRoot(id))).toBe(false)
 })
 
@@ -339,7 +347,7 @@ test('a profile whose application is still on its way out is deleted once that h
   const { id } = addProfile('Уходящий', '')
   const { app } = pathsFor(id)
   const lock = takeInstanceLock(app, () => {})
-  const deleted = deleteProfile(id)
+  const deleted = deleteProfile(id, noPrograms)
   await new Promise(setImmediate)
   expect(readRegistry().profiles).toHaveLength(2)
   addProfile('meanwhile', '')

@@ -74,6 +74,8 @@ export interface PtyBackend {
   has(paneId: string): boolean
   /** The sessions that run; the daemon counts those of every profile. */
   activeCount(): Promise<number>
+  /** Programs of this profile run in it, also when its application has gone. */
+  runsFor(profile: string): Promise<boolean>
   /** The latest output of the pane; empty when it has none. */
   getBuffer(paneId: string): string
   /** A page has parsed the pane's output up to the batch `seq`. */

@@ -519,6 +519,7 @@ describe('the daemon', () => {
     expect(copies.text('t1')).toContain('second typed')
     expect(await daemon.activeCount()).toBe(1)
     expect(panes.text('t1')).toBe('')
+    expect([await other.runsFor('default'), await daemon.runsFor('copy')]).toEqual([true, false])
   })
 
   it('closes a connection that does not know its key', async () => {

@@ -112,6 +112,11 @@ export class DaemonPty implements PtyBackend {
     return sessions.length
   }
 
+  async runsFor(profile: string): Promise<boolean> {
+    const sessions = sessionsOf(await this.connection.request({ op: 'list', profile }, LIST_TIMEOUT_MS))
+    return sessions?.some((session) => isOf(profile, session)) ?? false
+  }
+
   getBuffer(paneId: string): string {
     return this.panes.get(paneId)?.buffer.toString() ?? ''
   }

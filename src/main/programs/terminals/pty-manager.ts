@@ -30,6 +30,10 @@ export class PtyManager implements PtyBackend {
     return this.sessions.size
   }
 
+  async runsFor(): Promise<boolean> {
+    return false
+  }
+
   getBuffer(paneId: string): string {
     return this.sessions.get(paneId)?.program.buffer.toString() ?? ''
   }

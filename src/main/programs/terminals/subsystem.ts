@@ -189,6 +189,8 @@ export function createTerminals(deps: TerminalsDeps) {
 
     kill,
     linger: () => backend().linger?.(),
+    /** Programs run in the panes of another profile, whose application may have gone. */
+    runsFor: (profile: string) => backend().runsFor(profile),
 
     /** Ends the program of a pane that will go on later. `inPlace`: the windows that show it expect that. */
     suspend(paneId: string, inPlace: boolean): void {

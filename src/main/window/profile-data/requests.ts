@@ -21,17 +21,19 @@ export interface StoredRequestDeps {
   keychain: Keychain
   lasting: LastingValues
   shell: Pick<Shell, 'ui' | 'broadcast'>
+  hasPrograms(profileId: string): Promise<boolean>
   windows: WindowStates
   /** Hears of a state before the other windows do. */
   accepted(state: LoadedState): void
 }
 
 export function storedRequests(deps: StoredRequestDeps) {
-  const { state, settingsFile, settings, keychain, lasting, shell, windows, accepted } = deps
+  const { state, settingsFile, settings, keychain, lasting, shell, hasPrograms, windows, accepted } = deps
   const profiles = createProfileRequests({
     mainWindow: () => shell.ui().windows.main(),
     openPath: systemOpener.openPath,
     keychain,
+    hasPrograms,
   })
 
   return {

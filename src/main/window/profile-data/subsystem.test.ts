@@ -24,7 +24,12 @@ async function start() {
   const settings = createSettingsInForce()
   const { shell, main } = await createTestShell(settings)
   const life = { quitting: () => false, quit() {}, leave() {} }
-  return { userData, settings, main, stored: createProfileData({ userData, settings, shell, life }) }
+  return {
+    userData,
+    settings,
+    main,
+    stored: createProfileData({ userData, settings, shell, life, hasPrograms: async () => false }),
+  }
 }
 
 test('pages learn of the speech key when the user unlocks the key ring after the start', async () => {

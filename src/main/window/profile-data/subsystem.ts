@@ -30,6 +30,8 @@ export interface ProfileDataDeps {
   settings: SettingsInForce
   shell: Pick<Shell, 'ui' | 'broadcast' | 'on' | 'tellUnwritten'>
   life: Life
+  /** Programs run on in the panes of another profile, which is closed. */
+  hasPrograms(profileId: string): Promise<boolean>
 }
 
 interface StoredEvents {
@@ -42,7 +44,7 @@ interface StoredEvents {
 }
 
 /** What the user keeps in a profile: workspaces, settings, keys, sounds and pictures. */
-export function createProfileData({ userData, settings, shell, life }: ProfileDataDeps) {
+export function createProfileData({ userData, settings, shell, life, hasPrograms }: ProfileDataDeps) {
   const events = createEvents<StoredEvents>('stored')
   const keychain = createLateKeychain()
   const keys = createKeyStore({ folder: yeltoDir(), keychain })
@@ -68,7 +70,7 @@ export function createProfileData({ userData, settings, shell, life }: ProfileDa
   const accepted = (saved: LoadedState) => events.emit('workspacesSaved', saved)
   const subsystem = {
     requests: {
-      ...storedRequests({ state, settingsFile, settings, keychain, lasting, shell, windows, accepted }),
+      ...storedRequests({ state, settingsFile, settings, keychain, lasting, shell, hasPrograms, windows, accepted }),
       ...ownMediaRequests(shell),
     },
     start: [
