@@ -125,7 +125,7 @@ test.each([
 ] as const)('a restart asks before it cuts off an agent that is %s', async (status, text) => {
   const respawn = vi.fn()
   respawners.set('p', respawn)
-  useAgentStatusStore.getState().apply({ paneId: 'p', status, ts: 1 })
+  useAgentStatusStore.getState().apply({ paneId: 'p', status, event: '', ts: 1 })
   onTestFinished(() => useAgentStatusStore.getState().clear('p'))
   for (const [button, answer] of [
     ['Отмена', undefined],
