@@ -4,7 +4,7 @@ import { type Settings, type StateStore, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { Continuation } from '#main/programs/continuation'
-import { type Harness, isContinuation, sendsLine } from '#main/programs/harness'
+import { givesWork, type Harness, isContinuation, sendsLine } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import { findEngine } from '#main/programs/one-shot'
 import type { PaneHands } from '#main/programs/pane-hands'
@@ -135,11 +135,14 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     if (status !== 'idle' || completion || !program || harnessCaps(program).status === 'hooks') return
     service?.deliveries.onPaneIdle(paneId)
   })
-  paneHands.on('given', (paneId, text) => service?.deliveries.onPrompt(paneId, isContinuation(text)))
+  paneHands.on('given', (paneId, text) => {
+    // An Enter alone sends what was typed before.
+    if (!text || givesWork(text)) service?.deliveries.onPrompt(paneId, isContinuation(text))
+  })
   terminals.on('input', (paneId, data) => {
     if (!sendsLine(data) || !service?.deliveries.isCutOff(paneId)) return
     // An answer to the program gives it nothing to do: it may be about the limit at which it has stopped.
-    if (!harness.prompts.asksHuman(paneId))
+    if (!harness.prompts.asksHuman(paneId) && harness.prompts.hasSentWork(paneId))
       service.deliveries.onPrompt(paneId, isContinuation(harness.prompts.begunText(paneId)))
   })
   terminals.on('exited', ({ paneId }) => {

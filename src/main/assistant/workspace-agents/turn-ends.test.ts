@@ -172,8 +172,11 @@ test.concurrent.each([
     const told = () => reports.filter(({ requestId }) => requestId === paneId)
     await vi.waitFor(() => expect(told()).toMatchObject([{ error: expect.stringContaining(FAILED) }]), BUSY)
     const words = by === 'the user' ? 'продолжай.' : RESUME_TEXT
-    if (by === 'the user') await typeLine(paneId, words)
-    else expect(await paneHands.submit(paneId, words)).toEqual({ ok: true })
+    // Whoever looks at his limits first gives the agent nothing else to do.
+    for (const line of ['/status', words]) {
+      if (by === 'the user') await typeLine(paneId, line)
+      else expect(await paneHands.submit(paneId, line)).toEqual({ ok: true })
+    }
     await vi.waitFor(() => expect(told()).toHaveLength(2), BUSY)
     expect(log()).toContainEqual(expect.objectContaining({ kind: 'result', text: `Готово: ${words}` }))
   },

@@ -50,7 +50,7 @@ export interface AgentServiceDeps {
   statuses: AgentStatuses
   links: Pick<PaneLinks, 'paneSession' | 'holderOf'>
   titles: PaneTitles
-  prompts: Pick<PromptDelivery, 'noteAgentEvent' | 'awaitsLaunch' | 'asksBeforeLaunch'>
+  prompts: Pick<PromptDelivery, 'noteAgentEvent' | 'awaitsLaunch' | 'asksBeforeLaunch' | 'entersWork'>
   autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure' | 'waiting'>
 }
 
@@ -306,7 +306,7 @@ export function createAgentService(deps: AgentServiceDeps) {
   // A prompt that the application types begins a turn like one from the keyboard.
   terminals.on('submitted', (paneId) => {
     runtime.input(paneId, '\r')
-    lostPrograms.prompted(paneId)
+    if (prompts.entersWork(paneId)) lostPrograms.prompted(paneId)
   })
   terminals.on('adopted', outlived.catchUp)
   terminals.on('spawned', ({ options }) => codexTurns.follow(options.paneId, false))

@@ -250,9 +250,10 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     // The user answers a question on the way to the continuation.
     if (seeds.willContinue(paneId) && blockingDialog(rows(paneId).join('\n'))) fallback.resumed(paneId)
     // Nor does an answer to the program: it may be what to do about the limit. If it goes on, its hooks or its status tell.
-    else if (!harness.prompts.asksHuman(paneId)) takenOver(paneId)
+    // Whoever only looks at his limits still relies on the promised wait.
+    else if (!harness.prompts.asksHuman(paneId) && harness.prompts.hasSentWork(paneId)) takenOver(paneId)
   })
-  terminals.on('submitted', takenOver)
+  terminals.on('submitted', (paneId) => harness.prompts.entersWork(paneId) && takenOver(paneId))
   terminals.on('exited', ({ paneId, interrupted }) => {
     if (interrupted) fallback.interrupted(paneId)
     else fallback.forget(paneId)

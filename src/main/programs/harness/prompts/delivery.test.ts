@@ -497,3 +497,32 @@ test.each([
   expect(await timed(prompts.submitCommand('p', '/reload'))).toEqual(answer)
   expect(typed.map(({ text }) => text)).toEqual(texts)
 })
+
+test.each<[string, string[], Partial<typeof screen>, boolean]>([
+  ['a prompt that a busy program does not show yet', ['почини', '\r'], { input: 'free' }, true],
+  ['a prompt that begins with a path', ['/usage/a.ts почини', '\r'], { input: 'free' }, true],
+  ["a command of the user's own", ['/review', '\r'], { input: 'blocked' }, true],
+  ['a recalled prompt', ['\x1b[A', '\r'], { input: 'draft' }, true],
+  ['an unreadable program', ['\r'], { input: null }, true],
+  ['Enter alone', ['\r'], { input: 'free' }, false],
+  ['a look at the limits', ['/usage', '\r'], { input: 'blocked' }, false],
+  ['its first letters', ['/usa\r'], { input: 'blocked' }, false],
+  ['another model', ['/model opus', '\r'], { input: 'free' }, false],
+])('whether a line that the human sends gives the program something to do: %s', (_name, keys, shown, works) => {
+  Object.assign(screen, shown)
+  for (const data of keys) prompts.noteTyped('p', data)
+  expect(prompts.hasSentWork('p')).toBe(works)
+})
+
+test('the same of what the application sends', async () => {
+  const works: boolean[] = []
+  onEnter = () => {
+    works.push(prompts.entersWork('p'))
+    Object.assign(screen, { input: 'free', output: `${screen.output}.` })
+  }
+  Object.assign(screen, { input: 'draft', box: '' })
+  setTimeout(() => Object.assign(screen, { box: '/reload-plugins' }), 100)
+  await timed(prompts.submitCommand('p', '/reload-plugins'))
+  await timed(prompts.submit('p', 'задача', { skipWait: true }))
+  expect([works, prompts.entersWork('p')]).toEqual([[false, true], true])
+})

@@ -1,9 +1,9 @@
 import type { Clock } from '#main/base/timing'
 import { pause } from '#main/base/timing'
 import { serialQueues } from '#shared/base'
-import { type PaneDraft, wholeDraft } from '#shared/programs/terminals'
+import { emptyTyped, feedTyped, type PaneDraft, wholeDraft } from '#shared/programs/terminals'
 import type { InputState } from './readiness.ts'
-import { afterKeys, type BegunLine, isEdited } from './typed-line.ts'
+import { afterKeys, type BegunLine, givesWork, isEdited, sendsLine } from './typed-line.ts'
 
 const READY_FLOOR_MS = 2500
 const READY_CEILING_MS = 20_000
@@ -183,6 +183,10 @@ export class PromptDelivery {
   private readonly answering = new Set<string>()
   /** panes whose program has the text of a prompt, but not its Enter yet */
   private readonly typed = new Set<string>()
+  /** Panes whose human has just sent a line that gives their program nothing to do. */
+  private readonly sentIdly = new Set<string>()
+  /** Panes in which the application sends such a line now. */
+  private readonly entersIdly = new Set<string>()
   /** OpenCode changes its screen for the first prompt, and loses what is typed meanwhile. */
   private readonly taking = new Map<string, Promise<void>>()
   /** by pane: how many prompts the application will give its new program */
@@ -263,6 +267,7 @@ export class PromptDelivery {
     this.edited.delete(paneId)
     this.answering.delete(paneId)
     this.typed.delete(paneId)
+    this.sentIdly.delete(paneId)
     this.startedAt.delete(paneId)
     this.unlaunched.delete(paneId)
     this.heldUp.delete(paneId)
@@ -274,12 +279,31 @@ export class PromptDelivery {
     const now = this.clock.now()
     if (now - (this.typedAt.get(paneId) ?? Number.NEGATIVE_INFINITY) >= PAUSE_MS) this.beginKeys(paneId)
     this.typedAt.set(paneId, now)
+    this.sentIdly.delete(paneId)
     if (this.answering.has(paneId)) return
+    if (sendsLine(data) && !this.isWork(paneId, data)) this.sentIdly.add(paneId)
     const line = afterKeys(this.drafts.get(paneId), data, () => this.probe.shortensPaste(paneId))
     if (line.draft) this.drafts.set(paneId, line)
     else this.drafts.delete(paneId)
     if (isEdited(this.edited.has(paneId), data)) this.edited.add(paneId)
     else this.edited.delete(paneId)
+  }
+
+  /** A slow program may not show yet what the human has typed, and only the screen has what he has recalled. */
+  private isWork(paneId: string, data: string): boolean {
+    const { submitted } = feedTyped(this.drafts.get(paneId) ?? emptyTyped(), data)
+    if (submitted.length > 0 && !this.edited.has(paneId)) return submitted.some(givesWork)
+    return this.inputState(paneId) === null || givesWork(this.begunText(paneId))
+  }
+
+  /** The human has sent a line just now, and it gives the pane's program something to do. */
+  hasSentWork(paneId: string): boolean {
+    return !this.sentIdly.has(paneId)
+  }
+
+  /** The same of the Enter that the application is pressing. */
+  entersWork(paneId: string): boolean {
+    return !this.entersIdly.has(paneId)
   }
 
   /** Where the human's next keys go: an answer is no part of his line, which may wait behind the question. */
@@ -363,7 +387,7 @@ export class PromptDelivery {
         for (let waited = 0; waited < TAKEN_CEILING_MS && isUnread(); waited += SENT_POLL_MS) {
           await pause(this.clock, SENT_POLL_MS)
         }
-        return (await takes(command)) && !(await this.enter(paneId, letHumanType))
+        return (await takes(command)) && !(await this.enter(paneId, command, letHumanType))
       }),
     )
   }
@@ -451,7 +475,7 @@ export class PromptDelivery {
     // After a restart the text is gone, and the Enter would go to whatever the new program shows.
     if (!this.typed.delete(paneId)) return refused(ENDED)
     if (signal?.aborted) return refused(STOPPED)
-    const obstacle = await this.enter(paneId, letHumanType)
+    const obstacle = await this.enter(paneId, prompt, letHumanType)
     if (obstacle) return refused(obstacle)
     const taken = this.promptTaken(paneId).finally(() => this.taking.delete(paneId))
     this.taking.set(paneId, taken)
@@ -462,7 +486,7 @@ export class PromptDelivery {
    * Presses Enter, and again when the program has made a line end of it, until the human types: another one could send what
    * he writes. Answers why the text was not seen to go.
    */
-  private async enter(paneId: string, letHumanType: LetHumanType): Promise<Obstacle | undefined> {
+  private async enter(paneId: string, text: string, letHumanType: LetHumanType): Promise<Obstacle | undefined> {
     const begun = this.clock.now()
     const hasTyped = () => (this.typedAt.get(paneId) ?? begun) > begun
     const waits = (waited: number) => {
@@ -471,7 +495,10 @@ export class PromptDelivery {
     for (let presses = 0; presses < MAX_ENTERS && !hasTyped(); presses++) {
       const before = this.probe.readBuffer(paneId)
       const hasText = this.inputState(paneId) === 'draft'
-      if (!this.keyboard.sendText(paneId, '', true)) return NO_PROGRAM
+      if (!givesWork(text)) this.entersIdly.add(paneId)
+      const isPressed = this.keyboard.sendText(paneId, '', true)
+      this.entersIdly.delete(paneId)
+      if (!isPressed) return NO_PROGRAM
       const fate = await this.textSent(paneId, before, hasText, waits)
       if (fate !== 'kept') return fate === 'sent' ? undefined : NOT_SEEN_TAKEN
     }

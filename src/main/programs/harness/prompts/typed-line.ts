@@ -14,6 +14,19 @@ const EDITING = /[\x01-\x07\t\v-\x1f]/
 /** Whether the human sends his line, and does not only begin a new one in it. */
 export const sendsLine = (data: string): boolean => data.replace(NEW_LINES, '').includes('\r')
 
+/** Commands of the agent programs that only show or set something. */
+const IDLE_COMMANDS = [
+  ...['config', 'context', 'cost', 'effort', 'extra-usage', 'help', 'login', 'logout', 'model', 'reload-plugins'],
+  ...['stats', 'status', 'upgrade', 'usage'],
+]
+
+/** Whether the line gives an agent program something to do. Enter also runs a command of which only the beginning stands there. */
+export function givesWork(line: string): boolean {
+  const text = line.trim()
+  const [, name = ''] = /^\/([\w-]{3,})(?:\s|$)/.exec(text) ?? []
+  return text !== '' && !(name && IDLE_COMMANDS.some((command) => command.startsWith(name)))
+}
+
 /** Whether only the screen tells what the line holds: the human has recalled, completed or rearranged it since it began. */
 export function isEdited(before: boolean, data: string): boolean {
   const keys = data.replace(NEW_LINES, '')
