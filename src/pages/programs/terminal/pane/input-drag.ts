@@ -1,3 +1,4 @@
+import { tellWhy } from '#pages/kit/ui'
 import { eraseSeq } from '#shared/programs/input-box'
 import { wholeDraft } from '#shared/programs/terminals'
 import { startInputDrag } from '../composer/input-drag.ts'
@@ -6,6 +7,7 @@ import { INPUT_DRAG_PRESS_MS, INPUT_DRAG_SLOP_PX } from './constants.ts'
 import type { PaneCore } from './core.ts'
 import { ask } from './process.ts'
 import { inputDrops } from './registries.ts'
+import { ONLY_SHORT } from './sleep.ts'
 
 /** Holding a press on the typed text picks it up, to be dropped on another terminal. Returns whether that goes on. */
 export function dragInput(core: PaneCore): () => boolean {
@@ -61,8 +63,9 @@ export function dragInput(core: PaneCore): () => boolean {
         // Closed since the pointer came over it: the text stays where it is.
         if (!pane) return
         // So does one that is only known in short.
-        if (!copy && whole) eraseTyped(text)
-        pane.drop(whole ?? text)
+        if (!whole) return tellWhy('Перенести не удалось')(ONLY_SHORT)
+        if (!copy) eraseTyped(text)
+        pane.drop(whole)
         debug({ ev: 'input-drag-drop', to: target, copy, len: text.length })
         yelto.statsRecord('input_dragged', { copy, chars: text.length, agent: page.pane().agent })
       },

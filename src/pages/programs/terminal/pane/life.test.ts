@@ -354,6 +354,38 @@ test('Ctrl+A is for the program of a shell when there is nothing to select, and 
   expect([selected, sent.length]).toEqual(['', 2])
 })
 
+test.each([
+  ['as it stands there', 'почини вход', '', 'почини вход'],
+  ['whole where the screen shortens it', '[Pasted text #1 +9 lines]', 'весь текст', 'весь текст'],
+  ['not at all when nobody has all of it', '[Pasted text #1 +9 lines]', '', undefined],
+])('a typed text is dragged to another pane %s', async (_, shown, text, dropped) => {
+  const { term } = await open({
+    pane: { agent: 'claude' },
+    bridge: { ...live({ data: '' }), paneDraft: async () => ({ text, shown }) },
+  })
+  const rule = '─'.repeat(60)
+  await print(`\x1b[H\x1b[2J${rule}\r\n❯ ${shown}\x1b7\r\n${rule}\x1b8`, 200)
+  const screen = document.createElement('div')
+  screen.innerHTML = '<div class="xterm-screen"></div>'
+  screen.firstElementChild!.getBoundingClientRect = () => new DOMRect(0, 0, term.cols, term.rows)
+  Object.assign(term, { element: screen })
+  const target = document.createElement('div')
+  target.dataset.paneId = 'p2'
+  document.elementFromPoint = () => target
+  const drop = vi.fn()
+  inputDrops.set('p2', { host: target, drop, paste() {}, takeUpLeft() {} })
+
+  const at = { bubbles: true, button: 0, buttons: 1, clientX: 4.5, clientY: 1.5 }
+  inputDrops.get('p1')?.host.dispatchEvent(new PointerEvent('pointerdown', at))
+  await pass()
+  dispatchEvent(new PointerEvent('pointermove', at))
+  dispatchEvent(new PointerEvent('pointerup', at))
+  await pass()
+  inputDrops.delete('p2')
+  expect(drop.mock.calls).toEqual(dropped ? [[dropped]] : [])
+  await vi.waitFor(() => expect(document.body.textContent.includes('вставьте его ещё раз')).toBe(!dropped))
+})
+
 describe('restart', () => {
   test('the button gives the keyboard back to the terminal', async () => {
     const { bridge, terminal, term } = await open()

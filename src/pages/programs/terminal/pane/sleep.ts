@@ -27,7 +27,7 @@ import { inputDrops } from './registries.ts'
 const WAKE_LINE = dimLine('панель проснулась')
 const RESTART_LINE = dimLine('перезапуск')
 const AGENT_ENDED = 'программа завершилась, а её оболочка выполнила бы текст как команды'
-const ONLY_SHORT = 'вставленного текста на экране не было целиком: вставьте его ещё раз'
+export const ONLY_SHORT = 'вставленного текста на экране не было целиком: вставьте его ещё раз'
 const NO_AGENT = 'в панели больше нет агента, а терминал выполнил бы текст как команды'
 
 /** A question that opens while the user types gets his keys only after a pause: he was not answering it. */
