@@ -76,6 +76,7 @@ test.each([
   async function turn(request: string, reply: string) {
     const { requests, quit } = createWorkspaceAgents({
       continuation: { goesOn: () => false, isOffered: () => false },
+      renewal: { goesOn: () => false },
       stored: { on: () => () => {}, state: noWorkspaces },
       settings: testSettings({ yeltEngine: engine }),
       shell: windows(),

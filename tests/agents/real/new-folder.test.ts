@@ -90,6 +90,7 @@ test.each([
     const shell = { broadcast() {}, inPage }
     const { requests, quit } = createWorkspaceAgents({
       continuation: { goesOn: () => false, isOffered: () => false },
+      renewal: { goesOn: () => false },
       stored: { on: () => () => {}, state: noWorkspaces },
       settings: testSettings({}),
       shell,

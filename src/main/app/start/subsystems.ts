@@ -154,7 +154,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     createLimitFallback({ settings, shell, terminals, network, limits, conversations, harness, paneHands, handoffs }),
   )
   const continuation = add(createContinuation({ shell, terminals, harness, paneHands, conversations }))
-  add(createRenewal({ network, terminals, harness, paneHands }))
+  const renewal = add(createRenewal({ network, terminals, harness, paneHands }))
   add(createSleep({ settings, shell, terminals, network, harness, paneHands, limitFallback, continuation }))
   const trees = treesInThread(dist)
   const copies = add(
@@ -278,6 +278,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       network,
       harness,
       continuation,
+      renewal,
       paneHands,
       speaker,
     }),

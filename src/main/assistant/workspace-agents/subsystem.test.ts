@@ -28,6 +28,7 @@ test('a task whose pane tells its end before the window has opened is reported a
     network: { envForProvider: async () => ({}) },
     harness: { on, statusEventOf: () => undefined } as never,
     continuation: { goesOn: () => false, isOffered: () => false },
+    renewal: { goesOn: () => false },
     paneHands: { on: () => () => {}, submit: async () => ({ ok: true }) },
     speaker: silentSpeaker,
   })

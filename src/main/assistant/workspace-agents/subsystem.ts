@@ -8,6 +8,7 @@ import { givesWork, type Harness, isContinuation, sendsLine } from '#main/progra
 import type { Network } from '#main/programs/network'
 import { findEngine } from '#main/programs/one-shot'
 import type { PaneHands } from '#main/programs/pane-hands'
+import type { Renewal } from '#main/programs/renewal'
 import type { Terminals } from '#main/programs/terminals'
 import type { Voice } from '#main/voice'
 import type { ProfileData } from '#main/window/profile-data'
@@ -38,6 +39,7 @@ export interface WorkspaceAgentsSubsystemDeps {
     | 'on'
   >
   continuation: Pick<Continuation, 'goesOn' | 'isOffered'>
+  renewal: Pick<Renewal, 'goesOn'>
   paneHands: Pick<PaneHands, 'submit' | 'on'>
   speaker: Voice['speaker']
 }
@@ -48,7 +50,7 @@ interface WorkspaceAgentsEvents {
 }
 
 export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
-  const { settings, stored, shell, terminals, network, harness, continuation, paneHands, speaker } = deps
+  const { settings, stored, shell, terminals, network, harness, continuation, renewal, paneHands, speaker } = deps
   const events = createEvents<WorkspaceAgentsEvents>('workspace-agents')
   const dir = yeltoPath('yelt-agent')
   let service: WorkspaceAgents | undefined
@@ -94,7 +96,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       isOffered: continuation.isOffered,
       failureOf: (paneId) => harness.statusEventOf(paneId)?.error,
       willContinue: harness.willContinue,
-      goesOn: continuation.goesOn,
+      goesOn: (paneId) => continuation.goesOn(paneId) || renewal.goesOn(paneId),
       alive: terminals.has,
       programIn: harness.programInTerminal,
       async essence(paneId) {

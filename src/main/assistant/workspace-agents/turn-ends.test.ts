@@ -63,6 +63,7 @@ beforeAll(async () => {
     settings,
     shell,
     continuation: { goesOn: () => false, isOffered: () => false },
+    renewal: { goesOn: () => false },
     paneHands,
     speaker: silentSpeaker,
   })

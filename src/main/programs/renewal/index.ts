@@ -1,1 +1,1 @@
-export { createRenewal } from './subsystem.ts'
+export { createRenewal, type Renewal } from './subsystem.ts'

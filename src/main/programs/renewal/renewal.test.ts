@@ -22,6 +22,7 @@ test('agents that a closed network cuts off end at once and go on by the new way
   let asking: string | undefined = 'asks'
   const agents = Object.keys(statuses).map((paneId) => ({ paneId, agent: 'claude' }))
   const steps: string[] = []
+  const goingOn: string[] = []
   const deps = {
     network: {
       on: network.on,
@@ -31,6 +32,7 @@ test('agents that a closed network cuts off end at once and go on by the new way
     terminals: {
       kill: (paneId: string) => {
         steps.push(`kill ${paneId}`)
+        if (renewal.goesOn(paneId)) goingOn.push(paneId)
         // What the agent did is known only as long as it runs.
         statuses[paneId] = 'idle'
         if (paneId === asking) asking = undefined
@@ -54,11 +56,13 @@ test('agents that a closed network cuts off end at once and go on by the new way
       },
     },
   } as unknown as RenewalDeps
-  createRenewal(deps)
+  const renewal = createRenewal(deps)
   network.emit('choicesChanged')
   expect(steps).toEqual(['kill busy', 'kill asks', 'kill free', 'kill refused', 'kill ssh'])
   await vi.waitFor(() => expect(steps).toHaveLength(7))
   expect(steps.slice(5)).toEqual([expect.stringMatching(/^busy: Продолж/), expect.stringMatching(/^asks: Продолж/)])
+  expect(goingOn).toEqual(['busy', 'asks', 'refused'])
+  await vi.waitFor(() => expect(goingOn.filter(renewal.goesOn)).toEqual([]))
   const told = new Map(vi.mocked(deps.terminals.notePane).mock.calls.map(([paneId, text]) => [paneId, text]))
   expect(told.get('sh')).toContain('ходит в сеть напрямую')
   expect(['busy', 'ssh'].map((paneId) => told.get(paneId)?.includes('Беседа сохранится'))).toEqual([true, false])

@@ -28,6 +28,9 @@ export interface RenewalDeps {
 
 /** Starts the agents of panes anew whose route or login the user has changed. Those at rest are put to sleep by `sleep`. */
 export function createRenewal({ network, terminals, harness, paneHands }: RenewalDeps) {
+  /** Panes whose turn is cut off, until they have been told to go on with it. */
+  const goingOn = new Set<string>()
+
   async function restart(paneId: string): Promise<void> {
     // It may be `ssh`.
     const isGuessed = harness.isGuessed(paneId)
@@ -40,6 +43,7 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
     })
     const waiting = harness.queuedIn(paneId)
     terminals.notePane(paneId, isGuessed ? CUT_OFF : CUT_OFF + GOES_ON)
+    if (inTurn) goingOn.add(paneId)
     terminals.kill(paneId)
     const queued = await waiting
     const started = await paneHands.ensure(paneId, { draft: () => behindQueued(queued, line.draft) }).finally(forget)
@@ -52,7 +56,11 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
   network.on('choicesChanged', () => {
     for (const { paneId, agent } of network.panesCutOff()) {
       if (agent === 'shell') terminals.notePane(paneId, SHELL_OUTSIDE)
-      else restart(paneId).catch((error) => console.error('[renewal]', paneId, error))
+      else {
+        restart(paneId)
+          .catch((error) => console.error('[renewal]', paneId, error))
+          .finally(() => goingOn.delete(paneId))
+      }
     }
   })
 
@@ -62,7 +70,7 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
     if (account && !account.builtin) terminals.notePane(paneId, signedOut(account.name))
   })
 
-  return {
+  const subsystem = {
     requests: {
       /** Answers how many of them have started anew. */
       async 'panes:renew'() {
@@ -76,4 +84,12 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
       },
     },
   } satisfies Subsystem
+
+  return {
+    ...subsystem,
+    /** The pane's program is started anew in the middle of its turn, which goes on. */
+    goesOn: (paneId: string) => goingOn.has(paneId),
+  }
 }
+
+export type Renewal = ReturnType<typeof createRenewal>
