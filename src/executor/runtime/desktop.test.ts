@@ -192,16 +192,17 @@ test('a task whose project is gone can be put away, and its agent gets no turn',
 })
 
 test('tasks in the background hear that their programs have got other servers or plugins', async () => {
-  const told: unknown[] = []
-  const { tasks, library } = await startClient(async (method, { choices }) => {
-    if (method === 'runtime.configure') told.push(choices)
+  const told: unknown[][] = []
+  const { tasks, library } = await startClient(async (method, { choices, configurations }) => {
+    if (method === 'runtime.configure') told.push([choices, configurations])
     return method === 'runtime.snapshot' ? NOTHING : true
   })
   await tasks.list()
   expect(told).toHaveLength(1)
   library.emit('configured')
   await vi.waitFor(() => expect(told).toHaveLength(2))
-  expect(told[1]).not.toBe(told[0])
+  // The grants are for the same choices, and hold also when the application is closed now.
+  expect(told).toEqual([0, 1].map((times) => [told[0]?.[0], times]))
 })
 
 test('however many answers its lists take, the application has them whole, and without what is gone', async () => {

@@ -34,6 +34,7 @@ export class Grants {
   private readonly grants = new Map<string, TaskGrant>()
   private chatSettings: Partial<ExecutorSettings> = {}
   private choices = ''
+  private configurations = 0
   /** By a clock that stands still while the computer sleeps: both processes wake at the same moment. */
   private desktopUntil = 0
 
@@ -43,7 +44,13 @@ export class Grants {
   }
 
   /** Takes all settings or none. Answers for which tasks what their programs were started with no longer holds. */
-  configure({ settings, grants = [], choices, ways }: Partial<ExecutorConfiguration>): (taskId: string) => boolean {
+  configure({
+    settings,
+    grants = [],
+    choices,
+    configurations = 0,
+    ways,
+  }: Partial<ExecutorConfiguration>): (taskId: string) => boolean {
     const isSound = isRecord(settings) && Array.isArray(grants) && grants.length <= MOST_GRANTS
     if (!isSound || typeof choices !== 'string' || !(ways === undefined || Array.isArray(ways))) {
       throw new Error('Некорректная конфигурация исполнителя')
@@ -53,10 +60,11 @@ export class Grants {
       const held = this.grants.get(taskId)
       if (held && !isSame(held.root, root)) throw new Error('Разрешение уже связано с другим проектом')
     }
-    const areOthers = choices !== this.choices
+    const areOthers = choices !== this.choices || configurations !== this.configurations
     const changed = checked.filter((grant) => !isDeepStrictEqual(grant, this.grants.get(grant.taskId)))
     this.chatSettings = structuredClone(settings)
     this.choices = choices
+    this.configurations = configurations
     for (const grant of checked) this.grants.set(grant.taskId, grant)
     this.desktopIsThere()
     limitWays(() => ways)

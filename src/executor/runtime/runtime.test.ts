@@ -14,6 +14,7 @@ import {
 } from '#shared/team/executor'
 import { sequenceOf, type TaskCreateInput, type TaskRecord } from '#shared/team/tasks'
 import { commandHandlers } from './commands.ts'
+import { Grants } from './grants.ts'
 import { HeadlessTaskRuntime } from './runtime.ts'
 
 const SETTINGS = { chatIdleEvictMin: 1, chatMaxConcurrent: 1, chatBare: false, claudeEffort: '' }
@@ -59,6 +60,26 @@ const grantFor = (taskId: string, root: string, more: Partial<TaskGrant> = {}): 
 })
 
 const ID = crypto.randomUUID()
+
+test('programs start anew for other servers or choices, and only for other choices they need another grant', () => {
+  const grants = new Grants()
+  const told = [
+    ['', 0],
+    ['', 1],
+    ['', 1],
+    ['other', 1],
+  ] as const
+  const answers = told.map(([choices, configurations]) => {
+    const bringsNews = grants.configure({ settings: { ...SETTINGS, claudeEffort: '' }, choices, configurations })
+    return [bringsNews(ID), grants.isOutdated(grantFor(ID, '/'))]
+  })
+  expect(answers).toEqual([
+    [false, false],
+    [true, false],
+    [false, false],
+    [true, true],
+  ])
+})
 
 test.each<[string, (root: string) => unknown[]]>([
   ['Некорректная конфигурация исполнителя', (root) => Array(51).fill(grantFor(ID, root))],

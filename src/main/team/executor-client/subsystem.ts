@@ -56,9 +56,9 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
   let isBuilt = false
   /** Services of an earlier run, which a grant may name, are gone. */
   const run = randomUUID()
-  /** How often agent programs have got other servers or plugins, which they read only when they start. */
+  const choices = () => `${extensionSessions.choices()} ${run}`
+  /** No part of the choices: a task that goes on after this process could not have its grant made anew. */
   let configurations = 0
-  const choices = () => `${extensionSessions.choices()} ${configurations} ${run}`
 
   function tellChanges(now: ExecutorSnapshot, before: ExecutorSnapshot) {
     const known = new Map(before.tasks.map((task) => [task.id, sequenceOf(task)]))
@@ -95,7 +95,7 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
         await extensionSessions.loaded()
         const { chatIdleEvictMin, chatMaxConcurrent, chatBare, claudeEffort } = settings.current()
         const chats = { chatIdleEvictMin, chatMaxConcurrent, chatBare, claudeEffort }
-        return { settings: chats, choices: choices(), ways: network.waysLeft() }
+        return { settings: chats, choices: choices(), configurations, ways: network.waysLeft() }
       },
       grantWanted(taskId) {
         const task = bridge().snapshot.tasks.find(({ id }) => id === taskId)
