@@ -154,18 +154,20 @@ test.each([
   expect(ann!.turns).toHaveLength(2)
 })
 
+/** In a chat of her own, Ann has asked Bob, and waits for his answer. */
+async function askBob({ agentSession, manager, engines }: ReturnType<typeof startTeam>) {
+  const { id: chatId } = await manager.create({ kind: 'agent', agentId: 'ann' })
+  await manager.send({ chatId, text: 'узнай у Бори' })
+  const ann = engines.at(-1)!
+  const { url } = (await agentSession('ann', chatId))!
+  await rpc(url, 'tools/call', { name: 'agent_message', arguments: { toAgentId: 'bob', text: 'как сборка?' } })
+  ann.end()
+  return [ann, engines.at(-1)!] as const
+}
+
 test('what a program does by itself holds up the answers to its own chat alone', async () => {
-  const { agentSession, manager, engines } = startTeam()
-  const askBob = async () => {
-    const { id: chatId } = await manager.create({ kind: 'agent', agentId: 'ann' })
-    await manager.send({ chatId, text: 'узнай у Бори' })
-    const ann = engines.at(-1)!
-    const { url } = (await agentSession('ann', chatId))!
-    await rpc(url, 'tools/call', { name: 'agent_message', arguments: { toAgentId: 'bob', text: 'как сборка?' } })
-    ann.end()
-    return [ann, engines.at(-1)!] as const
-  }
-  const [first, other] = [await askBob(), await askBob()]
+  const team = startTeam()
+  const [first, other] = [await askBob(team), await askBob(team)]
   first[0].isOnItsOwn = true
   for (const [, bob] of [first, other]) bob.end({ text: 'Собрано' })
   await vi.waitFor(() => expect(other[0].turns).toHaveLength(2))
@@ -175,39 +177,27 @@ test('what a program does by itself holds up the answers to its own chat alone',
 })
 
 test('a colleague answers when the helpers have reported that he has sent out', async () => {
-  const { agentSession, manager, engines } = startTeam()
-  const { id: chatId } = await manager.create({ kind: 'agent', agentId: 'ann' })
-  await manager.send({ chatId, text: 'узнай у Бори' })
-  const { url } = (await agentSession('ann', chatId))!
-  await rpc(url, 'tools/call', { name: 'agent_message', arguments: { toAgentId: 'bob', text: 'как сборка?' } })
-  const [ann, bob] = engines
-  ann!.end()
-  bob!.awaitsHelpers = true
-  bob!.end({ text: 'Отправил помощника' })
+  const [ann, bob] = await askBob(startTeam())
+  bob.awaitsHelpers = true
+  bob.end({ text: 'Отправил помощника' })
   await new Promise((done) => setTimeout(done, 50))
-  expect(ann!.turns).toHaveLength(1)
+  expect(ann.turns).toHaveLength(1)
   // They have reported, and his model has not said anything yet.
-  Object.assign(bob!, { awaitsHelpers: false, isOnItsOwn: true })
-  ann!.end()
+  Object.assign(bob, { awaitsHelpers: false, isOnItsOwn: true })
+  ann.end()
   await new Promise((done) => setTimeout(done, 50))
-  expect(ann!.turns).toHaveLength(1)
-  bob!.emit({ type: 'turn.start', turnId: 'own', text: '', source: 'self' })
-  bob!.isOnItsOwn = false
-  bob!.emit({ type: 'turn.end', turnId: 'own', status: 'ok', text: 'Собрано' })
-  await vi.waitFor(() => expect(ann!.turns[1]?.text).toMatch(/Отправил помощника\n\nСобрано/))
+  expect(ann.turns).toHaveLength(1)
+  bob.emit({ type: 'turn.start', turnId: 'own', text: '', source: 'self' })
+  bob.isOnItsOwn = false
+  bob.emit({ type: 'turn.end', turnId: 'own', status: 'ok', text: 'Собрано' })
+  await vi.waitFor(() => expect(ann.turns[1]?.text).toMatch(/Отправил помощника\n\nСобрано/))
 })
 
 test('who has asked a colleague hears at once that the user has stopped him, helpers or not', async () => {
-  const { agentSession, manager, engines } = startTeam()
-  const { id: chatId } = await manager.create({ kind: 'agent', agentId: 'ann' })
-  await manager.send({ chatId, text: 'узнай у Бори' })
-  const { url } = (await agentSession('ann', chatId))!
-  await rpc(url, 'tools/call', { name: 'agent_message', arguments: { toAgentId: 'bob', text: 'как сборка?' } })
-  const [ann, bob] = engines
-  ann!.end()
-  bob!.awaitsHelpers = true
-  bob!.end({ status: 'stopped' })
-  await vi.waitFor(() => expect(ann!.turns[1]?.text).toMatch(/остановлен человеком/))
+  const [ann, bob] = await askBob(startTeam())
+  bob.awaitsHelpers = true
+  bob.end({ status: 'stopped' })
+  await vi.waitFor(() => expect(ann.turns[1]?.text).toMatch(/остановлен человеком/))
 })
 
 test('a colleague who asks another one himself answers once, with all that he has said', async () => {
