@@ -2,11 +2,18 @@ import { expect, test } from 'vitest'
 import { elicitationResult, elicitedQuestions } from './elicitation.ts'
 
 const schema = {
-  required: ['size', 'count', 'tags'],
+  required: ['size', 'count', 'tags', 'months'],
   properties: {
     size: { type: 'string', title: 'Размер', enum: ['s', 'm'], enumNames: ['Малый', 'Средний'] },
     count: { type: 'integer', description: 'сколько штук' },
     tags: { type: 'array', items: { anyOf: [{ const: 'a', title: 'Срочно' }, { const: 'b' }] } },
+    months: {
+      type: 'integer',
+      oneOf: [
+        { const: 0, title: 'Сразу' },
+        { const: 12, title: 'Год' },
+      ],
+    },
     gift: { type: 'boolean' },
     note: { type: 'string' },
     api_key: { type: 'string' },
@@ -19,6 +26,7 @@ test('a form becomes questions, of which the optional ones may stay open', () =>
     ['Уточните заказ\nРазмер', 'Малый,Средний'],
     ['count: сколько штук', ''],
     ['tags', 'Срочно,b'],
+    ['months', 'Сразу,Год'],
     ['gift', 'Да,Нет,Не указывать'],
     ['note', 'Не указывать'],
     ['api_key', 'Не указывать'],
@@ -38,8 +46,8 @@ test('what asks for no more than a consent or a visit can be answered, too', () 
 
 test.each([
   [
-    { size: 'Средний', count: '2', tags: ['Срочно', 'b'], gift: 'Нет', note: 'Не указывать' },
-    { size: 'm', count: 2, tags: ['a', 'b'], gift: false },
+    { size: 'Средний', count: '2', tags: ['Срочно', 'b'], months: 'Год', gift: 'Нет', note: 'Не указывать' },
+    { size: 'm', count: 2, tags: ['a', 'b'], months: 12, gift: false },
   ],
   [
     { size: ['Малый', 'а лучше средний'], count: 'много', tags: 'b', gift: 'Не указывать', note: 'до пяти' },

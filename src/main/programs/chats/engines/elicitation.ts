@@ -56,10 +56,10 @@ function contentOf(field: Fields, answers: readonly string[]): unknown {
   if (field.type === 'array') return values.length > 0 ? values : undefined
   // What he has written beside a choice is his last word.
   const value = values.at(-1)
-  const isNumber = field.type === 'number' || field.type === 'integer'
-  const number = Number(textOrEmpty(value).replace(',', '.'))
+  if (typeof value !== 'string' || (field.type !== 'number' && field.type !== 'integer')) return value
+  const number = Number(value.replace(',', '.'))
   // What is no number the server itself refuses, in its own words.
-  return isNumber && value !== undefined && !Number.isNaN(number) ? number : value
+  return Number.isNaN(number) ? value : number
 }
 
 export function elicitationResult({ behavior, answers = {} }: PermissionDecision, schema: unknown): Fields {
