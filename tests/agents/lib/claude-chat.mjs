@@ -90,6 +90,14 @@ export async function serveChat(session, log) {
     return answer
   }
 
+  /** Any request to the application, as its kind and the JSON of its fields. */
+  function request(text) {
+    const request_id = randomUUID()
+    const request = { subtype: text.split(' ')[0], ...JSON.parse(text.slice(text.indexOf(' '))) }
+    writeLine({ type: 'control_request', request_id, request })
+    return { request_id, answered: questions.wait(request_id, turn.signal) }
+  }
+
   const program = {
     text: () => block('text'),
     thought: () => block('thinking'),
@@ -115,15 +123,16 @@ export async function serveChat(session, log) {
         send({ type: 'system', subtype: 'task_notification' })
         turns = turns.then(() => perform(prompt))
       },
-      /** Any request to the application, as its kind and the JSON of its fields. */
-      async запроси(text) {
-        const request_id = randomUUID()
-        const request = { subtype: text.split(' ')[0], ...JSON.parse(text.slice(text.indexOf(' '))) }
-        writeLine({ type: 'control_request', request_id, request })
-        await questions.wait(request_id, turn.signal)
-      },
+      запроси: (text) => request(text).answered,
       /** A request for whose answer the turn does not wait. */
-      брось: (text) => void program.words.запроси(text).catch(() => {}),
+      брось: (text) => void request(text).answered.catch(() => {}),
+      /** One that it takes back at once. No turn begins with a request. */
+      отзови(text) {
+        block('thinking').end('Спрошу')
+        const { request_id, answered } = request(text)
+        answered.catch(() => {})
+        writeLine({ type: 'control_cancel_request', request_id })
+      },
       /** A turn of the program's own comes after so many seconds. */
       разбуди(seconds) {
         const timer = { id: randomUUID(), schedule: '* * * * *', prompt: 'ответь проснулся' }

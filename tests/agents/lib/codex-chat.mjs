@@ -104,6 +104,12 @@ export async function serveApp(thread, log) {
       },
       /** A request for whose answer the turn does not wait. */
       брось: (text) => void program.words.запроси(text).catch(() => {}),
+      /** One that it takes back at once. */
+      отзови(text) {
+        const requestId = nextRequest
+        program.words.брось(text)
+        notify('serverRequest/resolved', { requestId })
+      },
       сообщи: (text) => notify(text.split(' ')[0], JSON.parse(text.slice(text.indexOf(' ')))),
     },
   }

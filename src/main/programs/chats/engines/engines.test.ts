@@ -6,6 +6,19 @@ import { until, withStandIns } from './test-chat.ts'
 
 const standIns = withStandIns()
 
+test.each([
+  ['claude', 'can_use_tool {"tool_name":"Bash","input":{"command":"ls"}}'],
+  ['codex', 'item/commandExecution/requestApproval {}'],
+] as const)('a question that %s withdraws in a turn of its own does not put the chat at rest', async (id, question) => {
+  const chat = standIns.open(id)
+  await chat.turn(`фон отзови ${question}`)
+  await until(() => chat.all('turn.end')[1])
+  const told = chat.events.flatMap((event) =>
+    event.type === 'permission.resolved' ? event.by : event.type === 'status' ? event.status : [],
+  )
+  expect(told).toEqual(['stop', 'working'])
+})
+
 describe.each(CHAT_ENGINES)('%s', (id) => {
   test('a turn has its thought, tools and streamed answer once each, and garbage between them harms nothing', async () => {
     const chat = standIns.open(id)

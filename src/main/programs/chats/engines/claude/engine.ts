@@ -126,6 +126,11 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     }
   }
 
+  /** After an answer. A turn of the program's own does not count as busy, and its chat would be taken for one at rest. */
+  function tellOwnWork() {
+    if (turn?.isOwn && requests.size === 0) emit({ type: 'status', status: 'working' })
+  }
+
   /** Once a plan is approved the program leaves the plan mode, and must not be taken back into it. */
   function followMode(reported: string | undefined) {
     if (!reported || config.readOnly) return
@@ -164,10 +169,11 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
       return
     }
     if (message.type === 'control_cancel_request') {
-      return decline(
+      decline(
         requests,
         [...requests.keys()].filter((id) => idInProgram(id) === message.request_id),
       )
+      return tellOwnWork()
     }
     if (!turn) {
       if (message.type === 'system' && OWN_TURN_SIGNS.includes(message.subtype)) ownTurn.begin()
@@ -271,8 +277,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     requests.delete(requestId)
     const remembered = withoutSecrets(decision, request.questions)
     emit({ type: 'permission.resolved', requestId, decision: remembered, by: 'human' })
-    // Such a turn does not count as busy, and its chat would be taken for one at rest.
-    if (turn?.isOwn && requests.size === 0) emit({ type: 'status', status: 'working' })
+    tellOwnWork()
     return true
   }
 

@@ -92,6 +92,18 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     finish('stopped')
   }
 
+  /** After an answer. A turn of Codex's own does not count as busy, and its chat would be taken for one at rest. */
+  function tellWork() {
+    if (approvals.size === 0) emit({ type: 'status', status: 'working' })
+  }
+
+  /** The answer to one that the human has answered is told, too. */
+  function withdraw(requestId: string) {
+    if (!approvals.has(requestId)) return
+    decline(approvals, [requestId])
+    tellWork()
+  }
+
   /** Codex takes a refusal without words: they follow it into the running turn. */
   function tellReason({ params: { threadId, turnId } }: OpenApproval, reason: string) {
     const input = [{ type: 'text', text: reason }]
@@ -106,7 +118,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     approvals.delete(requestId)
     const remembered = withoutSecrets(decision, questionsIn(approval.params))
     emit({ type: 'permission.resolved', requestId, decision: remembered, by: 'human' })
-    if (approvals.size === 0) emit({ type: 'status', status: 'working' })
+    tellWork()
     const reason = reasonOf(decision)
     // A question gets an empty answer, which says enough.
     if (reason && approval.kind !== 'question') tellReason(approval, reason)
@@ -179,7 +191,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     touch()
     const { id, method, params } = message
     if (id !== undefined) ask(message)
-    else if (method === 'serverRequest/resolved') decline(approvals, [text(params.requestId)])
+    else if (method === 'serverRequest/resolved') withdraw(text(params.requestId))
     else if (isHelpers(message)) followHelper(message)
     else if (turn) notice(turn, message)
     else followOwnTurn(message)
