@@ -110,6 +110,11 @@ export class ChatManager {
     return Boolean(this.live.engineOf(chatId)?.awaitsHelpers) || this.isOnItsOwn(chatId)
   }
 
+  /** The chat's agent works on or will do so by itself, also when no turn is under way: for its helpers, or by a timer. */
+  goesOn(chatId: string): boolean {
+    return this.isUnfinished(chatId) || Boolean(this.live.engineOf(chatId)?.goesOnLater)
+  }
+
   async create(input: NewChat): Promise<ChatMeta> {
     await this.init()
     const agentId = input.kind === 'agent' ? safeChatId(input.agentId) : undefined

@@ -106,15 +106,11 @@ export function createChatService(deps: ChatServiceDeps) {
     const agent = agents.registry.get(agentId ?? '')
     return agent ? `${agent.name} · ${title}` : title
   }
-  /** Those whose turns would end with the application; tasks are counted as such. */
-  let busy: readonly ChatMeta[] = []
-
   const manager = new ChatManager({
     storage: profileChatStorage,
     broadcast(...[channel, payload]) {
       if (channel !== 'chats:changed') return shell.broadcast(channel, payload)
       announceChats(payload)
-      busy = payload.filter((chat) => isAtWork(chat.status) && !isOfTask(chat))
       shell.tellAtWork()
     },
     settings: settings.current,
@@ -294,7 +290,12 @@ export function createChatService(deps: ChatServiceDeps) {
     removeOpenCodeConnection,
     /** The manager, once the chats are read. */
     chats,
-    atWork: (): string[] => busy.map(({ agentId, title }) => titleFor(agentId, title)),
+    /** The chats whose work would end with the application; tasks are counted as such. */
+    atWork: (): string[] =>
+      manager
+        .list()
+        .filter((chat) => (isAtWork(chat.status) || manager.goesOn(chat.id)) && !isOfTask(chat))
+        .map(({ agentId, title }) => titleFor(agentId, title)),
     /**
      * Before an update: the chats that work now go on after it. Answers how many they are. A task waits for the user
      * instead, and would neither check nor merge what its agent does without it.

@@ -65,6 +65,18 @@ test('chats at work go on after an update, but those of tasks wait for the user 
   expect(await takeResumeChats()).toEqual(ids.slice(0, 1))
 }, 60_000)
 
+test('the user is asked before he ends a chat whose helpers or timers would go on after its turn', async () => {
+  const { threads, agents } = startThreads()
+  const { id: chatId } = await threads.manager.create({ engine: 'claude', cwd: agents.project, title: 'Поиск' })
+  const named: string[][] = []
+  for (const text of ['держи агент поиск', 'держи npm run dev', 'разбуди 600']) {
+    await threads.manager.send({ chatId, text })
+    await expect.poll(() => threads.manager.get(chatId)?.status, { timeout: 30_000 }).toBe('idle')
+    named.push(threads.atWork())
+  }
+  expect(named).toEqual([['Поиск'], [], ['Поиск']])
+}, 60_000)
+
 test('after an update only turns that it cut off go on', async () => {
   const { threads, agents } = startThreads()
   const chatWith = async (...events: object[]) => {

@@ -16,7 +16,7 @@ export interface AtWork {
   agents(): readonly string[]
   /** One of them at least can't go on later: its program begins anew with each start, or was started by hand in a terminal. */
   forget(): boolean
-  /** Their agents answer, or ask the user. */
+  /** Their agents answer, ask the user, or will go on by themselves. */
   chats(): readonly string[]
   tasks(): readonly string[]
   /** Files that come to a browser pane. */
