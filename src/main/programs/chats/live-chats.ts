@@ -109,6 +109,16 @@ export class LiveChats {
     if (place?.isRestricted && (await isTrusted())) place.isBehind = true
   }
 
+  /** The next turn gets another program in the place of the chat's present one. */
+  isBehind(chatId: string): boolean {
+    return this.places.get(chatId)?.isBehind ?? false
+  }
+
+  /** Whether something would end with the chat's program that is more than its rest. */
+  async leavesWork(chatId: string): Promise<boolean> {
+    return Boolean(await leavesWork(this.engineOf(chatId)))
+  }
+
   /** Ends the chat's program, and a start that is being prepared. */
   drop(chatId: string, reason: KillReason): void {
     const { engine, release } = this.places.get(chatId) ?? {}

@@ -44,6 +44,10 @@ import { turnsText } from './turns-text.ts'
 /** How long a removal waits for a program that works in a folder that is about to go. */
 const REMOVE_WAIT_MS = 5000
 
+const STILL_ANSWERING = 'агент ещё отвечает — дождитесь конца хода или нажмите «Стоп»'
+const WORK_ENDED =
+  'Вместе с прежней программой агента остановлено всё, что он оставил работать: серверы, помощники, таймеры.'
+
 const refuse = (error: string): ChatSendResult => ({ ok: false, error })
 
 /** The owner of all chats of one process and of their programs. Callers wait for `init` before anything else. */
@@ -193,7 +197,8 @@ export class ChatManager {
     const command = parseSlash(text)
     const isClearing = command?.name === 'clear'
     if (isClearing && command.args) return refuse('Отправьте /clear отдельно, а остальное — следующим сообщением')
-    if (this.isBusy(chatId)) return refuse('агент ещё отвечает — дождитесь конца хода или нажмите «Стоп»')
+    const endsProgram = isClearing || this.live.isBehind(chatId)
+    if (this.isBusy(chatId) || (endsProgram && this.hasOwnTurn(chatId))) return refuse(STILL_ANSWERING)
 
     const options = changedOptions(input, meta)
     const stopping = new AbortController()
@@ -291,7 +296,7 @@ export class ChatManager {
 
   /** The agent forgets the conversation, which stays on the screen. */
   private async clear(chatId: string, messageId: string | undefined): Promise<ChatSendResult> {
-    this.live.drop(chatId, 'options')
+    await this.endForUser(chatId, 'options')
     this.delivery.forgetAllowed(chatId)
     const turnId = `t-${randomUUID()}`
     const events: ChatEventBody[] = [
@@ -307,6 +312,19 @@ export class ChatManager {
 
   private isBusy(chatId: string): boolean {
     return this.sending.has(chatId) || Boolean(this.live.engineOf(chatId)?.busy)
+  }
+
+  /** The agent answers without a message, which one of the user's would wait for. */
+  private hasOwnTurn(chatId: string): boolean {
+    return this.isOnItsOwn(chatId) && isAtWork(this.records.require(chatId).status)
+  }
+
+  /** Ends the program for something that the user does, who may not expect all that ends with it. */
+  private async endForUser(chatId: string, why: KillReason) {
+    const leavesWork = await this.live.leavesWork(chatId)
+    this.live.drop(chatId, why)
+    const { status } = this.records.require(chatId)
+    if (leavesWork) this.events.emitLocal(chatId, { type: 'status', status, detail: WORK_ENDED })
   }
 
   private async forget(chatId: string, waitsForProgram: boolean) {
@@ -328,10 +346,10 @@ export class ChatManager {
 
   private async switchEngine(chatId: string, engine: ChatEngineId): Promise<ChatMeta> {
     if (this.switching.has(chatId)) throw new Error('Перенос уже выполняется')
-    if (this.isBusy(chatId)) throw new Error('Сначала дождитесь ответа или остановите ход')
+    if (this.isBusy(chatId) || this.hasOwnTurn(chatId)) throw new Error('Сначала дождитесь ответа или остановите ход')
     this.switching.add(chatId)
     try {
-      this.live.drop(chatId, 'engine')
+      await this.endForUser(chatId, 'engine')
       await this.live.exited(chatId)
       const current = () => this.records.require(chatId)
       const { agentId } = current()

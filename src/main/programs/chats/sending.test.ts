@@ -353,6 +353,43 @@ test('an agent learns once that its server has ended with its program, which had
   expect(next.turns.map(({ recall }) => recall)).toEqual([told, undefined])
 })
 
+type Manager = ReturnType<typeof createTestManager>['manager']
+
+const ENDS_PROGRAM: [what: string, act: (manager: Manager, chatId: string) => Promise<unknown>][] = [
+  ['clears the memory', (manager, chatId) => manager.send({ chatId, text: '/clear' })],
+  ['chooses another program', (manager, chatId) => manager.update(chatId, { engine: 'codex' })],
+]
+
+test.each<(typeof ENDS_PROGRAM)[number]>([
+  ...ENDS_PROGRAM,
+  [
+    'writes after a change of the account',
+    (manager, chatId) => {
+      manager.outdatePrograms()
+      return manager.send({ chatId, text: 'ещё' })
+    },
+  ],
+])("whoever %s during a turn of the agent's own is told to wait, and it goes on", async (_, act) => {
+  const { manager, thread, say } = createTestManager()
+  const engine = await say(await thread())
+  engine.end()
+  engine.isOnItsOwn = true
+  engine.emit({ type: 'turn.start', turnId: 'own', text: '', source: 'self' })
+  const answer = await act(manager, engine.chatId).catch((error: Error) => ({ ok: false, error: error.message }))
+  expect(answer).toMatchObject({ ok: false, error: expect.stringMatching(/дождитесь/) })
+  expect(engine.alive).toBe(true)
+})
+
+test.each(ENDS_PROGRAM)('whoever %s hears that the server of the agent has ended with it', async (_, act) => {
+  const { manager, thread, say, events } = createTestManager()
+  const engine = await say(await thread())
+  engine.end()
+  leaveServer(engine)
+  // A switch may still fail after that.
+  await act(manager, engine.chatId).catch(() => {})
+  expect(events).toContainEqual(expect.objectContaining({ detail: expect.stringContaining('серверы') }))
+})
+
 test('nobody looks at the server that the agent of a task has left running', async () => {
   const { thread, say } = createTestManager()
   const engine = await say(await thread({ gitBranch: 'yelto/task-1' }))
