@@ -32,6 +32,8 @@ export class EventPath {
   private readonly readings = serialQueues()
   /** By chat: the time of its last event. */
   private readonly times = new Map<string, number>()
+  /** By chat: why its last turn has failed. A timer may begin a turn every minute, and each fails in the same way. */
+  private readonly failures = new Map<string, string>()
   private readonly unattended = new UnattendedRequests((chatId, requestId, decision) =>
     this.live.engineOf(chatId)?.respond(requestId, decision),
   )
@@ -90,6 +92,7 @@ export class EventPath {
 
   forget(chatId: string): void {
     this.times.delete(chatId)
+    this.failures.delete(chatId)
     this.pendingExtra.delete(chatId)
     this.unattended.forget(chatId)
   }
@@ -127,18 +130,33 @@ export class EventPath {
   private applyToMeta(before: ChatMeta, event: ChatEvent) {
     const { type, chatId } = event
     const engine = this.live.engineOf(chatId)
-    const isAnswered = type === 'permission.resolved' && !engine?.pendingRequests.length
+    const isAsking = Boolean(engine?.pendingRequests.length)
     const change = changeBy(before, event, engine)
     const meta = change ? metaWith(before, change) : before
     // Without the session's id a crash would cost the chat all that its program remembers: that is saved at once.
     if (change) this.records.put(meta, type === 'session.init' ? 0 : undefined)
 
     if (type === 'turn.end') this.tellTurnEnd({ ...meta, status: before.status }, event)
-    if (type === 'permission.request' || (type === 'turn.end' && event.status !== 'stopped')) {
-      this.deps.attention(attentionFor(meta, event), meta)
-    } else if (type === 'turn.start' || type === 'turn.end' || isAnswered) {
-      this.deps.attentionDrop(chatId)
+    if (type === 'permission.request') this.deps.attention(attentionFor(meta, event), meta)
+    else if (type === 'permission.resolved' && !isAsking) this.deps.attentionDrop(chatId)
+    else if (type === 'turn.start' || (type === 'turn.end' && !isAsking)) this.callForTurn(meta, event)
+  }
+
+  private callForTurn(meta: ChatMeta, event: ChatEvent<'turn.start' | 'turn.end'>) {
+    const { chatId } = event
+    const known = this.failures.get(chatId)
+    if (event.type === 'turn.start') {
+      // Whether the user is to know of the last failure still, only the end of the agent's own turn tells.
+      if (known !== undefined && event.source === 'self') return
+      this.failures.delete(chatId)
+      return this.deps.attentionDrop(chatId)
     }
+    const failure = event.status === 'error' ? event.error : undefined
+    if (failure !== undefined && failure === known) return
+    if (failure === undefined) this.failures.delete(chatId)
+    else this.failures.set(chatId, failure)
+    if (known !== undefined || event.status === 'stopped') this.deps.attentionDrop(chatId)
+    if (event.status !== 'stopped') this.deps.attention(attentionFor(meta, event), meta)
   }
 
   private tellTurnEnd(meta: ChatMeta, event: ChatEvent<'turn.end'>) {

@@ -152,6 +152,22 @@ test('the record and the queue of attention follow the turns', async () => {
   expect(stored(id)).toMatchObject({ title: 'Привет', status: 'error', unread: true, lastUsage: { outputTokens: 5 } })
 })
 
+test('a timer that fails again and again calls the user once, until something else comes of it', async () => {
+  const { deps, thread, say } = createTestManager()
+  const engine = await say(await thread())
+  engine.end()
+  const calls = () => deps.attention.mock.calls.length
+  const counts = [calls()]
+  const tick = (end: Parameters<FakeEngine['end']>[0]) => {
+    engine.emit({ type: 'turn.start', turnId: engine.turnId, text: '', source: 'self' })
+    engine.end(end)
+    counts.push(calls())
+  }
+  const limit = { status: 'error', error: 'Лимит исчерпан' } as const
+  for (const end of [limit, limit, { status: 'error', error: 'Нет сети' } as const, {}, {}, limit]) tick(end)
+  expect(counts).toEqual([1, 2, 2, 3, 4, 5, 6])
+})
+
 test('the record follows a program that changes its mode by itself, until another takes its place', async () => {
   const { manager, say, thread } = createTestManager()
   const id = await thread({ permissionMode: 'plan' })

@@ -2,9 +2,11 @@ import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createSettingsInForce } from '#main/base/platform'
+import { systemClock } from '#main/base/timing'
 import { createProgramStart } from '#main/library/extension-sessions/testing'
 import { profileChatStorage } from '#main/programs/chats'
 import { createDataFolder } from '#main/programs/chats/testing'
+import { AttentionQueue } from '#main/programs/harness/testing'
 import { createEvents } from '#shared/base'
 import { createAgentHome } from '../../../../tests/agents/home.ts'
 import { takeResumeChats, writeResumeChats } from './resume-chats.ts'
@@ -75,6 +77,24 @@ test('the user is asked before he ends a chat whose helpers or timers would go o
     named.push(threads.atWork())
   }
   expect(named).toEqual([['Поиск'], [], ['Поиск']])
+}, 60_000)
+
+test('the user is called once for what a helper asks, also when the turn ends before he answers', async () => {
+  const attention = new AttentionQueue(systemClock)
+  const calls: string[] = []
+  attention.initAttention({
+    broadcast() {},
+    goesOn() {},
+    pushed: ({ reason }, isNews) => void (isNews && calls.push(reason)),
+  })
+  const { threads, agents } = startThreads({ harness: { attention } })
+  const { id: chatId } = await threads.manager.create({ engine: 'claude', cwd: agents.project })
+  const question = 'can_use_tool {"tool_name":"Bash","input":{"command":"ls"}}'
+  await threads.manager.send({ chatId, text: `брось ${question}; скажи раз` })
+  const ended = async () => (await threads.manager.load(chatId)).events.some(({ type }) => type === 'turn.end')
+  await expect.poll(ended, { timeout: 30_000 }).toBe(true)
+  expect([calls, threads.manager.get(chatId)?.status]).toEqual([['permission'], 'needs_you'])
+  expect(attention.attentionWaits('chat', chatId)).toMatchObject({ reason: 'permission' })
 }, 60_000)
 
 test('after an update only turns that it cut off go on', async () => {

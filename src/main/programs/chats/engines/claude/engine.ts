@@ -90,8 +90,12 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   function endTurn(end: ChatEventBody<'turn.end'>) {
     const by = turn?.stopping ? 'stop' : 'auto'
     if (by === 'stop') refuse(requests.keys())
+    const asked = [...requests.keys()]
+    // A turn that ends by itself waits for no answer: a helper in the background does, for ever, and so does the chat.
     const left = by === 'auto' && claude ? [...requests.values()] : []
-    for (const requestId of requests.keys()) {
+    const again = left.map((request) => ({ ...request, turnId: end.turnId, requestId: request.requestId + AGAIN }))
+    for (const request of again) requests.set(request.requestId, request)
+    for (const requestId of asked) {
       requests.delete(requestId)
       emit({ type: 'permission.resolved', requestId, decision: { ...DENY, message: 'ход завершён' }, by })
     }
@@ -99,8 +103,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     const stopped = turn?.stopping && end.status === 'error'
     turn = undefined
     emit(stopped ? { ...end, ...STOPPED } : end)
-    // A turn that ends by itself waits for no answer: a helper in the background does, for ever.
-    for (const request of left) ask({ ...request, turnId: end.turnId, requestId: request.requestId + AGAIN })
+    for (const request of again) emit(request)
   }
 
   /** The program reports the running total of the session. */
