@@ -220,6 +220,7 @@ test('an agent can be stopped while another action has no answer', async () => {
   await renderPage(<FollowedBoard />)
   await press('Запустить')
   expect(isDisabled(button('Запустить'))).toBe(true)
+  expect(button('Новая задача').getAttribute('aria-description')).toMatch(/^Подождите/)
   await press('Стоп')
   expect(bridge.taskStop).toHaveBeenCalledWith('b')
 })

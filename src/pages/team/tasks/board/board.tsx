@@ -18,10 +18,14 @@ import '../tasks.css'
 /** Fewer are seen at a glance. */
 const MANY_TASKS = 10
 
+/** The question stands in a window of its own. */
+const ANSWER_FIRST = 'Сначала ответьте на вопрос о задаче, которая запускается'
+const WAIT = 'Подождите: ещё выполняется предыдущее действие с задачами'
+
 type Open = 'integrations' | 'setup'
 
 export function Board() {
-  const { loaded, tasks, teams, issues, busy, error, teamId } = useBoard()
+  const { loaded, tasks, teams, issues, busy, question, error, teamId } = useBoard()
   const draft = useDraft()
   const [open, setOpen] = useState<Readonly<Partial<Record<Open, boolean>>>>({})
   const show = (part: Open, on: boolean) => setOpen((now) => ({ ...now, [part]: on }))
@@ -42,12 +46,12 @@ export function Board() {
 
   async function importItem(item: TrackerItem) {
     const isBegun = `${title}${instruction}`.trim() !== ''
-    const question = {
+    const warning = {
       text: 'В черновике новой задачи уже есть текст. Заменить его?',
       confirm: 'Заменить',
       danger: true,
     }
-    if (!isBegun || (await askUser(question))) draft.edit({ open: true, ...withItem(item) })
+    if (!isBegun || (await askUser(warning))) draft.edit({ open: true, ...withItem(item) })
   }
 
   return (
@@ -57,7 +61,7 @@ export function Board() {
         <small>Отдельная ветка → проверка → результат</small>
         <Button
           icon={formOpen ? undefined : 'plus'}
-          disabled={busy !== ''}
+          disabled={busy !== '' && (question ? ANSWER_FIRST : WAIT)}
           aria-expanded={formOpen}
           onClick={() => draft.set({ open: !formOpen })}
         >
