@@ -1,4 +1,4 @@
-import { cpSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { cpSync, linkSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { runGit } from './runner.ts'
@@ -22,6 +22,18 @@ test('what was only taken out of git stays where others get that, and what was d
   expect([main.has('old.ts'), main.has('uploads/a.png'), main.git('status', '--porcelain')]).toEqual([false, true, ''])
   // The very same file: a server may have it open.
   expect(statSync(main.path('base.db')).ino).toBe(ino)
+})
+
+test('a file whose name only changes its case is not taken out of git, on a disk that sees no difference', async () => {
+  const main = testRepo({ 'Price.ts': 'a' })
+  const other = folderAt(`${main.root}-other`)
+  main.git('worktree', 'add', '-q', '-b', 'other', other.root)
+  other.git('mv', 'Price.ts', 'price.ts')
+  other.commit({ 'price.ts': 'b' })
+  linkSync(other.path('price.ts'), other.path('Price.ts')) // one file by both names, as such a disk has it
+  const merge = () => runGit(main.root, ['merge', '-q', '--ff-only', 'other'])
+  await keepTakenOut(main.root, { commit: other.head(), origin: other.root }, merge)
+  expect([main.has('Price.ts'), main.read('price.ts')]).toEqual([false, 'b'])
 })
 
 /** A project whose files another worktree has taken out of git. */

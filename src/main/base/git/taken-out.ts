@@ -32,6 +32,12 @@ async function hasFile(checkout: string, path: string): Promise<boolean> {
   return file !== undefined && (await entryAt(file))?.isFile() === true
 }
 
+/** A disk that sees no difference between upper and lower case has a file by its former name too. */
+async function isOneFile(path: string, other: string): Promise<boolean> {
+  const [one, two] = await Promise.all([path, other].map(entryAt))
+  return one !== undefined && one.ino === two?.ino && one.dev === two.dev
+}
+
 /**
  * Runs a step of git that takes a folder to this commit, and keeps the files there that the commit has taken out of git alone,
  * such as a database: `origin`, where it was made, still has them. Git would delete them. Call it in the repository's turn.
@@ -41,10 +47,14 @@ export async function keepTakenOut<T>(
   { commit, origin }: { commit: string; origin: string },
   step: () => Promise<T>,
 ): Promise<T> {
-  const deleted = ['diff-tree', '-r', '-z', '--name-only', '--no-renames', '--diff-filter=D', 'HEAD', commit]
+  const changed = (kind: 'A' | 'D') =>
+    gitList(dir, ['diff-tree', '-r', '-z', '--name-only', '--no-renames', `--diff-filter=${kind}`, 'HEAD', commit])
+  const added = new Map((await changed('A')).map((path) => [path.toLowerCase(), path]))
   const paths = new Set<string>()
-  await forAll(await gitList(dir, deleted), async (path) => {
+  await forAll(await changed('D'), async (path) => {
     if (!(await hasFile(origin, path)) || !(await hasFile(dir, path))) return
+    const renamed = added.get(path.toLowerCase())
+    if (renamed && (await isOneFile(join(origin, path), join(origin, renamed)))) return
     paths.add(path)
     for (const part of RECORDS) if (await hasFile(dir, path + part)) paths.add(path + part)
   })
