@@ -12,7 +12,8 @@ export const KEEPS_PRESS = { 'data-keeps-press': true }
 /** On the place of a pane or chat where a letter goes as long as the user has written nowhere else in it. */
 export const TAKES_LETTERS = { 'data-takes-letters': true }
 
-export const TEXT_FIELDS = 'textarea, input:not([type="checkbox"], [type="radio"]), [contenteditable="true"]'
+export const TEXT_FIELDS =
+  'textarea, input:not([type="checkbox"], [type="radio"], [type="range"], [type="color"], [type="file"]), [contenteditable="true"]'
 
 export const yieldingBar = (element: Element): Element | null => element.closest('[data-yields-keyboard]')
 

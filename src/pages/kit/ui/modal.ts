@@ -1,5 +1,5 @@
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { bringsText, giveBack, giveKeyboardTo, noteOpener, TEXT_FIELDS } from '#pages/kit/keyboard'
+import { bringsText, endWaiting, giveBack, giveKeyboardTo, noteOpener, TEXT_FIELDS } from '#pages/kit/keyboard'
 import { cycleFocus } from './focus.ts'
 import { pushOccluder } from './occluders.ts'
 
@@ -59,8 +59,11 @@ export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dial
       // After a press between its controls, or when the one with the focus has gone.
       if (element && (focused === document.body || focused === element) && bringsText(event)) {
         if (inside.matches(TEXT_FIELDS)) keepInside(element)
-        // The next blank would press a button.
-        else hold(element)
+        else {
+          // The next blank would press a button, also one that is enabled again meanwhile.
+          endWaiting()
+          hold(element)
+        }
       }
       if (event.key === 'Escape') {
         event.preventDefault()

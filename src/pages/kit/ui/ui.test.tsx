@@ -117,10 +117,12 @@ test('what is typed after a press between the controls of a popover goes on in i
   await renderPage(
     <Popover at={{ x: 0, y: 0 }} label="Вид" onClose={() => {}}>
       <input />
+      <input type="range" />
       <button type="button">дальше</button>
     </Popover>,
   )
   const [field, next] = [document.querySelector('input'), button('дальше')]
+  const range = document.querySelector<HTMLElement>('[type=range]')!
   // The press leads to the popover itself when that had the keyboard before.
   for (const leave of [() => field?.blur(), () => document.querySelector<HTMLElement>('[role=dialog]')?.focus()]) {
     field?.focus()
@@ -128,13 +130,27 @@ test('what is typed after a press between the controls of a popover goes on in i
     await press('a')
     expect(document.activeElement).toBe(field)
   }
+  const end = watchKeyboard()
+  // As browsers do it, which take the focus from what is disabled.
+  const disable = () => {
+    next.addEventListener('blur', () => next.setAttribute('disabled', ''), { once: true })
+    next.blur()
+  }
   // A blank in the text would press a button that gets it.
-  for (const leave of [() => next.blur(), () => next.remove()]) {
-    next.focus()
+  for (const [control, leave] of [
+    [range, () => range.blur()],
+    [next, () => next.blur()],
+    [next, disable],
+    [next, () => next.remove()],
+  ] as const) {
+    control.focus()
     leave()
     await press('a')
+    next.removeAttribute('disabled')
+    await act(async () => {})
     expect(document.activeElement?.role).toBe('dialog')
   }
+  end()
 })
 
 test('from a heading that has the focus, Tab goes on to what follows it', async () => {
