@@ -93,13 +93,13 @@ function yieldsHome(element: Element): boolean {
 /** Of each view over the page: what had the keyboard when it opened. */
 const openers = new WeakMap<Element, Element | null>()
 
-/** By chat or drawer beside the panes: the field in which the user was when he pressed something there. */
+/** By chat or drawer beside the panes in which the user has pressed something: the field where he was, or has been since. */
 const written = new WeakMap<Element, HTMLElement>()
 
 /** Where letters go in there. A chat has a field of its own for them. */
 function fieldIn(region: Element | null | undefined): HTMLElement | null | undefined {
-  const last = region && written.get(region)
-  return last?.isConnected ? last : region?.querySelector<HTMLElement>('[data-takes-letters]')
+  const field = region && written.get(region)
+  return field?.isConnected ? field : region?.querySelector<HTMLElement>('[data-takes-letters]')
 }
 
 const regionOf = (button: Element): Element | null => button.closest('[data-key-region]')
@@ -185,6 +185,11 @@ function onPress({ target }: Event): void {
 
 /** An open list that is led from its button needs the keyboard there. */
 const KEEPING = '[data-keeps-press], [role="combobox"][aria-expanded="true"]'
+
+function onFocus({ target }: Event): void {
+  const region = target instanceof HTMLElement && target.matches(TEXT_FIELDS) && regionOf(target)
+  if (region && written.has(region)) written.set(region, target)
+}
 
 function afterPress({ type, detail, target }: MouseEvent): void {
   // A click without a pointer comes from a key: that user goes on from the button.
@@ -272,6 +277,7 @@ function onKey(event: KeyboardEvent): void {
 /** Brings the keyboard home after presses on the bars around the panes. */
 export function watchPresses(signal: AbortSignal): void {
   addEventListener('pointerdown', onPress, { capture: true, signal })
+  addEventListener('focusin', onFocus, { signal })
   addEventListener('keydown', beforeKey, { capture: true, signal })
   addEventListener('keydown', onKey, { signal })
   addEventListener('click', beforeClosing, { capture: true, signal })

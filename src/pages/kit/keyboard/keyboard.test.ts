@@ -200,6 +200,11 @@ test('a press in the chat beside the panes leads back to where the user wrote', 
     return document.activeElement
   }
   expect(pressFromOther()).toBe(other)
+  // Keys have led back from it, and on to the button.
+  find('#two textarea').focus()
+  button.focus()
+  press('a')
+  expect(document.activeElement).toBe(find('#two textarea'))
   button.addEventListener('click', () => other.remove(), { once: true })
   expect(pressFromOther()).toBe(find('#two textarea'))
 
