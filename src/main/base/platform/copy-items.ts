@@ -131,10 +131,11 @@ export async function copyOfFolder(src: string, dst: string, rules: FolderRules 
   }
   const differing = new Set<string>()
   const there = new Set<string>()
-  const isLeft = async (path: string) =>
-    skipTokens && ((await leadsOut(root, path)) || (await leadsOut(await realpath(dst), path)))
-  await compare({ src: root, dst, entered: new Set(), isLeft }, '', (path, isSame) => {
-    if (isSame || kept?.test(path)) there.add(path)
+  const target = (await orMissing(realpath(dst))) ?? dst
+  const isLeft = async (path: string) => skipTokens && ((await leadsOut(root, path)) || (await leadsOut(target, path)))
+  const isKept = (path: string) => kept?.test(path) === true
+  await compare({ src: root, dst, entered: new Set(), isLeft, isKept }, '', (path, isSame) => {
+    if (isSame) there.add(path)
     else if (!isList(path) && !(skipTokens && staysBehind(path))) differing.add(partOf(path))
   })
 
@@ -207,12 +208,17 @@ async function leadsOut(root: string, path: string): Promise<boolean> {
   return !real || !isInside(root, real)
 }
 
-/** Tells the files that both folders have, by their paths with "/". What `isLeft` names counts as the same. */
-async function compare(
-  folders: { src: string; dst: string; entered: Set<string>; isLeft(path: string): Promise<boolean> },
-  path: string,
-  tell: (path: string, isSame: boolean) => void,
-): Promise<void> {
+interface Compared {
+  src: string
+  dst: string
+  entered: Set<string>
+  isLeft(path: string): Promise<boolean>
+  /** For files only. They are not read: conversations are large. */
+  isKept(path: string): boolean
+}
+
+/** Tells the files that both folders have, by their paths with "/". What is left or kept counts as the same. */
+async function compare(folders: Compared, path: string, tell: (path: string, isSame: boolean) => void): Promise<void> {
   const real = await orMissing(realpath(join(folders.dst, path)))
   if (!real || folders.entered.has(real)) return
   folders.entered.add(real) // links may lead in a circle
@@ -226,7 +232,7 @@ async function compare(
     const [theirs, own] = await Promise.all([orMissing(stat(source)), orMissing(stat(target))])
     if (!theirs || !own) continue
     if (theirs.isDirectory() && own.isDirectory()) await compare(folders, inner, tell)
-    else tell(inner, await sameContent(source, target))
+    else tell(inner, folders.isKept(inner) || (await sameContent(source, target)))
   }
 }
 
