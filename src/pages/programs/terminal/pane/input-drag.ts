@@ -1,7 +1,7 @@
 import { tellWhy } from '#pages/kit/ui'
 import { eraseSeq } from '#shared/programs/input-box'
 import { wholeDraft } from '#shared/programs/terminals'
-import { startInputDrag } from '../composer/input-drag.ts'
+import { startInputDrag } from '../support/input-drag.ts'
 import { cellAt } from '../support/widget-inside.ts'
 import { INPUT_DRAG_PRESS_MS, INPUT_DRAG_SLOP_PX } from './constants.ts'
 import type { PaneCore } from './core.ts'

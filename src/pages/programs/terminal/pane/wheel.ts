@@ -1,4 +1,4 @@
-import { trackTerminalMouseEncoding } from '../composer/mouse-encoding.ts'
+import { trackTerminalMouseEncoding } from '../support/mouse-encoding.ts'
 import { cellAt, screenOf } from '../support/widget-inside.ts'
 import type { PaneCore } from './core.ts'
 

@@ -1,5 +1,5 @@
 import type { Terminal } from '@xterm/xterm'
-import type { Ended } from '../support/types.ts'
+import type { Ended } from './types.ts'
 
 /** The private mode in which a program gets mouse reports with decimal numbers. */
 const SGR_MOUSE = 1006

@@ -1,6 +1,6 @@
 import { beginGesture } from '#pages/model/layout'
 import { cut, foldSpaces } from '#shared/base'
-import type { InputDragOptions } from '../support/types.ts'
+import type { InputDragOptions } from './types.ts'
 import './input-drag.css'
 
 const PREVIEW_CHARS = 72
