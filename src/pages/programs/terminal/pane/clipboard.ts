@@ -68,6 +68,9 @@ export function createClipboard(core: PaneCore): Clipboard {
     else if (lastPaste.gesture === gesture && now - lastPaste.at < MENU_ECHO_MS) return
     debug({ ev: 'paste', src: source })
     pastesInFlight++
+    const erase = inputBox.selectionEraseSeq()
+    // At once: a key that is typed before the text is here would replace the selection too, and erase what was pasted.
+    term.clearSelection()
     const stamp = inputBox.selectionStamp()
     const fillPlace = core.input.order.reserve()
     queue.run(async () => {
@@ -81,9 +84,7 @@ export function createClipboard(core: PaneCore): Clipboard {
       } finally {
         fillPlace(() => {
           if (state.disposed || !text) return
-          const erase = inputBox.selectionStamp() === stamp ? inputBox.selectionEraseSeq() : ''
-          if (erase) core.input.sendInput(erase)
-          term.clearSelection()
+          if (erase && inputBox.selectionStamp() === stamp) core.input.sendInput(erase)
           pasteText(text)
         })
         pastesInFlight--

@@ -284,6 +284,24 @@ test('a copy that nobody takes holds the keys behind the next paste only for a w
   expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'x')
 })
 
+test('what is typed behind a paste that replaces selected text erases nothing', async () => {
+  const clipboard = { clipboardReadImage: async () => null, clipboardRead: async () => 'выход' }
+  const launch = { agent: 'claude' }
+  const { bridge, term, type } = await open({ pane: launch, bridge: { ...live({ launch }), ...clipboard } })
+  const rule = '─'.repeat(40)
+  await print(`\x1b[2J\x1b[H${rule}\r\n❯ почини вход\r\n${rule}\x1b[2;14H`, 101)
+  const selected = vi
+    .spyOn(term, 'getSelectionPosition')
+    .mockReturnValue({ start: { x: 9, y: 1 }, end: { x: 13, y: 1 } })
+  vi.spyOn(term, 'hasSelection').mockImplementation(() => term.getSelectionPosition() !== undefined)
+  vi.spyOn(term, 'clearSelection').mockImplementation(() => void selected.mockReturnValue(undefined))
+  inputDrops.get('p1')?.host.dispatchEvent(new Event('paste'))
+  expect(term.hasSelection()).toBe(false)
+  type('x')
+  await pass()
+  expect(bridge.ptyInput.mock.calls.map(([, data]) => data)).toEqual(['\x7f'.repeat(4), '<paste>выход</paste>', 'x'])
+})
+
 test('the right button belongs to a program that reads the mouse, unless Shift is held', async () => {
   const clipboard = { clipboardReadImage: async () => null, clipboardRead: async () => 'kill' }
   const { bridge } = await open({ bridge: { ...live(), ...clipboard } })
