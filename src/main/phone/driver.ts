@@ -135,6 +135,8 @@ export interface AndroidPrefs {
 export interface IosPrefs {
   wireless?: boolean
   ip?: string
+  /** What WebDriverAgent calls the phone on which it runs, as it was heard by cable. */
+  deviceId?: string
   bundle?: string
 }
 

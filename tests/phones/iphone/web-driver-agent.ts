@@ -32,6 +32,7 @@ export class WebDriverAgent {
   sessionId: string | null = null
   settings: Record<string, unknown> = {}
   locked = false
+  readonly #deviceId = randomUUID()
   readonly #app: ChatApp
   readonly #ip: () => string | undefined
   readonly #sockets = new Set<Socket>()
@@ -116,6 +117,8 @@ export class WebDriverAgent {
     switch (`${method} ${command ?? path.split('?')[0]}`) {
       case 'GET /status':
         return { ready: true, ios: { ip: this.#ip() } }
+      case 'GET /wda/device/info':
+        return { name: 'iPhone', uuid: this.#deviceId }
       case 'POST /session':
         this.sessionId = randomUUID()
         return { sessionId: this.sessionId, capabilities: {} }

@@ -232,6 +232,7 @@ export class IosConnection {
 
   /** WebDriverAgent answers. What can't be learnt here keeps its old value. */
   async #afterReady(signal: AbortSignal): Promise<void> {
+    await this.reach.learnId()
     await this.#learnIp()
     const size = await this.wda.windowSize().catch(() => this.dims)
     if (size.w) this.dims = size

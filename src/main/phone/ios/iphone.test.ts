@@ -293,6 +293,30 @@ describe('a phone that has to be set up', () => {
     await expect(driver.enableWireless()).rejects.toThrow('Подпись WebDriverAgent истекла')
   })
 
+  test('without a cable no other iPhone is taken for it, though that one has its address now', async () => {
+    await begin({ iosVersion: '15.0' })
+    const other = await startIphone()
+    try {
+      for (const each of [phone, other]) each.wifi = true
+      prefs = { wireless: true }
+      await driver.connect()
+      phone.unplug()
+
+      prefs = { ...prefs, ip: other.ip }
+      const later = createDriver()
+      await expect(later.connect('wifi')).rejects.toThrow('по кабелю его не видно')
+      expect([later.ready(), other.sessionId]).toEqual([false, null])
+
+      // The wrong phone at one address keeps nobody from the right one at the next.
+      prefs = { ...prefs, ip: phone.ip }
+      await later.connect('wifi')
+      await later.text('привет')
+      expect([phone.app.typed, other.app.typed]).toEqual(['привет', ''])
+    } finally {
+      await other.stop()
+    }
+  })
+
   test("never ends a process that only has the runner's old number", async () => {
     await begin({ iosVersion: '15.0' })
     const { writeFile } = await import('node:fs/promises')

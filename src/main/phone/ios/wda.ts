@@ -122,6 +122,11 @@ export class Wda {
     return this.request('GET', '/status', undefined, timeoutMs).catch(() => null)
   }
 
+  /** Of the phone itself, whichever address it has; empty when WebDriverAgent doesn't tell. */
+  async deviceId(timeoutMs: number): Promise<string> {
+    return textOrEmpty(recordOf(await this.#value('/wda/device/info', timeoutMs)).uuid)
+  }
+
   async session(): Promise<string> {
     return this.#session || this.#openSession()
   }
