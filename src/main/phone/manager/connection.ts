@@ -3,6 +3,7 @@ import type { PhoneDevice, PhoneLink } from '#shared/phone'
 import { ABSENT, type AndroidDriver, type IosDriver, PhoneError, PhoneStepError } from '../driver.ts'
 import type { LiveScreen } from './live-screen.ts'
 import type { PhonePrefs } from './prefs.ts'
+import type { Wish, Wishes } from './wishes.ts'
 
 /** A connection that broke is tried so many times, after pauses that double; then it waits for the user. */
 const MOST_FAILURES = 5
@@ -13,19 +14,6 @@ const ALLOW_DEBUGGING_STEP = `${ALLOW_DEBUGGING} на телефоне: в ок�
 const OFFLINE = 'adb видит телефон, но он не отвечает (offline). Переподключите кабель'
 
 const cancelled = () => new PhoneError('cancelled', 'подключение отменено')
-
-/** What the user wants of a phone; nothing yet of one that was never connected. */
-export type Wish =
-  /**
-   * Somebody connected the phone: when it comes back, it is connected again. Until then the pages miss it by this name,
-   * or not at all when the name is empty.
-   */
-  | { kind: 'connected'; missedAs: string }
-  /** The user has let go of the phone: nothing connects it again but a request. */
-  | { kind: 'released' }
-
-/** By the phone's id. A wish outlives the connection: it holds for a phone that vanishes and comes back. */
-export type Wishes = Map<string, Wish>
 
 export interface ConnectionDeps {
   id: string
@@ -153,7 +141,7 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
     if (this.isReleased) {
       // The user has cancelled this connection too.
       if (this.wish !== before) throw cancelled()
-      this.deps.wishes.delete(this.deps.id)
+      this.deps.wishes.forget(this.deps.id)
     }
     return this.establish(prefer)
   }
@@ -200,7 +188,7 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
     if (driver.os !== 'android' || !driver.ready() || this.isBusy) return
     if (!this.isReleased) {
       // The user looks at another phone now: the next scan must not connect this one again.
-      if (othersWatched) wishes.delete(id)
+      if (othersWatched) wishes.forget(id)
       // Without a name the phone isn't reported as missing, should its cable be pulled from now on.
       else this.want('')
     }
@@ -216,7 +204,7 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
     // An iPhone is set up anew for wireless use, which takes a minute; some can't be reached before.
     if (isIphone) this.show('connecting')
     this.switches++
-    if (this.isReleased) wishes.delete(id)
+    if (this.isReleased) wishes.forget(id)
     let message: string
     try {
       message = await driver.enableWireless()

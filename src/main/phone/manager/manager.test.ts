@@ -29,19 +29,9 @@ const row = (serial: string, state = 'device', tcp = serial.includes(':')): AdbR
 const phone = (id: string) => manager.list().devices.find((device) => device.id === id)
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
-beforeEach(() => {
-  vi.useFakeTimers()
-  folder = mkdtempSync(join(tmpdir(), 'phones-'))
-  drivers = new Map()
-  iphones = new Map()
-  rows = []
-  listed = []
-  adbCalls = []
-  adbFault = ''
-  installed = true
-  ensure = vi.fn(async () => '/adb')
-  states = []
-  prefs = createPhonePrefs(join(folder, 'prefs.json'))
+const openPrefs = () => createPhonePrefs(join(folder, 'prefs.json'))
+
+function begin() {
   manager = createPhoneManager({
     prefs,
     adb: {
@@ -68,6 +58,22 @@ beforeEach(() => {
       return driver
     },
   })
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  folder = mkdtempSync(join(tmpdir(), 'phones-'))
+  drivers = new Map()
+  iphones = new Map()
+  rows = []
+  listed = []
+  adbCalls = []
+  adbFault = ''
+  installed = true
+  ensure = vi.fn(async () => '/adb')
+  states = []
+  prefs = openPrefs()
+  begin()
   manager.on('state', (state) => states.push(state))
 })
 
@@ -395,6 +401,27 @@ test('a phone that the user has disconnected is no agent’s until he connects i
   await expect(manager.ensureReady()).resolves.toMatchObject({ id: 'R58' })
 })
 
+test('a phone that the user has disconnected stays so after a restart', async () => {
+  listed = [{ udid: 'ip', link: 'usb' }]
+  rows = [row('usb1')]
+  await manager.scan()
+  for (const id of ['ip', 'R58']) {
+    await manager.connect(id)
+    await manager.disconnect(id)
+  }
+  await manager.connect('R58')
+  await manager.dispose()
+  vi.useRealTimers()
+  await prefs.saved()
+  prefs = openPrefs()
+  await prefs.load()
+  vi.useFakeTimers()
+  begin()
+  await manager.scan()
+  expect([phone('ip')?.released, phone('R58')?.released]).toEqual([true, undefined])
+  await expect(manager.ensureReady('ip')).rejects.toMatchObject({ code: 'released' })
+})
+
 test('an agent gets the phone that is there now, though nobody has looked since another one was', async () => {
   rows = [row('emulator-5554')]
   await manager.scan()
@@ -445,7 +472,7 @@ test('names and the first use are kept', async () => {
   manager.watch(true)
   vi.useRealTimers()
   await prefs.saved()
-  const later = createPhonePrefs(join(folder, 'prefs.json'))
+  const later = openPrefs()
   await later.load()
   expect([later.nameOf('R58'), later.used()]).toEqual(['Рабочий', true])
 })

@@ -20,7 +20,7 @@ import {
   PhoneStepError,
   RELEASED,
 } from '../driver.ts'
-import { PhoneConnection, type Wishes } from './connection.ts'
+import { PhoneConnection } from './connection.ts'
 import { createHumanRequests } from './human-requests.ts'
 import { createInputQueue } from './input-queue.ts'
 import { createLiveScreen } from './live-screen.ts'
@@ -30,6 +30,7 @@ import { describePhone, type PhoneEntry } from './phone-entry.ts'
 import type { PhonePrefs } from './prefs.ts'
 import { type Adb, createAndroidScan } from './scan-android.ts'
 import { createIphoneScan, type Usbmux } from './scan-iphones.ts'
+import { createWishes } from './wishes.ts'
 
 /** Changes of one moment reach the pages together. */
 const STATE_EVENT_MS = 60
@@ -63,7 +64,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
   const events = createEvents<PhoneEvents>('phone')
   /** In the order in which they were first seen. */
   const phones = new Map<string, PhoneEntry>()
-  const wishes: Wishes = new Map()
+  const wishes = createWishes(prefs)
   const humans = createHumanRequests((request) => events.emit('human', request))
   let notes: string[] = []
   let download: PhoneState['download'] = null
@@ -76,9 +77,9 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
   const list = (): PhoneState => ({
     devices: [...phones.values()].map(describe),
     notes,
-    lost: [...wishes].flatMap(([id, wish]) =>
-      wish.kind === 'connected' && wish.missedAs && !phones.has(id) ? [wish.missedAs] : [],
-    ),
+    lost: wishes
+      .all()
+      .flatMap(([id, wish]) => (wish.kind === 'connected' && wish.missedAs && !phones.has(id) ? [wish.missedAs] : [])),
     download,
   })
 
@@ -150,7 +151,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
   async function disconnect(id: string): Promise<void> {
     const entry = phones.get(id)
     if (entry) await entry.connection.disconnect()
-    else if (wishes.get(id)?.kind === 'connected') wishes.delete(id)
+    else if (wishes.get(id)?.kind === 'connected') wishes.forget(id)
   }
 
   const watched = () => watchers > 0

@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/base'
+import { isRecord, onlyTexts } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
 import type { AndroidPrefs, IosPrefs } from '../driver.ts'
 
@@ -10,7 +10,11 @@ interface Stored {
   used: boolean
   /** The names that the user gave. */
   names: Record<string, string>
+  /** The phones that he has let go of. */
+  released: string[]
 }
+
+const EMPTY: Stored = { ios: {}, android: {}, used: false, names: {}, released: [] }
 
 const records = (value: unknown): Record<string, object> =>
   Object.fromEntries(Object.entries(isRecord(value) ? value : {}).filter(([, entry]) => isRecord(entry))) as Record<
@@ -32,6 +36,7 @@ const normalize = (value: unknown): Stored | null =>
         android: records(value.android),
         used: value.used === true,
         names: texts(value.names),
+        released: onlyTexts(value.released),
       }
     : null
 
@@ -40,10 +45,10 @@ export type PhonePrefs = ReturnType<typeof createPhonePrefs>
 /** The phones' file. Everything but `load` waits for that. */
 export function createPhonePrefs(path: string) {
   const file = atomicJsonFile<Stored>(path, {
-    fallback: () => ({ ios: {}, android: {}, used: false, names: {} }),
+    fallback: () => ({ ...EMPTY }),
     normalize,
   })
-  let stored: Stored = { ios: {}, android: {}, used: false, names: {} }
+  let stored: Stored = { ...EMPTY }
   let loaded: Promise<void> | undefined
 
   const save = () => void file.keep(stored)
@@ -67,6 +72,12 @@ export function createPhonePrefs(path: string) {
     rename(id: string, name: string) {
       const { [id]: _, ...others } = stored.names
       stored.names = name ? { ...others, [id]: name } : others
+      save()
+    },
+    released: () => stored.released,
+    setReleased(id: string, released: boolean) {
+      if (stored.released.includes(id) === released) return
+      stored.released = released ? [...stored.released, id] : stored.released.filter((each) => each !== id)
       save()
     },
     /** What was changed so far lies in the file. */
