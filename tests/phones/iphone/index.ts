@@ -120,13 +120,22 @@ class Iphone extends WebDriverAgent {
     this.#cabled = true
   }
 
-  /** Nothing that was started on it runs afterwards. */
-  restart(): void {
+  /** What has started WebDriverAgent ends, as with a cable that is pulled, and WebDriverAgent goes on. */
+  loseRunner(): void {
     const runner = this.#runner
     this.#runner = undefined
+    runner?.end(1)
+  }
+
+  protected override shutDown(): void {
+    this.restart()
+  }
+
+  /** Nothing that was started on it runs afterwards. */
+  restart(): void {
     this.#runs = 'no'
     this.end()
-    runner?.end(1)
+    this.loseRunner()
   }
 
   set wifi(on: boolean) {

@@ -60,6 +60,11 @@ export class WebDriverAgent {
     this.hangUp()
   }
 
+  /** Somebody has asked it to end. */
+  protected shutDown(): void {
+    this.end()
+  }
+
   protected hangUp(): void {
     for (const socket of this.#sockets) socket.destroy()
   }
@@ -102,6 +107,10 @@ export class WebDriverAgent {
     const [, wait = 0] = Object.entries(this.delays).find(([end]) => path.endsWith(end)) ?? []
     await (typeof wait === 'number' ? pause(wait) : wait)
     if (this.silent) return
+    if (path === '/wda/shutdown') {
+      response.end('Shutting down', () => this.shutDown())
+      return
+    }
     const value = await this.#carryOut(method, path, body)
     const failed = value !== null && typeof value === 'object' && 'error' in value
     response.writeHead(failed ? 404 : 200, { 'content-type': 'application/json' })

@@ -125,9 +125,12 @@ export class IosConnection {
 
   /** Also ends a connect that is under way. */
   async disconnect(): Promise<void> {
+    const wasReady = this.isReady
     this.#cancel()
     this.isReady = false
     try {
+      // It may outlive what has started it, and whoever is in the phone's network could go on using it.
+      if (wasReady && (await this.#state.load()).wdaPid) await this.wda.shutDown()
       await endRunner({ udid: this.id, state: this.#state })
     } finally {
       this.#renewWda()

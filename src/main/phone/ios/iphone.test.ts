@@ -284,6 +284,20 @@ describe('a phone that has to be set up', () => {
     expect([later.ready(), later.link(), pidAlive(wdaPid)]).toEqual([true, 'wifi', true])
   })
 
+  test('disconnecting closes it to the network, though what has started it went with the cable', async () => {
+    await begin({ wda: 'installed', iosVersion: '15.0' })
+    phone.wifi = true
+    await driver.enableWireless()
+    const { wdaPid } = await runState()
+    phone.unplug()
+    phone.loseRunner()
+    await vi.waitFor(() => expect(pidAlive(wdaPid)).toBe(false), 10_000)
+    const later = createDriver()
+    await later.connect('wifi')
+    await later.disconnect()
+    expect(phone.wdaRuns).toBe(false)
+  })
+
   test('"without a cable" says nothing of success when the phone has restarted and its signature has expired', async () => {
     await begin({ wda: 'installed', iosVersion: '15.0' })
     phone.wifi = true

@@ -14,6 +14,7 @@ export const MJPEG_PORT = 9100
 export const SPRINGBOARD = 'com.apple.springboard'
 
 const MESSAGE_LENGTH = 300
+const SHUT_DOWN_MS = 3000
 /** Four times the largest screenshot. */
 const ANSWER_BYTES = 128 * 1024 * 1024
 /** A multiple of four characters, so that each piece of base64 decodes by itself. */
@@ -120,6 +121,11 @@ export class Wda {
   /** Null when WebDriverAgent does not answer. */
   status(timeoutMs = 3000): Promise<Fields | null> {
     return this.request('GET', '/status', undefined, timeoutMs).catch(() => null)
+  }
+
+  /** It ends after its answer, which is no JSON. */
+  async shutDown(): Promise<void> {
+    await this.request('GET', '/wda/shutdown', undefined, SHUT_DOWN_MS).catch(() => {})
   }
 
   /** Of the phone itself, whichever address it has; empty when WebDriverAgent doesn't tell. */

@@ -166,13 +166,12 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
   private async end(): Promise<void> {
     const { id, driver, live, prefs, changed } = this.deps
     live.stop()
-    if (driver.os === 'ios' && driver.ready() && driver.wirelessInfo().ready) {
-      // WebDriverAgent asks no one on the phone's network for a password, and only a cable can start it again anyway.
-      prefs.set('ios', id, { ...prefs.of('ios', id), wireless: false })
-    }
+    const wasWireless = driver.os === 'ios' && driver.ready() && driver.wirelessInfo().ready
     try {
       await driver.disconnect()
     } finally {
+      // WebDriverAgent asks no one on the phone's network for a password, and only a cable can start it again anyway.
+      if (wasWireless && this.isReleased) prefs.set('ios', id, { ...prefs.of('ios', id), wireless: false })
       // Whatever could not be tidied up, the phone takes no more commands. The user may want it back by now.
       if (this.isReleased) this.state = 'off'
       changed()
