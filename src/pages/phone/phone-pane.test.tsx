@@ -9,9 +9,13 @@ import { PhonePane } from './phone-pane.tsx'
 import { pickDevice } from './phones.ts'
 
 // The phone's screen draws in a thread, which there is none of here.
+const pressed = vi.hoisted(() => vi.fn())
 vi.mock('./picture/phone-screen.tsx', () => ({
-  PhoneScreen: (shown: { phone: PhoneDevice; takesLetters: boolean }) =>
-    shown.takesLetters ? <i className="typed-on">{shown.phone.id}</i> : null,
+  PhoneScreen: ({ phone, takesLetters }: { phone: PhoneDevice; takesLetters: boolean }) => (
+    <div className="phone-touch" onPointerDown={() => pressed(phone.id)}>
+      {takesLetters && <i className="typed-on">{phone.id}</i>}
+    </div>
+  ),
 }))
 
 const device = (id: string, state: PhoneDevice['state'], more: Partial<PhoneDevice> = {}): PhoneDevice => ({
@@ -131,17 +135,23 @@ test('what an agent asks on another phone is shown too, with the name of that ph
 test('the phone that the user has touched stays when an agent begins on another one', async () => {
   const two = (more = {}) => show({ devices: [device('a', 'ready'), device('b', 'ready', more)] })
   await two()
-  const pane = document.querySelector('.phone-pane')!
-  await act(async () => void pane.dispatchEvent(new Event('pointerdown', { bubbles: true })))
+  const touch = () =>
+    act(async () => {
+      document.querySelector('.phone-touch')!.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+    })
+  await touch()
   await two({ agent: true })
   expect(document.querySelector<HTMLSelectElement>('.phone-bar select')?.value).toBe('a')
   const typedOn = () => document.querySelector('.typed-on')?.textContent
   expect(typedOn()).toBe('a')
-  // Its cable is loose: the rest of a message is not for the other one, unless the user turns to that.
+  // Its cable is loose: the rest of a message is not for the other one, nor the next tap, which turns to that one.
   await show({ devices: [device('b', 'ready')] })
   expect(typedOn()).toBeUndefined()
-  await act(async () => void pane.dispatchEvent(new Event('pointerdown', { bubbles: true })))
+  await touch()
   expect(typedOn()).toBe('b')
+  expect(pressed.mock.calls).toEqual([['a']])
+  await touch()
+  expect(pressed).toHaveBeenLastCalledWith('b')
   localStorage.clear()
 })
 

@@ -158,10 +158,13 @@ export function PhonePane(props: PaneBodyProps) {
   return (
     <div
       className="phone-pane"
-      onPointerDownCapture={() => {
+      onPointerDownCapture={(event) => {
         if (!active) onFocus()
+        if (!ready || saved === id) return
         // An agent that begins on another phone must not take this one from under the user's hands.
-        if (ready && saved !== id) choose(id)
+        choose(id)
+        // The hand may have meant the chosen one, in whose place this one has just come.
+        if (saved) event.stopPropagation()
       }}
     >
       <Toolbar

@@ -60,26 +60,28 @@ export function Toolbar({ phone, phones, onChoose, onKey, onScreenshot, menu }: 
     <header className="phone-bar">
       {phone && <PhoneName phone={phone} phones={phones} onChoose={onChoose} />}
       {phone && <Badge tone={TONE[phone.state]}>{stateLabel(phone)}</Badge>}
-      {phone?.state === 'ready' && (
-        <div className="phone-keys">
-          {KEYS.map(({ icon, key, label, hint }) => (
+      <div className="phone-keys">
+        {phone?.state === 'ready' && (
+          <>
+            {KEYS.map(({ icon, key, label, hint }) => (
+              <IconButton
+                key={key}
+                icon={icon}
+                label={label}
+                {...(hint && tip(`${label} (${hint})`))}
+                onClick={() => onKey(key)}
+              />
+            ))}
             <IconButton
-              key={key}
-              icon={icon}
-              label={label}
-              {...(hint && tip(`${label} (${hint})`))}
-              onClick={() => onKey(key)}
+              icon="camera"
+              label="Снимок экрана"
+              {...tip('Снимок экрана в буфер обмена')}
+              onClick={onScreenshot}
             />
-          ))}
-          <IconButton
-            icon="camera"
-            label="Снимок экрана"
-            {...tip('Снимок экрана в буфер обмена')}
-            onClick={onScreenshot}
-          />
-        </div>
-      )}
-      <MenuButton icon="more" label="Ещё" align="end" entries={menu} />
+          </>
+        )}
+        <MenuButton icon="more" label="Ещё" align="end" entries={menu} />
+      </div>
     </header>
   )
 }
