@@ -121,8 +121,13 @@ export class PaneSleeper {
 
   /** Somebody typed into the pane. */
   touch(paneId: string): void {
-    this.settling.delete(paneId)
     this.touchedAt.set(paneId, this.deps.now())
+    this.noteReader(paneId)
+  }
+
+  /** Somebody scrolls in the pane. */
+  noteReader(paneId: string): void {
+    this.settling.delete(paneId)
     if (this.seenAt.has(paneId)) this.seenAt.set(paneId, this.deps.now())
   }
 

@@ -31,6 +31,7 @@ let draft: string | undefined
 let program: string
 /** by the screen, whatever the hooks say */
 let isAtWork: boolean
+let answer: string
 let given: (string | undefined)[]
 const attentionPush = vi.fn()
 let behind: string[]
@@ -56,6 +57,7 @@ const createSleeper = (over = terminals) =>
       sessionOf: () => undefined,
       willContinue: () => false,
       userProgram: async () => program,
+      lastExchange: async () => ({ ask: '', answer }),
       attention: { attentionPush },
       prompts: {
         hasDraft: () => draft !== undefined,
@@ -97,6 +99,7 @@ beforeEach(() => {
   draft = undefined
   program = ''
   isAtWork = false
+  answer = ''
   given = []
   behind = []
   status = 'idle'
@@ -174,6 +177,32 @@ test('the picture of a full-screen program stays when it falls asleep, also for 
   await until(() => !alive())
   expect(terminals.mirror.screen(PANE)).toMatch(/^conversation\s*$/)
   expect(await terminals.requests['scrollback:load'](PANE)).toMatch(/hello.*conversation/s)
+})
+
+test.each([
+  { shown: 'the end', history: ['start', 'end', 'end'] },
+  { shown: '● the start\\r\\n  the end', history: ['start', 'end'] },
+])('an answer can be read while its agent sleeps, which showed: $shown', async ({ shown, history }) => {
+  answer = '**the start**\n\nthe end'
+  start(`printf '\\033[?1049h\\033[H${shown}';`)
+  await shows('the end')
+  expect(await idle()).toEqual([PANE])
+  await until(() => !alive())
+  const saved = await terminals.requests['scrollback:load'](PANE)
+  expect(saved.match(/(?<=the )(?:start|end)/g)).toEqual(history)
+})
+
+test('an agent whose answer the user scrolls stays awake', async () => {
+  start()
+  await shows('hello')
+  await sleeping.tick()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  const turnWheel = (data: string) => terminals.requests['pty:input']({ paneId: PANE, data, binary: false })
+  turnWheel('\x1b[<64;5;5M')
+  expect(await sleeping.tick()).toEqual([])
+  turnWheel('\x1b[<35;5;5M') // only moves the mouse
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(await sleeping.tick()).toEqual([PANE])
 })
 
 test('an agent with a job in the background stays awake', async () => {

@@ -33,7 +33,7 @@ export interface SleepDeps {
   network: Pick<Network, 'on' | 'panesBehind'>
   harness: Pick<
     Harness,
-    'on' | 'statusOf' | 'showsWork' | 'awaitsAnswer' | 'sessionOf' | 'willContinue' | 'userProgram'
+    'on' | 'statusOf' | 'showsWork' | 'awaitsAnswer' | 'sessionOf' | 'willContinue' | 'userProgram' | 'lastExchange'
   > & {
     attention: Pick<Harness['attention'], 'attentionPush'>
     prompts: Pick<Harness['prompts'], 'hasDraft' | 'draftOf' | 'asksHuman' | 'promptReady'>
@@ -115,6 +115,7 @@ export function createSleep(deps: SleepDeps) {
     // The agent may have ended, and its shell serves the user since.
     if (await harness.userProgram(paneId)) throw new Error('в панели работает другая программа')
     await files.savePanes([paneId])
+    const { answer } = await harness.lastExchange(paneId)
     stillRests()
     // Whoever has begun a line sees it in the next program, and sends it by the new way. Meanwhile the window that shows the
     // pane keeps his keys.
@@ -133,7 +134,7 @@ export function createSleep(deps: SleepDeps) {
       stillRests()
     }
     const inPlace = showsSleep()
-    terminals.suspend(paneId, inPlace)
+    terminals.suspend(paneId, inPlace, answer)
     save()
     void appendTermDebug({ ev: 'pane-sleep', paneId, inPlace })
   }
@@ -219,6 +220,7 @@ export function createSleep(deps: SleepDeps) {
   })
   terminals.on('removed', wake)
   terminals.on('input', (paneId, _data, typesText) => typesText && sleeper.touch(paneId))
+  terminals.on('scrolled', (paneId) => sleeper.noteReader(paneId))
   // What is submitted while it is only falling asleep keeps it awake.
   paneHands.on('wanted', (paneId) => sleeper.touch(paneId))
   terminals.on('suspended', (paneId) => {

@@ -22,6 +22,8 @@ export interface TerminalEvents {
   adopted: [paneId: string]
   /** The human pressed keys; the program gets them next. `typesText`: they write, send or erase. */
   input: [paneId: string, data: string, typesText: boolean]
+  /** The human scrolls what the program shows. */
+  scrolled: [paneId: string]
   /** The application itself pressed Enter in the pane. */
   submitted: [paneId: string]
   /** A batch of the program's output, before any page gets it. */

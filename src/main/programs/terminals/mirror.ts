@@ -18,6 +18,7 @@ import {
   screenRows,
   undimmedRows,
 } from './emulator.ts'
+import { dim } from './notes.ts'
 import { ParseQueue, ParseTurns } from './parse-queue.ts'
 import { type SizedOutput, splitBySize } from './sized-output.ts'
 
@@ -253,16 +254,18 @@ export class ScrollbackMirror {
   }
 
   /**
-   * Makes the picture of a full-screen program a part of the history, so that it outlives the program. Answers the
-   * sequence that did it, for the windows.
+   * Makes the picture of a full-screen program a part of the history, so that it outlives the program. Only the program
+   * could scroll it, so the `answer` that it shows a part of comes whole above it. Answers the sequence that did it, for the
+   * windows.
    */
-  keepFullScreen(paneId: string): string {
+  keepFullScreen(paneId: string, answer = ''): string {
     const entry = this.panes.get(paneId)
     if (entry?.term.buffer.active.type !== 'alternate') return ''
     const screen = this.tagged(paneId, entry, { scrollback: 0, excludeAltBuffer: false }) ?? ''
     const [, picture = ''] = screen.split(FULL_SCREEN)
+    const above = showsWhole(entry, answer) ? '' : wholeAnswer(answer) + pushScreen(entry.term.rows)
     // What is written next comes below the picture.
-    const sequence = `${clearUsedRows(entry)}${picture}\x1b[9999;1H`
+    const sequence = `${clearUsedRows(entry)}${above}${picture}\x1b[9999;1H`
     this.feed(paneId, sequence, false)
     return sequence
   }
@@ -466,11 +469,32 @@ export class ScrollbackMirror {
 /** Saved history, followed by a colour reset and the separator line. */
 export const endedHistory = (text: string): string => `${text}\x1b[0m${RESTORED_SEPARATOR}`
 
+/** So many tell one end of an answer from all other text on the screen. */
+const END_LETTERS = 40
+/** All but tabs and line feeds. */
+const CONTROLS = /[\x00-\x08\x0b-\x1f\x7f-\x9f]/g
+
 /** Stands before the full-screen program's rows in a serialised screen. */
 const FULL_SCREEN = '\x1b[?1049h\x1b[H'
 
 /** From the last row, so that every line feed moves one row into the history; then the cursor goes home. */
 const pushScreen = (lineFeeds: number): string => `\x1b[0m\x1b[r\x1b[9999;1H${'\n'.repeat(lineFeeds)}\x1b[H`
+
+const letters = (text: string): string => text.replace(/[^\p{L}\p{N}]/gu, '')
+
+/** Whether the screen has both ends of the answer, or there is none. Programs draw their own signs and line breaks. */
+function showsWhole({ term }: MirrorEntry, answer: string): boolean {
+  const shown = letters(screenRows(term).join(''))
+  const lines = answer.split('\n').map(letters).filter(Boolean)
+  const start = lines[0]?.slice(0, END_LETTERS) ?? ''
+  const end = lines.at(-1)?.slice(-END_LETTERS) ?? ''
+  return shown.includes(start) && shown.includes(end)
+}
+
+function wholeAnswer(answer: string): string {
+  const text = answer.replace(CONTROLS, '').trim().replaceAll('\n', '\r\n')
+  return `${text}\r\n\r\n${dim('─── выше — последний ответ целиком, ниже — экран агента ───')}`
+}
 
 function clearUsedRows({ term }: MirrorEntry): string {
   const used = screenRows(term, term.buffer.normal).findLastIndex((row) => row !== '') + 1

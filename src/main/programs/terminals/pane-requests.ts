@@ -1,7 +1,7 @@
 import type { Handlers } from '#bridge'
 import type { AppPage } from '#desktop'
 import type { Events } from '#shared/base'
-import { isTypedByHuman, type SpawnOptions, typesText } from '#shared/programs/terminals'
+import { isTypedByHuman, type SpawnOptions, turnsWheel, typesText } from '#shared/programs/terminals'
 import type { PtyBackend } from './backend.ts'
 import { appendTermDebug } from './debug-log.ts'
 import type { TerminalEvents } from './events.ts'
@@ -49,6 +49,7 @@ export function paneRequests({ backend, input, mirror, output, watchers, files, 
   return {
     'pty:input'({ paneId, data, binary }) {
       if (!paneId || !data) return
+      if (turnsWheel(data)) events.emit('scrolled', paneId)
       const write = () => input.write(paneId, binary ? Buffer.from(data, 'latin1') : data)
       if (!isTypedByHuman(data)) return write()
       input.inTurn(paneId, data, () => {

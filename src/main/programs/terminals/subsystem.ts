@@ -192,9 +192,12 @@ export function createTerminals(deps: TerminalsDeps) {
     /** Programs run in the panes of another profile, whose application may have gone. */
     runsFor: (profile: string) => backend().runsFor(profile),
 
-    /** Ends the program of a pane that will go on later. `inPlace`: the windows that show it expect that. */
-    suspend(paneId: string, inPlace: boolean): void {
-      const data = mirror.keepFullScreen(paneId)
+    /**
+     * Ends the program of a pane that will go on later. `inPlace`: the windows that show it expect that. `answer`: the last
+     * one, to be read meanwhile.
+     */
+    suspend(paneId: string, inPlace: boolean, answer?: string): void {
+      const data = mirror.keepFullScreen(paneId, answer)
       if (data) pages.broadcast('pty:data', { paneId, data })
       output.noteSuspended(paneId, inPlace)
       backend().kill(paneId)
