@@ -45,6 +45,9 @@ export interface PaneSleeperDeps {
   log(text: string): void
 }
 
+/** With these Claude Code hears prompts from elsewhere, of which nobody but its own process knows. */
+const LISTENS = /\s--(?:remote-control|channels|dangerously-load-development-channels)(?=[\s=]|$)/
+
 const CONSOLE_HOST = /(?:^|[\s"'\\/])(?:conhost|openconsole)\.exe(?=$|[\s"'])/i
 
 /** A prompt that waits in an agent's queue begins a moment after the turn before has ended. */
@@ -68,7 +71,8 @@ const NONE: Processes = new Set()
  * Whether the agent of a pane runs nothing else. Its own processes name the pane or its session in their command
  * lines; whatever they have started besides is a job in the background: a build, a server, a test run. What was there
  * `before` the first prompt is no job: the agent starts the tool servers of the user then, and has them end with it.
- * A new Codex or OpenCode names neither, so the jobs of all of its kind count there.
+ * A new Codex or OpenCode names neither, so the jobs of all of its kind count there. An agent that listens for prompts from
+ * elsewhere counts as at work.
  */
 export function childFree(
   table: readonly ProcessRow[],
@@ -77,10 +81,11 @@ export function childFree(
   const names = [paneId, sessionId].filter(Boolean).map((name) => name.toLowerCase())
   const isOwn = ({ cmd }: ProcessRow) =>
     names.some((name) => cmd.toLowerCase().includes(name)) || UNNAMED[agent]?.test(cmd) === true
-  const own = new Set(table.filter(isOwn).map(({ pid }) => pid))
+  const ownRows = table.filter(isOwn)
+  const own = new Set(ownRows.map(({ pid }) => pid))
   const isJob = ({ pid, ppid, cmd }: ProcessRow) =>
     own.has(ppid) && !own.has(pid) && !before.has(pid) && !CONSOLE_HOST.test(cmd)
-  return own.size > 0 && !table.some(isJob)
+  return own.size > 0 && !ownRows.some(({ cmd }) => LISTENS.test(cmd)) && !table.some(isJob)
 }
 
 /** Puts idle Claude Code panes to sleep: their processes end, everything else about them stays. */

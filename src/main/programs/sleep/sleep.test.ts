@@ -444,6 +444,8 @@ test.each([
   },
   { name: 'nothing, known by its session', rows: ['claude --resume S1'], free: true },
   { name: 'a server', rows: ['claude --mcp p1.json', 'node server.js'], free: false },
+  { name: 'a connection to the phone', rows: ['claude --remote-control --mcp p1.json'], free: false },
+  { name: 'a messenger', rows: ['claude --channels plugin:chat --mcp p1.json'], free: false },
   { name: 'a tool server of the user', rows: ['claude --mcp p1.json', 'npm exec files'], before: [3], free: true },
   { name: 'nothing, for a new Codex', agent: 'codex', rows: ['node /usr/bin/codex -c x', '/opt/codex'], free: true },
   { name: 'nothing, for a new OpenCode', agent: 'opencode', rows: ['/bin/opencode', 'opencode serve'], free: true },
