@@ -320,6 +320,23 @@ test('at the end programs get their time, then no more, and their last events ar
   expect(await manager.send({ chatId: polite.chatId, text: 'ещё' })).toMatchObject({ ok: false })
 })
 
+test('whoever comes back to a chat reads that its timers have ended with the application', async () => {
+  const { manager, thread, say } = createTestManager()
+  const [loop, resting] = [await say(await thread()), await say(await thread())]
+  for (const engine of [loop, resting]) engine.end()
+  for (const { chatId } of [loop, resting]) await manager.update(chatId, { unread: false })
+  Object.assign(loop, { goesOnLater: true })
+  await manager.dispose()
+  const next = createTestManager().manager
+  await next.init()
+  const read = async ({ chatId }: FakeEngine) => {
+    const { meta, events } = await next.load(chatId)
+    return [meta.unread, reduceChatEvents(chatId, events).lastError]
+  }
+  expect(await read(loop)).toEqual([true, expect.stringContaining('таймеры')])
+  expect(await read(resting)).toEqual([undefined, undefined])
+})
+
 test('a message of the last moment starts no program', async () => {
   const { manager, thread, deps } = createTestManager()
   const sent = manager.send({ chatId: await thread(), text: 'привет' })

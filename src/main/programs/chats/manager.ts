@@ -46,7 +46,7 @@ const REMOVE_WAIT_MS = 5000
 
 const STILL_ANSWERING = 'агент ещё отвечает — дождитесь конца хода или нажмите «Стоп»'
 const WORK_ENDED =
-  'Вместе с прежней программой агента остановлено всё, что он оставил работать: серверы, помощники, таймеры.'
+  'Программа агента завершена, а с ней и всё, что он оставил работать: серверы, помощники, таймеры. Если это ещё нужно, попросите его продолжить.'
 
 const refuse = (error: string): ChatSendResult => ({ ok: false, error })
 
@@ -288,7 +288,14 @@ export class ChatManager {
     this.events.close()
     // A turn without a place yet would get one, and start a program that nobody ends.
     for (const { stopping } of this.sending.values()) stopping.abort()
-    for (const { id } of this.list()) this.events.forget(id)
+    for (const chat of this.list()) {
+      // A turn that is cut off tells so itself.
+      if (isUsers(chat) && !isAtWork(chat.status) && this.goesOn(chat.id)) {
+        this.events.emitLocal(chat.id, { type: 'error', message: WORK_ENDED })
+        this.records.put(metaWith(chat, { unread: true }))
+      }
+      this.events.forget(chat.id)
+    }
     await Promise.all([this.live.endAll(graceMs), this.records.flush()])
     // The programs have had their last word.
     await Promise.all([this.records.flush(), ...this.removals])
