@@ -1,4 +1,4 @@
-import { codexFooter, textEnd } from './marks.ts'
+import { codexFooter } from './marks.ts'
 import { regionOf, withUnits } from './region.ts'
 import { withEnd } from './row-end.ts'
 import type { GridLine, GridView, InputRegion, RegionRow } from './types.ts'
@@ -13,14 +13,20 @@ export const showsCodexMark = (text = ''): boolean => text.startsWith(MARKER)
 
 const isBlank = (text: string): boolean => text.trim() === ''
 
+/** In the free column, where the text goes on out of view. */
+const isScrollMark = (chars: string, x: number, cols: number): boolean =>
+  x >= cols - RIGHT_MARGIN && (chars === '↑' || chars === '↓')
+
 /** Where the row's text ends, in cells. */
-function contentEnd({ text, cells = [] }: GridLine): number {
-  const last = cells.findLastIndex(({ chars, width }) => width > 0 && !isBlank(chars))
-  return last < 0 ? textEnd(text) : last + cells[last]!.width
+function contentEnd({ cells = [] }: GridLine, cols: number): number {
+  const last = cells.findLastIndex(
+    ({ chars, width }, x) => width > 0 && !isBlank(chars) && !isScrollMark(chars, x, cols),
+  )
+  return last < 0 ? 0 : last + cells[last]!.width
 }
 
 function rowOf(y: number, line: GridLine, grid: GridView): RegionRow {
-  const end = Math.max(TEXT_START, contentEnd(line), y === grid.cursorY ? grid.cursorX : 0)
+  const end = Math.max(TEXT_START, contentEnd(line, grid.cols), y === grid.cursorY ? grid.cursorX : 0)
   return withUnits({ y, start: TEXT_START, end }, line)
 }
 

@@ -73,6 +73,9 @@ const CODEX = [
   '  gpt-5.2-codex high · 92% context left',
 ]
 
+/** Taller than its place, with lines out of view above and below. */
+const CODEX_SCROLLED = [`${'› три'.padEnd(COLS - 1)}↑`, '  четыре‸', `${' '.repeat(COLS - 1)}↓`]
+
 const OPENCODE = [
   '  ┃',
   '  ┃  explain this repo‸',
@@ -88,6 +91,7 @@ test.each([
   ['claude', CLAUDE_BOXED, 'add a test for the parser\nand run it', 'add a test for the parser and run it'],
   ['claude', CLAUDE_LONG, LONG_TEXT, 'почини вход:   if (old) return ? что здесь не так потом тесты'],
   ['codex', CODEX, 'исправь 日本 в заголовке\nи проверь', 'исправь 日本 в заголовке и проверь'],
+  ['codex', CODEX_SCROLLED, 'три\nчетыре', 'три четыре'],
   ['opencode', OPENCODE, 'explain this repo\nin two lines', 'explain this repo in two lines'],
   ['shell', ['[me@host src]$ ls -l‸ /tmp'], 'ls -l /tmp', 'ls -l /tmp'],
 ])('%s: the typed text is found, without its frame', async (agent, rows, text, joined) => {

@@ -373,13 +373,15 @@ test('Ctrl+A is for the program of a shell when there is nothing to select, and 
 })
 
 test.each([
-  ['as it stands there', 'почини вход', '', 'почини вход'],
-  ['whole where the screen shortens it', '[Pasted text #1 +9 lines]', 'весь текст', 'весь текст'],
-  ['not at all when nobody has all of it', '[Pasted text #1 +9 lines]', '', undefined],
-])('a typed text is dragged to another pane %s', async (_, shown, text, dropped) => {
-  const { term } = await open({
+  ['as it stands there', 'почини вход', '', 'почини вход', true],
+  ['whole where the screen shortens it', '[Pasted text #1 +9 lines]', 'весь текст', 'весь текст', true],
+  ['with its lines', 'вход\r\n  выход', 'вход\nвыход', 'вход\nвыход', true],
+  ['with the lines out of view, and stays', 'вход\r\n  выход', 'почини\nвход\nвыход', 'почини\nвход\nвыход', false],
+  ['not at all when nobody has all of it', '[Pasted text #1 +9 lines]', '', undefined, false],
+])('a typed text is dragged to another pane %s', async (_, shown, text, dropped, isErased) => {
+  const { bridge, term } = await open({
     pane: { agent: 'claude' },
-    bridge: { ...live({ data: '' }), paneDraft: async () => ({ text, shown }) },
+    bridge: { ...live({ data: '' }), paneDraft: async () => ({ text, shown: text ? '' : shown }) },
   })
   const rule = '─'.repeat(60)
   await print(`\x1b[H\x1b[2J${rule}\r\n❯ ${shown}\x1b7\r\n${rule}\x1b8`, 200)
@@ -401,6 +403,7 @@ test.each([
   await pass()
   inputDrops.delete('p2')
   expect(drop.mock.calls).toEqual(dropped ? [[dropped]] : [])
+  expect(bridge.ptyInput.mock.calls.some(([, data]) => data.includes('\x7f'))).toBe(isErased)
   await vi.waitFor(() => expect(document.body.textContent.includes('вставьте его ещё раз')).toBe(!dropped))
 })
 
