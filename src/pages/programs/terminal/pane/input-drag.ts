@@ -47,9 +47,9 @@ export function dragInput(core: PaneCore): () => boolean {
     clearPress()
     const text = inputBox.typedText()
     if (!text.trim()) return
-    const { clientX, clientY, target } = from
-    // Ends the widget's own selection.
-    target?.dispatchEvent(new MouseEvent('mouseup', { bubbles: true, button: 0, clientX, clientY }))
+    const { clientX, clientY } = from
+    // Ends the widget's own selection, and that of a program that reads the mouse. The pressed word may be drawn anew by now.
+    host.dispatchEvent(new MouseEvent('mouseup', { bubbles: true, button: 0, clientX, clientY }))
     term.clearSelection()
     debug({ ev: 'input-drag-start', len: text.length, rows: inputBox.region()?.rows.length })
     cancelDrag = startInputDrag({

@@ -396,8 +396,14 @@ test.each([
   inputDrops.set('p2', { host: target, drop, paste() {}, takeUpLeft() {} })
 
   const at = { bubbles: true, button: 0, buttons: 1, clientX: 4.5, clientY: 1.5 }
-  inputDrops.get('p1')?.host.dispatchEvent(new PointerEvent('pointerdown', at))
+  const word = inputDrops.get('p1')!.host.appendChild(document.createElement('span'))
+  word.dispatchEvent(new PointerEvent('pointerdown', at))
+  // The program draws its cursor there. All the same it hears that the button is up, and selects nothing on the way.
+  word.remove()
+  const released = vi.fn()
+  document.addEventListener('mouseup', released, { once: true })
   await pass()
+  expect(released).toHaveBeenCalledOnce()
   dispatchEvent(new PointerEvent('pointermove', at))
   dispatchEvent(new PointerEvent('pointerup', at))
   await pass()
