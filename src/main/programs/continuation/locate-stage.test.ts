@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -31,7 +31,15 @@ test('a conversation goes on in the folder to which the user has moved it, until
     appendFileSync(join(home, path), records.map((record) => `${JSON.stringify(record)}\n`).join(''))
   }
 
-  const transcript = `projects/${other.replace(/[^A-Za-z0-9]/g, '-')}/${SESSION}.jsonl`
+  // These he has begun by starting the program anew, one of them in a folder whose name looks the same to Claude Code.
+  const [byHand, inShop] = ['8', '9'].map((digit) => SESSION.replace('7', digit)) as [string, string]
+  const [site, shop] = ['сайт', 'цены'].map((name) => join(home, name)) as [string, string]
+  for (const folder of [site, shop]) mkdirSync(folder)
+  const transcriptOf = (folder: string, id: string) => `projects/${folder.replace(/[^A-Za-z0-9]/g, '-')}/${id}.jsonl`
+  write(transcriptOf(other, byHand), { type: 'mode' }, { type: 'user', cwd: other })
+  write(transcriptOf(shop, inShop), { type: 'user', cwd: shop })
+
+  const transcript = transcriptOf(other, SESSION)
   const command = { type: 'system', content: '<command-name>/cd</command-name>\n<command-args>../other</command-args>' }
   write(
     transcript,
@@ -48,6 +56,13 @@ test('a conversation goes on in the folder to which the user has moved it, until
   write(transcript, { type: 'user', cwd: project })
   expect(await cwdOf(home, project, 'claude', SESSION)).toBe(project)
 
+  expect(await cwdOf(home, project, 'claude', byHand)).toBe(other)
+  expect(await cwdOf(home, site, 'claude', inShop)).toBe(shop)
+  // The project was opened by a link.
+  const link = join(home, 'link')
+  symlinkSync(other, link)
+  expect(await cwdOf(home, link, 'claude', byHand)).toBe(link)
+
   const [began, fork] = ['01a2c544-9f29-7723-acb2-a5c2ddb62f53', '01a2c544-c634-71b2-a554-bcd9fc24ee8a']
   const rollout = (id: string) => `sessions/2026/12/30/rollout-2026-12-30T04-45-38-${id}.jsonl`
   const meta = (cwd: string, more = {}) => ({ type: 'session_meta', payload: { cwd, ...more } })
@@ -59,6 +74,7 @@ test('a conversation goes on in the folder to which the user has moved it, until
   write(rollout(began), meta(project))
   write(rollout(fork), meta(other, { forked_from_id: began }), { type: 'turn_context', payload: { cwd: other } })
   expect(await cwdOf(home, project, 'codex', began)).toBe(project)
+  expect(await cwdOf(home, other, 'codex', began)).toBe(project)
   expect(await cwdOf(home, project, 'codex', fork)).toBe(other)
   write(rollout(fork), { type: 'turn_context', payload: { cwd: project } })
   expect(await cwdOf(home, project, 'codex', fork)).toBe(project)

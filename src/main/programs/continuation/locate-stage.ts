@@ -1,3 +1,4 @@
+import { realpath } from 'node:fs/promises'
 import { worktreesDirOf } from '#main/base/git'
 import { claudeHome } from '#main/base/platform'
 import type { Conversations } from '#main/programs/conversations'
@@ -11,7 +12,10 @@ export interface LocateStageDeps {
   fileOf: Conversations['fileOf']
 }
 
-/** Where the user has moved the conversation by a command of its program. Nobody goes on in another pane's copy. */
+/**
+ * Where the conversation belongs: the user has moved it by a command of its program, or begun it elsewhere by starting that
+ * anew. Nobody goes on in another pane's copy.
+ */
 async function movedTo({ options, extras }: Launch): Promise<string | undefined> {
   const { agent, agentSessionId: id, cwd, freshSession } = options
   if (!id || freshSession || (agent !== 'claude' && agent !== 'codex')) return undefined
@@ -19,6 +23,8 @@ async function movedTo({ options, extras }: Launch): Promise<string | undefined>
   const folder = await store.movedTo?.(id, { home: store.home(extras.env, cwd), cwd })
   const { mainFolder = cwd } = extras
   if (!folder || isInside(worktreesDirOf(mainFolder), folder) || !(await isThere(folder))) return undefined
+  // The programs know the folder behind a link.
+  if ((await realpath(folder)) === (await realpath(cwd))) return undefined
   // A pane with a copy of its own works there, whatever was done in the project itself before.
   return extras.mainFolder && isInside(mainFolder, folder) ? undefined : folder
 }

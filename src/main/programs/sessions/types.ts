@@ -126,6 +126,6 @@ export interface SessionStore {
   changesFiles?: true
   /** A session is opened in the folder in which it was made, wherever the program is started. */
   keepsFolder?: true
-  /** Where the user has moved the session by a command of the program, out of the context's folder. */
+  /** Where the session goes on, out of the context's folder: the user has moved it there by a command, or begun it there. */
   movedTo?(sessionId: string, ctx: Pick<AdapterContext, 'home' | 'cwd'>): Promise<string | undefined>
 }
