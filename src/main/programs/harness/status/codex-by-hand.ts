@@ -48,7 +48,8 @@ export function createCodexByHand({ clock, homeOf, isOfOther, onFound }: CodexBy
     async works(paneId: string, rows: Rows): Promise<void> {
       const now = clock.now()
       const { since, lookedAt } = turns.get(paneId) ?? { since: now, lookedAt: Number.NEGATIVE_INFINITY }
-      if (Math.abs(now - lookedAt) < PAUSE_MS) return
+      // Its prompt was sent at the beginning of the turn, and stands in the history soon after.
+      if (Math.abs(now - lookedAt) < PAUSE_MS || now - since > RECENT_MS) return
       turns.set(paneId, { since, lookedAt: now })
       const prompts = await recentCodexPrompts(homeOf(paneId)).catch(() => [])
       const own = prompts.filter((prompt) => !isOfOther(paneId, prompt.sessionId))
