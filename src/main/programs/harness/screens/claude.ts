@@ -11,6 +11,8 @@ const SPINNER_MARK = /^[·✢✳✶✻✽*](?: |$)/
  * retrying in 1s", but not "✻ Worked for 3s".
  */
 const SPINNING = /^.\s*[^·]*…|· retrying in/
+/** "✶ Forming… (running Stop hooks… 1/2 · 5s)": the turn has ended, but for hooks of the user's, which may have words of their own. */
+const RUNS_HOOKS = /^[^(]*\([^·]*… \d+\/\d+ ·/
 /** Below the working line stand tips, and hints for keys. */
 const TIP = /^\s*⎿|^\s+ctrl\+/
 const NUMBERED_CHOICE = /^[❯>]\s*\d+\./
@@ -39,21 +41,23 @@ export const claudeInputLine = (rows: Rows): boolean => inputRow(rows) >= 0
 function claudeWorks(rows: Rows): boolean {
   const input = inputRow(rows)
   if (input < 0) return false
-  return spins(rows.slice(0, input - 1)) || rows.slice(input + 1, input + 5).some((row) => WORKING.test(row))
+  return SPINNING.test(workingLine(rows)) || rows.slice(input + 1, input + 5).some((row) => WORKING.test(row))
 }
 
-/** In a narrow pane the working line is wrapped. */
-function spins(above: Rows): boolean {
+/** Right above the input box. In a narrow pane it is wrapped. */
+function workingLine(rows: Rows): string {
+  const above = rows.slice(0, Math.max(0, inputRow(rows) - 1))
   const start = above.findLastIndex((row) => /^[^\s\p{L}]/u.test(row))
-  if (!SPINNER_MARK.test(above[start] ?? '')) return false
+  if (!SPINNER_MARK.test(above[start] ?? '')) return ''
   const tip = above.findIndex((row, at) => at > start && (TIP.test(row) || row.trim() === ''))
-  return SPINNING.test(
-    above
-      .slice(start, tip < 0 ? undefined : tip)
-      .join(' ')
-      .replace(/\s+/g, ' '),
-  )
+  return above
+    .slice(start, tip < 0 ? undefined : tip)
+    .join(' ')
+    .replace(/\s+/g, ' ')
 }
+
+/** Nothing but hooks is left of the turn. */
+export const claudeRunsHooks = (rows: Rows): boolean => RUNS_HOOKS.test(workingLine(rows))
 
 /** The input box stands below an open question: an Enter sends what it holds, and answers nothing. */
 export function claudeBoxBesideQuestion(rows: Rows): boolean {

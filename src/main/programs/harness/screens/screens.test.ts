@@ -6,6 +6,7 @@ import {
   claudeInputEmpty,
   claudeInterrupted,
   claudePromptReady,
+  claudeRunsHooks,
   claudeTurnStopped,
 } from './claude.ts'
 import { codexInputEmpty, codexLastEnter, codexNetFailure, codexScreenStatus } from './codex.ts'
@@ -92,6 +93,16 @@ it.each([
 ] as const)('Claude Code 2.1.358: %s is %s, its box is empty: %s, its turn was stopped: %s', (screen, ...expected) => {
   const { rows, undimmed } = NEW_CLAUDE[screen]
   expect([claudeBusy(rows), claudeInputEmpty(rows, undimmed), claudeTurnStopped(rows)]).toEqual(expected)
+})
+
+it.each([
+  ['✶ Forming… (running Stop hooks… 1/2 · 5s · ↓ 1 tokens)', true],
+  ['· Wrangling… (Проверяю тесты… 1/3 · 4s)', true],
+  ['✻ Thinking… (5s · ↓ 1 tokens · thought for 1s)', false],
+])('Claude Code with %s has only hooks left to run: %s', (line, expected) => {
+  const rows = NEW_CLAUDE.named.rows.map((row) => (/^[✻✽✶✢·*]/.test(row) ? line : row))
+  expect(rows).toContain(line)
+  expect([claudeBusy(rows), claudeRunsHooks(rows)]).toEqual(['working', expected])
 })
 
 it('knows a question of Claude Code beside an empty box, whatever it asks', () => {

@@ -6,6 +6,7 @@ import {
   claudeInputBox,
   claudePromptReady,
   claudeRefusesRoot,
+  claudeRunsHooks,
   claudeStartQuestion,
   claudeTurnStopped,
 } from '../screens/claude.ts'
@@ -24,7 +25,7 @@ const LOOK_MS = 300
 const STILL_MS = 900
 /** A turn of whose end nobody has told is over when the program has taken prompts, and printed nothing, for so long. */
 const REST_MS = 5000
-/** Claude Code shows its turn until the hooks at its end are through; what it shows for longer is the next one. */
+/** For a moment Claude Code still shows the turn that has ended; what it shows for longer is the next one. */
 const NEXT_TURN_MS = 1500
 
 const ANSWER_KEY = /^[\r\n1-9yY]$/
@@ -160,7 +161,8 @@ export class ClaudeScreenStatus {
   /** The hook of a prompt that had to wait for the turn before it has run by then: its own turn begins without a word. */
   private awaitNext(paneId: string, pane: Pane, rows: Rows) {
     const { clock, statusOf, record } = this.deps
-    const goesOn = (now: Rows) => statusOf(paneId)?.status === 'idle' && claudeBusy(now) === 'working'
+    const goesOn = (now: Rows) =>
+      statusOf(paneId)?.status === 'idle' && claudeBusy(now) === 'working' && !claudeRunsHooks(now)
     if (goesOn(rows)) {
       pane.next ??= clock.after(NEXT_TURN_MS, () => {
         pane.next = undefined
