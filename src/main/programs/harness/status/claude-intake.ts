@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import type { AgentStatusEvent } from '#shared/programs/harness'
 import type { ClaudeHookPost } from '../claude-hooks.ts'
 import type { AutoContinue } from '../resume/auto-continue.ts'
-import { type CompletedTurn, readCompletedClaudeTurn } from '../transcripts/claude-transcript.ts'
+import { readClosedClaudeAnswer } from '../transcripts/claude-transcript.ts'
 import type { CompletionGate } from '../transcripts/completion-gate.ts'
 import { fullText } from '../transcripts/plain-text.ts'
 import type { ClaudeQuestions } from './claude-questions.ts'
@@ -70,15 +70,10 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     apply(needsHuman ? post : brokenOff)
   }
 
-  /** The turn counts as done when its answer stands in the transcript, in the words that the hook brought. */
+  /** The turn counts as done when its answer stands closed in the transcript, in the words that the hook brought. */
   function confirmAnswer({ paneId, transcriptPath, lastAssistantMessage, stopStartedAt }: ClaudeHookPost) {
-    const expected = fullText(lastAssistantMessage)
-    if (!expected) return gate.cancel(paneId)
-    const isIt = ({ text, committedAt = 0 }: CompletedTurn) => text === expected && committedAt >= stopStartedAt
-    gate.confirm(paneId, async () => {
-      const turn = await readCompletedClaudeTurn(transcriptPath)
-      return turn && isIt(turn) ? turn : undefined
-    })
+    const text = fullText(lastAssistantMessage)
+    if (text) gate.confirm(paneId, () => readClosedClaudeAnswer(transcriptPath, text, stopStartedAt))
   }
 
   /** What follows from a post of the pane's own agent, beside its status. */
@@ -89,8 +84,9 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     if (event === 'PermissionRequest' || (event === 'Notification' && notificationNeedsHuman(notificationType))) {
       void questions.report(paneId, transcriptPath || statuses.getTranscriptPath(paneId))
     }
+    // While the user's own hooks hold up the end of the turn, he may send the next prompt: it only waits for that end.
+    if (event !== 'UserPromptSubmit' && (event === 'Stop' || hookMeansActivity(post))) void gate.lookOnceMore(paneId)
     if (event === 'Stop' && !post.hasBackgroundWork) confirmAnswer(post)
-    else if (hookMeansActivity(post)) gate.cancel(paneId)
   }
 
   async function followSession(post: ClaudeHookPost) {

@@ -89,17 +89,33 @@ export function completedClaudeTurn(tail: string): CompletedTurn | undefined {
   for (const line of linesUpwards(tail)) {
     const record = parsedOrNothing(line)
     if (!isRecord(record) || record.type === 'user') return undefined
-    if (record.type === 'system' && record.subtype === 'turn_duration') {
-      if (Number(record.pendingBackgroundAgentCount) > 0 || Number(record.pendingWorkflowCount) > 0) return undefined
-      closed = record
-    }
+    if (isEnd(record)) closed = record
     if (record.type === 'assistant') return closed && answerOf(record, closed)
   }
   return undefined
 }
 
+/** The answer with this text, of a turn that was closed at this time or later. Others may have followed. */
+export function closedClaudeAnswer(tail: string, text: string, since: number): CompletedTurn | undefined {
+  let closed: Json | undefined
+  for (const record of recordsUpwards(tail)) {
+    const answer = record.type === 'assistant' && closed && answerOf(record, closed)
+    if (answer && answer.text === text) return answer
+    if (Date.parse(String(record.timestamp)) < since) return undefined
+    if (isEnd(record)) closed = record
+    else if (record.type === 'assistant' || record.type === 'user') closed = undefined
+  }
+  return undefined
+}
+
+const isEnd = ({ type, subtype }: Json): boolean => type === 'system' && subtype === 'turn_duration'
+/** Something of the turn goes on in the background. */
+const goesOn = ({ pendingBackgroundAgentCount: agents, pendingWorkflowCount: workflows }: Json): boolean =>
+  Number(agents) > 0 || Number(workflows) > 0
+
 function answerOf(record: Json, closed: Json): CompletedTurn | undefined {
   const blocks = blocksOf(record)
+  if (goesOn(closed)) return undefined
   const ended = ['end_turn', 'stop_sequence'].includes(String(messageOf(record).stop_reason))
   if (record.isSidechain || !blocks || !ended || blocks.some(({ type }) => type === 'tool_use')) return undefined
   const text = fullText(textsOf(blocks).join('\n'))
@@ -157,6 +173,9 @@ async function fromTail<T>(path: string, bytes: number, read: (tail: string) => 
 
 export const readCompletedClaudeTurn = (path: string): Promise<CompletedTurn | undefined> =>
   fromTail(path, TURN_TAIL_BYTES, completedClaudeTurn)
+
+export const readClosedClaudeAnswer = (path: string, text: string, since: number): Promise<CompletedTurn | undefined> =>
+  fromTail(path, TURN_TAIL_BYTES, (tail) => closedClaudeAnswer(tail, text, since))
 
 export const readPendingClaudeQuestion = (path: string): Promise<PendingQuestion | undefined> =>
   fromTail(path, TAIL_BYTES, pendingClaudeQuestion)

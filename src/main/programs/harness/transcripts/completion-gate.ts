@@ -11,8 +11,8 @@ type TurnReader = () => Promise<CompletedTurn | undefined>
 
 /** Holds back the end of a turn until its answer can be read, and lets every answer through once. */
 export class CompletionGate {
-  /** a newer confirmation or a cancel replaces the token of the one under way */
-  private readonly pending = new Map<string, symbol>()
+  /** a newer confirmation or a cancel replaces the reader of the one under way */
+  private readonly pending = new Map<string, TurnReader>()
   private readonly delivered = new Map<string, string>()
 
   constructor(
@@ -21,9 +21,16 @@ export class CompletionGate {
   ) {}
 
   confirm(paneId: string, reader: TurnReader): void {
-    const token = Symbol(paneId)
-    this.pending.set(paneId, token)
-    this.planTry(1, paneId, token, reader)
+    this.pending.set(paneId, reader)
+    this.planTry(1, paneId, reader)
+  }
+
+  /** The program has gone on: an answer that still can't be read was none. */
+  async lookOnceMore(paneId: string): Promise<void> {
+    const reader = this.pending.get(paneId)
+    this.cancel(paneId)
+    const turn = await reader?.().catch(() => undefined)
+    if (turn) this.deliver(paneId, turn)
   }
 
   cancel(paneId: string): void {
@@ -36,18 +43,22 @@ export class CompletionGate {
     this.delivered.delete(paneId)
   }
 
-  private planTry(count: number, paneId: string, token: symbol, reader: TurnReader) {
+  private planTry(count: number, paneId: string, reader: TurnReader) {
     if (count > GATE_FAST_TRIES + GATE_SLOW_TRIES) return this.cancel(paneId)
     this.clock.after(count <= GATE_FAST_TRIES ? GATE_FAST_MS : GATE_SLOW_MS, async () => {
-      const current = () => this.pending.get(paneId) === token
+      const current = () => this.pending.get(paneId) === reader
       if (!current()) return
       const turn = await reader().catch(() => undefined)
       if (!current()) return
-      if (!turn) return this.planTry(count + 1, paneId, token, reader)
+      if (!turn) return this.planTry(count + 1, paneId, reader)
       this.cancel(paneId)
-      if (this.delivered.get(paneId) === turn.id) return
-      this.delivered.set(paneId, turn.id)
-      this.emit(paneId, turn)
+      this.deliver(paneId, turn)
     })
+  }
+
+  private deliver(paneId: string, turn: CompletedTurn) {
+    if (this.delivered.get(paneId) === turn.id) return
+    this.delivered.set(paneId, turn.id)
+    this.emit(paneId, turn)
   }
 }

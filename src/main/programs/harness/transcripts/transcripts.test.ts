@@ -5,6 +5,7 @@ import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
 import { systemClock } from '#main/base/timing'
 import {
   type CompletedTurn,
+  closedClaudeAnswer,
   completedClaudeTurn,
   extractLastUserText,
   lastExchangeFromTranscript,
@@ -51,6 +52,30 @@ it.each<[string, string, CompletedTurn | undefined]>([
   ['of a side chain', jsonl(says([text('x')], {}, { isSidechain: true }), closed()), undefined],
 ])('the answer of a turn %s', (_state, tail, expected) => {
   expect(completedClaudeTurn(tail)).toEqual(expected)
+})
+
+it('finds the answer of a closed turn above the prompt that followed it, and none that was sent back', () => {
+  const at = (second: number) => ({ timestamp: `2026-03-05T09:00:0${second}.000Z` })
+  const said = (uuid: string, words: string, second: number) => says([text(words)], {}, { uuid, ...at(second) })
+  const tail = jsonl(
+    said('a0', 'Готово', 0),
+    closed(at(1)),
+    user('раз', at(1)),
+    said('a1', 'Сделано', 2),
+    user('Stop hook feedback', { isMeta: true, ...at(3) }),
+    said('a2', 'Готово', 4),
+    closed(at(5)),
+    user('ещё', at(6)),
+    said('a3', 'Дальше', 7),
+  )
+  const find = (words: string, second: number) =>
+    closedClaudeAnswer(tail, words, Date.parse(at(second).timestamp) + 100)?.id
+  expect([find('Готово', 4), find('Сделано', 2), find('Дальше', 7), find('Готово', 5)]).toEqual([
+    'a2',
+    undefined,
+    undefined,
+    undefined,
+  ])
 })
 
 const option = { label: 'Да', description: 'сейчас', preview: ' ' }
@@ -131,6 +156,13 @@ it('lets an answer through once, by the newest reader', async () => {
   gate.cancel('q')
   await vi.advanceTimersByTimeAsync(5000)
   expect(emitted).toEqual(['p a2'])
+
+  gate.confirm('p', reads('a3'))
+  await gate.lookOnceMore('p')
+  gate.confirm('p', reads('a4', 1))
+  await gate.lookOnceMore('p')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(emitted).toEqual(['p a2', 'p a3'])
 
   const fails = vi.fn(() => Promise.reject(new Error('busy')))
   gate.confirm('p', fails)
