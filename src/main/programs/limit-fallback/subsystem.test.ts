@@ -55,7 +55,7 @@ test('the promised wait for a reset outlives all that gives the agent nothing to
     paneHands: {},
     handoffs: { seeds: { willContinue: () => false } },
   }
-  const { isWaiting } = createLimitFallback(deps as unknown as LimitFallbackDeps)
+  const { isWaiting, requests } = createLimitFallback(deps as unknown as LimitFallbackDeps)
 
   const options = { paneId: 'p', workspaceId: 'w', cwd: agents.project, agent: 'claude', agentSessionId: SESSION }
   terminals.requests['pty:spawn'](options)
@@ -74,6 +74,16 @@ test('the promised wait for a reset outlives all that gives the agent nothing to
   expect(isWaiting('p')).toBe(true)
   expect(await harness.prompts.submit('p', '/status')).toEqual({ ok: true })
   expect(isWaiting('p')).toBe(true)
+
+  const [offer] = requests['limits:fallbackList']()
+  requests['limits:fallbackWait']('p', `${offer?.id}`)
+  posted.length = 0
+  terminals.requests['pty:kill']({ paneId: 'p' })
+  await settled(() => expect(isWaiting('p')).toBe(false))
+  terminals.requests['pty:spawn'](options)
+  await settled(() => expect(posted).toContain('SessionStart'))
+  expect(isWaiting('p')).toBe(true)
+
   await type('ответь 42')
   expect(isWaiting('p')).toBe(false)
 }, 60_000)

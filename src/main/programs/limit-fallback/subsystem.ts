@@ -25,7 +25,7 @@ import {
 import { codexLimitIsOver, codexStandsStill } from './session-files/codex-limit.ts'
 import { createCodexLimits } from './session-files/codex-reports.ts'
 import { fireLimitWait } from './waits/fire-wait.ts'
-import { LimitWaits, waitFile } from './waits/limit-waits.ts'
+import { type LimitWait, LimitWaits, waitFile } from './waits/limit-waits.ts'
 
 const MINUTE_MS = 60_000
 const GAVE_UP = 'Не удалось продолжить после сброса лимита: панель не была готова. Напишите «Продолжай» сами.'
@@ -102,6 +102,8 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   const announce = (offer: LimitFallbackOffer) =>
     ask(offer.paneId, `Лимит ${HARNESS_CAPS[offer.from].short}`, newsOf(offer))
 
+  /** What the user chose for panes whose program was ended since: it holds when they go on with the same conversation. */
+  const stopped = new Map<string, LimitWait>()
   const file = waitFile(yeltoPath('limit-wait.json'))
   const waits: LimitWaits = new LimitWaits({
     file,
@@ -254,10 +256,18 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     else if (!harness.prompts.asksHuman(paneId) && harness.prompts.hasSentWork(paneId)) takenOver(paneId)
   })
   terminals.on('submitted', (paneId) => harness.prompts.entersWork(paneId) && takenOver(paneId))
-  terminals.on('exited', ({ paneId, interrupted }) => {
-    if (interrupted) fallback.interrupted(paneId)
-    else fallback.forget(paneId)
+  terminals.on('exited', ({ paneId, interrupted, asked }) => {
+    if (interrupted) return fallback.interrupted(paneId)
+    const wait = waits.get(paneId)
+    if (asked && wait?.byUser) stopped.set(paneId, wait)
+    fallback.forget(paneId)
   })
+  terminals.on('spawned', ({ options: { paneId, agentSessionId } }) => {
+    const wait = stopped.get(paneId)
+    stopped.delete(paneId)
+    if (wait?.sessionId && wait.sessionId === agentSessionId) waits.arm(wait)
+  })
+  terminals.on('gone', (paneId) => stopped.delete(paneId))
 
   const subsystem = {
     requests: {
