@@ -145,7 +145,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     if (!sendsLine(data) || !service?.deliveries.isCutOff(paneId)) return
     // An answer to the program gives it nothing to do: it may be about the limit at which it has stopped.
     if (!harness.prompts.asksHuman(paneId) && harness.prompts.hasSentWork(paneId))
-      service.deliveries.onPrompt(paneId, isContinuation(harness.prompts.begunText(paneId)))
+      service.deliveries.onPrompt(paneId, isContinuation(harness.prompts.sentLine(paneId) ?? ''))
   })
   terminals.on('exited', ({ paneId }) => {
     adopted.delete(paneId)

@@ -514,6 +514,14 @@ test.each<[string, string[], Partial<typeof screen>, boolean]>([
   expect(prompts.hasSentWork('p')).toBe(works)
 })
 
+test('what the human has sent is known before his program shows it', () => {
+  Object.assign(screen, { input: 'free' })
+  for (const key of ['Продолж', 'а', 'й', '\r']) prompts.noteTyped('p', key)
+  expect(prompts.sentLine('p')).toBe('Продолжай')
+  prompts.noteTyped('p', 'п')
+  expect(prompts.sentLine('p')).toBeUndefined()
+})
+
 test('the same of what the application sends', async () => {
   const works: boolean[] = []
   onEnter = () => {

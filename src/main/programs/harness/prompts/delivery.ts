@@ -183,8 +183,8 @@ export class PromptDelivery {
   private readonly answering = new Set<string>()
   /** panes whose program has the text of a prompt, but not its Enter yet */
   private readonly typed = new Set<string>()
-  /** Panes whose human has just sent a line that gives their program nothing to do. */
-  private readonly sentIdly = new Set<string>()
+  /** The lines that the humans of panes have just sent, as far as that can be told. */
+  private readonly sentLines = new Map<string, string>()
   /** Panes in which the application sends such a line now. */
   private readonly entersIdly = new Set<string>()
   /** OpenCode changes its screen for the first prompt, and loses what is typed meanwhile. */
@@ -267,7 +267,7 @@ export class PromptDelivery {
     this.edited.delete(paneId)
     this.answering.delete(paneId)
     this.typed.delete(paneId)
-    this.sentIdly.delete(paneId)
+    this.sentLines.delete(paneId)
     this.startedAt.delete(paneId)
     this.unlaunched.delete(paneId)
     this.heldUp.delete(paneId)
@@ -279,9 +279,10 @@ export class PromptDelivery {
     const now = this.clock.now()
     if (now - (this.typedAt.get(paneId) ?? Number.NEGATIVE_INFINITY) >= PAUSE_MS) this.beginKeys(paneId)
     this.typedAt.set(paneId, now)
-    this.sentIdly.delete(paneId)
+    this.sentLines.delete(paneId)
     if (this.answering.has(paneId)) return
-    if (sendsLine(data) && !this.isWork(paneId, data)) this.sentIdly.add(paneId)
+    const sent = sendsLine(data) ? this.lineSentBy(paneId, data) : undefined
+    if (sent !== undefined) this.sentLines.set(paneId, sent)
     const line = afterKeys(this.drafts.get(paneId), data, () => this.probe.shortensPaste(paneId))
     if (line.draft) this.drafts.set(paneId, line)
     else this.drafts.delete(paneId)
@@ -290,15 +291,21 @@ export class PromptDelivery {
   }
 
   /** A slow program may not show yet what the human has typed, and only the screen has what he has recalled. */
-  private isWork(paneId: string, data: string): boolean {
+  private lineSentBy(paneId: string, data: string): string | undefined {
     const { submitted } = feedTyped(this.drafts.get(paneId) ?? emptyTyped(), data)
-    if (submitted.length > 0 && !this.edited.has(paneId)) return submitted.some(givesWork)
-    return this.inputState(paneId) === null || givesWork(this.begunText(paneId))
+    if (submitted.length > 0 && !this.edited.has(paneId)) return submitted.filter(givesWork).join('\n')
+    return this.inputState(paneId) === null ? undefined : this.begunText(paneId)
+  }
+
+  /** What the human has sent just now; nothing when that can't be told. */
+  sentLine(paneId: string): string | undefined {
+    return this.sentLines.get(paneId)
   }
 
   /** The human has sent a line just now, and it gives the pane's program something to do. */
   hasSentWork(paneId: string): boolean {
-    return !this.sentIdly.has(paneId)
+    const line = this.sentLine(paneId)
+    return line === undefined || givesWork(line)
   }
 
   /** The same of the Enter that the application is pressing. */
