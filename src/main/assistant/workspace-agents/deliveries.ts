@@ -152,7 +152,7 @@ export class PaneDeliveries {
     if (end === 'failed' && records.pending.get(paneId)?.length === 1) {
       Object.assign(head, { cutOff: reason, sentAt: clock.now() })
       records.persist()
-    } else this.drop(paneId, head)
+    } else this.giveUp(paneId, head, reason)
     if (records.has(head.workspaceId)) log.add(head.workspaceId, { kind: 'note', text: `«${head.title}»: ${reason}` })
     jobs.finish(head.requestId, { error: reason })
   }
@@ -168,14 +168,37 @@ export class PaneDeliveries {
     if (!head?.cutOff) return
     // A task that is just being delivered is one of its own, whatever it says.
     if (continues && !this.closings.has(paneId)) this.takeUp(head)
-    else this.drop(paneId, head)
+    else this.giveUp(paneId, head)
   }
 
   private takeUp(task: PendingPaneTask) {
     if (!task.cutOff) return
-    this.deps.jobs.resume(task.requestId, task.workspaceId, task.cutOff)
+    const { jobs, records, goesOn } = this.deps
+    const { requestId, workspaceId, cutOff, otherLost } = task
+    jobs.resume(requestId, workspaceId, cutOff)
     task.cutOff = undefined
-    this.deps.records.persist()
+    records.persist()
+    // What the pane answers must not pass for the whole job.
+    jobs.note(requestId, { error: otherLost })
+    for (const { paneId, task: other } of this.partsOf(requestId)) {
+      if (!other.cutOff) continue
+      if (goesOn(paneId)) {
+        jobs.grow(requestId)
+        void this.holdUntilContinued(paneId, other)
+      } else jobs.note(requestId, { error: other.cutOff })
+    }
+  }
+
+  /** Nobody goes on with the task. Whatever else comes of its job is not all of it. */
+  private giveUp(paneId: string, task: PendingPaneTask, reason = task.cutOff) {
+    for (const other of this.partsOf(task.requestId)) other.task.otherLost = reason
+    this.drop(paneId, task)
+  }
+
+  /** What panes have got of a job of the global agent. */
+  private partsOf(requestId: string | undefined) {
+    const all = [...this.deps.records.pending].flatMap(([paneId, tasks]) => tasks.map((task) => ({ paneId, task })))
+    return all.filter(({ task }) => requestId !== undefined && task.requestId === requestId)
   }
 
   /** For programs that report no end of a turn. */
@@ -213,7 +236,7 @@ export class PaneDeliveries {
         void this.holdUntilContinued(paneId, task)
         continue
       }
-      if (isForGood || !task.cutOff) this.drop(paneId, task)
+      if (isForGood || !task.cutOff) this.giveUp(paneId, task, task.cutOff ?? CLOSED)
       if (!task.cutOff) this.deps.jobs.finish(task.requestId, { error: CLOSED })
     }
   }
@@ -258,7 +281,7 @@ export class PaneDeliveries {
   /** The task has failed only when the pane's next process does not go on with it. */
   private async holdUntilContinued(paneId: string, task: PendingPaneTask) {
     const { clock, goesOn, records, jobs } = this.deps
-    Object.assign(task, { cutOff: CLOSED, sentAt: clock.now() })
+    Object.assign(task, { cutOff: task.cutOff ?? CLOSED, sentAt: clock.now() })
     records.persist()
     const isOpen = () => task.cutOff && records.pending.get(paneId)?.includes(task) && goesOn(paneId)
     for (let waited = 0; waited < GO_ON_MS && isOpen(); waited += GO_ON_POLL_MS) await pause(clock, GO_ON_POLL_MS)

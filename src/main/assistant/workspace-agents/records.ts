@@ -43,6 +43,8 @@ export interface PendingPaneTask {
   delivered: true
   /** Why the turn broke off, and what was told of it. The pane's next answer counts unless it gets something else to do. */
   cutOff?: string
+  /** Why a part of the same job that another pane had got is lost for good. */
+  otherLost?: string
 }
 
 /** What a pane has answered to a task. */

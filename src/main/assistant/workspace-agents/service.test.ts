@@ -467,6 +467,41 @@ test.each([
   expect(reports).toEqual(told)
 })
 
+const CLOSED = 'Приложение закрыто до ответа'
+test.each([
+  ['goes on a little later', 'first', [{ text: 'Первое\nВторое' }]],
+  ['goes on when the first one has answered', 'later', [{ error: CLOSED }, { text: 'Второе' }]],
+  ['gets something else to do', 'never', [{ error: CLOSED }]],
+])(
+  'half of a job that the end of the application has cut off is not told as all of it: the second pane %s',
+  async (_, continues, told) => {
+    answers = [{ reply: 'Отдаю', send: [...sends('раз').send, ...sends('два', 'new').send] }]
+    await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз и два' })
+    await delivered(2)
+    vi.useRealTimers()
+    await service.dispose()
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.now() + 86_400_000 })
+    answers = [
+      { reply: 'Первое', send: [] },
+      { reply: 'Второе', send: [] },
+    ]
+    isOffered = true
+    service = start()
+    const { deliveries } = service
+    if (continues === 'never') deliveries.onPrompt('n', false)
+    goesOn = continues === 'first'
+    deliveries.onPrompt('a', true)
+    deliveries.onCompletion('a', 'готово', Date.now())
+    await until(() => expect(heard).toHaveLength(2))
+    await wait(10_000)
+    if (continues !== 'never') deliveries.onPrompt('n', true)
+    goesOn = false
+    deliveries.onCompletion('n', 'готово', Date.now())
+    await until(() => expect(reports).toMatchObject(told))
+    expect(reports.at(-1)?.error).toBe(told.at(-1)?.error)
+  },
+)
+
 test('the report that was being written when the application ended is written after the next start', async () => {
   answers = [sends('раз')]
   await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
