@@ -268,6 +268,19 @@ test('a project is published again under the name that it has on the server', as
   expect(hostingDeploy).toHaveBeenCalledWith(expect.objectContaining({ root: '/b/web', name: 'shop' }))
 })
 
+test('a publication that fails after the user has chosen another project is told by its own name', async () => {
+  const crash = new Error('Приложение упало при запуске')
+  await open([machine], { hostingDeploy: () => new Promise((_, reject) => setTimeout(reject, 5_000, crash)) })
+  const name = screen.getByRole('textbox', { name: 'Имя приложения' })
+  fireEvent.change(name, { target: { value: 'shop' } })
+  await press('Опубликовать')
+  fireEvent.change(name, { target: { value: 'blog' } })
+  await wait(5_000)
+  expect(screen.getByRole('alert').textContent).toBe('Приложение shop не опубликовано: Приложение упало при запуске')
+  fireEvent.change(name, { target: { value: 'shop' } })
+  expect(screen.getByRole('alert').textContent).toBe('Приложение упало при запуске')
+})
+
 test('"Обновить" looks at every server anew, and the screen by itself at what may have changed', async () => {
   const hostingInspect = vi.fn(async (_id: string) => machine)
   const looked = () => hostingInspect.mock.calls.splice(0).flat()

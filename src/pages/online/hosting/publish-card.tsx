@@ -55,7 +55,7 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
   const [typed, setTyped] = useState<string>()
   const [chosen, setChosen] = useState('')
   const [syncEnv, setSyncEnv] = useState(true)
-  const [error, setError] = useState('')
+  const [failed, setFailed] = useState<{ app: string; serverId: string; text: string }>()
   const [pressedAt, setPressedAt] = useState(0)
   const [publishing, setPublishing] = useState(false)
   // An agent has said that it is done, and the user would look for its work on the site.
@@ -71,6 +71,8 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
     ({ kind, serverId, app, startedAt }) =>
       kind === 'deploy' && serverId === server?.id && app === name && startedAt >= pressedAt - 1_000,
   )
+  /** The user may have chosen another project meanwhile, which has not failed. */
+  const isOther = failed && (failed.app !== name || failed.serverId !== server?.id)
   const folders = [...(roots.includes(folder) ? [] : [folder]), ...roots]
 
   /** The name belongs to another project there, which gives way only when the user says so. */
@@ -78,14 +80,14 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
 
   async function publish(replace = false) {
     if (!server || !folder) return
-    setError('')
+    setFailed(undefined)
     setPressedAt(Date.now())
     setPublishing(true)
     try {
       await yelto.hostingDeploy({ serverId: server.id, root: folder, name, syncEnv, replace })
       onPublished()
     } catch (failure) {
-      setError(errText(failure))
+      setFailed({ app: name, serverId: server.id, text: errText(failure) })
     } finally {
       setPublishing(false)
     }
@@ -163,7 +165,8 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
       {!sshAvailable && (
         <Failure>В системе нет клиента SSH. В Windows включите компонент «Клиент OpenSSH» в параметрах.</Failure>
       )}
-      {!job?.error && <Failure>{error}</Failure>}
+      {isOther && <Failure>{`Приложение ${failed.app} не опубликовано: ${failed.text}`}</Failure>}
+      {!isOther && !job?.error && <Failure>{failed?.text}</Failure>}
       {job && <Outcome job={job} />}
       {isTaken && (
         <Row>
