@@ -19,7 +19,9 @@ export function useLivePicture(
     place.current.prepend(canvas)
     const thread = new ScreenThread()
     const send = (message: ToScreen, handedOver: Transferable) => thread.postMessage(message, [handedOver])
-    const subscribe = (on: boolean) => yelto.phoneSubscribe(frameKey, phoneId, on)
+    // Pictures of the phone that was shown here before may still be on their way.
+    const streamKey = `${frameKey}:${phoneId}`
+    const subscribe = (on: boolean) => yelto.phoneSubscribe(streamKey, phoneId, on)
 
     let timer: ReturnType<typeof setTimeout> | undefined
     let askedAt = 0
@@ -35,7 +37,7 @@ export function useLivePicture(
     const surface = canvas.transferControlToOffscreen()
     send(surface, surface)
     const forget = yelto.onPhoneFrame((key, frame) => {
-      if (key === frameKey) send(frame, frame.data.buffer as ArrayBuffer)
+      if (key === streamKey) send(frame, frame.data.buffer as ArrayBuffer)
     })
     subscribe(true)
     return () => {
