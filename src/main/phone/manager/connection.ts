@@ -107,7 +107,9 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
         await driver.disconnect()
         throw cancelled()
       }
-      this.want(prefs.nameOf(id) ?? driver.info().name)
+      const { name, model } = driver.info()
+      if (model) prefs.keepOwnName(id, name)
+      this.want(prefs.nameOf(id) ?? name)
       this.state = 'ready'
       this.failures = 0
       await onConnected()

@@ -364,6 +364,19 @@ test('an agent names a phone as it is shown, and a whole name goes before a part
   expect([manager.pick('зеленый'), manager.pick('Телефон emu')]).toEqual(['emu', 'emu'])
 })
 
+test('a phone that comes back without its cable still has its name', async () => {
+  const { iphone } = await connectIphone()
+  iphone.info = () => ({ name: 'Айфон Анны', model: 'iPhone14,5' })
+  await manager.connect('ip', 'usb')
+  iphone.drop()
+  listed = []
+  await manager.scan()
+  expect(manager.list()).toMatchObject({ devices: [], lost: ['Айфон Анны'] })
+  listed = [{ udid: 'ip', link: 'wifi' }]
+  await manager.scan()
+  expect([phone('ip')?.name, manager.pick('анны')]).toEqual(['Айфон Анны', 'ip'])
+})
+
 test('an iPhone that is set up for wireless use shows how far it is, and why it failed', async () => {
   const { iphone } = await connectIphone()
   iphone.enableWireless = async () => {

@@ -18,7 +18,7 @@ export interface PhoneEntry {
 }
 
 /** The phone as pages and tools see it. */
-export function describePhone(entry: PhoneEntry, givenName: string | undefined): PhoneDevice {
+export function describePhone(entry: PhoneEntry, knownAs: string | undefined): PhoneDevice {
   const { id, driver, live, seenAs, app } = entry
   const { links, state, stage, step, error, isReleased } = entry.connection
   const { name, model, osVersion } = driver.info()
@@ -28,7 +28,7 @@ export function describePhone(entry: PhoneEntry, givenName: string | undefined):
   return {
     id,
     os: driver.os,
-    name: givenName ?? ownName,
+    name: knownAs ?? ownName,
     model,
     osVersion,
     links,

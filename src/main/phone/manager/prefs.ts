@@ -10,11 +10,13 @@ interface Stored {
   used: boolean
   /** The names that the user gave. */
   names: Record<string, string>
+  /** The phones' own names. Before a phone is connected it tells none, and an iPhone only by cable. */
+  ownNames: Record<string, string>
   /** The phones that he has let go of. */
   released: string[]
 }
 
-const EMPTY: Stored = { ios: {}, android: {}, used: false, names: {}, released: [] }
+const EMPTY: Stored = { ios: {}, android: {}, used: false, names: {}, ownNames: {}, released: [] }
 
 const records = (value: unknown): Record<string, object> =>
   Object.fromEntries(Object.entries(isRecord(value) ? value : {}).filter(([, entry]) => isRecord(entry))) as Record<
@@ -36,6 +38,7 @@ const normalize = (value: unknown): Stored | null =>
         android: records(value.android),
         used: value.used === true,
         names: texts(value.names),
+        ownNames: texts(value.ownNames),
         released: onlyTexts(value.released),
       }
     : null
@@ -67,7 +70,12 @@ export function createPhonePrefs(path: string) {
       stored[os] = { ...stored[os], [id]: prefs }
       save()
     },
-    nameOf: (id: string): string | undefined => stored.names[id],
+    nameOf: (id: string): string | undefined => stored.names[id] ?? stored.ownNames[id],
+    keepOwnName(id: string, name: string) {
+      if (stored.ownNames[id] === name) return
+      stored.ownNames = { ...stored.ownNames, [id]: name }
+      save()
+    },
     /** An empty name brings back the phone's own. */
     rename(id: string, name: string) {
       const { [id]: _, ...others } = stored.names
