@@ -286,7 +286,7 @@ test('a copy that nobody takes holds the keys behind the next paste only for a w
 
 test('what is typed behind a paste that replaces selected text erases nothing', async () => {
   const clipboard = { clipboardReadImage: async () => null, clipboardRead: async () => 'выход' }
-  const launch = { agent: 'claude' }
+  const launch = { agent: 'claude' } as const
   const { bridge, term, type } = await open({ pane: launch, bridge: { ...live({ launch }), ...clipboard } })
   const rule = '─'.repeat(40)
   await print(`\x1b[2J\x1b[H${rule}\r\n❯ почини вход\r\n${rule}\x1b[2;14H`, 101)
@@ -299,7 +299,11 @@ test('what is typed behind a paste that replaces selected text erases nothing', 
   expect(term.hasSelection()).toBe(false)
   type('x')
   await pass()
-  expect(bridge.ptyInput.mock.calls.map(([, data]) => data)).toEqual(['\x7f'.repeat(4), '<paste>выход</paste>', 'x'])
+  expect(vi.mocked(bridge.ptyInput).mock.calls.map(([, data]) => data)).toEqual([
+    '\x7f'.repeat(4),
+    '<paste>выход</paste>',
+    'x',
+  ])
 })
 
 test('the right button belongs to a program that reads the mouse, unless Shift is held', async () => {
@@ -409,7 +413,7 @@ test.each([
   await pass()
   inputDrops.delete('p2')
   expect(drop.mock.calls).toEqual(dropped ? [[dropped]] : [])
-  expect(bridge.ptyInput.mock.calls.some(([, data]) => data.includes('\x7f'))).toBe(isErased)
+  expect(vi.mocked(bridge.ptyInput).mock.calls.some(([, data]) => data.includes('\x7f'))).toBe(isErased)
   await vi.waitFor(() => expect(document.body.textContent.includes('вставьте его ещё раз')).toBe(!dropped))
 })
 
