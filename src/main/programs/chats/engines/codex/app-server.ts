@@ -11,7 +11,15 @@ import { appServerArgs, codexPermissions } from './access.ts'
 import { approvalOf, isOwnCall, type OpenApproval, questionsIn, subjectOf } from './approvals.ts'
 import { type Connection, connect, NoAnswer, type ServerMessage } from './connection.ts'
 import { START_CANCELLED, STILL_ANSWERING, takeOptions } from './shared.ts'
-import { backgroundCommands, freshThread, hasOutsideTools, interruptTurn, openThread, type Thread } from './thread.ts'
+import {
+  backgroundCommands,
+  choiceFor,
+  freshThread,
+  hasOutsideTools,
+  interruptTurn,
+  openThread,
+  type Thread,
+} from './thread.ts'
 import { createTurnReader, type TurnReader } from './turn-reader.ts'
 
 interface Turn {
@@ -214,10 +222,13 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     thread = undefined
     helperTurns.clear()
     const opened = await openThread(started, config).catch((error) => giveUp(current, started, error))
-    const { permissionMode, model } = config
     config.sessionId = opened.id
-    emit({ type: 'session.init', engine: 'codex', sessionId: opened.id, model: opened.model ?? model, permissionMode })
+    tellSession(opened)
     return [started, opened]
+  }
+
+  function tellSession({ id: sessionId, model = config.model }: Thread) {
+    emit({ type: 'session.init', engine: 'codex', sessionId, model, permissionMode: config.permissionMode })
   }
 
   async function prepare(current: Turn): Promise<[Connection, Thread]> {
@@ -238,14 +249,20 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
       await ready.request('thread/compact/start', { threadId: opened.id })
       return
     }
+    const { model, effort } = config.taskContext ? config : await choiceFor(ready, opened, config)
+    if (turn !== current) return
+    if (model && model !== opened.model) {
+      opened.model = model
+      tellSession(opened)
+    }
     const { approvalPolicy, sandboxPolicy } = codexPermissions(config, gitFolders)
     const images = (next.imagePaths ?? []).map((path) => ({ type: 'localImage', path }))
     const accepted = await ready.request('turn/start', {
       threadId: opened.id,
       input: [{ type: 'text', text: textsOf(next).join('\n\n') }, ...images],
       cwd: config.cwd,
-      model: config.model || undefined,
-      effort: config.effort || undefined,
+      model: model || undefined,
+      effort: effort || undefined,
       approvalPolicy,
       sandboxPolicy,
     })

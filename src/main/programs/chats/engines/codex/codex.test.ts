@@ -54,7 +54,9 @@ test('the reason of a refusal follows it into the turn, or stays in the chat whe
 })
 
 test('new options, attached texts and pictures go with the next turn', async () => {
-  const chat = standIns.open('codex', { model: 'a', addDirs: ['/more'], mcpUrl: 'http://team' })
+  const models = [{ model: 'own', isDefault: true, defaultReasoningEffort: 'low' }]
+  const env = { AGENT_CODEX_ANSWERS: JSON.stringify({ 'model/list': { data: models } }) }
+  const chat = standIns.open('codex', { model: 'a', addDirs: ['/more'], mcpUrl: 'http://team', env })
   await chat.turn('раз')
   await chat.engine.setOptions({ model: '', effort: 'high', permissionMode: 'bypassPermissions' })
   // The second text was cut in the middle of a character.
@@ -66,8 +68,10 @@ test('new options, attached texts and pictures go with the next turn', async () 
     model: 'a',
     sandboxPolicy: { writableRoots: [first.cwd, '/more'], networkAccess: false },
   })
-  expect(second).not.toHaveProperty('model')
+  // A thread would keep the model of before.
+  expect(chat.view().model).toBe('own')
   expect(second).toMatchObject({
+    model: 'own',
     effort: 'high',
     sandboxPolicy: { type: 'dangerFullAccess' },
     input: [{ text: 'два\n\nзаметка \ufffd' }, { type: 'localImage', path: '/a.png' }],

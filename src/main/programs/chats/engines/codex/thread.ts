@@ -19,6 +19,16 @@ export interface Thread {
   model?: string
   /** what it was started with */
   params: Fields
+  /** A turn of it may have been given a model or an effort, which the thread then keeps for good. */
+  isSet: boolean
+  /** What Codex takes by itself, once asked for. */
+  own?: Promise<OwnChoice>
+}
+
+interface OwnChoice {
+  /** of the user's settings */
+  settings: Fields
+  models: Fields[]
 }
 
 const idOf = (opened: Fields) => idOrNothing(objectOrEmpty(opened.thread).id)
@@ -83,7 +93,7 @@ export async function openThread(server: Connection, config: ChatEngineConfig): 
   const id = idOf(opened)
   if (!id) throw new Error('Codex не вернул идентификатор беседы')
   if (config.readOnly && !cannotWrite(opened)) throw new Error('Codex не подтвердил запрет записи и расширения прав')
-  return { id, model: idOrNothing(opened.model), params }
+  return { id, model: idOrNothing(opened.model), params, isSet: Boolean(config.sessionId || config.model) }
 }
 
 /** A thread like the last one that knows nothing of its turn. */
@@ -93,6 +103,30 @@ export async function freshThread({ request }: Connection, last: Thread): Promis
   if (!id || !cannotWrite(opened)) throw new Error('Codex не подтвердил изоляцию помощника')
   request('thread/unsubscribe', { threadId: last.id }).catch(() => {}) // it only frees the server's memory
   return { ...last, id }
+}
+
+async function ownChoice({ request }: Connection, cwd: string): Promise<OwnChoice> {
+  const ask = (method: string, params: Fields) => request(method, params).catch((): Fields => ({}))
+  const [{ config }, { data }] = await Promise.all([
+    ask('config/read', { cwd, includeLayers: false }),
+    ask('model/list', {}),
+  ])
+  return { settings: objectOrEmpty(config), models: onlyObjects(data) }
+}
+
+/** The model and the effort of the next turn. Codex must be told its own choice when the user goes back to that. */
+export async function choiceFor(server: Connection, thread: Thread, { cwd, model, effort }: ChatEngineConfig) {
+  const isSet = thread.isSet
+  thread.isSet ||= Boolean(model || effort)
+  if (!isSet || (model && effort)) return { model, effort }
+  thread.own ??= ownChoice(server, cwd)
+  const { settings, models } = await thread.own
+  const chosen = model || idOrNothing(settings.model) || idOrNothing(models.find(({ isDefault }) => isDefault)?.model)
+  const known = models.find((each) => each.model === chosen)
+  return {
+    model: chosen,
+    effort: effort || idOrNothing(settings.model_reasoning_effort) || idOrNothing(known?.defaultReasoningEffort),
+  }
 }
 
 export async function hasOutsideTools({ request }: Connection, threadId: string): Promise<boolean> {
