@@ -8,6 +8,7 @@ import { buildShotPrompt } from '../prompt/prompt.ts'
 import { endDrag } from './drag.ts'
 import { isChecked, secretsChecked } from './recognition.ts'
 import { getShot, type ShotState, scaleOf, setShot, toDesktop } from './store.ts'
+import { cancel } from './to-main.ts'
 
 const UNCHECKED = 'секреты на снимке не проверены'
 
@@ -76,6 +77,20 @@ function report({ text, failed, paneId = '', tell }: Outcome, { arm, checked }: 
   })
 }
 
+/** The last action, unless the user has called it off. */
+let running: symbol | undefined
+
+/** Keeps back what is being checked or packed; false when there is nothing. */
+export function callOff(): boolean {
+  const { busy, packing } = getShot()
+  if (packing) cancel()
+  else if (busy) {
+    running = undefined
+    setShot({ busy: false, status: undefined })
+  }
+  return busy
+}
+
 /** One action at a time, after the check for secrets. `failure`: what to say when it throws. */
 async function run(needAck: boolean, failure: string, action: (taken: Taken) => Promise<Outcome>): Promise<void> {
   const { arm, busy } = getShot()
@@ -83,9 +98,12 @@ async function run(needAck: boolean, failure: string, action: (taken: Taken) => 
   // What the pointer has marked by now is what the user means.
   endDrag()
   setShot({ busy: true, pickerOpen: false })
+  const own = Symbol()
+  running = own
   try {
-    const taken = (await secretsChecked(needAck)) && take()
+    const taken = (await secretsChecked(needAck)) && running === own && take()
     if (!taken) return
+    setShot({ packing: true })
     try {
       report(await action(taken), taken)
     } catch (error) {
@@ -94,7 +112,7 @@ async function run(needAck: boolean, failure: string, action: (taken: Taken) => 
     }
   } finally {
     // Another session may have begun.
-    if (getShot().arm === arm) setShot({ busy: false })
+    if (getShot().arm === arm && running === own) setShot({ busy: false, packing: false })
   }
 }
 

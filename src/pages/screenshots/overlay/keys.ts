@@ -1,6 +1,6 @@
 import { isMacPlatform } from '#pages/kit/system'
 import { moveSel, resizeSel } from '../selection.ts'
-import { doCopy, openPicker } from './actions.ts'
+import { callOff, doCopy, openPicker } from './actions.ts'
 import { dropSel } from './drag.ts'
 import { runOcr } from './recognition.ts'
 import { boundsOf, getShot, scaleOf, setShot } from './store.ts'
@@ -25,8 +25,9 @@ function stepBack(): void {
   else leaveTool(tool, sel !== undefined)
 }
 
-/** Leaves the tool, the selection or the session. The secondary button does only this, and keeps the picker open. */
+/** Leaves what is under way, the tool, the selection or the session. The secondary button does only this, and keeps the picker open. */
 export function leaveTool(tool = getShot().tool, hasSel = getShot().sel !== undefined): void {
+  if (callOff()) return
   if (tool !== 'select') setShot({ tool: 'select' })
   else if (hasSel) dropSel()
   else cancel()

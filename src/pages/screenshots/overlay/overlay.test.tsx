@@ -315,6 +315,24 @@ test('Escape leaves one thing at a time', async () => {
   ])
 })
 
+test('Escape keeps back what is being sent: while it is checked the marks stay, then the session ends', async () => {
+  let endCheck = (_: ShotText) => {}
+  shotOcr.mockReturnValueOnce(new Promise((done) => (endCheck = done)))
+  await drag(100, 100, 200, 200)
+  await click('рамка')
+  await click('В агента')
+  await press('Escape')
+  await act(async () => endCheck(CLEAN))
+  expect([getShot().tool, getShot().busy, shotCommit.mock.calls.length]).toEqual(['rect', false, 0])
+
+  let endPacking = (_: null) => {}
+  shotCommit.mockReturnValueOnce(new Promise((done) => (endPacking = done)))
+  await click('В агента')
+  await press('Escape')
+  expect([shotCommit.mock.calls.length, shotCancel.mock.calls.length]).toEqual([1, 1])
+  await act(async () => endPacking(null))
+})
+
 test('the tools stay with the display on which the region was marked', async () => {
   await drag(100, 100, 200, 200)
   await click('замазать')

@@ -28,6 +28,8 @@ interface SessionState {
   /** The user has seen the masks that were placed for him. */
   secretsAck: boolean
   busy: boolean
+  /** What the user has chosen is on its way: only the end of the session keeps it back. */
+  packing: boolean
 }
 
 export interface ShotState extends SessionState {
@@ -53,6 +55,7 @@ const FRESH: SessionState = {
   secrets: undefined,
   secretsAck: true,
   busy: false,
+  packing: false,
 }
 
 export const useShot = create<ShotState>()(() => ({ arm: undefined, cancelled: undefined, ...FRESH }))
