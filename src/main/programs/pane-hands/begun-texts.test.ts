@@ -15,5 +15,5 @@ test('a text that was begun in an agent is kept when the application quits, and 
   programs.clear()
   await quit.saves[0]?.run()
   const typed = { draft: 'почини', submitted: [], forAgent: true }
-  expect(keepShared).toHaveBeenCalledExactlyOnceWith('left-input', 'p', { typed, at: 0 })
+  expect(keepShared).toHaveBeenCalledExactlyOnceWith('left-input', 'begun:p', { typed, at: 0 })
 })

@@ -1,7 +1,7 @@
 import type { Subsystem } from '#main/base/subsystem'
 import type { Harness } from '#main/programs/harness'
 import type { ProfileData } from '#main/window/profile-data'
-import type { LeftInput } from '#shared/programs/terminals'
+import { BEGUN, type LeftInput } from '#shared/programs/terminals'
 
 export interface BegunTextsDeps {
   harness: Pick<Harness, 'leftTexts'>
@@ -13,7 +13,7 @@ export function createBegunTexts({ harness, stored }: BegunTextsDeps) {
   let texts: ReturnType<typeof harness.leftTexts> = Promise.resolve([])
   const keep = ([paneId, draft]: Awaited<typeof texts>[number]) => {
     const left: LeftInput = { typed: { draft, submitted: [], forAgent: true }, at: 0 }
-    return stored.keepShared('left-input', paneId, left)
+    return stored.keepShared('left-input', BEGUN + paneId, left)
   }
   return {
     quit: {

@@ -19,6 +19,7 @@ export type { SpawnOptions } from './spawn-options.ts'
 export { isTimingWarning } from './timing-warning.ts'
 export { isTypedByHuman, STOP_KEYS, turnsWheel, typesText } from './typed-input.ts'
 export {
+  BEGUN,
   behindQueued,
   emptyTyped,
   feedTyped,

@@ -22,6 +22,9 @@ export interface LeftInput {
   refused?: readonly Refused[]
 }
 
+/** Before the pane's id: what stood in its program at the end. It is kept apart from what waited for the program. */
+export const BEGUN = 'begun:'
+
 /** A line that the program did not take, and why. */
 export interface Refused {
   text: string

@@ -1107,7 +1107,8 @@ describe('input while an agent program starts', () => {
     })
 
     test.each([
-      ['a quit', { p1: 'half' }],
+      ['a quit', { 'begun:p1': 'half' }],
+      ['a quit, with what waited for the end of a question', { p1: 'lf', 'begun:p1': 'ha' }],
       ['a crash', { 'held:p1': 'half' }],
       ['a crash, with what was left since', { p1: 'lf', 'held:p1': 'ha' }],
     ])('is begun again after %s, behind what the application has the agent go on with', async (_, drafts) => {

@@ -6,6 +6,7 @@ import { useStore } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base'
 import { isForAgent, START_QUESTION, type StartStage } from '#shared/programs/harness'
 import {
+  BEGUN,
   behindQueued,
   type Delivered,
   emptyTyped,
@@ -39,13 +40,15 @@ const CURSOR_LEFT = '\x1b[D'
 const SENT_MS = 60_000
 
 /** What no program has got yet, of panes without a view here. Another window may have one, or get it. */
-const left = commonTable<LeftInput>('left-input', (key) => inputDrops.get(key.replace(REFUSED, ''))?.takeUpLeft())
+const left = commonTable<LeftInput>('left-input', (key) => inputDrops.get(paneOf(key))?.takeUpLeft())
 export const shareLeftInput = left.share
 
 /** In the same table, what the view of a pane holds: a page that crashes leaves nothing else. */
 const HELD = 'held:'
 /** And what no program took, until the user has read it: a view may go before that. */
 const REFUSED = 'refused:'
+
+const paneOf = (key: string): string => key.replace(/^(?:held|refused|begun):/, '')
 
 /** What the user had typed into the pane's agent and not sent is for the next one. */
 export function keepDraft(paneId: string, draft: string): void {
@@ -65,7 +68,7 @@ export async function keepBegunTexts(paneIds: readonly string[]): Promise<void> 
 /** In short, what the user has typed for the pane's agent and no program has taken: it would go with the pane. */
 export async function unsentText(paneId: string): Promise<string> {
   const { text = '', shown = '' } = (await ask(yelto.paneDraft(paneId))) ?? {}
-  const waiting = [REFUSED, '', HELD].flatMap((kind) => {
+  const waiting = [REFUSED, BEGUN, '', HELD].flatMap((kind) => {
     const { typed = emptyTyped(), refused = [] } = left.get(kind + paneId) ?? {}
     return [...refused.map(({ text }) => text), ...typed.submitted, typed.draft]
   })
@@ -90,7 +93,7 @@ function leave(paneId: string, typed: TypedState, sentAt: number): void {
 function forgetGone(): void {
   const { workspaces } = useStore.getState()
   for (const key of left.keys()) {
-    if (!findPane(workspaces, key.replace(HELD, '').replace(REFUSED, ''))) left.set(key)
+    if (!findPane(workspaces, paneOf(key))) left.set(key)
   }
 }
 
@@ -144,6 +147,7 @@ export function createSleep(core: PaneCore): Sleep {
   let leaving: ReturnType<typeof setTimeout> | undefined
   const heldKey = HELD + paneId
   const refusedKey = REFUSED + paneId
+  const begunKey = BEGUN + paneId
 
   /** For the page that follows if this one crashes. By then a sent line may have gone, so it comes back as a draft. */
   const note = (typed = emptyTyped()): void => {
@@ -292,15 +296,17 @@ export function createSleep(core: PaneCore): Sleep {
   /** A note that is not this view's own is that of a page that has crashed. */
   const foundNote = (): LeftInput | undefined => (isNoted ? undefined : left.get(heldKey))
   /** Something was left for the pane, and not by this view. */
-  const isLeft = (): boolean => leaving === undefined && (left.get(paneId) ?? foundNote()) !== undefined
+  const isLeft = (): boolean =>
+    leaving === undefined && (left.get(paneId) ?? left.get(begunKey) ?? foundNote()) !== undefined
 
   const takeLeft = (): TypedState => {
     if (!isLeft()) return emptyTyped()
     const { typed: noted = emptyTyped(), at: notedAt = 0 } = foundNote() ?? {}
     const { typed = emptyTyped(), at = 0 } = left.get(paneId) ?? {}
-    left.set(paneId)
+    const begun = left.get(begunKey)?.typed ?? emptyTyped()
+    for (const key of [paneId, begunKey]) left.set(key)
     if (!isNoted) left.set(heldKey)
-    const taken = followedBy(aged(noted, notedAt), aged(typed, at))
+    const taken = followedBy(begun, followedBy(aged(noted, notedAt), aged(typed, at)))
     if (taken.submitted.length > 0) sentAt = at
     return taken
   }
