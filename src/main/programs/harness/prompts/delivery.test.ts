@@ -457,6 +457,15 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
   expect(prompts.draftFor('p')).toEqual(draft)
 })
 
+test('a text that has waited behind a question is known though it comes right after the answer', () => {
+  Object.assign(screen, ASKED)
+  prompts.noteTyped('p', '\r')
+  Object.assign(screen, { asksHuman: false, input: 'draft', rows: boxWith('❯ [Pasted text #1 +2 lines]').rows })
+  prompts.endAnswer('p')
+  prompts.noteTyped('p', LONG_PASTE)
+  expect(prompts.draftFor('p')).toEqual({ text: 'раз\nдва\nтри', shown: '' })
+})
+
 test('a prompt of which the pane shows only the end is still there', () => {
   screen.input = 'free'
   prompts.noteTyped('p', 'длинный текст')

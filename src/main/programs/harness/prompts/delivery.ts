@@ -327,6 +327,11 @@ export class PromptDelivery {
     else if (this.inputState(paneId) === 'draft') this.edited.add(paneId)
   }
 
+  /** The program takes texts again. One that has waited for that comes at once, and is no part of the answer. */
+  endAnswer(paneId: string): void {
+    this.answering.delete(paneId)
+  }
+
   /** The human has typed something that he did not send yet. */
   hasDraft(paneId: string): boolean {
     const typed = this.drafts.get(paneId)?.draft

@@ -46,6 +46,7 @@ beforeEach(() => {
       isListening: () => isListening,
       isTaking: () => isTaking,
       isPromptDue: () => isPromptDue,
+      endAnswer() {},
     },
     clock: systemClock,
   })

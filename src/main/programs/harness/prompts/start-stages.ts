@@ -38,7 +38,7 @@ export interface StartSources {
   isEnding(paneId: string): boolean
   probe: Pick<ReadinessProbe, 'promptReady' | 'asksHuman' | 'asksInRow' | 'lacksInputLine' | 'atShell' | 'isShellPane'>
   clock: Clock
-  prompts: Pick<PromptDelivery, 'noteListening' | 'isListening' | 'isTaking' | 'isPromptDue'>
+  prompts: Pick<PromptDelivery, 'noteListening' | 'isListening' | 'isTaking' | 'isPromptDue' | 'endAnswer'>
 }
 
 interface Start {
@@ -122,6 +122,7 @@ export class StartStages {
     while (true) {
       const present = await this.read(paneId)
       const stage = present === 'ready' && yields && this.sources.prompts.isPromptDue(paneId) ? 'starting' : present
+      if (stage === 'ready') this.sources.prompts.endAnswer(paneId)
       if (stage !== known) return stage
       // A question may stand there for days.
       if ((stage === 'asking' || stage === 'ready') && this.isSettled(paneId)) {
