@@ -13,6 +13,8 @@ export type OpencodeVerdict =
   | { kind: 'working'; started: boolean }
   | { kind: 'waiting'; message: string }
   | { kind: 'done'; id: string; text: string }
+  /** A turn has its answer, and the program goes on with a prompt that has waited behind it. */
+  | { kind: 'answered'; text: string }
   | { kind: 'stopped' }
   /** Stopped by the human, or by the end of the program: 1.x tells both alike. */
   | { kind: 'aborted' }
@@ -72,6 +74,8 @@ export function opencodeVerdict(post: OpencodePost): OpencodeVerdict | undefined
       if (!answer) return { kind: 'silent' }
       return { kind: 'done', id: `${textOrEmpty(post.sessionID)}:${post.eventId || post.ts || ''}`, text: answer }
     }
+    case 'session.answered':
+      return { kind: 'answered', text: textOrEmpty(post.text).trim() }
     case 'session.execution.interrupted':
       return { kind: 'stopped' }
     case 'session.execution.failed':

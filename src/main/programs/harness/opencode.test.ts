@@ -300,6 +300,25 @@ it('tells the last words of a turn of 1.x, but not those to which a conversation
   expect(await turn(true)).toMatchObject({ status: 'idle', text: '' })
 })
 
+it('tells the answer of a turn of 1.x before that to a prompt which has waited behind it', async () => {
+  const { tell, lastPost } = await startPlugin()
+  const sessionID = 'ses_1'
+  async function step(id: string, parentID: string, text: string, finish: string) {
+    const info = { role: 'assistant', id, parentID, sessionID }
+    await tell('message.updated', { info })
+    const told = lastPost()
+    await tell('message.part.updated', { part: { type: 'text', text, messageID: id, sessionID, time: { end: 1 } } })
+    await tell('message.updated', { info: { ...info, finish } })
+    return told
+  }
+  await tell('session.status', { sessionID, status: { type: 'busy' } })
+  await step('a1', 'p1', 'Смотрю', 'tool-calls')
+  expect(await step('a2', 'p2', 'Сделано', 'stop')).toMatchObject({ event: 'session.execution.started' })
+  expect(await step('a3', 'p3', 'Ещё ответ', 'stop')).toMatchObject({ event: 'session.answered', text: 'Сделано' })
+  await tell('session.status', { sessionID, status: { type: 'idle' } })
+  expect(lastPost()).toMatchObject({ event: 'session.execution.succeeded', text: 'Ещё ответ' })
+})
+
 it('goes on waiting while another question of OpenCode is open', async () => {
   const { tell, lastPost } = await startPlugin()
   const sessionID = 'ses_1'

@@ -61,6 +61,8 @@ function createReports() {
   const controlFile = process.env.YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json')
   const children = new Set()
   const lastTexts = new Map()
+  /** The last words of turns that the model has ended. */
+  const finalTexts = new Map()
   /** The questions that wait for the human: what runs side by side asks side by side. */
   const open = new Map()
   let current = pinned
@@ -94,6 +96,19 @@ function createReports() {
       if (!isChild) lastTexts.set(session, cut(data.text, 64000))
       return
     }
+    if (type === 'session.step.ended') {
+      finalTexts.delete(session)
+      if (!isChild && data.finish === 'stop') finalTexts.set(session, lastTexts.get(session))
+      return
+    }
+    if (type === 'session.inbox.delivered') {
+      // This prompt has waited behind the turn, and is answered in the same run.
+      const text = finalTexts.get(session)
+      finalTexts.delete(session)
+      lastTexts.delete(session)
+      if (text) post('session.answered', session, { eventId, text })
+      return
+    }
     if (type === 'session.renamed') {
       const title = cut(data.title, 200)
       if (!isChild && title) post(type, session, { eventId, title })
@@ -106,6 +121,7 @@ function createReports() {
     const fields = { eventId, status, ...DETAILS[type]?.(data) }
     if (type === 'session.execution.started') {
       lastTexts.delete(session)
+      finalTexts.delete(session)
       if (session !== current) {
         current = session
         post('session.switched', session)
@@ -175,7 +191,16 @@ function createTranslation() {
   const errors = new Map()
   /** The messages to which conversations were made shorter: nobody has asked for these words. */
   const summaries = new Set()
+  /** The prompts that sessions answer. */
+  const prompts = new Map()
 
+  function wrote({ id, sessionID, parentID, summary, finish }) {
+    if (summary) summaries.add(id)
+    if (finish) return { type: 'session.step.ended', data: { sessionID, finish } }
+    if (prompts.get(sessionID) === parentID) return undefined
+    prompts.set(sessionID, parentID)
+    return { type: 'session.inbox.delivered', data: { sessionID } }
+  }
   function ended(sessionID) {
     if (!running.delete(sessionID)) return undefined
     const { name, data } = errors.get(sessionID) ?? {}
@@ -203,8 +228,7 @@ function createTranslation() {
         if (sessionID && properties.error) errors.set(sessionID, properties.error)
         return undefined
       case 'message.updated':
-        if (info?.role === 'assistant' && info.summary) summaries.add(info.id)
-        return undefined
+        return info?.role === 'assistant' ? wrote(info) : undefined
       case 'message.part.updated':
         // The user's own words have no time.
         if (part?.type !== 'text' || !part.time?.end || summaries.has(part.messageID)) return undefined

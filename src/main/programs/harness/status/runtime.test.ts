@@ -281,6 +281,7 @@ it('follows the plugin of OpenCode in the order of its time', () => {
   plugin('session.renamed', { ts: 1, title: 'Вход' })
   plugin('session.renamed', { ts: 2, title: 'Вход' })
   plugin('session.switched', { sessionID: 'ses_2' })
+  plugin('session.answered', { ts: 35, text: '41' })
   const answer = { sessionID: 'ses_1', eventId: 'e1', text: '42' }
   plugin('session.execution.succeeded', { ts: 40, ...answer })
   plugin('session.execution.started', { ts: 50 })
@@ -295,7 +296,16 @@ it('follows the plugin of OpenCode in the order of its time', () => {
     'idle OpencodePlugin',
   ])
   expect(messages[1]).toBe('bash ls')
-  expect(told).toEqual(['prompted', 'title Вход', 'session ses_2', 'done', 'answered 42 40 ', 'prompted', 'done'])
+  expect(told).toEqual([
+    'prompted',
+    'title Вход',
+    'session ses_2',
+    'answered 41 35',
+    'done',
+    'answered 42 40 ',
+    'prompted',
+    'done',
+  ])
 })
 
 it('tells posts of OpenCode from the same millisecond apart by their numbers', () => {

@@ -233,6 +233,8 @@ export class HarnessRuntime {
         // an answer that is known already still ends the turn
         if (!this.complete(paneId, 'opencode', verdict, at)) record('idle')
         return
+      case 'answered':
+        return this.deps.events.emit('answered', paneId, verdict.text, at)
       case 'stopped':
       case 'silent':
         return this.endTurn(paneId, verdict.kind, 'OpencodePlugin')
