@@ -10,7 +10,7 @@ import type { DownloadListener, OnDownload } from './downloads.ts'
 import { externalAppFor } from './external.ts'
 import { focusPage } from './placing.ts'
 import { askToLeave, createPageDialogs } from './questions.ts'
-import { type BrowserPaneRecord, humanFacing, type TabPlace } from './records.ts'
+import { agentActive, type BrowserPaneRecord, isSeen, type TabPlace } from './records.ts'
 import type { Tabs } from './tabs.ts'
 
 const POPUP_GESTURE_MS = 5000
@@ -134,9 +134,9 @@ export function createWindowRule(
       if ((!isAgents && now - gestureAt > POPUP_GESTURE_MS) || !tab.view) return
       openStamps = [...openStamps.filter((at) => now - at <= RATE.withinMs), now].slice(-RATE.most - 1)
       if (openStamps.length > RATE.most) return
-      // Also from a page in which an agent works.
-      const byHuman = now - gestureAt <= POPUP_GESTURE_MS && humanFacing(place)
-      const isWaitedFor = byHuman && !isWriting && !hasLeft
+      // Also from a page in which an agent works, and when the first that his click has opened covers this one.
+      const byHuman = now - gestureAt <= POPUP_GESTURE_MS && !agentActive(tab)
+      const isWaitedFor = byHuman && isSeen(place) && !isWriting && !hasLeft
       const agent = byHuman ? undefined : tab.agent
       if (kind === 'window' && (!agent || isAuthPopupUrl(request.url)))
         return tab.popups.size < MAX_POPUPS && openPopup(request, tab.view, { inactive: !isWaitedFor, byHuman })

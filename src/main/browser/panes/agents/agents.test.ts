@@ -330,21 +330,23 @@ test('what the human opens from an agent’s page comes to the front and is his'
   const tab = tools().tabForAgent('p', { paneId: 'anna' })!
   tools().driverForTab('p', tab)
   const view = browser.views[0]!
-  const open = (url: string, disposition: WindowOpenRequest['disposition']) => {
+  const open = (disposition: WindowOpenRequest['disposition'], ...urls: string[]) => {
     vi.advanceTimersByTime(1000)
     browser.manager.tabs.activateTab(pane, tab)
     view.human('gesture', false)
     const accept: WindowOpenRequest['accept'] = (handlers) => browser.makeView('adopted', handlers)
-    view.handlers.windowOpen({ url, disposition, accept })
+    for (const url of urls) view.handlers.windowOpen({ url, disposition, accept })
   }
-  open('https://found.example/', 'foreground-tab')
+  // The first covers the page that opens the second.
+  open('foreground-tab', 'https://found.example/', 'https://also.example/')
   expect(pane.tabs.map(({ id, agent }) => [id === pane.activeTabId, agent?.paneId])).toEqual([
     [false, 'anna'],
+    [false, undefined],
     [true, undefined],
   ])
-  open('https://receipt.example/', 'new-window')
-  open('https://b.example/oauth2/start', 'new-window')
-  expect([pane.tabs.length, pane.tabs[0]?.popups.size]).toEqual([2, 2])
+  open('new-window', 'https://receipt.example/')
+  open('new-window', 'https://b.example/oauth2/start')
+  expect([pane.tabs.length, pane.tabs[0]?.popups.size]).toEqual([3, 2])
   expect([tools().takeSpawned('p', tab), tools().takeAgentNotes('p', tab)]).toEqual([undefined, []])
 
   // What he listens to goes on while he looks elsewhere.
