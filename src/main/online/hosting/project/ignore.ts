@@ -13,7 +13,7 @@ const SECRET_FILES = [
   /^id_(?:rsa|ed25519|ecdsa)(?:\.pub)?$/,
   /\.(?:pem|key|p12|pfx|keystore|jks|tfstate|tfstate\.backup|tfvars|env)$/,
   /^(?:\.npmrc|\.pypirc|\.netrc|_netrc|\.git-credentials|\.htpasswd|\.envrc)$/,
-  /^(?:credentials|secrets?|service-account.*)\.json$/,
+  /^(?:credentials|secrets?|service-account.*|client_secret.*|.*-firebase-adminsdk-.*)\.json$/,
 ]
 
 export type SkipReason = 'junk' | 'env' | 'secret' | 'ignored'
