@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import type { StartStage } from '#shared/programs/harness'
 import type { PtyExitEvent, PtySnapshot } from '#shared/programs/terminals'
@@ -320,6 +320,26 @@ test('the right button belongs to a program that reads the mouse, unless Shift i
   expect(bridge.ptyInput).not.toHaveBeenCalled()
   await press({ shiftKey: true })
   expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '<paste>kill</paste>')
+})
+
+test('a press that only brings an agent the keyboard is not for it, the next one is', async () => {
+  const { bridge, type } = await open({ pane: { agent: 'codex' }, bridge: live({ launch: { agent: 'codex' } }) })
+  await print('\x1b[?1000h', 101)
+  const { host } = inputDrops.get('p1')!
+  const focused = vi.spyOn(document, 'activeElement', 'get')
+  onTestFinished(() => focused.mockRestore())
+  const clickFrom = async (element: Element) => {
+    focused.mockReturnValue(element)
+    host.dispatchEvent(new Event('pointerdown'))
+    focused.mockReturnValue(host)
+    for (const report of ['\x1b[<0;10;5M', '\x1b[<0;10;5m']) type(report)
+    dispatchEvent(new MouseEvent('mouseup'))
+    await pass()
+  }
+  await clickFrom(document.body)
+  expect(bridge.ptyInput).not.toHaveBeenCalled()
+  await clickFrom(host)
+  expect(bridge.ptyInput).toHaveBeenCalledTimes(2)
 })
 
 test('an agent hears nothing of a right press: it would paste as well', async () => {
