@@ -75,15 +75,25 @@ test('the promised wait for a reset outlives all that gives the agent nothing to
   expect(await harness.prompts.submit('p', '/status')).toEqual({ ok: true })
   expect(isWaiting('p')).toBe(true)
 
-  const [offer] = requests['limits:fallbackList']()
-  requests['limits:fallbackWait']('p', `${offer?.id}`)
-  posted.length = 0
-  terminals.requests['pty:kill']({ paneId: 'p' })
-  await settled(() => expect(isWaiting('p')).toBe(false))
-  terminals.requests['pty:spawn'](options)
-  await settled(() => expect(posted).toContain('SessionStart'))
+  const restart = async () => {
+    posted.length = 0
+    terminals.requests['pty:kill']({ paneId: 'p' })
+    await settled(() => expect(isWaiting('p')).toBe(false))
+    terminals.requests['pty:spawn'](options)
+    await settled(() => expect(posted).toContain('SessionStart'))
+  }
+  const choose = () => requests['limits:fallbackWait']('p', `${requests['limits:fallbackList']()[0]?.id}`)
+  choose()
+  await restart()
   expect(isWaiting('p')).toBe(true)
 
   await type('ответь 42')
+  expect(isWaiting('p')).toBe(false)
+
+  await type('лимит 6:00 PM')
+  await settled(() => expect(isWaiting('p')).toBe(true))
+  choose()
+  Object.assign(pane, { accountId: 'claude:other' })
+  await restart()
   expect(isWaiting('p')).toBe(false)
 }, 60_000)

@@ -102,7 +102,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   const announce = (offer: LimitFallbackOffer) =>
     ask(offer.paneId, `Лимит ${HARNESS_CAPS[offer.from].short}`, newsOf(offer))
 
-  /** What the user chose for panes whose program was ended since: it holds when they go on with the same conversation. */
+  /** What the user chose for panes whose program was ended since: it holds when they go on as before. */
   const stopped = new Map<string, LimitWait>()
   const file = waitFile(yeltoPath('limit-wait.json'))
   const waits: LimitWaits = new LimitWaits({
@@ -265,7 +265,8 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   terminals.on('spawned', ({ options: { paneId, agentSessionId } }) => {
     const wait = stopped.get(paneId)
     stopped.delete(paneId)
-    if (wait?.sessionId && wait.sessionId === agentSessionId) waits.arm(wait)
+    const goesOn = wait?.sessionId && wait.sessionId === agentSessionId
+    if (goesOn && wait.accountId === serving(paneId)?.accountId) waits.arm(wait)
   })
   terminals.on('gone', (paneId) => stopped.delete(paneId))
 
