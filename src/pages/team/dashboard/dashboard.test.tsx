@@ -20,6 +20,7 @@ import { closeReturnByKeys, toggleReturnScreen } from './return/return-host.tsx'
 import { ReturnScreen } from './return/return-screen.tsx'
 import { Dashboard } from './screen/dashboard.tsx'
 import { DashboardStats } from './screen/dashboard-stats.tsx'
+import { UsagePanel } from './usage/usage-panel.tsx'
 
 const MINUTE = 60_000
 const NOW = 1_000_000 * MINUTE
@@ -237,3 +238,12 @@ test.each([
   [fmtUsd, [0, 0.00123, 0.5, 1, 1500], '$0|$0,001|$0,50|$1,00|$1,5k'],
   [tokensWord, [1, 22, 1001], 'токен|токена|токенов'],
 ])('%o at its bounds', (format, values, expected) => expect(values.map(format).join('|')).toBe(expected))
+
+test('what was spent is counted anew when another day begins, however soon after the last count', async () => {
+  vi.setSystemTime(new Date(2026, 5, 30, 23, 59, 30))
+  const usageSummary = vi.fn(() => new Promise<never>(() => {}))
+  fakeBridge({ usageSummary })
+  await renderPage(<UsagePanel />)
+  await act(() => vi.advanceTimersByTimeAsync(2 * MINUTE))
+  expect(usageSummary.mock.calls).toEqual([[false], [true]])
+})

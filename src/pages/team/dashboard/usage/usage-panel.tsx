@@ -97,13 +97,14 @@ const DAY_LOOK_MS = 60_000
 export function UsagePanel() {
   const [refreshes, setRefreshes] = useState(0)
   const day = new Date(useClock(DAY_LOOK_MS)).toDateString()
+  const [openedOn] = useState(day)
   const {
     value: summary,
     error,
     loading,
   } = useLoad(
-    // biome-ignore lint/correctness/useExhaustiveDependencies: «Сегодня» is another day after midnight
-    useCallback(() => yelto.usageSummary(refreshes > 0), [refreshes, day]),
+    // «Сегодня» is another day after midnight, also when the last count is only seconds old.
+    useCallback(() => yelto.usageSummary(refreshes > 0 || day !== openedOn), [refreshes, day, openedOn]),
     { otherwise: 'Не удалось прочитать логи использования' },
   )
   const [savedAs, setSavedAs] = useState<string>()
