@@ -95,6 +95,19 @@ test('rows are grouped, searched and filtered', async () => {
   expect(listed()).toEqual(['Вчера 1', 'Входящие письма'])
 })
 
+test('a search finds what the user has read, however he writes it, before a number in some id', async () => {
+  sessions = [row('0a404', 'Почини вход'), row('1', 'Отчёт об ошибке 404')]
+  await renderPage(<Drawer />)
+  for (const [words, found] of [
+    ['404', 'Отчёт об ошибке 404'],
+    ['отчет', 'Отчёт об ошибке 404'],
+    ['0a404', 'Почини вход'],
+  ] as const) {
+    search(words)
+    expect(texts('.session-title')).toEqual([found])
+  }
+})
+
 test('the keyboard opens a row in the workspace of its folder, whose panel says so', async () => {
   await renderPage(<Drawer />)
   await key('ArrowUp')

@@ -14,7 +14,7 @@ import { useSessionStore } from '../store/store.ts'
 import { pinnedFirst } from './layout.ts'
 import { Filters, NoRows, Notes, SearchEverywhere } from './panel-parts.tsx'
 import { RowMenu } from './row-menu.tsx'
-import { searchWords, sessionMatches } from './search.tsx'
+import { findSessions, searchWords } from './search.tsx'
 import { SessionList } from './session-list.tsx'
 import { SessionRow } from './session-row.tsx'
 import { useSessionList } from './use-session-list.ts'
@@ -62,7 +62,7 @@ export function SessionsPanel({ workspace }: { workspace: Workspace }) {
   const words = useMemo(() => searchWords(query), [query])
   const rows = useMemo(() => {
     const passes = (row: SessionListRow) => prefs.filter === 'all' || launchOf(row) === prefs.filter
-    return pinnedFirst(list.rows.filter((row) => passes(row) && sessionMatches(row, words)))
+    return pinnedFirst(findSessions(list.rows.filter(passes), words))
   }, [list.rows, prefs.filter, words])
 
   /** Another view starts at its top, without a cursor. */

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Badge, Button, ListEmpty, TextInput, tip, VirtualList } from '#pages/kit/ui'
+import { searchable } from '#shared/base'
 import type { SavedPrompt } from '#shared/library/items'
 
 const ROW_HEIGHT = 32
@@ -14,9 +15,9 @@ interface PromptListProps {
 
 export function PromptList({ prompts, editedId, onChoose, onNew }: PromptListProps) {
   const [query, setQuery] = useState('')
-  const wanted = query.trim().toLowerCase()
+  const wanted = searchable(query.trim())
   const listed = (prompts ?? []).filter(({ title, tags = [] }) =>
-    [title, ...tags].some((text) => text.toLowerCase().includes(wanted)),
+    [title, ...tags].some((text) => searchable(text).includes(wanted)),
   )
   const none = prompts?.length === 0 ? 'Промптов пока нет.' : 'Ничего не найдено.'
   return (

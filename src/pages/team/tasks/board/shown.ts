@@ -1,3 +1,4 @@
+import { searchable } from '#shared/base'
 import type { TaskRecord, TaskStatus, TeamRecord } from '#shared/team/tasks'
 
 /** A team whose work is over stands among the tasks, in the column of the status. */
@@ -22,10 +23,10 @@ interface Board {
 
 /** What the board shows of all that there is. A search also finds the tasks of teams that are not selected. */
 export function shownOf({ tasks, teams, teamId }: Board, search: string): Shown {
-  const words = search.toLowerCase().split(/\s+/).filter(Boolean)
+  const words = searchable(search).split(/\s+/).filter(Boolean)
   function isFound(...texts: readonly (string | undefined)[]) {
     if (words.length === 0) return true
-    const text = texts.join('\n').toLowerCase()
+    const text = searchable(texts.join('\n'))
     return words.every((word) => text.includes(word))
   }
   const shown: Shown = { tasks: [], teams: [], endedTeams: [] }
