@@ -82,6 +82,13 @@ test('without files there are 30 empty days', async () => {
   expect([byDay.length, bySession, today.tokensPerMin]).toEqual([30, [], 0])
 })
 
+test('what a session has spent still counts after it was archived', async () => {
+  const line = JSON.stringify({ timestamp: NOW, payload: { info: { last_token_usage: { input_tokens: 30 } } } })
+  write('work/sessions/2026/06/30/a.jsonl', line)
+  write('work/archived_sessions/b.jsonl', line)
+  expect(await total()).toBe(60)
+})
+
 test.each([
   ['claude-opus-4-1-20250805', 15 * 2.35 + 75],
   ['claude-OPUS-4-6', 5 * 2.35 + 25],

@@ -29,10 +29,12 @@ export interface TokenSources {
 }
 
 function sessionFolders({ codexAccountHomes }: TokenSources) {
-  const sessionsIn = (home: string) => join(home, 'sessions')
+  // Codex moves a session there that the user archives.
+  const sessionsIn = (home: string) => [join(home, 'sessions'), join(home, 'archived_sessions')]
+  const { YELTO_CODEX_SESSIONS_DIR: chosen } = process.env
   return {
     claude: process.env.YELTO_CLAUDE_PROJECTS_DIR || join(claudeHome(), 'projects'),
-    codex: [process.env.YELTO_CODEX_SESSIONS_DIR || sessionsIn(codexHome()), ...codexAccountHomes().map(sessionsIn)],
+    codex: [...(chosen ? [chosen] : sessionsIn(codexHome())), ...codexAccountHomes().flatMap(sessionsIn)],
   }
 }
 
