@@ -93,11 +93,13 @@ export const SearchEverywhere = ({ onPrefs }: Pick<PartProps, 'onPrefs'>) => (
 
 function whyEmpty({ entry, rows, error, hiddenBackground }: ShownList, prefs: SessionPrefs, query: string): string {
   if (!entry) return error === undefined ? 'Загрузка истории…' : 'Список не загрузился.'
-  if (query) return `Ничего не нашлось по «${query}».`
+  const { label } = PROVIDERS[prefs.filter as ProviderId] ?? PROVIDERS.generic
+  // The choice may be weeks old, and forgotten.
+  const chosen = rows.length > 0 && prefs.filter !== 'all' ? ` Показаны только сессии ${label} — выберите «Все».` : ''
+  if (query) return `Ничего не нашлось по «${query}».${chosen}`
   if (!entry.exists && !entry.degraded && rows.length === 0) {
     return 'Для этой папки ещё нет истории. Запустите Claude или Codex в воркспейсе — и беседы появятся здесь.'
   }
-  const { label } = PROVIDERS[prefs.filter as ProviderId] ?? PROVIDERS.generic
   const text = rows.length > 0 ? `Сессий ${label} здесь нет — выберите «Все».` : 'Сохранённых сессий пока нет.'
   return !prefs.background && hiddenBackground > 0 ? `${text} Фоновых запусков скрыто: ${hiddenBackground}.` : text
 }

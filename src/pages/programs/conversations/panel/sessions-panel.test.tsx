@@ -93,6 +93,10 @@ test('rows are grouped, searched and filtered', async () => {
   expect(texts('.session-name')).toEqual(['shop', 'fix/login', 'other'])
   await click('Codex')
   expect(listed()).toEqual(['Вчера 1', 'Входящие письма'])
+  search('почини')
+  expect(texts('.sessions-empty')).toEqual([
+    'Ничего не нашлось по «почини». Показаны только сессии Codex — выберите «Все». ',
+  ])
 })
 
 test('a search finds what the user has read, however he writes it, before a number in some id', async () => {
