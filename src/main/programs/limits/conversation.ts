@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import { admitProgram } from '#main/base/processes'
+import { codexMayEnd, codexTakesSessionsIn } from '#main/programs/sessions'
 import { objectOnly, parsedOrNothing } from '#shared/base'
 import { encodeFrame, platform } from '#shared/platform'
 import type { ProgramLaunch } from './launch.ts'
@@ -24,6 +25,7 @@ export interface Conversation<Answer> {
   timeoutMs: number
   /** How long the program may take to end by itself once it has answered. */
   graceMs: number
+  isCodex?: true
   refusals: Refusals
   /** The first messages; without them the program's input is closed at once. */
   hello?: readonly object[]
@@ -33,10 +35,12 @@ export interface Conversation<Answer> {
   read?(output: string): Answer | undefined
 }
 
-const running = new Set<number>()
+/** By process: whether it can be killed without harm. */
+const running = new Map<number, () => boolean>()
 
-/** Ends every program that is still being asked. */
-export const endConversations = (): Promise<void> => platform.killProcessTrees([...running])
+/** Ends every program that is still being asked, but for those that end by themselves once this process is gone. */
+export const endConversations = (): Promise<void> =>
+  platform.killProcessTrees([...running].flatMap(([pid, mayEnd]) => (mayEnd() ? pid : [])))
 
 /** Starts a program, gets one answer out of it, and leaves no process behind. */
 export function converse<Answer>(talk: Conversation<Answer>): Promise<Answer> {
@@ -53,11 +57,12 @@ export function converse<Answer>(talk: Conversation<Answer>): Promise<Answer> {
     })
     admitted(child)
     const { pid, stdin, stdout, stderr } = child
-    if (pid) running.add(pid)
+    if (pid) running.set(pid, () => !talk.isCodex || !codexTakesSessionsIn(env))
     let rest = ''
     let over = false
 
     const kill = async () => {
+      if (talk.isCodex) await codexMayEnd(env)
       // First of all: a program that ends because its input does leaves behind what it has started.
       if (pid && running.has(pid)) await platform.killProcessTree(pid)
       for (const pipe of [stdin, stdout, stderr]) pipe.destroy()

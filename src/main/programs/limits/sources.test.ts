@@ -4,12 +4,14 @@ import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { closeServer, listenOn } from '#main/base/http/testing'
+import { openDatabase } from '#main/programs/sessions'
 import { pidAlive } from '#shared/platform'
 import type { LimitItem } from '#shared/programs/limits'
 import { codexReport } from './availability/sign-in-reports.ts'
 import { createClaudePool } from './claude/pool.ts'
 import { createClaudeUsage } from './claude/vendor.ts'
 import { createCodexSource } from './codex/source.ts'
+import { endConversations } from './conversation.ts'
 import { createLimitsWatch } from './watch.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'limits-'))
@@ -82,6 +84,27 @@ test('a Codex without an answer is ended when its time is up', async () => {
   await started()
   vi.advanceTimersByTime(10_000)
   expect(await answer).toEqual({ ok: false, limits: [] })
+  await ended()
+})
+
+test('a Codex that takes earlier sessions into its database is left to that: killed, it would bar every start', async () => {
+  const state = join(folder, 'state_5.sqlite')
+  writeFileSync(state, '')
+  const database = openDatabase(state)
+  onTestFinished(() => void database.close())
+  database.exec('CREATE TABLE backfill_state (status TEXT, updated_at INTEGER)')
+  database.prepare("INSERT INTO backfill_state VALUES ('running', ?)").run(Date.now() / 1000)
+  const { path, started, ended } = program(STUBBORN)
+  const env = async () => ({ ...process.env, CODEX_HOME: folder })
+  const answer = createCodexSource({ command: () => path, version: '1', env })([])
+  await started()
+  vi.advanceTimersByTime(10_000)
+  expect(await answer).toEqual({ ok: false, limits: [] })
+  await endConversations()
+  await started()
+  const pids = readFileSync(join(folder, 'pids'), 'utf8').trim().split(' ').map(Number)
+  expect(pids.map(pidAlive)).toEqual([true, true])
+  database.exec("UPDATE backfill_state SET status = 'complete'")
   await ended()
 })
 

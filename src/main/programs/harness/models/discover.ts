@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { stripNestedSessionMarkers } from '#main/base/platform'
 import { admitProgram } from '#main/base/processes'
+import { codexMayEnd } from '#main/programs/sessions'
 import { encodeFrame, NdjsonDecoder, platform } from '#shared/platform'
 import type { ModelOption, ModelProvider } from '#shared/programs/harness'
 import { DIALOGUES } from './dialogues.ts'
@@ -52,7 +53,10 @@ export async function discoverModels(
       child.stdin.end()
       const { pid } = child
       if (pid === undefined || child.exitCode !== null) return
-      const kill = setTimeout(() => void platform.killProcessTree(pid), GRACE_MS)
+      const kill = setTimeout(async () => {
+        if (provider === 'codex') await codexMayEnd(childEnv)
+        if (child.exitCode === null && child.signalCode === null) await platform.killProcessTree(pid)
+      }, GRACE_MS)
       child.once('exit', () => clearTimeout(kill))
     }
     const fail = (error: Error) => settle(() => reject(error))

@@ -35,6 +35,7 @@ export function codexReport(command: string, env: Env): Promise<{ report: Messag
   let report: Message = {}
   return converse<{ report: Message; usage?: unknown }>({
     ...probe(command, 'app-server', env),
+    isCodex: true,
     hello: [{ id: 0, method: 'initialize', params: { clientInfo: { name: 'yeltocode', version: '1' } } }],
     take({ id, error, result }, send) {
       if (id !== 0 && id !== 1 && id !== 2) return undefined

@@ -18,6 +18,7 @@ const readCodexRateLimits = (command: string, version: string, env: Env): Promis
     env,
     timeoutMs: TIMEOUT_MS,
     graceMs: GRACE_MS,
+    isCodex: true,
     refusals: {
       late: 'Codex rate limits timeout',
       ended: (code) => `Codex App Server exited (${code ?? 'signal'})`,

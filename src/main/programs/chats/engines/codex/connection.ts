@@ -1,4 +1,5 @@
 import { type Place, startProgram } from '#main/base/processes'
+import { codexMayEnd, codexTakesSessionsIn } from '#main/programs/sessions'
 import { objectOrEmpty, withDeadline } from '#shared/base'
 import { type Fields, firstText } from '../fields.ts'
 import { startupErrorText } from '../program.ts'
@@ -29,6 +30,7 @@ export function connect(path: string, args: string[], place: Place, { onMessage,
   const waiting = new Map<unknown, { resolve(result: Fields): void; reject(error: Error): void }>()
   let lastId = 0
   let closedBy: string | undefined
+  let hasSpoken = false
 
   function close(reason: string) {
     closedBy = reason
@@ -36,6 +38,7 @@ export function connect(path: string, args: string[], place: Place, { onMessage,
   }
 
   program.onMessage(({ id, method, params, result, error }) => {
+    hasSpoken = true
     if (closedBy) return
     if (typeof method === 'string') onMessage({ id: id ?? undefined, method, params: objectOrEmpty(params) })
     else if (error) waiting.get(id)?.reject(new Error(firstText(objectOrEmpty(error).message, JSON.stringify(error))))
@@ -66,7 +69,9 @@ export function connect(path: string, args: string[], place: Place, { onMessage,
 
     kill() {
       close('Codex остановлен')
-      program.kill()
+      // Once it has spoken it may be at work, which has to stop now.
+      if (!hasSpoken && codexTakesSessionsIn(place.env)) void codexMayEnd(place.env).then(() => program.kill())
+      else program.kill()
     },
   }
 }
