@@ -138,8 +138,9 @@ export class EventPath {
 
     if (type === 'turn.end') this.tellTurnEnd({ ...meta, status: before.status }, event)
     if (type === 'permission.request') this.deps.attention(attentionFor(meta, event), meta)
-    else if (type === 'permission.resolved' && !isAsking) this.deps.attentionDrop(chatId)
-    else if (type === 'turn.start' || (type === 'turn.end' && !isAsking)) this.callForTurn(meta, event)
+    else if (isAsking) return
+    else if (type === 'permission.resolved') this.deps.attentionDrop(chatId)
+    else if (type === 'turn.start' || type === 'turn.end') this.callForTurn(meta, event)
   }
 
   private callForTurn(meta: ChatMeta, event: ChatEvent<'turn.start' | 'turn.end'>) {

@@ -52,7 +52,12 @@ export function changeBy(meta: ChatMeta, event: ChatEvent, engine?: ChatEngine):
         ? { nativeSessionId: event.sessionId }
         : undefined
     case 'turn.start':
-      return { status: 'working', updatedAt: event.ts, title: titleAfter(meta, event.text) }
+      return {
+        // What a helper asks stays open while the agent goes on by itself.
+        status: engine?.pendingRequests.length ? 'needs_you' : 'working',
+        updatedAt: event.ts,
+        title: titleAfter(meta, event.text),
+      }
     case 'permission.request':
       return { status: 'needs_you', updatedAt: event.ts }
     case 'permission.resolved':

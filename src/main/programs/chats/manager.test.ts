@@ -168,6 +168,16 @@ test('a timer that fails again and again calls the user once, until something el
   expect(counts).toEqual([1, 2, 2, 3, 4, 5, 6])
 })
 
+test('what a helper asks waits for the user also while the agent goes on by itself', async () => {
+  const { manager, deps, thread, say } = createTestManager()
+  const engine = await say(await thread())
+  engine.end()
+  engine.ask('r')
+  deps.attentionDrop.mockClear()
+  engine.emit({ type: 'turn.start', turnId: 'own', text: '', source: 'self' })
+  expect([manager.get(engine.chatId)?.status, deps.attentionDrop.mock.calls]).toEqual(['needs_you', []])
+})
+
 test('the record follows a program that changes its mode by itself, until another takes its place', async () => {
   const { manager, say, thread } = createTestManager()
   const id = await thread({ permissionMode: 'plan' })
