@@ -3,6 +3,9 @@ import type { ChatEngineId } from '#shared/programs/chats'
 import { failureText, harnessLabel, type ProgramFailure, programFailure } from '#shared/programs/harness'
 import { maskText } from '#shared/secrets'
 
+export const WORK_ENDED =
+  'Программа агента завершена, а с ней и всё, что он оставил работать: серверы, помощники, таймеры. Если это ещё нужно, попросите его продолжить.'
+
 /** Some services answer with a record, which a program then shows as it is. */
 const wordsOf = (said: string): string =>
   textOnly(objectOrEmpty(objectOrEmpty(parsedOrNothing(said)).error).message) ?? said

@@ -32,6 +32,7 @@ import type { ChatManagerDeps } from './deps.ts'
 import type { KillReason } from './engine.ts'
 import { EventPath } from './event-path.ts'
 import { attentionOf } from './event-rules.ts'
+import { WORK_ENDED } from './failures.ts'
 import { handOver } from './hand-over.ts'
 import { LiveChats } from './live-chats.ts'
 import { isAtWork, isUsers, metaWith, safeChatId } from './meta.ts'
@@ -45,8 +46,6 @@ import { turnsText } from './turns-text.ts'
 const REMOVE_WAIT_MS = 5000
 
 const STILL_ANSWERING = 'агент ещё отвечает — дождитесь конца хода или нажмите «Стоп»'
-const WORK_ENDED =
-  'Программа агента завершена, а с ней и всё, что он оставил работать: серверы, помощники, таймеры. Если это ещё нужно, попросите его продолжить.'
 
 const refuse = (error: string): ChatSendResult => ({ ok: false, error })
 

@@ -216,6 +216,14 @@ test('a timer that the agent has set is known until it has begun its turn', asyn
   expect([chat.all('turn.end')[1]?.text, chat.engine.goesOnLater]).toEqual(['проснулся', false])
 })
 
+test('whoever relies on a timer hears that the program has ended with it', async () => {
+  const chat = standIns.open('claude')
+  await chat.turn('разбуди 600')
+  process.kill(standIns.runs('claude')[0]?.pid ?? expect.fail(), 'SIGKILL')
+  expect(await until(() => chat.all('error')[0])).toMatchObject({ message: expect.stringContaining('таймеры') })
+  expect(chat.view().status).toBe('error')
+})
+
 test("a message waits for a long turn of the program's own, and gets its own answer", async () => {
   const chat = standIns.open('claude')
   await chat.turn('привет')

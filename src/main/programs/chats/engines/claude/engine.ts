@@ -5,6 +5,7 @@ import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
 import { isModelName } from '#shared/programs/harness'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
+import { WORK_ENDED } from '../../failures.ts'
 import { type Fields, isOwnTool, withoutSecrets } from '../fields.ts'
 import { applyOptions } from '../options.ts'
 import { createOutlet, DENY } from '../outlet.ts'
@@ -206,6 +207,8 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   function exited(exit: Exit, killed: boolean) {
     claude = undefined
     ownTurn.end()
+    // Whoever ends it says so himself.
+    const leftWork = !killed && run.jobs.length + run.timers > 0
     if (turn) {
       for (const event of parser.closeTools(Date.now())) emit(event)
       endTurn({
@@ -217,6 +220,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
       decline(requests)
       if (exit.code && !killed) emit({ type: 'error', message: exitError(exit) })
     }
+    if (leftWork) emit({ type: 'error', message: WORK_ENDED, fatal: true })
   }
 
   /** Claude Code deletes sessions that rest for a month. */
