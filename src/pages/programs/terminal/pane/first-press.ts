@@ -1,18 +1,23 @@
 import type { PaneCore } from './core.ts'
-import { isMouseReport } from './terminal-data.ts'
+import { isMouseReport, reportsDrag } from './terminal-data.ts'
 
 /**
- * Tells which reports of the mouse are kept from an agent: those of a press that only brings its terminal the keyboard. A
- * click on a message of OpenCode opens a menu whose first entry takes back the agent's changes, and there goes what is typed
- * next.
+ * Keeps from an agent a click that only brings its terminal the keyboard: one on a message of OpenCode opens a menu whose
+ * first entry takes back the agent's changes, and there goes what is typed next. A press that goes on as a drag selects
+ * text, which agents do themselves, so they hear of it then.
  */
-export function watchFirstPress({ host, signal, inputBox }: PaneCore): (data: string) => boolean {
+export function withoutFirstClick(
+  { host, signal, inputBox }: PaneCore,
+  take: (data: string) => void,
+): (data: string) => void {
   let bringsKeyboard = false
+  let press: string | undefined
   // By the time of "mousedown" the pane may have the keyboard.
   host.addEventListener(
     'pointerdown',
     () => {
       bringsKeyboard = !host.contains(document.activeElement) && inputBox.runsAgent()
+      press = undefined
     },
     { capture: true, signal },
   )
@@ -22,5 +27,13 @@ export function watchFirstPress({ host, signal, inputBox }: PaneCore): (data: st
       bringsKeyboard = false
     })
   addEventListener('mouseup', end, { capture: true, signal })
-  return (data) => bringsKeyboard && isMouseReport(data)
+  return (data) => {
+    if (!bringsKeyboard || !isMouseReport(data)) take(data)
+    else if (!reportsDrag(data)) press ??= data
+    else {
+      bringsKeyboard = false
+      if (press) take(press)
+      take(data)
+    }
+  }
 }

@@ -322,24 +322,31 @@ test('the right button belongs to a program that reads the mouse, unless Shift i
   expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '<paste>kill</paste>')
 })
 
-test('a press that only brings an agent the keyboard is not for it, the next one is', async () => {
-  const { bridge, type } = await open({ pane: { agent: 'codex' }, bridge: live({ launch: { agent: 'codex' } }) })
+test('a click that only brings an agent the keyboard is not for it; the next one is, and a drag that selects text', async () => {
+  const ptyInput = vi.fn()
+  const { type } = await open({
+    pane: { agent: 'codex' },
+    bridge: { ...live({ launch: { agent: 'codex' } }), ptyInput },
+  })
   await print('\x1b[?1000h', 101)
   const { host } = inputDrops.get('p1')!
   const focused = vi.spyOn(document, 'activeElement', 'get')
   onTestFinished(() => focused.mockRestore())
-  const clickFrom = async (element: Element) => {
+  const click = ['\x1b[<0;10;5M', '\x1b[<0;10;5m']
+  const drag = ['\x1b[<0;10;5M', '\x1b[<32;12;5M', '\x1b[<32;14;5M', '\x1b[<0;14;5m']
+  const pressFrom = async (element: Element, reports: string[]) => {
     focused.mockReturnValue(element)
     host.dispatchEvent(new Event('pointerdown'))
     focused.mockReturnValue(host)
-    for (const report of ['\x1b[<0;10;5M', '\x1b[<0;10;5m']) type(report)
+    for (const report of reports) type(report)
     dispatchEvent(new MouseEvent('mouseup'))
     await pass()
   }
-  await clickFrom(document.body)
-  expect(bridge.ptyInput).not.toHaveBeenCalled()
-  await clickFrom(host)
-  expect(bridge.ptyInput).toHaveBeenCalledTimes(2)
+  await pressFrom(document.body, click)
+  expect(ptyInput).not.toHaveBeenCalled()
+  await pressFrom(host, click)
+  await pressFrom(document.body, drag)
+  expect(ptyInput.mock.calls.map(([, data]) => data)).toEqual([...click, ...drag])
 })
 
 test('an agent hears nothing of a right press: it would paste as well', async () => {

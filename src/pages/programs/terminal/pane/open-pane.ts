@@ -8,7 +8,7 @@ import type { PaneCore, PanePage, PaneState, Widget } from './core.ts'
 import { followFocus } from './cursor.ts'
 import { onPaneData, onPaneExit, unwatchPane, watchPane } from './fan-out.ts'
 import { takeDrops } from './file-drop.ts'
-import { watchFirstPress } from './first-press.ts'
+import { withoutFirstClick } from './first-press.ts'
 import { createFitting } from './fitting.ts'
 import { openImages } from './image-click.ts'
 import { createInput } from './input.ts'
@@ -79,10 +79,7 @@ function registerPane(core: PaneCore): void {
 function listenToWidget(core: PaneCore): void {
   const { paneId, page, widget, input } = core
   const { term } = widget
-  const isOfFirstPress = watchFirstPress(core)
-  const take = (data: string): void => {
-    if (!isOfFirstPress(data)) input.onTypedData(data)
-  }
+  const take = withoutFirstClick(core, input.onTypedData)
   const listeners = [
     term.onData(take),
     // Reports of the old mouse protocol come this way.

@@ -9,6 +9,9 @@ const ANSWER_RE = /\x1b\[[IO]|\x1b\[\??\d+;\d+R|\x1b\[[?>]?[\d;]*c|\x1bP[\s\S]*?
 export const isMouseReport = (data: string): boolean =>
   data.startsWith('\x1b') && data.replace(MOUSE_REPORT_RE, '') === ''
 
+/** The mouse moves with a button held down. */
+export const reportsDrag = (data: string): boolean => /^\x1b\[(?:<(?:3[2-9]|[45]\d|6[0-3]);|M[@-_])/.test(data)
+
 /** A mouse report in the X10 form has one byte for each number, also beyond column 95, where it is no UTF-8. */
 export const isBinaryReport = (data: string): boolean => isMouseReport(data) && /[\x80-\xff]/.test(data)
 
