@@ -785,6 +785,17 @@ describe('input while an agent program starts', () => {
     expect(view().sleep).toBeNull()
   })
 
+  test.each([
+    ['as one paste', '\x1b[?2004h', '\x1b[200~раз\nдва\x1b[201~'],
+    ['in one line where it would run each', '', 'раз два'],
+  ])('a shell gets a dragged text of several lines %s', async (_, mode, given) => {
+    const { bridge } = await open({ bridge: live() })
+    await print(`${mode}$ `, 101)
+    inputDrops.get('p1')?.drop('раз\nдва')
+    await pass(20)
+    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', given)
+  })
+
   test('a line that is begun while the agent starts comes behind what the application has it go on with', async () => {
     const answers: ((stage: StartStage) => void)[] = []
     const paneStartStage = vi.fn(() => new Promise<StartStage>((resolve) => answers.push(resolve)))

@@ -192,8 +192,9 @@ export function createSleep(core: PaneCore): Sleep {
   }
 
   const sendDraft = ({ draft, behind = 0 }: TypedState): void => {
-    // The program may not have drawn yet that it takes pastes.
-    core.input.sendInput(wrapPaste(draft))
+    // A new program may not have told yet that it takes pastes. A shell that takes none would run the lines one by one.
+    const takesLines = runsAgent() || wakeState !== 'starting' || core.widget.term.modes.bracketedPasteMode
+    core.input.sendInput(wrapPaste(takesLines ? draft : draft.replaceAll('\n', ' ')))
     const moves = Array.from(draft.slice(draft.length - behind), () => CURSOR_LEFT).join('')
     if (moves) core.input.sendInput(moves)
   }
