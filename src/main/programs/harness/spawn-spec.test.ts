@@ -47,6 +47,7 @@ it('opens a plain shell in the home folder when the folder of the pane is gone',
 it('layers the environment: secrets below the network, both below the pane’s own variables', () => {
   vi.stubEnv('http_proxy', 'user')
   vi.stubEnv('POWERSHELL_UPDATECHECK', 'Default')
+  vi.stubEnv('COLORTERM', undefined)
   vi.stubEnv('claude_code_session_id', 'outer')
   const services = { storedSecretEnv: () => ({ API_KEY: 'k', HTTP_PROXY: 'library', YELTO_PANE_ID: 'library' }) }
   const guard = { env: { HTTP_PROXY: 'guard', CLAUDE_CONFIG_DIR: '/account' } }
@@ -56,6 +57,7 @@ it('layers the environment: secrets below the network, both below the pane’s o
     CLAUDE_CONFIG_DIR: '/account',
     API_KEY: 'k',
     POWERSHELL_UPDATECHECK: 'Default',
+    COLORTERM: 'truecolor',
     CLAUDE_CODE_DISABLE_AGENT_VIEW: '1',
     YELTO_PANE_ID: 'p1',
     YELTO_WORKSPACE_ID: 'w1',
