@@ -1,8 +1,9 @@
 import { platformId } from '#pages/kit/system'
 import { tellUser } from '#pages/kit/ui'
-import { harnessOf } from '#shared/programs/harness'
+import { harnessOf, programCan } from '#shared/programs/harness'
 import type { PaneCore } from './core.ts'
 import { quotePath } from './path-quoting.ts'
+import { leaveText } from './sleep.ts'
 
 /** Keys wait for the paths; a site may take longer to give its picture. */
 const HOLD_MS = 3000
@@ -62,9 +63,13 @@ export function takeDrops(core: PaneCore): void {
   }
 
   /** A custom command may well be a shell. */
-  const runsPosixShell = (): boolean => {
-    const harness = harnessOf(page.pane())
-    return platformId() !== 'win32' && (!harness || harness === 'generic')
+  const runsAgent = (): boolean => (harnessOf(page.pane()) ?? 'generic') !== 'generic'
+
+  /** Most agents ignore a paste while they ask. */
+  const give = (text: string): void => {
+    const waits = core.sleep.isAsked && runsAgent() && !programCan(harnessOf(page.pane()), 'keepsPastes')
+    if (waits) leaveText(core.paneId, text)
+    else core.clipboard.pasteText(text)
   }
 
   const handleDrop = async (files: readonly File[], raw: string): Promise<void> => {
@@ -76,10 +81,10 @@ export function takeDrops(core: PaneCore): void {
     }, HOLD_MS)
     const paths = await droppedPaths(files, raw)
     clearTimeout(holding)
-    const posixShell = runsPosixShell()
+    const posixShell = platformId() !== 'win32' && !runsAgent()
     put(() => {
       if (state.disposed || paths.length === 0) return
-      core.clipboard.pasteText(`${paths.map((path) => quotePath(path, posixShell)).join(' ')} `)
+      give(`${paths.map((path) => quotePath(path, posixShell)).join(' ')} `)
     })
     if (state.disposed) return
     if (paths.length === 0) return void tellUser(NOTHING_TAKEN)

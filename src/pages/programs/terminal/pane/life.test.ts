@@ -771,17 +771,29 @@ describe('input while an agent program starts', () => {
   test.each([
     ['the application puts into the line', typeIntoPane],
     ['was dragged there', (paneId: string, text: string) => inputDrops.get(paneId)?.drop(text)],
+    [
+      'is the path of a file dropped there',
+      (paneId: string, path: string) => {
+        const dataTransfer = { types: ['Files'], files: [new File([], path.trim())], getData: () => '' }
+        inputDrops.get(paneId)?.host.dispatchEvent(Object.assign(new Event('drop'), { dataTransfer }))
+      },
+    ],
   ])('a text that %s answers no question', async (_, give) => {
-    const { bridge, type, view, reach } = await startAgent({ pane: { agent: 'codex' }, bridge: live() })
+    const pathForFile = ({ name }: File) => name
+    const { bridge, type, view, reach } = await startAgent({
+      pane: { agent: 'codex' },
+      bridge: { ...live(), pathForFile },
+    })
     await reach('ready')
     await reach('asking')
-    give('p1', '[браузер p1] ')
+    useAgentStatusStore.getState().apply({ paneId: 'p1', status: 'waiting', event: 'PermissionRequest', ts: 1 })
+    give('p1', '/a.txt ')
     await pass(20)
     expect(view().sleep).toMatchObject({ state: 'asking', isDraft: true })
     type('y')
     expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'y')
     await reach('ready')
-    expect(vi.mocked(bridge.ptyInput!).mock.calls.slice(1)).toEqual([['p1', '[браузер p1] ']])
+    expect(vi.mocked(bridge.ptyInput!).mock.calls.slice(1)).toEqual([['p1', '/a.txt ']])
     expect(view().sleep).toBeNull()
   })
 

@@ -105,6 +105,8 @@ export interface Sleep {
   readonly waking: boolean
   /** Typed input waits for a program. */
   readonly holding: boolean
+  /** The program waits for an answer of the user. */
+  readonly isAsked: boolean
   /** The key is for the program though it still starts: it answers what it shows, or breaks the start off. */
   letsThrough(data: string): boolean
   takeSleepInput(data: string): void
@@ -500,6 +502,9 @@ export function createSleep(core: PaneCore): Sleep {
     },
     get holding() {
       return held !== undefined
+    },
+    get isAsked() {
+      return isAsked()
     },
     letsThrough(data) {
       // The old program may still show a question.
