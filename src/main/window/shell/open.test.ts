@@ -136,4 +136,7 @@ test('text of a terminal resolves against the folder of its pane, then home', as
   expect(await pathResolve('`src/main.ts`', folder)).toMatchObject({ exists: true, isDir: false, path })
   expect(await pathResolve(`file://${path}`, '/')).toMatchObject({ path })
   expect(await pathResolve('src/none.ts', folder)).toEqual({ exists: false, isDir: false, path: '' })
+  const quoted = file('Проект "Сайт"')
+  expect(await pathResolve(quoted, folder)).toMatchObject({ path: quoted })
+  expect(await pathResolve(`${path}'`, folder)).toMatchObject({ path })
 })

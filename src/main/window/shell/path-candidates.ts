@@ -15,10 +15,8 @@ function pathOfFileAddress(text: string): string | undefined {
 
 /** The local paths that a piece of text may denote, the likeliest first. */
 export function pathCandidates(text: string, cwd: string): string[] {
-  const bare = text
-    .trim()
-    .replace(/^["'`]+|["'`]+$/g, '')
-    .trim()
+  const written = text.trim()
+  const bare = written.replace(/^["'`]+|["'`]+$/g, '').trim()
   if (!bare || bare.length > TEXT_MAX || bare.includes('\0') || isNetworkPath(bare)) return []
 
   const found: string[] = []
@@ -28,6 +26,8 @@ export function pathCandidates(text: string, cwd: string): string[] {
     if (!isNetworkPath(candidate) && !found.includes(candidate)) found.push(candidate)
   }
 
+  // A folder's own name may end with a quote.
+  if (isAbsolute(written)) add(written)
   const path = /^file:\/\//i.test(bare) ? pathOfFileAddress(bare) : bare
   if (path === undefined) return []
   if (/^~[/\\]/.test(path)) add(resolve(homedir(), path.slice(2)))
