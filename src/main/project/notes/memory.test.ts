@@ -174,6 +174,15 @@ test('a quit waits for the edit that a closing window handed over', async () => 
   expect(files()).toEqual({ 'a.md': 'last words' })
 })
 
+test('what windows hand over at the end is written, though the notes of many copies are still being joined', async () => {
+  const { requests, quit } = createProjectNotes({ join: () => new Promise(() => {}) })
+  void requests['memory:list'](root)
+  for (const { run } of quit.first) run()
+  for (const name of ['a', 'b']) void requests['memory:rescue'](root, name, 'last words', '')
+  await quit.finals.find(({ name }) => name === 'lastNotes')?.run()
+  expect(files()).toEqual({ 'a.md': 'last words', 'b.md': 'last words' })
+})
+
 describe('the server', () => {
   let end: () => void
   beforeEach(async () => {

@@ -23,7 +23,6 @@ export function createProjectNotes({ join }: ProjectNotesDeps) {
   // In turn: a note that is opened right after it was left has to read as it was saved, and two writes of one note
   // must not mix.
   const queue = serialQueue()
-  const { settled } = queue
   const inProject = <T>(root: string, job: () => Promise<T>): Promise<T> =>
     queue.run(async () => {
       await join(root)
@@ -33,6 +32,9 @@ export function createProjectNotes({ join }: ProjectNotesDeps) {
         await join(root)
       }
     })
+  /** What windows hand over when the application ends: it has no time left to join the notes of many copies. */
+  const lastEdits = serialQueue()
+  let ending = false
   let stopServer: (() => void) | undefined
 
   async function startServer() {
@@ -51,8 +53,10 @@ export function createProjectNotes({ join }: ProjectNotesDeps) {
       'memory:delete': (root, name) => inProject(root, async () => deleteMemory(root, await listedName(root, name))),
       'memory:write': (root, name, content) =>
         inProject(root, async () => writeMemory(root, await listedName(root, name), content)),
-      'memory:rescue': (root, name, content, base) =>
-        inProject(root, async () => rescueMemory(root, await listedName(root, name), content, base)),
+      'memory:rescue': (root, name, content, base) => {
+        const rescue = async () => rescueMemory(root, await listedName(root, name), content, base)
+        return ending ? lastEdits.run(rescue) : inProject(root, rescue)
+      },
       'memory:create': (root, typed, content) =>
         inProject(root, async () => {
           const name = checkedName(typed)
@@ -61,10 +65,19 @@ export function createProjectNotes({ join }: ProjectNotesDeps) {
     },
     start: [{ name: 'memory', needs: ['window'], run: startServer }],
     quit: {
+      first: [
+        {
+          name: 'notes',
+          run() {
+            ending = true
+          },
+        },
+      ],
       finals: [
         { name: 'memoryServer', run: () => stopServer?.() },
         // Pages hand over their edits as they close, which is after the saves have begun.
-        { name: 'notes', run: settled },
+        { name: 'lastNotes', run: lastEdits.settled },
+        { name: 'notes', run: queue.settled },
       ],
     },
   } satisfies Subsystem
