@@ -4,14 +4,14 @@ import { locate } from '#main/base/platform'
 import { isTrusted, untrustedSettings } from '#main/base/trust'
 import { fileFailure, platform } from '#shared/platform'
 import { type CanonSession, renderDigest } from '#shared/programs/canon'
-import type { ChatEngineId, ChatMeta, ChatSendResult, ChatTurn, TurnSource } from '#shared/programs/chats'
+import type { ChatEngineId, ChatEvent, ChatMeta, ChatSendResult, ChatTurn, TurnSource } from '#shared/programs/chats'
 import { harnessLabel } from '#shared/programs/harness'
 import { stageAttachments } from './attachments.ts'
 import { patchedMeta } from './chat-rules.ts'
 import type { ChatManagerDeps } from './deps.ts'
 import type { ChatEngine, EngineTurn } from './engine.ts'
 import type { EventPath } from './event-path.ts'
-import { explain } from './failures.ts'
+import { explain, WORK_ENDED } from './failures.ts'
 import { handOver } from './hand-over.ts'
 import { conversationOf, foldEvents, recallOf, rememberedTurns } from './history.ts'
 import { prepareLaunch, projectFolder } from './launch.ts'
@@ -45,6 +45,15 @@ async function realEngines(engine: ChatEngineId) {
   if (!(await locate(engine))) await platform.prepareEnvironment()
   return (await import('./engines/index.ts')).createChatEngine
 }
+
+const turnsOf = async (chatId: string, events: readonly ChatEvent[]): Promise<ChatTurn[]> =>
+  rememberedTurns((await foldEvents(chatId, events)).turns)
+
+/** Since the last turn. */
+const toldOfEndedWork = (events: readonly ChatEvent[]): boolean =>
+  events
+    .slice(events.findLastIndex(({ type }) => type === 'turn.start') + 1)
+    .some((event) => event.type === 'error' && event.message === WORK_ENDED)
 
 export interface Turn {
   chatId: string
@@ -87,7 +96,10 @@ export class Delivery {
       }
       const { turn, refs, warnings } = await this.compose(chatId, text, attachments)
       try {
-        turn.recall = recallOf(await this.turnsBefore(chatId, RECALLED_EVENTS), turn.text, place.endedWork)
+        const { events } = await this.events.readTail(chatId, RECALLED_EVENTS)
+        // The user has read it, and may say no more than "go on".
+        place.endedWork ||= toldOfEndedWork(events)
+        turn.recall = recallOf(await turnsOf(chatId, events), turn.text, place.endedWork)
         this.requireCurrent(chatId, place)
         place.turn = turn
         this.events.expectTurn(chatId, { turnId: turn.turnId, refs, source, messageId })
@@ -115,13 +127,8 @@ export class Delivery {
 
   /** The conversation as the journal has it. */
   async history(chatId: string): Promise<CanonSession> {
-    const turns = await this.turnsBefore(chatId, HISTORY_EVENTS)
-    return conversationOf(this.records.require(chatId), turns)
-  }
-
-  private async turnsBefore(chatId: string, events: number): Promise<ChatTurn[]> {
-    const tail = await this.events.readTail(chatId, events)
-    return rememberedTurns((await foldEvents(chatId, tail.events)).turns)
+    const { events } = await this.events.readTail(chatId, HISTORY_EVENTS)
+    return conversationOf(this.records.require(chatId), await turnsOf(chatId, events))
   }
 
   /** A chat may rest for months, and its program throws old sessions away. */

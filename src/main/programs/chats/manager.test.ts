@@ -337,14 +337,17 @@ test('whoever comes back to a chat reads that its timers have ended with the app
   for (const { chatId } of [loop, resting]) await manager.update(chatId, { unread: false })
   Object.assign(loop, { goesOnLater: true })
   await manager.dispose()
-  const next = createTestManager().manager
-  await next.init()
+  const next = createTestManager()
+  await next.manager.init()
   const read = async ({ chatId }: FakeEngine) => {
-    const { meta, events } = await next.load(chatId)
+    const { meta, events } = await next.manager.load(chatId)
     return [meta.unread, reduceChatEvents(chatId, events).lastError]
   }
   expect(await read(loop)).toEqual([true, expect.stringContaining('таймеры')])
   expect(await read(resting)).toEqual([undefined, undefined])
+  // The agent must know it too: he may only tell it to go on.
+  const recalls = [await next.say(loop.chatId), await next.say(resting.chatId)].map(({ turns }) => turns[0]?.recall)
+  expect(recalls).toEqual([expect.stringContaining('таймеры'), undefined])
 })
 
 test('a message of the last moment starts no program', async () => {
