@@ -110,7 +110,8 @@ export class LiveChats {
   }
 
   /** The next turn gets another program in the place of the chat's present one. */
-  isBehind(chatId: string): boolean {
+  async isBehind(chatId: string): Promise<boolean> {
+    await this.places.get(chatId)?.optionChanges
     return this.places.get(chatId)?.isBehind ?? false
   }
 

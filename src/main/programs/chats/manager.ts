@@ -196,14 +196,15 @@ export class ChatManager {
     const command = parseSlash(text)
     const isClearing = command?.name === 'clear'
     if (isClearing && command.args) return refuse('Отправьте /clear отдельно, а остальное — следующим сообщением')
-    const endsProgram = isClearing || this.live.isBehind(chatId)
-    if (this.isBusy(chatId) || (endsProgram && this.hasOwnTurn(chatId))) return refuse(STILL_ANSWERING)
+    if (this.isBusy(chatId)) return refuse(STILL_ANSWERING)
 
     const options = changedOptions(input, meta)
     const stopping = new AbortController()
     const deliver = async () => {
       if (Object.keys(options).length > 0) await this.update(chatId, options)
+      const endsProgram = isClearing || (await this.live.isBehind(chatId))
       if (this.isDisposed) return refuse('Приложение закрывается')
+      if (endsProgram && this.hasOwnTurn(chatId)) return refuse(STILL_ANSWERING)
       if (isClearing) return this.clear(chatId, input.messageId)
       const { messageId } = input
       return this.delivery.deliver({ chatId, text, attachments, source, messageId, stopped: stopping.signal })

@@ -369,11 +369,17 @@ test.each<(typeof ENDS_PROGRAM)[number]>([
       return manager.send({ chatId, text: 'ещё' })
     },
   ],
+  [
+    'chooses other effort with his message',
+    (manager, chatId) => manager.send({ chatId, text: 'ещё', effort: 'high' }),
+  ],
 ])("whoever %s during a turn of the agent's own is told to wait, and it goes on", async (_, act) => {
   const { manager, thread, say } = createTestManager()
   const engine = await say(await thread())
   engine.end()
   engine.isOnItsOwn = true
+  // Claude Code can't take some options in place while it has timers.
+  engine.setOptions.mockRejectedValue(new Error('later'))
   engine.emit({ type: 'turn.start', turnId: 'own', text: '', source: 'self' })
   const answer = await act(manager, engine.chatId).catch((error: Error) => ({ ok: false, error: error.message }))
   expect(answer).toMatchObject({ ok: false, error: expect.stringMatching(/дождитесь/) })
