@@ -32,6 +32,10 @@ const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low
 const HEADER = /^\s*>_ OpenAI Codex \(v/
 /** Below the input line, which stays in view, the user looks for words of the conversation: the keys go there. */
 const SEARCH = /^Find: /
+/** Below it while the user has text of the conversation selected: what stands in the line is dim then as its hint is. */
+const SELECTION = /^\^c copy\b/
+/** Cut where the pane is narrow. */
+const HINT = 'Ask Codex to do anything'
 const WAITS_FOR_START = /^Waiting for startup\b/
 const NET_FAILURE = /^■\s+(stream disconnected before completion.*)$/i
 const STOPPED = /^■\s+(Conversation interrupted\b.*)$/i
@@ -87,8 +91,11 @@ export function codexInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
   const end = rows.findIndex((row, at) => at > input && isRule(row))
   const isSearching = end >= 0 && rows.slice(end + 1).some((row) => SEARCH.test(row.trim()))
   if (input < 0 || isSearching) return null
-  const secondLine = isRule(rows[input + 1] ?? '') ? '' : undimmed[input + 1]
-  return !undimmed[input]?.replace(/[›❯]/, '').trim() && !secondLine?.trim()
+  const isSelected = rows.slice(input + 1).some((row) => SELECTION.test(row.trim()))
+  const typed = isSelected ? rows : undimmed
+  const firstLine = typed[input]?.replace(/[›❯]/, '').trim() ?? ''
+  const secondLine = isRule(rows[input + 1] ?? '') ? '' : typed[input + 1]
+  return (isSelected ? HINT.startsWith(firstLine) : !firstLine) && !secondLine?.trim()
 }
 
 /**

@@ -117,6 +117,11 @@ it('tells the dim hint of Codex from a draft', () => {
   expect(codexInputEmpty(CODEX.ready, CODEX.ready)).toBe(true)
   expect(codexInputEmpty(['›', '  вторая строка'], ['›', '  вторая строка'])).toBe(false)
   expect(codexInputEmpty(CODEX.searching, undimmed)).toBeNull()
+  // Both are dim while text is selected.
+  const selected = CODEX.framed.with(-1, '  ^c copy · enter copy & follow · esc clear')
+  expect(codexInputEmpty(selected, undimmed)).toBe(true)
+  const draft = selected.map((row) => row.replace('Ask Codex to do anything', 'черновик'))
+  expect(codexInputEmpty(draft, undimmed)).toBe(false)
 })
 
 it.each([
