@@ -194,8 +194,9 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       env: {
         // PowerShell 7.6 ends with an error when its update banner does not fit into a narrow pane
         POWERSHELL_UPDATECHECK: 'Off',
-        // with only 256 colours OpenCode takes "bright white" for white, which is the colour of the text in a light theme
-        COLORTERM: 'truecolor',
+        // with only 256 colours OpenCode takes "bright white" for white, which is the colour of the text in a light theme;
+        // for Codex the terminal's table of them is made to fit the theme
+        ...(!isCodex && { COLORTERM: 'truecolor' }),
         // a left arrow would move the conversation into a server for all panes, which ends with the first one that needed it
         CLAUDE_CODE_DISABLE_AGENT_VIEW: '1',
         // the agent and what it starts must not run programs of the project folder by their bare names
