@@ -268,7 +268,8 @@ test('the badge follows the release, asks for one only when none runs, and stops
 })
 
 test('an agent without a copy says so in its header; where there can be none, only when it has a neighbour', async () => {
-  const bridge = fakeBridge({})
+  const paneSubmit = vi.fn()
+  const bridge = fakeBridge({ paneSubmit, parallelInstructions: async () => '' })
   onTestFinished(startParallelSync())
   const pane: Pane = { id: 'p', title: '', agent: 'claude' }
   const page = await renderPage(<PaneCopyBadge pane={pane} />)
@@ -282,11 +283,12 @@ test('an agent without a copy says so in its header; where there can be none, on
 
   workWith()
   become({ noCopy: { reason: 'eslint', failed: true } })
-  expect(page.textContent).toBe('без своей копии')
+  await press('без своей копии')
   become({ noCopy: { reason: 'папка не под git', failed: false } })
   expect(page.textContent).toBe('')
   workWith({ id: 'q', title: '', agent: 'codex', cwd: '/app/' }, { id: 's', title: '', agent: 'shell' })
-  expect(page.textContent).toBe('общая папка')
+  await press('общая папка')
+  expect(paneSubmit).not.toHaveBeenCalled()
   workWith({ id: 'q', title: '', agent: 'codex', cwd: '/elsewhere' })
   expect(page.textContent).toBe('')
 })

@@ -7,6 +7,8 @@ interface Badge {
   text: string
   tone: 'busy' | 'warn' | 'ok' | ''
   tip: string
+  /** A press asks the agent for nothing. */
+  onlyTells?: boolean
 }
 
 const RELEASE_ON_CLICK = 'Клик — попросить агента выпустить работу на прод.'
@@ -20,20 +22,25 @@ const OWN_COPY: Badge = {
   tip: `Окно работает в своей копии проекта: соседние окна ему не мешают, а в основную папку работа попадает только при выпуске.\n${RELEASE_ON_CLICK}`,
 }
 
-/** `isShared`: another agent works in the same folder. */
+/**
+ * `isShared`: another agent works in the same folder. Who presses these words wants to know what they mean: an agent that
+ * was asked for a release might roll out whatever else lies in that folder.
+ */
 function withoutCopyBadge({ reason, failed }: NoCopy, isShared: boolean): Badge | undefined {
   if (failed) {
     return {
       text: 'без своей копии',
       tone: 'warn',
-      tip: `Своя копия проекта не получилась: ${reason}. Окно работает прямо в основной папке, и соседние окна могут ему мешать. Устраните причину и перезапустите окно.\n${RELEASE_ON_CLICK}`,
+      tip: `Своя копия проекта не получилась: ${reason}. Окно работает прямо в основной папке, и соседние окна могут ему мешать. Устраните причину и перезапустите окно.`,
+      onlyTells: true,
     }
   }
   if (!isShared) return undefined
   return {
     text: 'общая папка',
     tone: '',
-    tip: `Другие агенты работают в этой же папке и могут мешать. Своей копии у окна нет: ${reason}.\n${RELEASE_ON_CLICK}`,
+    tip: `Другие агенты работают в этой же папке и могут мешать. Своей копии у окна нет: ${reason}.`,
+    onlyTells: true,
   }
 }
 

@@ -35,7 +35,7 @@ export function PaneCopyBadge({ pane }: { pane: Pane }) {
   }, [newsEnds])
 
   if (!badge) return null
-  const busy = badge.tone === 'busy'
+  const rests = badge.tone === 'busy' || badge.onlyTells
   async function submitRequest() {
     const instructions = await yelto.parallelInstructions(pane.id)
     const text = ['Выпусти свою работу на прод.', instructions].filter(Boolean).join('\n\n')
@@ -45,7 +45,7 @@ export function PaneCopyBadge({ pane }: { pane: Pane }) {
 
   function askForRelease(event: MouseEvent) {
     event.stopPropagation()
-    if (busy) return
+    if (rests) return
     submitRequest().catch(tellWhy('Просьба о выпуске не отправлена'))
     record('parallel_release_click', { agent: pane.agent })
   }
@@ -53,7 +53,7 @@ export function PaneCopyBadge({ pane }: { pane: Pane }) {
     <button
       type="button"
       className={`ph-copy ${badge.tone}`}
-      aria-disabled={busy}
+      aria-disabled={rests}
       onDoubleClick={(event) => event.stopPropagation()}
       onClick={askForRelease}
       {...FIRST_CLICK_ONLY}
