@@ -12,7 +12,7 @@ import {
 import { createServer, type Server } from 'node:net'
 import { dirname } from 'node:path'
 import { stackOf } from '#shared/base'
-import { PRIVATE_FILE, PRIVATE_FOLDER, renameWithRetry, withFileLock } from '#shared/platform'
+import { leaveProgramUnit, PRIVATE_FILE, PRIVATE_FOLDER, renameWithRetry, withFileLock } from '#shared/platform'
 import { TerminalDaemon } from './daemon.ts'
 import { daemonPaths } from './paths.ts'
 import { isServed } from './probe.ts'
@@ -47,6 +47,7 @@ async function start(): Promise<void> {
   }
   const daemon = new TerminalDaemon({ token, version, log, exit })
   const server = createServer((socket) => daemon.accept(socket))
+  await leaveProgramUnit() // before a client can open the first terminal
   // Daemons that start at once take turns: one could remove the socket that another has just opened.
   const listening = await withFileLock(paths.info, async () => (await claimSocket()) && listen(server))
   if (!listening) {

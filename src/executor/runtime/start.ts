@@ -1,6 +1,7 @@
 import { ExecutionCoordinator, ExecutionServer, ExecutionStore } from '#executor/operations'
 import { yeltoPath } from '#main/base/platform'
 import { stackOf } from '#shared/base'
+import { leaveProgramUnit } from '#shared/platform'
 import { EXECUTOR_FOLDER } from '#shared/team/executor'
 import { HeadlessTaskRuntime } from './runtime.ts'
 
@@ -11,6 +12,7 @@ const WATCH_MS = 10_000
 const DESKTOP_GONE_MS = 5 * 60 * 1000
 
 async function start(): Promise<void> {
+  await leaveProgramUnit() // before a task's first program starts
   const store = new ExecutionStore(yeltoPath(EXECUTOR_FOLDER))
   const runtime = new HeadlessTaskRuntime(store)
   const coordinator = new ExecutionCoordinator(store, runtime.handlers())
