@@ -101,7 +101,8 @@ export function closedClaudeAnswer(tail: string, text: string, since: number): C
   for (const record of recordsUpwards(tail)) {
     const answer = record.type === 'assistant' && closed && answerOf(record, closed)
     if (answer && answer.text === text) return answer
-    if (Date.parse(String(record.timestamp)) < since) return undefined
+    // Between an answer and its end there may be records as old as the answer.
+    if (!closed && Date.parse(String(record.timestamp)) < since) return undefined
     if (isEnd(record)) closed = record
     else if (record.type === 'assistant' || record.type === 'user') closed = undefined
   }

@@ -64,6 +64,7 @@ it('finds the answer of a closed turn above the prompt that followed it, and non
     said('a1', 'Сделано', 2),
     user('Stop hook feedback', { isMeta: true, ...at(3) }),
     said('a2', 'Готово', 4),
+    { type: 'attachment', attachment: { type: 'prompt_snapshot' }, ...at(4) },
     closed(at(5)),
     user('ещё', at(6)),
     said('a3', 'Дальше', 7),
