@@ -77,6 +77,11 @@ export class PaneDeliveries {
     return [...this.deps.records.pending.values()].flat().some((task) => task.requestId === requestId && !task.cutOff)
   }
 
+  /** A part of it has broken off, and its pane may go on with it. */
+  mayGoOn(requestId: string): boolean {
+    return this.partsOf(requestId).some(({ task }) => task.cutOff)
+  }
+
   async deliver(
     workspaceId: string,
     target: DeliveryTarget,
@@ -101,7 +106,7 @@ export class PaneDeliveries {
         (failure) => userMessage(failure) || NOT_TAKEN,
       )
       log.put(workspaceId, { ...route, ...(error ? { state: 'failed', error } : { state: 'delivered' }) })
-      if (error) return jobs.finish(requestId, { error })
+      if (error) return jobs.finish(requestId, { error, title })
       const task = oneLine(text, 300)
       this.lastSent.set(paneId, task)
       if (agent === 'shell') {
@@ -127,7 +132,7 @@ export class PaneDeliveries {
       this.drop(paneId, head)
       if (records.has(head.workspaceId))
         log.add(head.workspaceId, { kind: 'note', text: `«${head.title}»: ответа так и не было` })
-      jobs.finish(head.requestId, { error: 'Ответа от терминала не было' })
+      jobs.finish(head.requestId, { error: 'Ответа от терминала не было', title: head.title })
       head = this.head(paneId)
     }
     if (!head || !answer || this.isBefore(head, endedAt) || this.isBefore(head, startedAt)) return
@@ -154,7 +159,7 @@ export class PaneDeliveries {
       records.persist()
     } else this.giveUp(paneId, head, reason)
     if (records.has(head.workspaceId)) log.add(head.workspaceId, { kind: 'note', text: `«${head.title}»: ${reason}` })
-    jobs.finish(head.requestId, { error: reason })
+    jobs.finish(head.requestId, { error: reason, title: head.title })
   }
 
   /** The pane's task has broken off, and the pane may go on with it. */
@@ -168,31 +173,35 @@ export class PaneDeliveries {
     if (!head?.cutOff) return
     // A task that is just being delivered is one of its own, whatever it says.
     if (continues && !this.closings.has(paneId)) this.takeUp(head)
-    else this.giveUp(paneId, head)
+    else this.giveUp(paneId, head, head.cutOff)
   }
 
   private takeUp(task: PendingPaneTask) {
     if (!task.cutOff) return
     const { jobs, records, goesOn } = this.deps
-    const { requestId, workspaceId, cutOff, otherLost } = task
-    jobs.resume(requestId, workspaceId, cutOff)
+    const { requestId, workspaceId, title, cutOff, othersLost = [] } = task
+    jobs.resume(requestId, workspaceId, { error: cutOff, title })
     task.cutOff = undefined
     records.persist()
     // What the pane answers must not pass for the whole job.
-    jobs.note(requestId, { error: otherLost })
+    for (const lost of othersLost) jobs.note(requestId, lost)
     for (const { paneId, task: other } of this.partsOf(requestId)) {
       if (!other.cutOff) continue
       if (goesOn(paneId)) {
         jobs.grow(requestId)
         void this.holdUntilContinued(paneId, other)
-      } else jobs.note(requestId, { error: other.cutOff })
+      } else jobs.note(requestId, { error: other.cutOff, title: other.title })
     }
   }
 
   /** Nobody goes on with the task. Whatever else comes of its job is not all of it. */
-  private giveUp(paneId: string, task: PendingPaneTask, reason = task.cutOff) {
-    for (const other of this.partsOf(task.requestId)) other.task.otherLost = reason
+  private giveUp(paneId: string, task: PendingPaneTask, reason: string) {
+    const lost = { error: reason, title: task.title }
     this.drop(paneId, task)
+    const others = this.partsOf(task.requestId)
+    for (const other of others) other.task.othersLost = [...(other.task.othersLost ?? []), lost]
+    if (task.requestId && !this.mayGoOn(task.requestId))
+      this.deps.jobs.conclude(task.requestId, [...(task.othersLost ?? []), lost])
   }
 
   /** What panes have got of a job of the global agent. */
@@ -237,7 +246,7 @@ export class PaneDeliveries {
         continue
       }
       if (isForGood || !task.cutOff) this.giveUp(paneId, task, task.cutOff ?? CLOSED)
-      if (!task.cutOff) this.deps.jobs.finish(task.requestId, { error: CLOSED })
+      if (!task.cutOff) this.deps.jobs.finish(task.requestId, { error: CLOSED, title: task.title })
     }
   }
 
@@ -286,7 +295,7 @@ export class PaneDeliveries {
     const isOpen = () => task.cutOff && records.pending.get(paneId)?.includes(task) && goesOn(paneId)
     for (let waited = 0; waited < GO_ON_MS && isOpen(); waited += GO_ON_POLL_MS) await pause(clock, GO_ON_POLL_MS)
     // Taken up, it has become a piece of work of its own.
-    jobs.finish(task.requestId, { error: task.cutOff })
+    jobs.finish(task.requestId, { error: task.cutOff, title: task.title })
   }
 
   /** The next task for the pane must find it at work. */

@@ -43,8 +43,21 @@ export interface PendingPaneTask {
   delivered: true
   /** Why the turn broke off, and what was told of it. The pane's next answer counts unless it gets something else to do. */
   cutOff?: string
-  /** Why a part of the same job that another pane had got is lost for good. */
-  otherLost?: string
+  /** Why parts of the same job that other panes had got are lost for good. */
+  othersLost?: JobError[]
+}
+
+export interface JobError {
+  error: string
+  /** Of the pane that has failed. */
+  title?: string
+}
+
+/** What has come of a task of the global agent, until that is reported. */
+export interface JobNews {
+  workspaceId: string
+  summaries: string[]
+  errors: JobError[]
 }
 
 /** What a pane has answered to a task. */
@@ -95,8 +108,10 @@ export class AgentRecords {
   private readonly records = new Map<string, WorkspaceAgentRecord>()
   /** By pane, the oldest first: the pane's next answer belongs to the first one. */
   readonly pending = new Map<string, PendingPaneTask[]>()
-  /** To the global agent's tasks, while its report is being written. */
+  /** To the global agent's tasks, until the workspace's agent has retold them. */
   readonly unreported = new Set<TaskAnswer>()
+  /** By the global agent's task. */
+  readonly news = new Map<string, JobNews>()
   private readonly writes = serialQueue()
   private saving?: { cancel(): void }
   private readonly stateFile: string
@@ -126,8 +141,17 @@ export class AgentRecords {
       )
       if (known.length > 0) this.pending.set(paneId, known)
     }
-    for (const answered of onlyObjects(readJsonSync(this.unreportedFile)) as unknown as TaskAnswer[])
-      if (this.records.has(objectOrEmpty(answered.task).workspaceId as string)) this.unreported.add(answered)
+    for (const owed of onlyObjects(readJsonSync(this.unreportedFile))) {
+      const { requestId, workspaceId, summaries, errors } = owed
+      if (this.records.has(objectOrEmpty(owed.task).workspaceId as string))
+        this.unreported.add(owed as unknown as TaskAnswer)
+      else if (typeof requestId === 'string' && this.records.has(workspaceId as string))
+        this.news.set(requestId, {
+          workspaceId: workspaceId as string,
+          summaries: onlyTexts(summaries),
+          errors: onlyObjects(errors) as unknown as JobError[],
+        })
+    }
   }
 
   /** Some workspace's agent was used, in this run or in an earlier one. */
@@ -197,7 +221,9 @@ export class AgentRecords {
         const compact = { pretty: false, backup: false }
         await writeJsonAtomic(this.stateFile, Object.fromEntries([...this.records].filter(hasContent)), compact)
         await writeJsonAtomic(this.pendingFile, Object.fromEntries(this.pending), compact)
-        await writeJsonAtomic(this.unreportedFile, [...this.unreported], compact)
+        // In one file: what is retold is no longer an answer that waits for it.
+        const news = [...this.news].map(([requestId, told]) => ({ requestId, ...told }))
+        await writeJsonAtomic(this.unreportedFile, [...this.unreported, ...news], compact)
       } catch (error) {
         console.warn('[YeltoAgent/ws] состояние не записано:', error)
         if (!this.isLocked) this.saving ??= this.clock.after(RETRY_MS, () => void this.flush())

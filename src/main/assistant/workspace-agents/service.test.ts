@@ -75,7 +75,7 @@ const start = () =>
       await lookUps.shift()
       return id === 'w' ? { id, name: 'shop', root: '/p', panes: [pane('a'), pane('q', 'shell')] } : undefined
     },
-    createPane: async () => 'n',
+    createPane: async (_, { title }) => title ?? 'n',
     statusOf: (id) => statuses[id],
     awaitsAnswer,
     outlived: () => outlives,
@@ -122,6 +122,12 @@ async function until(check: () => void) {
 }
 const delivered = (count = 1) =>
   until(() => expect(kinds().filter((kind) => kind === 'route delivered')).toHaveLength(count))
+/** The application is closed for so long. */
+async function endFor(ms: number) {
+  vi.useRealTimers()
+  await service.dispose()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.now() + ms })
+}
 const sends = (text: string, paneId = 'a') => ({ reply: 'Отдаю', send: [{ pane: paneId, text }] })
 
 beforeEach(() => {
@@ -437,9 +443,7 @@ test.each([
   answers = [sends('раз'), { reply: 'Сделано', send: [] }]
   await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
   await delivered()
-  vi.useRealTimers()
-  await service.dispose()
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.now() + 45 * 60_000 })
+  await endFor(45 * 60_000)
   outlives = lives
   service = start()
   expect(service.hasResumed('r')).toBe(lives)
@@ -455,9 +459,7 @@ test.each([
   answers = [sends('раз'), { reply: 'Сделано', send: [] }]
   await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
   await delivered()
-  vi.useRealTimers()
-  await service.dispose()
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.now() + 86_400_000 })
+  await endFor(86_400_000)
   isOffered = true
   service = start()
   expect(service.hasResumed('r')).toBe(false)
@@ -478,9 +480,7 @@ test.each([
     answers = [{ reply: 'Отдаю', send: [...sends('раз').send, ...sends('два', 'new').send] }]
     await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз и два' })
     await delivered(2)
-    vi.useRealTimers()
-    await service.dispose()
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.now() + 86_400_000 })
+    await endFor(86_400_000)
     answers = [
       { reply: 'Первое', send: [] },
       { reply: 'Второе', send: [] },
@@ -502,15 +502,65 @@ test.each([
   },
 )
 
+test.each([
+  ['go on', [true, true], [{ text: 'Первое\nВторое\nТретье' }]],
+  ['get something else to do', [false, false], [{ text: `Первое\nОшибка: «m»: ${CLOSED}; «n»: ${CLOSED}` }]],
+  ['do either', [false, true], [{ text: `Первое\nТретье\nОшибка: «m»: ${CLOSED}` }]],
+])(
+  'what a pane has answered before the application ended is told once, with the rest of the job: its other panes %s',
+  async (_, [second, third], told) => {
+    const others = ['m', 'n'].map((title) => ({ pane: 'new', agent: 'claude', title, text: title }))
+    answers = [
+      { reply: 'Отдаю', send: [...sends('раз').send, ...others] },
+      { reply: 'Первое', send: [] },
+    ]
+    await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз, два и три' })
+    await delivered(3)
+    service.deliveries.onCompletion('a', 'готово', Date.now())
+    await until(() => expect(kinds().at(-1)).toBe('reply'))
+    isOffered = true
+    for (const _run of [1, 2]) {
+      await endFor(86_400_000)
+      service = start()
+      await wait(1000)
+    }
+    expect(reports).toEqual([])
+    if (second) answers.push({ reply: 'Второе', send: [] })
+    if (third) answers.push({ reply: 'Третье', send: [] })
+    goesOn = third === true
+    const { deliveries } = service
+    deliveries.onPrompt('m', second === true)
+    deliveries.onPrompt('n', third === true)
+    for (const id of ['m', 'n']) deliveries.onCompletion(id, 'готово', Date.now())
+    await until(() => expect(reports).toMatchObject(told))
+    await until(() => expect(AgentRecords.isOwed(dir)).toBe(false))
+    await endFor(1000)
+    service = start()
+    await wait(1000)
+    expect(reports).toHaveLength(1)
+  },
+)
+
+test('what a pane has answered is told after the next start when nothing else can come of the job', async () => {
+  answers = [{ reply: 'Отдаю', send: [...sends('раз').send, ...sends('два', 'new').send] }]
+  answers.push({ reply: 'Первое', send: [] })
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз и два' })
+  await delivered(2)
+  service.deliveries.onCompletion('a', 'готово', Date.now())
+  await until(() => expect(kinds().at(-1)).toBe('reply'))
+  await endFor(86_400_000)
+  service = start()
+  expect(service.hasResumed('r')).toBe(true)
+  await until(() => expect(reports).toMatchObject([{ text: `Первое\nОшибка: ${CLOSED}` }]))
+})
+
 test('the report that was being written when the application ended is written after the next start', async () => {
   answers = [sends('раз')]
   await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
   await delivered()
   service.deliveries.onCompletion('a', 'готово', Date.now())
   await until(() => expect(heard).toHaveLength(2))
-  vi.useRealTimers()
-  await service.dispose()
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.now() + 86_400_000 })
+  await endFor(86_400_000)
   answers = [{ reply: 'Сделано', send: [] }]
   expect(AgentRecords.isOwed(dir)).toBe(true)
   service = start()
@@ -532,9 +582,7 @@ test.each([
     service.deliveries.onTurnEnded('a', 'failed')
     service.deliveries.onTurnEnded('a', 'stopped')
     service.deliveries.forgetPane('a')
-    vi.useRealTimers()
-    await service.dispose()
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.now() + 5 * 86_400_000 })
+    await endFor(5 * 86_400_000)
     service = start()
     service.deliveries.onPrompt('a', continues)
     service.deliveries.onCompletion('a', 'готово', Date.now())

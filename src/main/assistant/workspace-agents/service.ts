@@ -18,7 +18,7 @@ import { type DecisionAction, keepFiles, parseDecision } from './decision.ts'
 import { type DeliveriesDeps, type DeliveryTarget, PaneDeliveries } from './deliveries.ts'
 import { DelegatedJobs } from './jobs.ts'
 import { WorkspaceLog } from './log.ts'
-import { AgentRecords, type PendingPaneTask } from './records.ts'
+import { AgentRecords, type PendingPaneTask, type TaskAnswer } from './records.ts'
 import { type RosterDeps, type RosterPane, type RosterWorkspace, rosterOf, routablePanes } from './roster.ts'
 
 export interface WorkspaceAgentsDeps
@@ -48,6 +48,8 @@ interface Turn {
   requestId?: string
   /** The human said it, and hears the reply. */
   spoken?: boolean
+  /** Is retold to the global agent. */
+  result?: TaskAnswer
   signal: AbortSignal
 }
 
@@ -80,10 +82,7 @@ export class WorkspaceAgents {
     const mayGoOn = (paneId: string) => deps.outlived(paneId) || deps.isOffered(paneId)
     this.records = new AgentRecords(deps.dir, deps.clock, mayGoOn)
     this.log = new WorkspaceLog(this.records, deps.emit)
-    // What merely ends with the application has not failed: after the next start it is told as interrupted.
-    this.jobs = new DelegatedJobs((report) => {
-      if (!this.isDisposed) deps.report(report)
-    })
+    this.jobs = new DelegatedJobs(this.records.news, () => this.records.persist(), deps.report)
     this.brains = new WorkspaceBrains({ ...deps, records: this.records })
     this.deliveries = new PaneDeliveries({
       ...deps,
@@ -118,6 +117,13 @@ export class WorkspaceAgents {
       this.jobs.resume(task.requestId, task.workspaceId)
       resumed.add(task.requestId!)
       this.takeAnswer(paneId, task, answer)
+    }
+    for (const [requestId, { workspaceId }] of this.records.news) {
+      if (resumed.has(requestId) || this.deliveries.mayGoOn(requestId)) continue
+      // Of the rest nobody knows any more.
+      this.jobs.resume(requestId, workspaceId)
+      resumed.add(requestId)
+      void this.enqueue(workspaceId, () => Promise.reject(new Error(CLOSED)), requestId)
     }
     return resumed
   }
@@ -242,6 +248,7 @@ export class WorkspaceAgents {
 
   async dispose(): Promise<void> {
     this.isDisposed = true
+    this.jobs.close()
     this.turns.close()
     this.brains.closeAll()
     await this.records.flush()
@@ -312,24 +319,30 @@ export class WorkspaceAgents {
     const { workspaceId, requestId, task, title } = pending
     // The log shows the answer all the same.
     if (!this.deps.settings().enabled) return this.jobs.finish(requestId, { error: SWITCHED_OFF })
-    const unreported = { paneId, task: pending, answer }
-    if (requestId) this.records.unreported.add(unreported)
-    const reported = this.enqueue(
+    const result = { paneId, task: pending, answer }
+    if (requestId) this.records.unreported.add(result)
+    const retold = this.enqueue(
       workspaceId,
-      (signal) => this.runResult({ workspaceId, request: '', requestId, signal }, { paneId, title, task, answer }),
+      (signal) =>
+        this.runResult({ workspaceId, request: '', requestId, result, signal }, { paneId, title, task, answer }),
       requestId,
     )
-    void reported.then(() => {
-      // What ends with the application is reported after the next start.
-      if (!this.isDisposed && this.records.unreported.delete(unreported)) this.records.persist()
-    })
+    void retold.then(() => this.settle(result))
+  }
+
+  private settle(result: TaskAnswer | undefined) {
+    // What ends with the application is retold after the next start.
+    if (result && !this.isDisposed && this.records.unreported.delete(result)) this.records.persist()
   }
 
   private roster(workspace: RosterWorkspace, withEssence: boolean): Promise<string[]> {
     return rosterOf(workspace, withEssence, this.deps, (paneId) => this.deliveries.lastTask(paneId))
   }
 
-  private async apply({ workspaceId, request, requestId, spoken, signal }: Turn, answer: string): Promise<void> {
+  private async apply(
+    { workspaceId, request, requestId, spoken, result, signal }: Turn,
+    answer: string,
+  ): Promise<void> {
     const workspace = await this.deps.workspace(workspaceId)
     if (!workspace || signal.aborted) return
     const decision = parseDecision(answer, new Set(routablePanes(workspace.panes).map(({ id }) => id)))
@@ -343,6 +356,7 @@ export class WorkspaceAgents {
     // While a request is on its way to panes, their answers are the report.
     if (!request || actions.length === 0) this.jobs.note(requestId, { summary: reply })
     this.jobs.note(requestId, { error: dropped.join('; ') })
+    this.settle(result)
     if (reply) {
       this.log.add(workspaceId, { kind: 'reply', text: reply })
       if (spoken) this.deps.speak(reply)
