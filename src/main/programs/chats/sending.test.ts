@@ -369,10 +369,7 @@ test.each<(typeof ENDS_PROGRAM)[number]>([
       return manager.send({ chatId, text: 'ещё' })
     },
   ],
-  [
-    'chooses other effort with his message',
-    (manager, chatId) => manager.send({ chatId, text: 'ещё', effort: 'high' }),
-  ],
+  ['chooses other effort with his message', (manager, chatId) => manager.send({ chatId, text: 'ещё', effort: 'high' })],
 ])("whoever %s during a turn of the agent's own is told to wait, and it goes on", async (_, act) => {
   const { manager, thread, say } = createTestManager()
   const engine = await say(await thread())

@@ -17,7 +17,15 @@ test('a picture that could not be saved does not keep the others out, and the us
   const page = { pane: () => ({ agent: 'claude' }), onFocus() {} }
   const focus = vi.fn()
   const order = new TypingOrder()
-  const core = { host, page, state: {}, sleep: {}, widget: { term: { focus } }, clipboard: { pasteText }, input: { order } }
+  const core = {
+    host,
+    page,
+    state: {},
+    sleep: {},
+    widget: { term: { focus } },
+    clipboard: { pasteText },
+    input: { order },
+  }
   takeDrops(core as unknown as PaneCore)
   const files = [new File(['a'], 'a.txt'), new File(['b'], 'b.png', { type: 'image/png' })]
   const dataTransfer = { types: ['Files'], files, getData: () => '' }
