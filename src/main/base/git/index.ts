@@ -15,6 +15,7 @@ export {
   discardDirOf,
   gitDirOf,
   headOf,
+  originOf,
   placesOf,
   prefixOf,
   recordedAt,

@@ -188,5 +188,11 @@ export function besideWhich(path: string): string {
   return platform.isWindows ? named.replace(/^\\([a-z])(?=\\)/i, '$1:') : named
 }
 
+/** The place in the main folder that a folder in some pane's copy stands for; any other folder as it is. */
+export function originOf(folder: string): string {
+  const origin = folder.replace(/-worktrees[\\/]p-[0-9a-f]{12}(?=[\\/]|$)/i, '')
+  return origin === folder ? folder : besideWhich(origin)
+}
+
 /** Where files are kept that the application took away. Nothing there is ever removed. */
 export const discardDirOf = async (repo: string): Promise<string> => join(await commonDirOf(repo), 'yelto-discard')

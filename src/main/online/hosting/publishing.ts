@@ -2,7 +2,7 @@ import { lookup } from 'node:dns/promises'
 import { realpath } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { originOf } from '#main/project/copies'
+import { originOf } from '#main/base/git'
 import { fmtSize, objectOrEmpty, text, texts } from '#shared/base'
 import {
   type DeployRequest,

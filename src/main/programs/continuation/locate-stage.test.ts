@@ -38,6 +38,10 @@ test('a conversation goes on in the folder to which the user has moved it, until
   const transcriptOf = (folder: string, id: string) => `projects/${folder.replace(/[^A-Za-z0-9]/g, '-')}/${id}.jsonl`
   write(transcriptOf(other, byHand), { type: 'mode' }, { type: 'user', cwd: other })
   write(transcriptOf(shop, inShop), { type: 'user', cwd: shop })
+  // And this one in the copy of another pane, where the workspace is a subfolder of the project.
+  const [inCopy, ofOther] = [SESSION.replace('7', 'a'), join(home, 'project-worktrees', 'p-0123456789ab', 'app')]
+  mkdirSync(ofOther, { recursive: true })
+  write(transcriptOf(ofOther, inCopy), { type: 'user', cwd: ofOther })
 
   const transcript = transcriptOf(other, SESSION)
   const command = { type: 'system', content: '<command-name>/cd</command-name>\n<command-args>../other</command-args>' }
@@ -58,6 +62,7 @@ test('a conversation goes on in the folder to which the user has moved it, until
 
   expect(await cwdOf(home, project, 'claude', byHand)).toBe(other)
   expect(await cwdOf(home, site, 'claude', inShop)).toBe(shop)
+  expect(await cwdOf(home, site, 'claude', inCopy, join(project, 'app'))).toBe(site)
   // The project was opened by a link.
   const link = join(home, 'link')
   symlinkSync(other, link)

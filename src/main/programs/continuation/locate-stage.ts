@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises'
-import { worktreesDirOf } from '#main/base/git'
+import { originOf, worktreesDirOf } from '#main/base/git'
 import { claudeHome } from '#main/base/platform'
 import type { Conversations } from '#main/programs/conversations'
 import { claudeSessionExists, locateClaudeSession, SESSION_STORES } from '#main/programs/sessions'
@@ -22,7 +22,9 @@ async function movedTo({ options, extras }: Launch): Promise<string | undefined>
   const store = SESSION_STORES[agent]
   const folder = await store.movedTo?.(id, { home: store.home(extras.env, cwd), cwd })
   const { mainFolder = cwd } = extras
-  if (!folder || isInside(worktreesDirOf(mainFolder), folder) || !(await isThere(folder))) return undefined
+  if (!folder || !(await isThere(folder))) return undefined
+  // The workspace may be a subfolder of the project, beside which the copies are.
+  if (originOf(folder) !== folder || isInside(worktreesDirOf(mainFolder), folder)) return undefined
   // The programs know the folder behind a link.
   if ((await realpath(folder)) === (await realpath(cwd))) return undefined
   // A pane with a copy of its own works there, whatever was done in the project itself before.

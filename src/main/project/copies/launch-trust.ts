@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { agentGitEnvironment, gitToTrust, type OwnStep } from '#main/base/git'
+import { agentGitEnvironment, gitToTrust, type OwnStep, originOf } from '#main/base/git'
 import { untrustedSettings } from '#main/base/trust'
 import { type Harness, opencodeCommandOf } from '#main/programs/harness'
 import { opencodeCliMajor } from '#main/programs/sessions'
@@ -9,7 +9,6 @@ import type { Shell } from '#main/window/shell'
 import { messageOf, withDeadline } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
 import { adoptTrust } from './claude-trust.ts'
-import { originOf } from './pane-copy.ts'
 import type { Registry } from './registry.ts'
 
 /** Time to read the question. A pane that is restored while nobody sits there starts without an answer. */

@@ -3,8 +3,8 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { originOf } from '#main/base/git'
 import { folderAt, testRepo } from '#main/base/git/testing'
-import { originOf } from './pane-copy.ts'
 import { openProject, startCopies } from './testing.ts'
 import { moveEntry } from './working-tree.ts'
 

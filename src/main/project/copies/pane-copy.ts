@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { join, sep } from 'node:path'
-import { besideWhich, worktreesDirOf } from '#main/base/git'
+import { besideWhich, originOf, worktreesDirOf } from '#main/base/git'
 import { activeProfileId, isDefaultProfile } from '#main/base/platform'
 import { isThere, pathKey } from '#shared/platform'
 import type { PlaceToGoOn } from '#shared/project/git'
@@ -61,12 +61,6 @@ export const copyLocation = (repo: string, paneId: string) => ({
 /** The folder is, or was, in a copy of this pane's. */
 export const inOwnCopy = (folder: string, paneId: string): boolean =>
   `${pathKey(folder)}${sep}`.includes(`-worktrees${sep}p-${shortId(paneId)}${sep}`)
-
-/** The place in the main folder that a folder in some pane's copy stands for; any other folder as it is. */
-export function originOf(folder: string): string {
-  const origin = folder.replace(/-worktrees[\\/]p-[0-9a-f]{12}(?=[\\/]|$)/i, '')
-  return origin === folder ? folder : besideWhich(origin)
-}
 
 /** The same for a folder in any worktree of a project. */
 export const projectOf = (folder: string): string => besideWhich(folder.replace(/-worktrees[\\/][^\\/]+/, ''))

@@ -1,7 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { isAbsolute, relative, sep } from 'node:path'
-import { safeFile } from '#main/base/git'
-import { originOf } from '#main/project/copies'
+import { originOf, safeFile } from '#main/base/git'
 import type { DesignNote } from '#shared/browser'
 import { fileDigest } from '#shared/platform'
 

@@ -1,7 +1,7 @@
 import { readdir, realpath } from 'node:fs/promises'
 import { basename, isAbsolute, resolve } from 'node:path'
+import { originOf } from '#main/base/git'
 import type { ToolCaller } from '#main/base/rpc'
-import { originOf } from '#main/project/copies'
 import { asWritten, isRecord, numberOnly } from '#shared/base'
 import {
   type EnvChange,

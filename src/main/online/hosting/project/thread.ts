@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { Worker } from 'node:worker_threads'
-import { originOf } from '#main/project/copies'
+import { originOf } from '#main/base/git'
 import type { ProjectSummary } from './collect.ts'
 
 export interface ProjectPlace {
