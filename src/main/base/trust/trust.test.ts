@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { yeltoPath } from '#main/base/platform'
 import { isTrusted, trustFolder, trustWhenEmpty, untrustedSettings } from './trust.ts'
 
 let root: string
@@ -204,6 +205,16 @@ test('in a folder that the user made or chose empty, what comes later is his, un
   expect(await isTrusted(join(root, 'project'))).toBe(false)
   await trustFolder(join(root, 'cloned'))
   expect(await isTrusted(join(root, 'cloned'))).toBe(true)
+})
+
+test('a folder of the user’s own stays his when that can’t be written down', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const folder = join(root, 'new')
+  mkdirSync(folder)
+  mkdirSync(yeltoPath('trusted-folders.json'), { recursive: true })
+  await trustWhenEmpty(folder)
+  expect(await isTrusted(folder)).toBe(false)
+  expect(log).toHaveBeenCalledWith('[trust]', expect.any(Error))
 })
 
 test('the copies of a bare repository are the project of the folder that holds them', async () => {

@@ -259,11 +259,7 @@ const remember = (list: keyof OwnAnswers, project: string): Promise<void> =>
 
 export const trustFolder = async (folder: string): Promise<void> => remember('folders', (await placeOf(folder)).project)
 
-/**
- * For a folder that the user himself has just made or chosen: in an empty one whatever comes is his own or his agents'. Never
- * call it for what an agent names, which could fill the folder afterwards.
- */
-export async function trustWhenEmpty(folder: string): Promise<void> {
+async function rememberWhenEmpty(folder: string): Promise<void> {
   const place = await placeOf(folder)
   const found = await readdir(place.folder).catch(() => undefined)
   // Below a stranger's project his settings would count too.
@@ -271,4 +267,13 @@ export async function trustWhenEmpty(folder: string): Promise<void> {
   const programs = Object.keys(PROJECT_SETTINGS) as TrustingProgram[]
   const around = await Promise.all(programs.map((program) => untrustedSettings(place.folder, program)))
   if (around.every((settings) => !settings)) await remember('madeHere', place.project)
+}
+
+/**
+ * For a folder that the user himself has just made or chosen: in an empty one whatever comes is his own or his agents'. Never
+ * call it for what an agent names, which could fill the folder afterwards.
+ */
+export async function trustWhenEmpty(folder: string): Promise<void> {
+  // On a full disk, say, the folder is there all the same, and its agents only have to ask.
+  await rememberWhenEmpty(folder).catch((error) => console.error('[trust]', error))
 }
