@@ -13,7 +13,7 @@ const CodeEditor = lazyView(async () => (await import('./editor/code-editor.tsx'
 
 const CONFLICTS = {
   changed: 'Файл изменён снаружи. Ваш черновик сохранён в редакторе.',
-  gone: 'Файл удалён снаружи или больше не читается как текст. Ваш черновик сохранён в редакторе.',
+  gone: 'Файл удалён снаружи, стал больше 2 МБ или больше не читается как текст. Ваш черновик сохранён в редакторе.',
 }
 
 const { edit, agree, reload, save, discard, follow } = useFiles.getState()
