@@ -51,6 +51,7 @@ test.each([
         return {}
       },
       hasResumed: () => false,
+      mayGoOn: () => false,
       on: () => () => {},
     },
   })

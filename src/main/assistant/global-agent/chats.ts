@@ -7,6 +7,7 @@ import { objectOrEmpty, serialQueue } from '#shared/base'
 import { damagedFile, readWithBackup, userMessage, writeJsonAtomic } from '#shared/platform'
 
 const CLOSED = 'Приложение было закрыто. Отправьте задачу повторно после проверки воркспейса.'
+const MAY_GO_ON = ' Если её терминалы продолжат работу, отправлять не нужно: их ответ придёт сюда.'
 
 type NewMessage = GlobalMessage extends infer Kind ? (Kind extends unknown ? Omit<Kind, 'id' | 'at'> : never) : never
 
@@ -24,22 +25,23 @@ function unanswered({ messages, tasks }: GlobalChat): GlobalMessage[] {
   return [{ id: `${last.id}-lost`, at: last.at, kind: 'error', text }]
 }
 
-function storedChat(value: unknown, goesOn: (taskId: string) => boolean): GlobalChat | null {
+function storedChat(value: unknown, after: AfterRestart): GlobalChat | null {
   const { id, messages, tasks } = objectOrEmpty(value)
   if (typeof id !== 'string' || !Array.isArray(messages) || !Array.isArray(tasks)) return null
   const chat = value as GlobalChat
-  const isLost = ({ id, state }: GlobalTask) => state === 'queued' || (state === 'running' && !goesOn(id))
+  const isLost = ({ id, state }: GlobalTask) => state === 'queued' || (state === 'running' && !after.hasResumed(id))
+  const errorOf = ({ id }: GlobalTask) => CLOSED + (after.mayGoOn(id) ? MAY_GO_ON : '')
   return {
     ...chat,
     messages: [...chat.messages, ...unanswered(chat)],
-    tasks: chat.tasks.map((task) => (isLost(task) ? { ...task, state: 'interrupted', error: CLOSED } : task)),
+    tasks: chat.tasks.map((task) => (isLost(task) ? { ...task, state: 'interrupted', error: errorOf(task) } : task)),
   }
 }
 
 /** Earlier versions had all chats in one file, which every message wrote anew. */
-function storedTogether(value: unknown, goesOn: (taskId: string) => boolean): GlobalChat[] | null {
+function storedTogether(value: unknown, after: AfterRestart): GlobalChat[] | null {
   const { chats } = objectOrEmpty(value)
-  return Array.isArray(chats) ? chats.flatMap((chat) => storedChat(chat, goesOn) ?? []) : null
+  return Array.isArray(chats) ? chats.flatMap((chat) => storedChat(chat, after) ?? []) : null
 }
 
 const newestFirst = (one: GlobalChat, other: GlobalChat) => other.createdAt - one.createdAt
@@ -48,13 +50,18 @@ async function removeFile(path: string) {
   for (const file of [`${path}.bak`, path]) await rm(file, { force: true })
 }
 
-export interface GlobalChatsDeps {
+interface AfterRestart {
+  /** A workspace has worked on the task ever since the last run. */
+  hasResumed(taskId: string): boolean
+  /** Panes whose work on the task has ended with the last run may go on with it. */
+  mayGoOn(taskId: string): boolean
+}
+
+export interface GlobalChatsDeps extends AfterRestart {
   /** Has a file for each chat. */
   folder: string
   /** After every change, and after a save that failed. */
   changed(): void
-  /** A workspace has worked on the task ever since the last run. */
-  hasResumed(taskId: string): boolean
 }
 
 /** The chats of the global agent. A change counts once it is on the disk, and not before. */
@@ -138,8 +145,8 @@ export class GlobalChats {
   }
 
   /** What makes no sense stays beside as a copy, so the user hears of it once and not at every start. */
-  private async read<T>(path: string, normalize: (value: unknown, goesOn: (taskId: string) => boolean) => T | null) {
-    const { value, blocked } = await readWithBackup(path, (stored) => normalize(stored, this.deps.hasResumed))
+  private async read<T>(path: string, normalize: (value: unknown, after: AfterRestart) => T | null) {
+    const { value, blocked } = await readWithBackup(path, (stored) => normalize(stored, this.deps))
     if (blocked) this.locked.add(path)
     else if (!value && existsSync(path) && damagedFile(path)) await removeFile(path)
     return value

@@ -12,6 +12,7 @@ let agent: GlobalAgent
 let enabled: boolean
 /** The panes go on with their tasks since the last run. */
 let goesOn: boolean
+let mayGoOn: boolean
 let workspaces: { id: string; name: string; root: string; archived: boolean }[]
 /** What the brain says, in order; a function waits for the test. */
 let answers: (object | Promise<object>)[]
@@ -41,6 +42,7 @@ const start = () =>
       return {}
     },
     hasResumed: () => goesOn,
+    mayGoOn: () => mayGoOn,
     async ask(_chat, _system, prompt) {
       prompts.push(prompt)
       return JSON.stringify((await answers.shift()) ?? { reply: '', send: [] })
@@ -60,6 +62,7 @@ beforeEach(() => {
   answers = []
   enabled = true
   goesOn = false
+  mayGoOn = false
   published = () => {}
   prompts.length = delegated.length = made.length = 0
   agent = start()
@@ -406,8 +409,11 @@ test('after a restart tasks under way are marked as broken off', async () => {
   const { id } = await agent.create()
   await agent.submit(id, 'раз')
   await eventually(() => expect(delegated).toHaveLength(1))
+  mayGoOn = true
   agent = start()
-  expect((await chat()).tasks).toMatchObject([{ state: 'interrupted', error: expect.stringContaining('закрыто') }])
+  expect((await chat()).tasks).toMatchObject([
+    { state: 'interrupted', error: expect.stringMatching(/закрыто.*не нужно/) },
+  ])
   // The user may have its pane go on all the same.
   await agent.onReport({ requestId: delegated[0]!.requestId, workspaceId: 'w', text: 'сделал' })
   await eventually(async () => expect(await said()).toContain('workspace-result: сделал'))

@@ -37,6 +37,8 @@ export interface GlobalAgentDeps {
   delegate(task: { requestId: string; workspaceId: string; text: string }): Promise<{ error?: string }>
   /** A workspace has worked on the task ever since the last run, and will report on it. */
   hasResumed(taskId: string): boolean
+  /** Panes may go on with the task, which the end of the last run has interrupted. */
+  mayGoOn(taskId: string): boolean
   ask(chatId: string, system: string, prompt: string, signal: AbortSignal): Promise<string>
   publish(state: GlobalAgentState): void
   /** A key that two paths share when they lead to the same folder. */
@@ -69,8 +71,8 @@ export class GlobalAgent {
   private isDisposed = false
 
   constructor(private readonly deps: GlobalAgentDeps) {
-    const { folder, hasResumed } = deps
-    this.chats = new GlobalChats({ folder, hasResumed, changed: () => this.chatsChanged() })
+    const { folder, hasResumed, mayGoOn } = deps
+    this.chats = new GlobalChats({ folder, hasResumed, mayGoOn, changed: () => this.chatsChanged() })
     void this.chats.loaded().then(() => this.resume())
   }
 

@@ -16,7 +16,7 @@ export interface GlobalAgentSubsystemDeps {
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   network: Pick<Network, 'envForProvider'>
   harness: Pick<Harness, 'listModels'>
-  workspaceAgents: Pick<WorkspaceAgentsService, 'delegate' | 'hasResumed' | 'on'>
+  workspaceAgents: Pick<WorkspaceAgentsService, 'delegate' | 'hasResumed' | 'mayGoOn' | 'on'>
 }
 
 export function createGlobalAgent({ settings, shell, network, harness, workspaceAgents }: GlobalAgentSubsystemDeps) {
@@ -48,6 +48,7 @@ export function createGlobalAgent({ settings, shell, network, harness, workspace
       },
       delegate: workspaceAgents.delegate,
       hasResumed: workspaceAgents.hasResumed,
+      mayGoOn: workspaceAgents.mayGoOn,
       ask: (...question) => brain.ask(...question),
       publish: (state) => shell.broadcast('yelt:global', newsIn(state)),
       pathKey,

@@ -191,6 +191,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     on: events.on,
     delegate: (input: Parameters<WorkspaceAgents['delegate']>[0]) => agents().delegate(input),
     hasResumed: (requestId: string) => agents().hasResumed(requestId),
+    mayGoOn: (requestId: string) => agents().deliveries.mayGoOn(requestId),
   } satisfies Subsystem & Record<string, unknown>
 }
 
