@@ -337,6 +337,26 @@ test('a pane that asks something before its program starts waits for the user, a
   expect(shell.broadcast).toHaveBeenCalledWith('agent:status', expect.objectContaining({ paneId: 'p', status: 'idle' }))
 })
 
+test('Claude Code works on at the next prompt when the answer before it is only found then', async () => {
+  let alive = true
+  terminals.takeBackend({ has: () => alive, shutdown: () => (alive = false) } as never)
+  const transcriptPath = join(agents.home, 'session.jsonl')
+  const post = (event: string, more = {}) =>
+    harness.hooks.claude({ paneId: 'p', event, transcriptPath, firedAt: Date.now(), ...more })
+  post('UserPromptSubmit')
+  post('Stop', { lastAssistantMessage: '42', stopStartedAt: Date.now() })
+  post('UserPromptSubmit')
+  const timestamp = new Date(Date.now() + 1000).toISOString()
+  const message = { role: 'assistant', stop_reason: 'end_turn', content: [{ type: 'text', text: '42' }] }
+  const records = [
+    { type: 'assistant', uuid: 'a', timestamp, message },
+    { type: 'system', subtype: 'turn_duration', timestamp },
+  ]
+  writeFileSync(transcriptPath, records.map((record) => `${JSON.stringify(record)}\n`).join(''))
+  await answered('42')
+  expect(harness.statusOf('p')).toBe('working')
+})
+
 test('what waits in Claude Code for the end of its turn goes along when its program ends', async () => {
   const transcriptPath = join(agents.home, 'session.jsonl')
   const queue = (operation: string, content: string) => ({ type: 'queue-operation', operation, content })

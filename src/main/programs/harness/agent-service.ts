@@ -115,10 +115,14 @@ export function createAgentService(deps: AgentServiceDeps) {
   const runtime = new HarnessRuntime({ clock, statuses, terminals, events, titles, prompts, autoContinue, publish })
 
   function claudeAnswered(paneId: string, { id, text, committedAt = clock.now() }: CompletedTurn) {
+    const { status = 'idle', event = '', error } = statuses.agentStatusEventOf(paneId) ?? {}
     const record = statuses.handleAgentCompletion(paneId, 'claude', id, text)
     if (!record) return
     publish(record, 'claude')
     events.emit('answered', paneId, text, committedAt)
+    // Hooks of the user's held up the end of the turn, and the program is at his next prompt by now.
+    const next = status !== 'idle' && statuses.handleHarnessStatus(paneId, status, event, error)
+    if (next) publish(next, 'claude')
   }
   const gate = new CompletionGate(claudeAnswered, clock)
 
