@@ -201,4 +201,10 @@ test('a message that waits for the connection says so', async () => {
   expect(waits()).toBe(false)
   await act(async () => useCommunity.setState({ status: { state: 'offline' } }))
   expect(waits()).toBe(true)
+  // The user looks into another chat and comes back.
+  await renderPage(<Composer key="other" chat={{ ...chat, id: 'c2' }} onDone={onDone} />)
+  expect(waits()).toBe(false)
+  await show()
+  type('')
+  expect(waits()).toBe(true)
 })

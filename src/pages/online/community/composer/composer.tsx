@@ -5,7 +5,7 @@ import { setTyped, typedIn, useTypedText } from '#pages/model/chats'
 import { rt } from '#pages/model/community'
 import type { CommunityChat, CommunityMessage, MessageCard } from '#shared/online/community'
 import { useIsOnline } from '../connection.tsx'
-import { draftOf, sendOnce, withoutSent } from './drafts.ts'
+import { draftOf, isUnsure, sendOnce, withoutSent } from './drafts.ts'
 import { ShareMenu } from './share-menu.tsx'
 import './composer.css'
 
@@ -144,7 +144,7 @@ export function Composer({ chat, reply, edit, onDone }: ComposerProps) {
           {error}
         </p>
       )}
-      {busy && !isOnline && (
+      {!isOnline && isUnsure(id) && (
         <p className="talk-waiting" role="status">
           Нет связи — сообщение уйдёт, как только она появится
         </p>

@@ -23,6 +23,9 @@ interface Unsure {
 const unsure = commonTable<Unsure>('unsure-messages')
 export const shareUnsure = unsure.share
 
+/** Without a connection: a message of the chat will go out with the next one, whatever becomes of the text in the field. */
+export const isUnsure = (chat: string): boolean => unsure.get(chat) !== undefined
+
 let writer = useCommunity.getState().me?.id
 
 // The next user of this window neither reads what the last one has typed nor sends it.
