@@ -111,13 +111,16 @@ test('a link leads to notes elsewhere only when the user trusts the project', as
   expect(readFileSync(join(elsewhere, 'CLAUDE.md'), 'utf8')).toBe('новое')
 })
 
-test.each(['План.', 'План.md', 'План '])('the listed note %j is not taken for its neighbour', async (name) => {
-  write({ 'План.md': 'сосед', [`${name}.md`]: 'своё' })
-  await requests['memory:write'](root, name, `${await requests['memory:read'](root, name)}!`)
-  expect(files()).toEqual({ 'План.md': 'сосед', [`${name}.md`]: 'своё!' })
-  await requests['memory:delete'](root, name)
-  expect(files()).toEqual({ 'План.md': 'сосед' })
-})
+test.each(['План.', 'План.md', 'План ', 'Что дальше?', 'API: вход'])(
+  'the listed note %j is not taken for its neighbour',
+  async (name) => {
+    write({ 'План.md': 'сосед', [`${name}.md`]: 'своё' })
+    await requests['memory:write'](root, name, `${await requests['memory:read'](root, name)}!`)
+    expect(files()).toEqual({ 'План.md': 'сосед', [`${name}.md`]: 'своё!' })
+    await requests['memory:delete'](root, name)
+    expect(files()).toEqual({ 'План.md': 'сосед' })
+  },
+)
 
 test('a first note that finds the disk full leaves nothing that the next one would offer to git', async () => {
   const handle = await open(root)

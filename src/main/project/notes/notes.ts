@@ -35,12 +35,14 @@ const folderOf = (root: string): string => join(root, MEMORY_FOLDER)
 const stemOf = (file: string): string => file.replace(ENDING, '')
 const noteFiles = async (root: string) => (await readdir(folderOf(root))).filter((file) => ENDING.test(file))
 
-/** An agent may have called a file "План..md": that note is listed with its dot, and is another one than "План". */
+/**
+ * Agents give files names that are refused for new notes, such as "Что дальше?.md". And "План..md" is listed with its dot: it
+ * is another note than "План".
+ */
 export async function listedName(root: string, given: string): Promise<string> {
-  const name = checkedName(given)
-  if (name === given) return name
   const files = await noteFiles(root).catch((): string[] => [])
-  return files.some((file) => stemOf(file) === given) ? given : name
+  // A name that the folder itself has is no path.
+  return files.some((file) => stemOf(file) === given) ? given : checkedName(given)
 }
 
 /** A note whose ending is in capitals is listed, so it has to open as well. */
