@@ -175,6 +175,15 @@ test('a pasted file is sent with the text; one that is too large is not even upl
   expect(field().value).toBe('')
 })
 
+test('a file that is pasted while a message is on its way is refused with a reason', async () => {
+  rtRequest.mockReturnValue(new Promise(() => {}))
+  await show()
+  type('раз')
+  await press('Enter')
+  await paste(new File(['x'], 'снимок.png'))
+  screen.getByText('Сначала должно уйти предыдущее сообщение')
+})
+
 test('the others hear at most every three seconds that the user types', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   await show()

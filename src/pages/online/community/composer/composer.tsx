@@ -120,6 +120,7 @@ export function Composer({ chat, reply, edit, onDone }: ComposerProps) {
   function attach(file: File | undefined) {
     if (!file) return
     if (edit) tell('К исправленному сообщению файл не приложить: отправьте его новым')
+    else if (busy) tell('Сначала должно уйти предыдущее сообщение')
     else void run(async () => send({ attach: [await upload(file)] }))
   }
 
