@@ -21,7 +21,7 @@ type WindowKey =
 type ApplicationKey =
   | `yelto.${`yelt${'Chats' | 'History' | 'Follow' | 'Bar'}` | `noteDraft:${string}`}`
   | `yelto.${'media.player' | 'emojiRecent' | 'lastTheme' | 'lastDarkTheme' | `phone.pane.${string}`}`
-  | `yelto.worktree.${'count' | 'agent' | 'prefix'}`
+  | `yelto.${`worktree.${'count' | 'agent' | 'prefix'}` | 'communityWriter'}`
   | `yelto_games_${'history_v1' | 'rating_v1' | 'sound'}`
   | `agent-queue:${'skip' | 'morning-hidden'}`
 

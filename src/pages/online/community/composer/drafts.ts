@@ -1,4 +1,4 @@
-import { commonTable } from '#pages/kit/system'
+import { commonTable, ofApplication } from '#pages/kit/system'
 import { forgetTyped, setTyped, typedIn } from '#pages/model/chats'
 import { type MessageExtra, sendMessage, useCommunity } from '#pages/model/community'
 import { CommunityError } from '#shared/online/community'
@@ -26,9 +26,11 @@ export const shareUnsure = unsure.share
 /** Without a connection: a message of the chat will go out with the next one, whatever becomes of the text in the field. */
 export const isUnsure = (chat: string): boolean => unsure.get(chat) !== undefined
 
-let writer = useCommunity.getState().me?.id
+/** Whose drafts these are. They outlive the application, so it does too. */
+const WRITER = 'yelto.communityWriter'
+let writer = ofApplication.readJson(WRITER)
 
-// The next user of this window neither reads what the last one has typed nor sends it.
+// The next user neither reads what the last one has typed nor sends it.
 useCommunity.subscribe(({ me }) => {
   if (!me || me.id === writer) return
   if (writer !== undefined) {
@@ -36,6 +38,7 @@ useCommunity.subscribe(({ me }) => {
     for (const chat of unsure.keys()) unsure.set(chat)
   }
   writer = me.id
+  ofApplication.write(WRITER, JSON.stringify(me.id))
 })
 
 /** Who finds his text in the field would send it again, with a word more and as another message. */
