@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { Badge, Button, EmptyState, Progress, tip, useClock } from '#pages/kit/ui'
 import { openChat, SwitchOnButton, useCommunity, useIsSwitchedOff } from '#pages/model/community'
 import { ScreenActions } from '#pages/model/headers'
+import { SignInHint } from '#pages/online/account'
 import type { RtStatus } from '#shared/online/community'
 import { CONNECTING, useIsOnline, useObstacle } from '../connection.tsx'
 import { Conversation } from '../conversation/conversation.tsx'
@@ -64,7 +65,13 @@ function Disconnected() {
       actions={isSwitchedOff ? <SwitchOnButton /> : state === 'offline' && <RetryButton />}
     >
       <span role="status">
-        {state === 'signin' ? INVITATION : isSwitchedOff ? 'Сообщество выключено в настройках.' : reason || CONNECTING}
+        {state === 'signin' ? (
+          <SignInHint>{INVITATION}</SignInHint>
+        ) : isSwitchedOff ? (
+          'Сообщество выключено в настройках.'
+        ) : (
+          reason || CONNECTING
+        )}
       </span>
     </EmptyState>
   )

@@ -5,6 +5,7 @@ import { chatTitle, LOBBY_CHAT, openChat, SwitchOnButton, useCommunity, useIsSwi
 import { showCodeScreen } from '#pages/model/modes'
 import { useWorkspaceVisible } from '#pages/model/panes'
 import { useStore } from '#pages/model/workspaces'
+import { SignInHint } from '#pages/online/account'
 import type { CommunityChat } from '#shared/online/community'
 import { CONNECTING, useIsOnline, useObstacle } from '../connection.tsx'
 import { Conversation } from '../conversation/conversation.tsx'
@@ -41,7 +42,13 @@ function ChatPicker({ chat, onChange }: { chat: string; onChange(chat: string): 
 function Disconnected() {
   const { state, reason } = useCommunity((community) => community.status)
   const isSwitchedOff = useIsSwitchedOff()
-  if (state === 'signin') return <EmptyState>Войдите в аккаунт YeltoCode, чтобы общаться.</EmptyState>
+  if (state === 'signin') {
+    return (
+      <EmptyState>
+        <SignInHint>Войдите в аккаунт YeltoCode, чтобы общаться.</SignInHint>
+      </EmptyState>
+    )
+  }
   if (!isSwitchedOff) return <EmptyState>{reason || CONNECTING}</EmptyState>
   return <EmptyState actions={<SwitchOnButton />}>Сообщество выключено в настройках.</EmptyState>
 }

@@ -105,3 +105,10 @@ test.each([
   const page = await renderPage(<CommunityPane docked />)
   expect(page.querySelector('.ui-state')?.textContent).toBe(reason)
 })
+
+test('who is signed in, though the service does not know that any more, is told to do it anew', async () => {
+  fakeBridge({ rtRequest: async () => ({ ok: true, data: null }), accountGet: async () => ({ email: 'a@b.c' }) })
+  useCommunity.setState({ status: { state: 'signin' }, me: null })
+  const page = await renderPage(<CommunityPane docked />)
+  expect(page.querySelector('.ui-state')?.textContent).toMatch('выйдите из аккаунта и войдите снова')
+})

@@ -4,6 +4,7 @@ import { SwitchOnButton, useCommunity, useIsSwitchedOff } from '#pages/model/com
 import { showCodeScreen } from '#pages/model/modes'
 import { useMarkedPrograms } from '#pages/model/programs'
 import { useStore } from '#pages/model/workspaces'
+import { SignInHint } from '#pages/online/account'
 import { GAMES, PERSONAS } from '#shared/online/games'
 import { HARNESS_CAPS, programOptions } from '#shared/programs/harness'
 import { GameGlyph } from '../boards/index.ts'
@@ -188,7 +189,13 @@ function People() {
       </>
     )
   }
-  if (state === 'signin') return <p className="games-note">Войдите в аккаунт, чтобы играть с людьми.</p>
+  if (state === 'signin') {
+    return (
+      <p className="games-note">
+        <SignInHint>Войдите в аккаунт, чтобы играть с людьми.</SignInHint>
+      </p>
+    )
+  }
   if (state !== 'online') return <p className="games-note">{reason || 'Нет связи с сервером сообщества.'}</p>
   if (!v2) return null
   return (
