@@ -27,3 +27,17 @@ test('a task that waits for its pane can be stopped', async () => {
   await press('Остановить')
   expect(yeltWsCancel).toHaveBeenCalledExactlyOnceWith('w')
 })
+
+test('a new session, which costs the log, begins only when the user confirms it', async () => {
+  const yeltWsReset = vi.fn()
+  const status = { mode: 'agent', busy: false, queued: 0, hasSession: true, log: [] }
+  fakeBridge({ yeltWsGet: async () => ({ workspaceId: 'v', ...status }) as unknown as WorkspaceAgentView, yeltWsReset })
+  useYeltBar.setState({ on: { v: true } })
+  await renderPage(withParts(<WorkspaceTask workspace={workspace('v')} />))
+  await press('Новая сессия')
+  await press('Отмена')
+  await press('Новая сессия')
+  expect(yeltWsReset).not.toHaveBeenCalled()
+  await press('Начать')
+  expect(yeltWsReset).toHaveBeenCalledExactlyOnceWith('v')
+})

@@ -1,6 +1,16 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
-import { Badge, Button, IconButton, type Option, occluderArea, Segmented, tip } from '#pages/kit/ui'
+import {
+  AIMED_CLICKS_ONLY,
+  askUser,
+  Badge,
+  Button,
+  IconButton,
+  type Option,
+  occluderArea,
+  Segmented,
+  tip,
+} from '#pages/kit/ui'
 import { typedIn, useTypedText, withReturned } from '#pages/model/chats'
 import { useWorkspaceVisible } from '#pages/model/panes'
 import { useStore } from '#pages/model/workspaces'
@@ -30,6 +40,12 @@ const MODES: readonly Option<WorkspaceAgentMode>[] = [
       'Терминалы: вы работаете в терминалах сами. Истории у YeltoAgent нет — каждый запрос уходит вместе с сутью открытых терминалов, и он решает только, куда отдать.',
   },
 ]
+
+async function startAnew(workspaceId: string): Promise<void> {
+  const losses = 'Лента этого воркспейса исчезнет, ждущие задачи не уйдут, а об отданных он уже не расскажет.'
+  const text = `Начать новую сессию YeltoAgent? ${losses}`
+  if (await askUser({ text, confirm: 'Начать', danger: true })) await yelto.yeltWsReset(workspaceId)
+}
 
 /** The line in which a workspace's own agent takes tasks. */
 export function WorkspaceTask({ workspace }: { workspace: Workspace }) {
@@ -138,7 +154,8 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
             <Button
               kind="quiet"
               size="small"
-              onClick={() => void yelto.yeltWsReset(id)}
+              onClick={() => void startAnew(id)}
+              {...AIMED_CLICKS_ONLY}
               {...tip('Начать новую сессию YeltoAgent в этом воркспейсе (прежняя остаётся на диске)')}
             >
               Новая сессия
