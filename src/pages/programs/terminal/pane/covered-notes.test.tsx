@@ -3,9 +3,10 @@ import { act } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { press, renderPage } from '#pages/kit/ui/testing'
+import { useAgentStatusStore } from '#pages/model/statuses'
 import { CoveredNotes } from './covered-notes.tsx'
 
-test('notes that a program covers stand above it until the user has read them', async () => {
+test('notes that a program covers stand above it until the user has read them, but hide no question', async () => {
   const paneNotesRead = vi.fn()
   const main = fakeBridge({ paneNotes: async () => ['Беседы больше нет'], paneNotesRead })
   const page = await renderPage(<CoveredNotes paneId="p" />)
@@ -15,6 +16,11 @@ test('notes that a program covers stand above it until the user has read them', 
   expect(notes()).toEqual(['Беседы больше нет'])
   await tell('p', 'Беседы больше нет', 'Не продолжено')
   expect(notes()).toEqual(['Беседы больше нет', 'Не продолжено'])
+  const become = (status: 'waiting' | 'idle') =>
+    act(() => useAgentStatusStore.setState({ statuses: { p: { paneId: 'p', status, event: '', ts: 0 } } }))
+  become('waiting')
+  expect(notes()).toEqual([])
+  become('idle')
   await press('Понятно')
   expect(paneNotesRead).toHaveBeenCalledWith('p')
   await tell('p')
