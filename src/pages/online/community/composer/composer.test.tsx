@@ -97,17 +97,18 @@ test('nobody reads what the last user of the window has typed', async () => {
   expect(field().value).toBe('')
 })
 
-test('nor does the next user after a restart', async () => {
+test.each([
+  [1, 'для своих'],
+  [2, ''],
+])('after a restart user %i finds %j, which user 1 has typed', async (id, found) => {
   useCommunity.setState({ me: { id: 1 } })
   vi.resetModules()
   const { setTyped, typedIn } = await import('#pages/model/chats')
   const { useCommunity: fresh } = await import('#pages/model/community')
   const { draftOf } = await import('./drafts.ts')
   setTyped(draftOf('c1'), 'для своих')
-  fresh.setState({ me: { id: 1 } })
-  expect(typedIn(draftOf('c1'))).toBe('для своих')
-  fresh.setState({ me: { id: 2 } })
-  expect(typedIn(draftOf('c1'))).toBe('')
+  fresh.setState({ me: { id } })
+  expect(typedIn(draftOf('c1'))).toBe(found)
 })
 
 test('a message is changed in the field, and Escape gives it up', async () => {
