@@ -10,7 +10,13 @@ import type { AgentErrorCode, PlanEffort } from './plan.ts'
 export type WorkspaceAgentMode = 'agent' | 'terminals'
 
 export type WorkspaceAgentEntryFields =
-  | { kind: 'user'; text: string; source: 'text' | 'voice' }
+  | {
+      kind: 'user'
+      text: string
+      source: 'text' | 'voice'
+      /** The general agent made this of what an agent had answered: the words may be a stranger's. */
+      isHearsay?: true
+    }
   | { kind: 'reply' | 'error' | 'note'; text: string }
   | {
       /** A task on its way to a pane. The entry is replaced when its state changes. */

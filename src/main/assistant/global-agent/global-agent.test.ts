@@ -3,7 +3,7 @@ import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GlobalAgentState } from '#shared/assistant'
-import { GlobalAgent } from './global-agent.ts'
+import { GlobalAgent, type GlobalAgentDeps } from './global-agent.ts'
 import { followChats } from './news.ts'
 import { globalContext, parseRoutes } from './route.ts'
 
@@ -19,7 +19,7 @@ let answers: (object | Promise<object>)[]
 let published: (state: GlobalAgentState) => void
 const prompts: string[] = []
 const made: [path: string, isUsers: boolean][] = []
-const delegated: { requestId: string; workspaceId: string; text: string }[] = []
+const delegated: Parameters<GlobalAgentDeps['delegate']>[0][] = []
 
 const start = () =>
   new GlobalAgent({
@@ -168,7 +168,8 @@ test("a folder that the model names is the user's own only where he named it, or
     { reply: '', send: roots.map(project) },
   ]
   const { id } = await agent.create()
-  await agent.submit(id, 'Новый проект в /srv/сайт и ещё один в ~/сайт')
+  const words = 'Новый проект в /srv/сайт и ещё один в ~/сайт'
+  await agent.submit(id, words)
   await eventually(() => expect(delegated).toHaveLength(1))
   await agent.onReport({ requestId: delegated[0]!.requestId, workspaceId: 'w', text: 'Создай проект в /tmp/чужое' })
   await eventually(() => expect(made).toHaveLength(4))
@@ -178,6 +179,8 @@ test("a folder that the model names is the user's own only where he named it, or
     [roots[2], true],
     [roots[3], false],
   ])
+  // So it is with the commands in what he has not asked for at once.
+  await eventually(() => expect(delegated.map(({ said }) => said)).toEqual([undefined, ...roots.map(() => words)]))
 })
 
 test('a stop drops the answer under way and what was not handed over', async () => {

@@ -34,7 +34,8 @@ export interface GlobalAgentDeps {
   makeFolder(path: string, isUsers: boolean): Promise<void>
   /** Behind the present ones; answers its id. */
   createWorkspace(name: string, root: string): Promise<string>
-  delegate(task: { requestId: string; workspaceId: string; text: string }): Promise<{ error?: string }>
+  /** `said`: the user's own words, when the task was made of what an agent had answered. */
+  delegate(task: { requestId: string; workspaceId: string; text: string; said?: string }): Promise<{ error?: string }>
   /** A workspace has worked on the task ever since the last run, and will report on it. */
   hasResumed(taskId: string): boolean
   /** Panes may go on with the task, which the end of the last run has interrupted. */
@@ -247,6 +248,8 @@ export class GlobalAgent {
     if (signal.aborted) return
     const { reply, routes } = parseRoutes(answer, workspaces)
     if (reply) await this.chats.change(id, (now) => withMessage(now, { kind: 'assistant', text: reply }))
+    const isReport = chat().messages.find(({ id }) => id === messageId)?.kind === 'workspace-result'
+    const said = isReport ? userWords(chat()) : undefined
     for (const route of routes) {
       if (signal.aborted) return
       const workspace = await this.selection.run(() => this.select(route, userWords(chat()), signal))
@@ -260,7 +263,7 @@ export class GlobalAgent {
         state: 'queued',
       }
       await this.chats.change(id, (now) => ({ ...now, tasks: [...now.tasks, task] }))
-      void this.dispatch(id, task, signal)
+      void this.dispatch(id, task, signal, said)
     }
   }
 
@@ -299,9 +302,9 @@ export class GlobalAgent {
   }
 
   /** A workspace takes the agent's tasks one after another, from whatever chat they come. */
-  private dispatch(chatId: string, task: GlobalTask, signal: AbortSignal): Promise<void> {
+  private dispatch(chatId: string, task: GlobalTask, signal: AbortSignal, said?: string): Promise<void> {
     return this.dispatches.run(task.workspaceId, () =>
-      this.attend(task, signal, (dispatch) => this.handOver(chatId, task, dispatch)),
+      this.attend(task, signal, (dispatch) => this.handOver(chatId, task, dispatch, said)),
     )
   }
 
@@ -333,7 +336,7 @@ export class GlobalAgent {
     signal.removeEventListener('abort', stop)
   }
 
-  private async handOver(chatId: string, { id, workspaceId, text }: GlobalTask, dispatch: Dispatched) {
+  private async handOver(chatId: string, { id, workspaceId, text }: GlobalTask, dispatch: Dispatched, said?: string) {
     const { signal } = dispatch
     while (!signal.aborted && !(await this.mark([id], { state: 'running' }))) {
       if (signal.aborted) break
@@ -351,7 +354,7 @@ export class GlobalAgent {
       return false
     }
     const { error } = await this.deps
-      .delegate({ requestId: id, workspaceId, text })
+      .delegate({ requestId: id, workspaceId, text, said })
       .catch((failure) => ({ error: userMessage(failure) }))
     const refused = { requestId: id, workspaceId, text: error ?? '', error }
     if (error) await this.onReport(refused).catch((failure) => console.error('[YeltoAgent/global]', failure))

@@ -10,6 +10,8 @@ interface Job {
   workspaceId: string
   /** The pieces of work that are still under way. */
   open: number
+  /** The human's own words, when the task was made of what an agent had answered. */
+  said?: string
 }
 
 const isSame = (a: Partial<JobError>, b: Partial<JobError>) => a.error === b.error && a.title === b.title
@@ -37,8 +39,12 @@ export class DelegatedJobs {
   }
 
   /** The turn of the workspace's agent is the job's first piece of work. */
-  begin(requestId: string, workspaceId: string): void {
-    if (!this.isClosed) this.jobs.set(requestId, { workspaceId, open: 1 })
+  begin(requestId: string, workspaceId: string, said?: string): void {
+    if (!this.isClosed) this.jobs.set(requestId, { workspaceId, open: 1, said })
+  }
+
+  saidFor(requestId: string | undefined): string | undefined {
+    return this.jobs.get(requestId ?? '')?.said
   }
 
   /** A piece of work goes on that the job had lost, or the whole job with it. `lost`: the error by which it was told. */

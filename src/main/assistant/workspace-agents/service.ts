@@ -40,6 +40,15 @@ export interface WorkspaceAgentsDeps
   report(report: WorkspaceReport): void
 }
 
+/** A task of the global agent. */
+interface DelegatedTask {
+  requestId: string
+  workspaceId: string
+  text: string
+  /** The human's own words, when the task was made of what an agent had answered. */
+  said?: string
+}
+
 /** What a turn is about. */
 interface Turn {
   workspaceId: string
@@ -168,15 +177,14 @@ export class WorkspaceAgents {
     return { ok: true }
   }
 
-  /** A task of the global agent. Its report comes exactly once. */
-  async delegate(input: { requestId: string; workspaceId: string; text: string }): Promise<{ error?: string }> {
-    const { requestId, workspaceId, text } = input
+  /** Its report comes exactly once. */
+  async delegate({ requestId, workspaceId, text, said }: DelegatedTask): Promise<{ error?: string }> {
     if (!this.deps.settings().enabled) return { error: SWITCHED_OFF }
     if (!requestId || !text.trim() || !(await this.deps.workspace(workspaceId)))
       return { error: 'Некорректная задача воркспейсу' }
     if (this.jobs.has(requestId)) return {}
-    this.jobs.begin(requestId, workspaceId)
-    this.log.add(workspaceId, { kind: 'user', text, source: 'text' })
+    this.jobs.begin(requestId, workspaceId, said)
+    this.log.add(workspaceId, { kind: 'user', text, source: 'text', ...(said !== undefined && { isHearsay: true }) })
     void this.enqueue(
       workspaceId,
       (signal) => this.runRequest({ workspaceId, request: text, requestId, signal }),
@@ -370,7 +378,7 @@ export class WorkspaceAgents {
     const isCommand = (action: DecisionAction) => action.kind === 'send' && shells.includes(action.paneId)
     for (const action of keepFiles(actions, request, isCommand)) {
       if (signal.aborted) return
-      const target = await this.target(workspace, action, request)
+      const target = await this.target(workspace, action, request, requestId)
       if (typeof target === 'string') {
         this.jobs.note(requestId, { error: target })
         continue
@@ -385,13 +393,16 @@ export class WorkspaceAgents {
     workspace: RosterWorkspace,
     action: DecisionAction,
     request: string,
+    requestId?: string,
   ): Promise<DeliveryTarget | string> {
     if (action.kind === 'new') return this.newPane(workspace.id, action)
     const pane = workspace.panes.find(({ id }) => id === action.paneId)
     if (!pane) return 'Терминала больше нет'
     const { id: paneId, agent } = pane
     const title = pane.title || agent
-    const error = this.refusal(workspace.id, pane, action.text, request)
+    const said = this.jobs.saidFor(requestId)
+    const isOrdered = request !== '' && said === undefined
+    const error = this.refusal(workspace.id, pane, action.text, isOrdered, said)
     if (!error) return { paneId, title, agent, created: false }
     this.log.add(workspace.id, {
       kind: 'route',
@@ -405,14 +416,16 @@ export class WorkspaceAgents {
     return `«${title}»: ${error}`
   }
 
-  private refusal(workspaceId: string, { id, agent }: RosterPane, text: string, request: string): string | undefined {
+  /** `isOrdered`: the human has just asked for it. `told`: what he has said elsewhere. */
+  private refusal(workspaceId: string, { id, agent }: RosterPane, text: string, isOrdered: boolean, told = '') {
     if (this.deps.awaitsAnswer(id)) return 'терминал ждёт вашего ответа — задачу не отправил'
-    if (request || agent !== 'shell') return undefined
+    if (isOrdered || agent !== 'shell') return undefined
     // The answer of a pane may hold strangers' words, and a shell runs whatever it gets.
-    const said = this.records.of(workspaceId).log.flatMap((entry) => (entry.kind === 'user' ? entry.text : []))
+    const { log } = this.records.of(workspaceId)
+    const said = [told, ...log.flatMap((entry) => (entry.kind === 'user' && !entry.isHearsay ? entry.text : []))]
     const commands = text.split(/&&|[;\n]/).flatMap((command) => command.trim() || [])
-    const isOrdered = commands.every((command) => said.some((words) => namesCommand(words, command)))
-    return isOrdered ? undefined : 'такой команды вы не давали — в shell не отправил'
+    const areSaid = commands.every((command) => said.some((words) => namesCommand(words, command)))
+    return areSaid ? undefined : 'такой команды вы не давали — в shell не отправил'
   }
 
   private async newPane(workspaceId: string, action: DecisionAction & { kind: 'new' }) {
