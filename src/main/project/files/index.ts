@@ -1,5 +1,5 @@
 export type { Trash } from './entries.ts'
 export { excludeFromGit, excludeServiceFiles, includeInGit } from './git-exclude.ts'
-export { fsRead } from './read.ts'
+export { decodeText, fsRead } from './read.ts'
 export { fsSearch } from './search.ts'
 export { createFiles } from './subsystem.ts'

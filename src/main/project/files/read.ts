@@ -27,7 +27,7 @@ export const looksBinary = (bytes: Buffer): boolean =>
   bytes.subarray(0, BINARY_TEST_BYTES).includes(0) || bytes.toString('latin1', 0, 5) === '%PDF-'
 
 /** Strict, and with the byte-order mark: a save must give back every byte that the user did not change. */
-function decodeText(bytes: Buffer, truncated: boolean): string {
+export function decodeText(bytes: Buffer, truncated = false): string {
   try {
     return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes, { stream: truncated })
   } catch {

@@ -170,6 +170,17 @@ test('an edit that nobody can be asked about replaces nothing unseen', async () 
   })
 })
 
+test('a note that is not in UTF-8 is listed, and neither opened nor replaced by an edit', async () => {
+  write({})
+  const bytes = Buffer.from([0xcf, 0xeb, 0xe0, 0xed])
+  writeFileSync(path('План.md'), bytes)
+  expect((await requests['memory:list'](root)).notes).toMatchObject([{ name: 'План' }])
+  await expect(requests['memory:read'](root, 'План')).rejects.toThrow('не в UTF-8')
+  await requests['memory:rescue'](root, 'План', 'ours', bytes.toString())
+  expect(readFileSync(path('План.md'))).toEqual(bytes)
+  expect(files()).toMatchObject({ 'План (моя правка).md': 'ours' })
+})
+
 test('a quit waits for the edit that a closing window handed over', async () => {
   const memory = createProjectNotes(alone)
   void memory.requests['memory:rescue'](root, 'a', 'last words', '')

@@ -3,6 +3,7 @@ import { mkdir, open, readdir, readFile, rm, rmdir, stat, truncate, writeFile } 
 import { join } from 'node:path'
 import { gitLineOrEmpty } from '#main/base/git'
 import { existingFolder, projectFile } from '#main/base/path-guards'
+import { decodeText } from '#main/project/files'
 import { writeIfMissing } from '#shared/platform'
 import { type MemoryList, noteName, sameNote, wikiLinks } from '#shared/project/notes'
 import { GUIDE_NAME, GUIDE_TEXT } from './guide.ts'
@@ -69,7 +70,7 @@ async function readNote(root: string, given: string) {
   const path = await realNote(root, given)
   const about = await stat(path)
   if (!about.isFile()) throw new Error('Это не файл')
-  return { text: await readFile(path, 'utf8'), updatedAt: about.mtimeMs }
+  return { bytes: await readFile(path), updatedAt: about.mtimeMs }
 }
 
 /** The newest first; nothing when the folder cannot be read. */
@@ -79,7 +80,8 @@ export async function readNotes(root: string): Promise<WholeNote[] | undefined> 
   const notes: WholeNote[] = []
   for (const file of files) {
     try {
-      notes.push({ name: stemOf(file), ...(await readNote(root, join(folderOf(root), file))) })
+      const { bytes, updatedAt } = await readNote(root, join(folderOf(root), file))
+      notes.push({ name: stemOf(file), text: bytes.toString(), updatedAt })
     } catch {
       // Gone meanwhile, or a folder: the other notes still count.
     }
@@ -95,11 +97,11 @@ export async function listMemory(root: string): Promise<MemoryList> {
 
 // The names below come from `checkedName` or `listedName`.
 
-export const readMemory = async (root: string, name: string): Promise<string> =>
-  readNote(root, await pathOf(root, name)).then(
-    ({ text }) => text,
-    () => '',
-  )
+/** Fails for a note that is not in UTF-8: whoever saved what he sees of it would destroy it. */
+export async function readMemory(root: string, name: string): Promise<string> {
+  const note = await readNote(root, await pathOf(root, name)).catch(() => undefined)
+  return note ? decodeText(note.bytes) : ''
+}
 
 /** A new one stays out of git, unless the project has committed notes before. */
 async function makeFolder(root: string): Promise<void> {
@@ -161,12 +163,13 @@ export async function initMemory(root: string): Promise<MemoryList> {
 
 /** Saves where nobody can be asked: when the note no longer reads as `base`, it stays and the text gets a new note. */
 export async function rescueMemory(root: string, name: string, content: string, base: string): Promise<void> {
-  const present = await readMemory(root, name)
+  const textOf = (note: string) => readMemory(root, note).catch(() => undefined)
+  const present = await textOf(name)
   if (present === base || present === content) return writeMemory(root, name, content)
   const letters = [...name]
   while (Buffer.byteLength(letters.join('')) > RESCUED_STEM_BYTES) letters.pop()
   for (let count = 1; ; count++) {
     const taken = await createMemory(root, `${letters.join('')} (моя правка${count > 1 ? ` ${count}` : ''})`, content)
-    if (taken === undefined || (await readMemory(root, taken)) === content) return
+    if (taken === undefined || (await textOf(taken)) === content) return
   }
 }

@@ -48,6 +48,13 @@ test.each([
   expect([disk.a, shown()?.text]).toEqual([stored, answer === false ? 'ours' : 'B'])
 })
 
+test('what another program has made unreadable meanwhile is not replaced without a question', async () => {
+  vi.mocked(askUser).mockResolvedValue(false)
+  editor.edit('ours')
+  memoryRead.mockRejectedValueOnce(new Error('не в UTF-8'))
+  expect([await editor.save(), disk.a]).toEqual([false, 'A'])
+})
+
 test('a failed write is told, and the note stays open', async () => {
   memoryWrite.mockRejectedValue(new Error('диск полон'))
   editor.edit('ours')

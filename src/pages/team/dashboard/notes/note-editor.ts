@@ -20,7 +20,8 @@ interface EditorState {
 
 /** False when the note was changed outside and the user wants that version kept, or the save is no longer `wanted`. */
 async function guardedWrite(root: string, { name, text, base }: OpenNote, wanted: () => boolean): Promise<boolean> {
-  const onDisk = await yelto.memoryRead(root, name).catch(() => base)
+  // What cannot be read is not what he has opened.
+  const onDisk = await yelto.memoryRead(root, name).catch(() => undefined)
   if (!wanted()) return false
   if (onDisk !== base && onDisk !== text) {
     const question = `Заметку «${name}» изменили снаружи (например, агент). Сохранить поверх и потерять её версию?`
