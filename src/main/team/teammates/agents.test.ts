@@ -180,6 +180,8 @@ test('notes: those of the agent keep their names, new ones need a plain name', a
   // Saved again it would lose its end.
   write(join(home, 'memory', 'журнал.md'), 'а'.repeat(65_537))
   await expect(requests['agent:memory-read'](id, 'журнал')).rejects.toThrow('слишком велик')
+  writeFileSync(join(home, 'memory', 'журнал.md'), Buffer.from([0xcf, 0xeb, 0xe0, 0xed]))
+  await expect(requests['agent:memory-read'](id, 'журнал')).rejects.toThrow('не в UTF-8')
   for (const name of ['../agent', 'a/b', 'con', '..', ' ', 'новая: заметка']) {
     await expect(requests['agent:memory-write'](id, name, '')).rejects.toThrow('недопустимое имя заметки')
   }

@@ -1,5 +1,6 @@
 import { open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { decodeText } from '#main/project/files'
 import { parseFrontmatter, validateSlug } from '#shared/library/items'
 import { fileFailure, isMissing, writeTextAtomic } from '#shared/platform'
 import type { AgentSkillEntry, MemoryNoteEntry } from '#shared/team/teammates'
@@ -8,6 +9,8 @@ import type { AgentSkillEntry, MemoryNoteEntry } from '#shared/team/teammates'
 
 const NOTE_CAP = 64 * 1024
 const SKILL_CAP = 256 * 1024
+/** At most, of what counts as one in a text's length. */
+const CHARACTER_BYTES = 3
 const ENDING = /\.md$/i
 const FORBIDDEN = /[\\/:*?"<>|\x00-\x1f]/
 /** Windows keeps these names for devices. */
@@ -57,12 +60,17 @@ async function notesIn(home: string) {
 export const listMemory = async (home: string): Promise<MemoryNoteEntry[]> =>
   (await notesIn(home)).map(({ name, size, mtime }) => ({ name, size, mtime }))
 
-/** An agent may have let a file grow without end. */
-async function beginningOf(path: string, length: number): Promise<string> {
+/** As many bytes as so many characters may take. An agent may have let a file grow without end. */
+async function beginningOf(path: string, length: number): Promise<Buffer> {
   const file = await open(path)
   try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(length * 3), 0, length * 3, 0)
-    return buffer.toString('utf8', 0, bytesRead).slice(0, length)
+    const { buffer, bytesRead } = await file.read(
+      Buffer.alloc(length * CHARACTER_BYTES),
+      0,
+      length * CHARACTER_BYTES,
+      0,
+    )
+    return buffer.subarray(0, bytesRead)
   } finally {
     await file.close()
   }
@@ -70,10 +78,12 @@ async function beginningOf(path: string, length: number): Promise<string> {
 
 /** For editing, so only what can be written back whole. The empty text for a file that is not there. */
 async function editableText(path: string, cap: number): Promise<string> {
-  const text = await beginningOf(path, cap + 1).catch((error) => {
-    if (isMissing(error)) return ''
+  const bytes = await beginningOf(path, cap + 1).catch((error) => {
+    if (isMissing(error)) return Buffer.alloc(0)
     throw new Error(`Файл не читается: ${fileFailure(error)}`)
   })
+  // The last character may be cut in two.
+  const text = decodeText(bytes, bytes.length === (cap + 1) * CHARACTER_BYTES)
   if (text.length > cap)
     throw new Error('Файл слишком велик для этого редактора — откройте его в домашней папке агента.')
   return text
@@ -100,7 +110,8 @@ export async function deleteMemory(home: string, given: string): Promise<void> {
 export async function readAllMemory(home: string): Promise<{ name: string; text: string }[]> {
   const notes: { name: string; text: string }[] = []
   for (const { path, name } of await notesIn(home)) {
-    const text = await beginningOf(path, NOTE_CAP).catch(() => '') // gone meanwhile
+    const bytes = await beginningOf(path, NOTE_CAP).catch(() => '') // gone meanwhile
+    const text = bytes.toString().slice(0, NOTE_CAP)
     if (text.trim()) notes.push({ name, text })
   }
   return notes
