@@ -7,14 +7,11 @@ import type { GlobalChat, GlobalTask } from '#shared/assistant'
 import { plural } from '#shared/base'
 import { RESUME_TEXT } from '#shared/programs/harness'
 import { Message, TaskCard } from './messages.tsx'
-import { globalAction, isPending, useGlobalAgentStore } from './store.ts'
+import { globalAction, isPending, placeOf, startChat, useGlobalAgentStore } from './store.ts'
 import './global.css'
 
 const BOTTOM_PX = 100
 const SUGGESTIONS = ['Продолжим работу над одним из проектов', 'Создай новый проект', 'Поручи агентам несколько задач']
-
-/** Where the user types into a chat; it waits for him while he looks at another screen. */
-const placeOf = (chatId: string): string => `global:${chatId}`
 
 /** The one conversation that reaches every workspace. */
 export function GlobalAgentView() {
@@ -23,8 +20,7 @@ export function GlobalAgentView() {
   const thinking = chat !== undefined && busy.includes(chat.id)
   const hasQueued = chat?.tasks.some(({ state }) => state === 'queued')
   const size = (chat && contextChars[chat.id]) || 0
-  const key = chat?.id ?? 'new'
-  const [draft, write] = useTypedText(placeOf(key))
+  const [draft, write] = useTypedText(placeOf(chat?.id))
   const [sending, setSending] = useState(false)
   const input = useRef<HTMLTextAreaElement>(null)
   const list = useHomeField(input)
@@ -47,13 +43,7 @@ export function GlobalAgentView() {
     input.current?.focus()
     setSending(true)
     await globalAction(async () => {
-      const id = chat?.id ?? (await yelto.yeltGlobalCreate()).id
-      if (!chat) {
-        useGlobalAgentStore.getState().select(id)
-        // The new chat is on screen from now on, and shows the text again if it is refused.
-        setTyped(placeOf(id), typedIn(placeOf(key)))
-        write('')
-      }
+      const id = chat?.id ?? (await startChat())
       await yelto.yeltGlobalSubmit(id, text)
       setTyped(placeOf(id), withoutSent(text, typedIn(placeOf(id)).trimStart()))
       atEnd.current = true

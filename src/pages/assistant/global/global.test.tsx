@@ -60,6 +60,22 @@ test('a message leaves the input, and what was typed behind it meanwhile stays',
   expect(input.value).toBe('и')
 })
 
+test('what was typed before there was a chat goes into the new one', async () => {
+  const chat = { id: 'first', messages: [], tasks: [] } as unknown as GlobalChat
+  fakeBridge({
+    async yeltGlobalCreate() {
+      useGlobalAgentStore.setState({ chats: [chat] })
+      return chat
+    },
+  })
+  useGlobalAgentStore.setState({ chats: [], activeId: undefined, busy: [], loaded: true })
+  await renderPage(withParts(<GlobalAgentView />))
+  const input = screen.getByRole<HTMLTextAreaElement>('textbox')
+  fireEvent.change(input, { target: { value: 'создай проект' } })
+  await press('Новый чат')
+  expect([useGlobalAgentStore.getState().activeId, input.value]).toEqual(['first', 'создай проект'])
+})
+
 test('a message that is too long is refused with the reason, not cut', async () => {
   yeltGlobalSubmit.mockRejectedValueOnce(new Error('Введите сообщение до 40 000 символов'))
   await show([])

@@ -1,7 +1,11 @@
 import { create } from 'zustand'
 import { knows, ofWindow } from '#pages/kit/system'
+import { setTyped, typedIn } from '#pages/model/chats'
 import type { GlobalAgentNews, GlobalAgentState, GlobalChat } from '#shared/assistant'
 import { messageOf } from '#shared/base'
+
+/** Where the user types into a chat, or before there is one; it waits for him while he looks at another screen. */
+export const placeOf = (chatId = 'new'): string => `global:${chatId}`
 
 interface GlobalAgentStore extends GlobalAgentState {
   loaded: boolean
@@ -13,7 +17,7 @@ interface GlobalAgentStore extends GlobalAgentState {
   clearError(): void
 }
 
-export const useGlobalAgentStore = create<GlobalAgentStore>()((set, get) => ({
+export const useGlobalAgentStore = create<GlobalAgentStore>()((set) => ({
   chats: [],
   busy: [],
   contextChars: {},
@@ -23,13 +27,18 @@ export const useGlobalAgentStore = create<GlobalAgentStore>()((set, get) => ({
     ofWindow.write('yelto.globalAgent.chat', id)
     set({ activeId: id })
   },
-  createChat: () =>
-    globalAction(async () => {
-      const chat = await yelto.yeltGlobalCreate()
-      if (chat) get().select(chat.id)
-    }),
+  createChat: () => globalAction(startChat),
   clearError: () => set({ error: undefined }),
 }))
+
+/** The new chat is on screen from now on, and has what was typed before there was one. Answers its id. */
+export async function startChat(): Promise<string> {
+  const { id } = await yelto.yeltGlobalCreate()
+  useGlobalAgentStore.getState().select(id)
+  setTyped(placeOf(id), typedIn(placeOf()))
+  setTyped(placeOf(), '')
+  return id
+}
 
 /** Asks the main process; a failure goes to the banner. Answers whether it succeeded. */
 export async function globalAction(action: () => Promise<unknown> | undefined): Promise<void> {
