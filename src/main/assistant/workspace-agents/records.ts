@@ -5,12 +5,15 @@ import type { Clock } from '#main/base/timing'
 import type { WorkspaceAgentEntry, WorkspaceAgentMode } from '#shared/assistant'
 import { isRecord, objectOrEmpty, onlyObjects, onlyTexts, serialQueue, textOrEmpty } from '#shared/base'
 import { readJsonSync, readWithBackupSync, writeJsonAtomic } from '#shared/platform'
+import { oneLine } from './briefing.ts'
 
 const STATE = 'workspaces.json'
 const PENDING = 'pending.json'
 const UNREPORTED = 'unreported.json'
 const LOG_MAX = 200
 const HISTORY_MAX = 24
+/** So much of a request names it. */
+const SHOWN = 80
 const SAVE_MS = 400
 /** A disk may be full for a while. */
 const RETRY_MS = 10_000
@@ -27,6 +30,8 @@ export interface WorkspaceAgentRecord {
   log: WorkspaceAgentEntry[]
   /** Stands in for a session where the program has none, or has it no longer. */
   codexHistory: string[]
+  /** The entries of requests whose turns have not ended yet. */
+  unheard: string[]
 }
 
 /** A task that was typed into a pane and waits for the pane's answer. */
@@ -73,25 +78,28 @@ const freshRecord = (): WorkspaceAgentRecord => ({
   sessionStarted: false,
   log: [],
   codexHistory: [],
+  unheard: [],
 })
 
 /** Looking at a workspace's agent makes a record too. */
 const hasContent = ([, { mode, sessionStarted, log, codexHistory }]: [string, WorkspaceAgentRecord]) =>
   mode !== 'agent' || sessionStarted || log.length > 0 || codexHistory.length > 0
 
-/** What was said last, and nobody has answered it. */
-function unanswered(entry: WorkspaceAgentEntry | undefined): WorkspaceAgentEntry[] {
-  if (entry?.kind !== 'user') return []
-  const text = 'приложение перезапущено — запрос остался без ответа, повторите его'
-  return [{ id: `${entry.id}-lost`, at: entry.at, kind: 'error', text }]
+/** What was said last counts too: older versions have stored nothing else. */
+function unanswered(log: readonly WorkspaceAgentEntry[], unheard: readonly string[]): WorkspaceAgentEntry[] {
+  return log.flatMap((entry) => {
+    if (entry.kind !== 'user' || !(unheard.includes(entry.id) || entry === log.at(-1))) return []
+    const text = `приложение перезапущено — запрос «${oneLine(entry.text, SHOWN)}» остался без ответа, повторите его`
+    return { id: `${entry.id}-lost`, at: entry.at, kind: 'error', text }
+  })
 }
 
 const LOST = { state: 'failed', error: 'приложение перезапущено — не отправлено' } as const
 
 function storedRecord(value: unknown): WorkspaceAgentRecord {
-  const { mode, sessionId, sessionStarted, log, codexHistory } = objectOrEmpty(value)
+  const { mode, sessionId, sessionStarted, log, codexHistory, unheard } = objectOrEmpty(value)
   const known = onlyObjects(log).filter(({ kind }) => typeof kind === 'string') as unknown as WorkspaceAgentEntry[]
-  const entries = [...known, ...unanswered(known.at(-1))]
+  const entries = [...known, ...unanswered(known, onlyTexts(unheard))]
   return {
     mode: mode === 'terminals' ? mode : 'agent',
     sessionId: textOrEmpty(sessionId) || randomUUID(),
@@ -100,6 +108,7 @@ function storedRecord(value: unknown): WorkspaceAgentRecord {
       .slice(-LOG_MAX)
       .map((entry) => (entry.kind === 'route' && entry.state === 'sending' ? { ...entry, ...LOST } : entry)),
     codexHistory: onlyTexts(codexHistory).slice(-HISTORY_MAX),
+    unheard: [],
   }
 }
 

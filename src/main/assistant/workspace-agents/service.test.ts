@@ -404,15 +404,14 @@ test('who gave a task hears which pane does not take it, and why', async () => {
 })
 
 test('a request that nobody has answered before the end of the application is told after the next start', async () => {
-  await service.submit({ workspaceId: 'w', text: 'раз' })
-  await until(() => expect(heard).toHaveLength(1))
-  vi.useRealTimers()
-  await service.dispose()
+  answers = [sends('раз')]
+  for (const text of ['раз', 'два', 'три']) await service.submit({ workspaceId: 'w', text })
+  await delivered()
+  await until(() => expect(heard).toHaveLength(2))
+  await endFor(0)
   service = start()
-  expect(service.view('w').log).toMatchObject([
-    { kind: 'user' },
-    { kind: 'error', text: expect.stringContaining('без ответа') },
-  ])
+  const told = service.view('w').log.flatMap((entry) => (entry.kind === 'error' ? entry.text : []))
+  expect(told).toEqual([expect.stringMatching(/«два».*без ответа/), expect.stringMatching(/«три».*без ответа/)])
 })
 
 test('a stop also counts while the workspace is still looked up', async () => {

@@ -170,11 +170,21 @@ export class WorkspaceAgents {
     } catch (error) {
       return { error: userMessage(error), code: 'internal' }
     }
-    this.log.add(workspaceId, { kind: 'user', text: request, source })
-    void this.enqueue(workspaceId, (signal) =>
+    const { id } = this.log.add(workspaceId, { kind: 'user', text: request, source })
+    const { unheard } = this.records.of(workspaceId)
+    this.records.change(workspaceId, { unheard: [...unheard, id] })
+    const ended = this.enqueue(workspaceId, (signal) =>
       this.runRequest({ workspaceId, request, spoken: source === 'voice', signal }),
     )
+    void ended.then(() => this.hear(workspaceId, id))
     return { ok: true }
+  }
+
+  private hear(workspaceId: string, entryId: string) {
+    // What ends with the application has not been answered. The workspace may be gone.
+    if (this.isDisposed || !this.records.has(workspaceId)) return
+    const unheard = this.records.of(workspaceId).unheard.filter((id) => id !== entryId)
+    this.records.change(workspaceId, { unheard })
   }
 
   /** Its report comes exactly once. */
