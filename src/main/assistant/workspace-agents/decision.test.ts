@@ -42,6 +42,12 @@ test('only tasks for panes of the workspace, and for new ones, become actions', 
   })
 })
 
+test('of a task that is too long the user hears that its end is missing', () => {
+  const answer = JSON.stringify({ send: [{ pane: 'a', text: 'я'.repeat(20_001) }] })
+  const { actions, dropped } = parseDecision(answer, new Set(['a']))!
+  expect([actions[0]?.text.length, dropped]).toEqual([20_000, ['конец задачи, в которой больше 20000 символов']])
+})
+
 test('a task keeps the files of its request', () => {
   const request = 'Поправь по макету /home/a/макет.png. И "C:\\Мои файлы\\b.txt", см. /home/a/макет.png'
   expect(filePaths(request)).toEqual(['/home/a/макет.png', 'C:\\Мои файлы\\b.txt'])

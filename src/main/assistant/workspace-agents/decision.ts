@@ -69,7 +69,9 @@ export function parseDecision(answer: string, paneIds: ReadonlySet<string>): Wor
   const decision: WorkspaceDecision = { reply: textOrEmpty(found.reply).trim(), actions: [], dropped: [] }
   const items = listOrEmpty(found.send)
   for (const item of items.slice(0, SEND_MAX).filter(isRecord)) {
-    const text = textOrEmpty(item.text).trim().slice(0, TASK_MAX)
+    const whole = textOrEmpty(item.text).trim()
+    const text = whole.slice(0, TASK_MAX)
+    if (whole !== text) decision.dropped.push(`конец задачи, в которой больше ${TASK_MAX} символов`)
     const pane = textOrEmpty(item.pane).trim()
     if (!text) decision.dropped.push('пустая задача')
     else if (pane === 'new') decision.actions.push(newPane(item, text))
