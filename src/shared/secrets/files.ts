@@ -1,4 +1,4 @@
-import { SECRET_PATTERNS } from './patterns.ts'
+import { ACCESS_TOKEN, SECRET_PATTERNS } from './patterns.ts'
 
 /** Known by name alone, in lower case. */
 const SECRET_NAMES = [
@@ -40,7 +40,8 @@ const UNMISTAKABLE = ['anthropic', 'aws-akid', 'google', 'slack', 'stripe', 'tel
 const KEYS = [
   // A key that is cut short or encrypted is one too; code that only looks for the line closes its quotes behind it.
   /-----BEGIN (?:[A-Z\d]+ )*PRIVATE KEY-----(?=\s|\\[nr]|$)/g,
-  /\b(?:gh[pousr]_[A-Za-z\d]{30,99}|github_pat_\w{22,99}|glpat-[\w-]{20,99}|npm_[A-Za-z\d]{36})\b/g,
+  /\bgh[pousr]_[A-Za-z\d]{30,99}\b/g,
+  ACCESS_TOKEN.re,
   // Not the end of a word such as "task-management-overview".
   /(?<![\w-])sk-(?:proj-)?(?=[\w-]{0,99}\d)(?=[\w-]{0,99}[A-Z])[\w-]{20,99}/g,
   ...SECRET_PATTERNS.filter(({ id }) => UNMISTAKABLE.includes(id)).map(({ re }) => re),

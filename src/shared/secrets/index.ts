@@ -1,5 +1,13 @@
 export { findKeys, isHarmless, isSecretFile } from './files.ts'
-export { findSecrets, maskText, mergeMatches, type SecretMatch } from './masking.ts'
+export {
+  findAllSecrets,
+  findSecrets,
+  maskSecrets,
+  maskText,
+  matchesOf,
+  mergeMatches,
+  type SecretMatch,
+} from './masking.ts'
 export { namesSecret } from './names.ts'
 export { SECRET_PATTERNS } from './patterns.ts'
 export { findPaths, scrubPaths, scrubWorkCard, type WorkCard } from './scrubbing.ts'

@@ -1,4 +1,4 @@
-import { SECRET_PATTERNS } from './patterns.ts'
+import { ACCESS_TOKEN, SECRET_PATTERNS, type SecretPattern } from './patterns.ts'
 
 const DOT = '•'
 
@@ -44,6 +44,15 @@ export function findSecrets(text: string | undefined, { enabled }: { enabled?: r
   return mergeMatches(found)
 }
 
+/** What a simple pattern finds. */
+export const matchesOf = ({ id, title, re }: Pick<SecretPattern, 'id' | 'title' | 're'>, text: string): SecretMatch[] =>
+  [...text.matchAll(re)].map(({ 0: value, index: start }) => ({ id, title, start, end: start + value.length, value }))
+
+/** All that must not leave this computer: what `findSecrets` finds, and tokens of forms that its table lacks. */
+export function findAllSecrets(text: string): SecretMatch[] {
+  return mergeMatches([...findSecrets(text), ...matchesOf(ACCESS_TOKEN, text)])
+}
+
 /** The number of bullets gives only a rough idea of the secret's length. */
 const bullets = (value: string): string => DOT.repeat(Math.min(Math.max(4, Math.round(value.length / 3)), 12))
 
@@ -57,3 +66,6 @@ export function maskText(text: string, matches: readonly SecretMatch[] = findSec
   }
   return masked + text.slice(copied)
 }
+
+/** For every text that leaves this computer or is kept in a log. */
+export const maskSecrets = (text: string): string => maskText(text, findAllSecrets(text))

@@ -86,3 +86,10 @@ export const SECRET_PATTERNS: readonly SecretPattern[] = [
   row('path-user', 'имя пользователя в пути', /[A-Za-z]:\\Users\\[^\\\s]+/g, OFF),
   row('phone', 'телефон', /\+\d{10,15}\b/g, OFF),
 ]
+
+/** Not in the table: GitHub's fine-grained tokens, GitLab's and npm's, also right behind a "\n" in JSON. */
+export const ACCESS_TOKEN = row(
+  'access-token',
+  'токен доступа',
+  /(?:\b|(?<=\\[nrt]))(?:github_pat_\w{22}\w*|glpat-[\w-]{20}[\w-]*|npm_[A-Za-z\d]{36}[A-Za-z\d]*)/g,
+)

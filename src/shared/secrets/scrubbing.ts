@@ -54,7 +54,7 @@ const MOST_STACK = 8
 const fraction = (value: number | undefined): number =>
   Number.isFinite(value) ? Math.round(Math.min(Math.max(0, Number(value)), 1) * 1000) / 1000 : 0
 
-/** A new card of the fields named here and no others. It hides paths, not secrets: those are for `maskText`, before. */
+/** A new card of the fields named here and no others. It hides paths; secrets are for `maskSecrets`, before. */
 export function scrubWorkCard(card: WorkCard, extra: readonly string[] = []): WorkCard {
   // Cut last: half a path would no longer be recognised.
   const clean = <Text extends string | undefined>(text: Text, most: number) =>

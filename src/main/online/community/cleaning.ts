@@ -1,6 +1,6 @@
 import { objectOnly, onlyObjects, text, textOnly } from '#shared/base'
 import type { RtFrame } from '#shared/online/community'
-import { maskText, scrubPaths, scrubWorkCard, type WorkCard } from '#shared/secrets'
+import { maskSecrets, scrubPaths, scrubWorkCard, type WorkCard } from '#shared/secrets'
 import { GIVEN_VALUE, hideWrapped } from './wrapped.ts'
 
 const LONGEST_TITLE = 80
@@ -42,7 +42,7 @@ export function createCleaner(localWords: LocalWords) {
 
   function clean(dirty: string): string {
     const { paths, user } = localWords()
-    return hideUser(scrubPaths(maskText(dirty), paths), user)
+    return hideUser(scrubPaths(maskSecrets(dirty), paths), user)
   }
 
   const title = (value: unknown) => clean(text(value)).slice(0, LONGEST_TITLE)

@@ -23,6 +23,11 @@ test.each([
   ['a key in a numbered line', broken(KEY, 60, (part) => `     12 ${part}`), 'aB3'],
   ['a key in the left of two panes', broken(KEY, 30, (part) => `${part}│ошибок нет, всё хорошо и понятно`), 'aB3'],
   ['a key in the right of two panes', broken(KEY, 30, (part) => `${'ls'.padEnd(40)}│${part}`), 'aB3'],
+  [
+    'a token over the whole width',
+    broken(`origin https://github_pat_11${'aB3_'.repeat(20)}@github.com`, 40, (part) => part),
+    'aB3',
+  ],
   ['a card between two groups', ['Оплатите картой: 4111 1111', '1111 1111, срок 12/30'], '1111'],
   ['a card within a group', ['Оплатите картой: 4111 1111 11', '11 1111'], '1111'],
   ['a path in the home folder', ['Ошибка в файле: file:///home/a', 'nn/secret/x.ts'], 'nn'],
@@ -58,6 +63,10 @@ test('lines of an .env file are hidden wherever a program sets them', () => {
 test.each([
   ['$ DB_PASSWORD=hunter2222 npm start', '$ DB_PASSWORD=•••• npm start'],
   ['KEY={"password": "hunter2222"} x', 'KEY=••••'],
+  [`origin https://github_pat_11${'aB3dE_'.repeat(13)}Z@github.com/a/b`, 'origin https://••••••••••••@github.com/a/b'],
+  [`{"out":"ok\\nglpat-${'aB3-'.repeat(5)}"}`, '{"out":"ok\\n•••••••••"}'],
+  [`npm_${'aB3d'.repeat(9)}`, '••••••••••••'],
+  ['npm_config_offline github_pat_… glpat-short', 'npm_config_offline github_pat_… glpat-short'],
   ['TOKENS=5 KEY=short THEME=solarized-dark', 'TOKENS=5 KEY=short THEME=solarized-dark'],
 ])('the screen "%s" leaves as "%s"', (row, shown) => {
   const { cleanScreen } = createCleaner(() => ({ paths: [], user: '' }))

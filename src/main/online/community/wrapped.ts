@@ -1,4 +1,4 @@
-import { findPaths, findSecrets, type SecretMatch } from '#shared/secrets'
+import { findAllSecrets, findPaths, type SecretMatch } from '#shared/secrets'
 
 // A terminal shows long words in pieces, one below the other, where no pattern finds the whole.
 
@@ -105,7 +105,7 @@ export function hideWrapped(rows: readonly string[], localPaths: readonly string
       width = isBroken ? Math.max(width, piece.end) : 0
       return { piece, at, end: at + piece.text.length }
     })
-    for (const match of [...findSecrets(joined).filter(isLikely), ...findPaths(joined, localPaths)]) {
+    for (const match of [...findAllSecrets(joined).filter(isLikely), ...findPaths(joined, localPaths)]) {
       const parts = places.filter(({ at, end }) => at < match.end && end > match.start)
       // What stands in one row is found there.
       if (parts.length < 2) continue

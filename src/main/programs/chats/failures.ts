@@ -1,7 +1,7 @@
 import { objectOrEmpty, parsedOrNothing, textOnly } from '#shared/base'
 import type { ChatEngineId } from '#shared/programs/chats'
 import { failureText, harnessLabel, type ProgramFailure, programFailure } from '#shared/programs/harness'
-import { maskText } from '#shared/secrets'
+import { maskSecrets } from '#shared/secrets'
 
 export const WORK_ENDED =
   'Программа агента завершена, а с ней и всё, что он оставил работать: серверы, помощники, таймеры. Если это ещё нужно, попросите его продолжить.'
@@ -15,7 +15,7 @@ export function explain(engine: ChatEngineId, said: string): { error: string; fa
   const failure = programFailure(said, Date.now())
   if (!failure) return { error: wordsOf(said) }
   // A service may repeat the key that it refused.
-  console.warn(`[chat/${engine}] ${maskText(said)}`)
+  console.warn(`[chat/${engine}] ${maskSecrets(said)}`)
   return { error: failureText(engine, failure), failure }
 }
 

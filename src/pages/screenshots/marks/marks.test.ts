@@ -22,6 +22,7 @@ test.each<[string, lines: string[], hidden: string[][]]>([
     [['еееBEGIN RSA PRIVATE KEYеее'], [KEY], ['soosEND RSA PRIVATE KEYcose']],
   ],
   ['letters of the other alphabet', ['АКIАIОSFОDNN7EXAМРLЕ в логе'], [['АКIАIОSFОDNN7EXAМРLЕ']]],
+  ['a letter of a token', ['clone glpаt-abcdefghij2klmnopqrs готов'], [['glpаt-abcdefghij2klmnopqrs']]],
   ['quotes', ['{“token”: “a8Fh3kL0pQ2z”}'], [['“token”: “a8Fh3kL0pQ2z”']]],
   ['an underscore', ['STRIPE sk live 4eC39HqLyjWDarjtT1zdp7dc'], [['4eC39HqLyjWDarjtT1zdp7dc']]],
   ['a key for two', ['sk-ant-api03-Km5 U5s25gBSGHDYH5YgoVAC готов'], [['api03-Km5 U5s25gBSGHDYH5YgoVAC']]],

@@ -1,4 +1,4 @@
-import { findSecrets, mergeMatches, type SecretMatch } from '#shared/secrets'
+import { findAllSecrets, matchesOf, mergeMatches, type SecretMatch } from '#shared/secrets'
 import { isKeyLike, keyParts } from './key-parts.ts'
 
 /** The recogniser takes letters of one alphabet for those of the other, and straight quotes for printed ones. */
@@ -14,16 +14,7 @@ const TORN = [
   { id: 'telegram', title: 'токен Telegram-бота', re: /\b\d{8,10}\s?:\s?AA\s?[\w-]{20,}/g },
 ]
 
-const torn = (text: string): SecretMatch[] =>
-  TORN.flatMap(({ id, title, re }) =>
-    [...text.matchAll(re)].map(({ 0: value, index: start }) => ({
-      id,
-      title,
-      start,
-      end: start + value.length,
-      value,
-    })),
-  )
+const torn = (text: string): SecretMatch[] => TORN.flatMap((pattern) => matchesOf(pattern, text))
 
 const KEY_MARKER = /PRIVATE KEY/
 
@@ -58,7 +49,7 @@ export function secretsInLines(lines: readonly string[]): SecretMatch[][] {
   const joined = lines.join('\n')
   const meant = lines.map(asMeant)
   const inLine = (index: number, text: string) =>
-    [...findSecrets(text), ...torn(text)].map((match) => ({
+    [...findAllSecrets(text), ...torn(text)].map((match) => ({
       ...match,
       start: match.start + starts[index]!,
       end: match.end + starts[index]!,
@@ -66,8 +57,8 @@ export function secretsInLines(lines: readonly string[]): SecretMatch[][] {
   const found = mergeMatches([
     ...lines.flatMap((line, index) => inLine(index, line)),
     ...meant.flatMap((line, index) => inLine(index, line)),
-    ...findSecrets(joined),
-    ...findSecrets(meant.join('\n')),
+    ...findAllSecrets(joined),
+    ...findAllSecrets(meant.join('\n')),
     ...privateKeys(meant).map(([first, last]) => {
       const [start, end] = [starts[first]!, starts[last]! + lines[last]!.length]
       return { id: 'pk-block', title: 'приватный ключ', start, end, value: joined.slice(start, end) }

@@ -1,7 +1,7 @@
 import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import type { ChatEventBody } from '#shared/programs/chats'
 import { type FailureKind, OF_REGION } from '#shared/programs/harness'
-import { maskText } from '#shared/secrets'
+import { maskSecrets } from '#shared/secrets'
 
 const DETAIL_LENGTH = 300
 const HINTS = new Map<unknown, string>([
@@ -24,7 +24,7 @@ export type Outcome = Pick<ChatEventBody<'turn.end'>, 'status' | 'error' | 'fail
 
 function describeOpencodeError(name: unknown, { message, statusCode }: Record<string, unknown>): string {
   // A service may repeat the key that it refused.
-  const said = maskText(textOrEmpty(message)).slice(0, DETAIL_LENGTH)
+  const said = maskSecrets(textOrEmpty(message)).slice(0, DETAIL_LENGTH)
   const detail = said && `: ${said}`
   if (name === 'ProviderAuthError') return `Провайдер AI отклонил ключ${detail}. Проверьте ключ в настройках.`
   if (name === 'ContextOverflowError') return 'Контекст беседы переполнен. Начните новый чат или сожмите историю.'
