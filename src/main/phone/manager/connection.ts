@@ -168,7 +168,9 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
   private async end(): Promise<void> {
     const { id, driver, live, prefs, changed } = this.deps
     live.stop()
-    const wasWireless = driver.os === 'ios' && driver.ready() && driver.wirelessInfo().ready
+    // A switch to wireless use notes it first, and leaves the phone unready until it has ended.
+    const isOpen = driver.ready() || this.switches > 0
+    const wasWireless = driver.os === 'ios' && isOpen && driver.wirelessInfo().ready
     try {
       await driver.disconnect()
     } finally {

@@ -288,7 +288,11 @@ test('whoever lets go of a phone during its switch to wireless use gets neither 
   rows = [row('usb1')]
   await manager.scan()
   const [iphone, android] = [iphones.get('ip')!, drivers.get('R58')!]
-  iphone.enableWireless = () => new Promise((_, reject) => setTimeout(reject, 1000, new Error('подключение отменено')))
+  iphone.wirelessInfo = () => ({ ready: prefs.of('ios', 'ip').wireless === true })
+  iphone.enableWireless = () => {
+    prefs.set('ios', 'ip', { wireless: true })
+    return new Promise((_, reject) => setTimeout(reject, 1000, new Error('подключение отменено')))
+  }
   android.enableWireless = async () => {
     android.drop()
     await new Promise((resolve) => setTimeout(resolve, 1500))
@@ -304,6 +308,8 @@ test('whoever lets go of a phone during its switch to wireless use gets neither 
   expect(await switched).toEqual(['отменено', 'готово'])
   for (const id of ['ip', 'R58']) expect([phone(id)?.state, phone(id)?.error]).toEqual(['off', undefined])
   expect(android.ready()).toBe(false)
+  // The next connection by cable would open it to everybody on its network.
+  expect(phone('ip')?.wireless).toBe(false)
 })
 
 test('an Android phone that nobody looks at may sleep, and is connected for whoever comes back', async () => {
