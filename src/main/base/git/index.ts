@@ -26,6 +26,7 @@ export {
 } from './repository.ts'
 export { gitRevision, repoPath, safeFile } from './revisions.ts'
 export {
+  eachRecord,
   gitFailure,
   gitLine,
   gitLineOrEmpty,
@@ -37,7 +38,7 @@ export {
 } from './runner.ts'
 export { checkOutMore } from './sparse.ts'
 export { gitStatus } from './status.ts'
-export { fillSubmodules, submodulesOf } from './submodules.ts'
+export { fillSubmodules } from './submodules.ts'
 export { createGit } from './subsystem.ts'
 export { bringBackTakenOut, keepTakenOut } from './taken-out.ts'
 export {

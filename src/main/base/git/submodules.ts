@@ -28,7 +28,7 @@ const NOT_COPIED = new Set([
 
 const isFilled = ({ path }: Submodule, checkout: string) => existsSync(join(checkout, path, '.git'))
 
-export async function submodulesOf(checkout: string): Promise<Submodule[]> {
+async function submodulesOf(checkout: string): Promise<Submodule[]> {
   if (!existsSync(join(checkout, '.gitmodules'))) return []
   const settings = await gitList(checkout, ['config', '-z', '-f', '.gitmodules', '--get-regexp', String.raw`\.path$`])
   const all = settings.map((setting) => {

@@ -1,17 +1,16 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
-import { basename, join, relative } from 'node:path'
+import { basename, join } from 'node:path'
 import {
+  eachRecord,
   GIT_ENV,
   GIT_SAFE_ARGS,
   type GitGuard,
   gitBin,
   gitLineOrEmpty,
   guardFor,
-  submodulesOf,
   TEXT_GREP,
-  topLevelOf,
 } from '#main/base/git'
 import { resolveInside } from '#main/base/path-guards'
 import { words } from '#shared/base'
@@ -55,22 +54,33 @@ async function isIgnored(folder: string): Promise<boolean> {
   return (await gitLineOrEmpty(folder, ['--no-literal-pathspecs', 'check-ignore', name])) !== ''
 }
 
-/** Git's own search ends at submodules, whose files are the project's too. */
-async function inSubmodules(folder: string, query: string, enough: number): Promise<FoundLine[] | undefined> {
-  const [top, root] = await Promise.all([topLevelOf(folder), realpath(folder)])
+/** The repositories right below this one, relative to the folder: git's own search ends at them. */
+async function repositoriesBelow(folder: string): Promise<Set<string>> {
+  const found = new Set<string>()
+  await eachRecord(folder, words('ls-files -z --stage --others --exclude-standard'), (record) => {
+    const [, tracked, untracked] = /^160000 [^\t]*\t(.*)$|^(.*)\/$/s.exec(record) ?? []
+    if (tracked) found.add(tracked)
+    // A worktree has a file in place of that folder, and the same texts as its repository.
+    else if (untracked && existsSync(join(folder, untracked, '.git', 'HEAD'))) found.add(untracked)
+  })
+  return found
+}
+
+/** Submodules and clones are parts of the project too. */
+async function inOthers(folder: string, query: string, enough: number): Promise<FoundLine[] | undefined> {
   const found: FoundLine[] = []
-  for (const { path } of await submodulesOf(top)) {
+  for (const name of await repositoriesBelow(folder)) {
     if (found.length >= enough) break
-    const submodule = join(top, path)
+    const other = join(folder, name)
     // A stranger's may be a link to any folder of the user's.
-    const isBelow = await resolveInside(root, submodule, { allowRoot: false }).then(
+    const isBelow = await resolveInside(folder, other, { allowRoot: false }).then(
       () => true,
       () => false,
     )
-    if (!isBelow || !existsSync(join(submodule, '.git'))) continue
-    const lines = await gitGrep(submodule, query, enough - found.length)
+    if (!isBelow || !existsSync(join(other, '.git'))) continue
+    const lines = await gitGrep(other, query, enough - found.length)
     if (!lines) return undefined
-    found.push(...lines.map((line) => ({ ...line, name: join(relative(root, submodule), line.name) })))
+    found.push(...lines.map((line) => ({ ...line, name: join(name, line.name) })))
   }
   return found
 }
@@ -102,7 +112,7 @@ export async function gitGrep(folder: string, query: string, enough: number): Pr
   try {
     const own = await search(gitBin(), await guardFor(folder))
     if (!own || own.length >= enough) return own
-    const others = await inSubmodules(folder, query, enough - own.length)
+    const others = await inOthers(folder, query, enough - own.length)
     const found = others && [...own, ...others]
     return found?.length === 0 && (await isIgnored(folder)) ? undefined : found
   } catch {

@@ -88,6 +88,16 @@ test('a search looks into submodules below its folder, and follows none out of t
   expect(await found('')).toEqual([own])
 })
 
+test('a search looks into clones in the project, and finds nothing twice in its worktrees', async () => {
+  const project = testRepo({ 'a.txt': 'hit' })
+  for (const clone of ['clones/new', 'clones/added']) initRepo(project.path(clone), { 'b.txt': 'hit' })
+  project.git('add', 'clones/added')
+  project.git('worktree', 'add', '-q', 'worktree')
+  const { hits } = await fsSearch(project.root, 'hit', { limit: 9 })
+  const found = ['a.txt', 'clones/added/b.txt', 'clones/new/b.txt'].map((name) => project.path(name))
+  expect(hits.map(({ path }) => path).sort()).toEqual(found)
+})
+
 test('what git-lfs keeps is no text', async () => {
   const repo = testRepo({
     '.gitattributes': '*.ckpt filter=lfs diff=lfs merge=lfs -text\n',
