@@ -100,7 +100,7 @@ export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
       },
       'yelt:underWay': windows.underWay,
       'yelt:confirm': (planId) => agent.confirm(planId),
-      'yelt:cancel': (planId, page) => agent.cancel(planId, page),
+      'yelt:cancel': windows.cancel,
       'yelt:status': () => agent.status(),
       'yelt:openAgent'() {
         const { windows: open } = shell.ui()

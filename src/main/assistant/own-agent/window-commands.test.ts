@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { AppPage } from '#desktop'
 import type { AgentAnswer } from '#shared/assistant'
 import { createWindowCommands } from './window-commands.ts'
@@ -10,9 +10,11 @@ test('a command is found by the next page of its window, and by the main one whe
   const page = (isDestroyed = () => false) => ({ isDestroyed }) as AppPage
   const [main, popout, other] = [page(), page(() => isClosed), page()]
   let answer = (_: AgentAnswer) => {}
+  const cancel = vi.fn(() => ({ ok: true }))
   const commands = createWindowCommands({
     agent: {
       submit: () => new Promise((resolve) => (answer = resolve)),
+      cancel,
       stateOf: (planId) => (planId === 'p' ? 'works' : undefined),
     },
     mainPage: () => main,
@@ -30,4 +32,9 @@ test('a command is found by the next page of its window, and by the main one whe
   isClosed = true
   expect(await commands.underWay(false, other)).toBeNull()
   expect(await commands.underWay(false, main)).toEqual(known)
+  commands.cancel(undefined, main)
+  expect(cancel.mock.calls).toEqual([
+    [undefined, popout],
+    [undefined, main],
+  ])
 })

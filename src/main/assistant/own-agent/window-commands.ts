@@ -4,10 +4,12 @@ import type { OwnAgent } from './own-agent.ts'
 
 interface Given extends Omit<AgentCommandUnderWay, 'state'> {
   answered: Promise<AgentAnswer>
+  /** The page that gave it, which may be closed since. */
+  by: AppPage
 }
 
 export interface WindowCommandsDeps {
-  agent: Pick<OwnAgent, 'submit' | 'stateOf'>
+  agent: Pick<OwnAgent, 'submit' | 'stateOf' | 'cancel'>
   mainPage(): AppPage | undefined
   now(): number
 }
@@ -29,7 +31,7 @@ export function createWindowCommands({ agent, mainPage, now }: WindowCommandsDep
     submit(command: AgentCommand, page: AppPage): Promise<AgentAnswer> {
       const answered = agent.submit(command, page)
       const { source, chatId } = command
-      const entry: Given = { source, chatId, givenAt: now(), answered }
+      const entry: Given = { source, chatId, givenAt: now(), answered, by: page }
       given.set(page, entry)
       void answered.then((answer) => {
         entry.answer = answer
@@ -37,12 +39,19 @@ export function createWindowCommands({ agent, mainPage, now }: WindowCommandsDep
       return answered
     },
 
+    /** Without a plan, also what the page has taken over. */
+    cancel(planId: string | undefined, page: AppPage) {
+      const by = given.get(page)?.by ?? page
+      if (!planId && by !== page) agent.cancel(undefined, by)
+      return agent.cancel(planId, page)
+    },
+
     async underWay(wait: boolean, page: AppPage): Promise<AgentCommandUnderWay | null> {
       if (page === mainPage()) takeOver(page)
       const command = given.get(page)
       if (!command) return null
       if (wait) await command.answered
-      const { answered: _, answer, ...known } = command
+      const { answered: _, by: __, answer, ...known } = command
       if (!answer || 'error' in answer) return { ...known, answer }
       const state = agent.stateOf(answer.plan.planId)
       return state ? { ...known, answer, state } : null
