@@ -45,6 +45,15 @@ function promptFor(taken: Taken, { path = '', width, height }: ShotFile, scale: 
   return buildShotPrompt(doc, presetById(hasPins(taken) ? 'fix-layout' : 'just-look')).text
 }
 
+/** Answers what has got to the clipboard: the notes also go without their picture, for they stand nowhere else. */
+async function copyNotes(path: string, prompt: string): Promise<'снимок и пометки' | 'пометки' | undefined> {
+  if (await yelto.shotCopyFile(path, prompt)) return 'снимок и пометки'
+  return yelto.clipboardWrite(prompt).then(
+    () => 'пометки',
+    () => undefined,
+  )
+}
+
 interface Outcome {
   text: string
   failed?: true
@@ -125,7 +134,10 @@ export const doCopy = (): Promise<void> =>
     // The prompt names the file, so that is written first; then both go to the clipboard at once.
     const file = await exportShot('file', taken)
     if (!file?.path) return failed
-    return (await yelto.shotCopyFile(file.path, promptFor(taken, file, scale))) ? done : failed
+    const copied = await copyNotes(file.path, promptFor(taken, file, scale))
+    if (copied === 'снимок и пометки') return done
+    const text = [`${failed.text} — снимок сохранён: ${file.path}`, copied && `${copied} — в буфере обмена`]
+    return { text: text.filter(Boolean).join('\n'), failed: true }
   })
 
 export const doSave = (): Promise<void> =>
@@ -143,12 +155,11 @@ export const doSend = (paneId: string): Promise<void> =>
     const prompt = promptFor(taken, file, scale)
     const sent = await yelto.shotSubmitToPane({ paneId, text: prompt })
     if (sent?.ok) return { text: 'отправлено агенту', paneId }
-    // What the user wrote beside his pins stands nowhere else.
-    const kept = hasPins(taken) && (await yelto.shotCopyFile(file.path, prompt))
+    const copied = hasPins(taken) && (await copyNotes(file.path, prompt))
     const text = [
       `не удалось отправить в панель — снимок сохранён: ${file.path}`,
       sent?.reason,
-      kept && 'снимок и пометки — в буфере обмена',
+      copied && `${copied} — в буфере обмена`,
     ]
     return { text: text.filter(Boolean).join('\n'), failed: true, paneId }
   })

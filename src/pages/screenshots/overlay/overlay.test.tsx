@@ -35,6 +35,7 @@ const shotCommit = vi.fn(async (_: ShotOrder): Promise<ShotFile | null> => {
   return { width: 100, height: 100, path: '/tmp/shot.png' }
 })
 const shotCopyFile = vi.fn(async (_path: string, _text?: string) => true)
+const clipboardWrite = vi.fn(async (_: string) => {})
 const shotSubmitToPane = vi.fn(async (_: { paneId: string; text: string }): Promise<Delivered> => ({ ok: true }))
 const shotTargets = vi.fn(async () => ({ activeWorkspaceId: 'w', activePaneId: null, panes: [pane('a')] }))
 const shotCancel = vi.fn(async () => true)
@@ -79,6 +80,7 @@ beforeEach(async () => {
   main = fakeBridge({
     ...requests,
     notifyShow,
+    clipboardWrite,
     shotCrop: async () => ({ dataUrl: 'data:,', width: 100, height: 100 }),
   })
   HTMLElement.prototype.setPointerCapture = () => {}
@@ -279,6 +281,20 @@ test('a copy with pins puts the prompt and the saved picture on the clipboard at
   await press('Enter')
   expect(shotCommit).toHaveBeenCalledWith(expect.objectContaining({ action: 'file' }))
   expect(shotCopyFile).toHaveBeenCalledWith('/tmp/shot.png', expect.stringMatching(/^Скриншот: \/tmp\/shot.png/))
+})
+
+test.each([
+  ['the picture', true, '\nпометки — в буфере обмена'],
+  ['everything', false, ''],
+])('a clipboard that refuses %s loses no screenshot with pins', async (_, takesText, more) => {
+  shotCopyFile.mockResolvedValueOnce(false)
+  if (!takesText) clipboardWrite.mockRejectedValueOnce(new Error('занят'))
+  await drag(100, 100, 200, 200)
+  await click('пин')
+  await pointer('pointerdown', 150, 150)
+  await press('Enter')
+  expect(clipboardWrite).toHaveBeenCalledWith(expect.stringMatching(/^Скриншот: \/tmp\/shot.png/))
+  expect(said()).toEqual([`не удалось скопировать — снимок сохранён: /tmp/shot.png${more}`])
 })
 
 test('neither the second click on the button nor the key that opened the list of agents chooses one of them', async () => {
