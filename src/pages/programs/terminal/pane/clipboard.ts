@@ -68,7 +68,8 @@ export function createClipboard(core: PaneCore): Clipboard {
     else if (lastPaste.gesture === gesture && now - lastPaste.at < MENU_ECHO_MS) return
     debug({ ev: 'paste', src: source })
     pastesInFlight++
-    const erase = inputBox.selectionEraseSeq()
+    // The middle button pastes the selection itself, which it must not replace.
+    const erase = known === undefined ? inputBox.selectionEraseSeq() : ''
     // At once: a key that is typed before the text is here would replace the selection too, and erase what was pasted.
     term.clearSelection()
     const stamp = inputBox.selectionStamp()

@@ -284,7 +284,10 @@ test('a copy that nobody takes holds the keys behind the next paste only for a w
   expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'x')
 })
 
-test('what is typed behind a paste that replaces selected text erases nothing', async () => {
+test.each([
+  { button: 'no', erased: ['\x7f'.repeat(4)], pasted: 'выход' },
+  { button: 'the middle', erased: [], pasted: 'вход' },
+])('a paste by $button button, and what is typed right behind it', async ({ button, erased, pasted }) => {
   const clipboard = { clipboardReadImage: async () => null, clipboardRead: async () => 'выход' }
   const launch = { agent: 'claude' } as const
   const { bridge, term, type } = await open({ pane: launch, bridge: { ...live({ launch }), ...clipboard } })
@@ -295,13 +298,16 @@ test('what is typed behind a paste that replaces selected text erases nothing', 
     .mockReturnValue({ start: { x: 9, y: 1 }, end: { x: 13, y: 1 } })
   vi.spyOn(term, 'hasSelection').mockImplementation(() => term.getSelectionPosition() !== undefined)
   vi.spyOn(term, 'clearSelection').mockImplementation(() => void selected.mockReturnValue(undefined))
-  inputDrops.get('p1')?.host.dispatchEvent(new Event('paste'))
+  const host = inputDrops.get('p1')!.host
+  // The middle button brings the selection itself, which stays.
+  if (button !== 'no') host.dispatchEvent(new PointerEvent('pointerdown', { button: 1 }))
+  host.dispatchEvent(Object.assign(new Event('paste'), { clipboardData: { getData: () => 'вход' } }))
   expect(term.hasSelection()).toBe(false)
   type('x')
   await pass()
   expect(vi.mocked(bridge.ptyInput).mock.calls.map(([, data]) => data)).toEqual([
-    '\x7f'.repeat(4),
-    '<paste>выход</paste>',
+    ...erased,
+    `<paste>${pasted}</paste>`,
     'x',
   ])
 })
