@@ -1,4 +1,4 @@
-import { type DragEvent, type FocusEvent, type MouseEvent, useState } from 'react'
+import { type DragEvent, type FocusEvent, type MouseEvent, useEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { Icon } from '#pages/kit/icons'
 import { arrowKeys, Badge, Button, ListEmpty, tip, useOccluder } from '#pages/kit/ui'
@@ -185,6 +185,13 @@ function usePaneRows(workspaces: readonly Workspace[], expanded: ReadonlySet<str
   const [{ selected, anchor }, setSelection] = useState<PaneSelection>({ selected: [] })
   const [dragging, setDragging] = useState(false)
   useOccluder(dragging)
+  useEffect(() => {
+    if (!dragging) return
+    // The end of a drag whose row has gone meanwhile isn't told. While it lasts, the pointer isn't either.
+    const listeners = new AbortController()
+    addEventListener('pointermove', () => setDragging(false), { signal: listeners.signal })
+    return () => listeners.abort()
+  }, [dragging])
 
   const visible = () =>
     workspaces
