@@ -56,6 +56,17 @@ test('a pane that has neither a program nor a view here keeps the texts in their
   for (const end of ends) end()
 })
 
+test('a shell without a view here gets a text of one line; several lines are left for the window that shows it', async () => {
+  const ptyInput = vi.fn()
+  const told = vi.fn()
+  fakeBridge({ ptyInput, ptyHas: async () => true, paneStartStage: async () => 'ready' as const })
+  const ends = [shareLeftInput(), shareValues('left-input', told).end]
+  for (const text of ['раз\nдва', 'три']) typeIntoPane('s', text)
+  await vi.waitFor(() => expect(told.mock.lastCall).toMatchObject(['s', { typed: { draft: 'раз\nдва' } }]))
+  expect(ptyInput.mock.calls).toEqual([['s', 'три']])
+  for (const end of ends) end()
+})
+
 test('the user finds the text in the window that shows the pane', () => {
   const raiseWorkspace = vi.fn()
   fakeBridge({ ptyInput: vi.fn(), raiseWorkspace, saveState: async () => undefined, markPaneFresh: vi.fn() })
