@@ -804,10 +804,12 @@ describe('input while an agent program starts', () => {
   })
 
   test.each([
-    ['as one paste', '\x1b[?2004h', '\x1b[200~раз\nдва\x1b[201~'],
-    ['in one line where it would run each', '', 'раз два'],
-  ])('a shell gets a dragged text of several lines %s', async (_, mode, given) => {
-    const { bridge } = await open({ bridge: live() })
+    ['a shell', 'as one paste', 'shell', '\x1b[?2004h', '\x1b[200~раз\nдва\x1b[201~'],
+    ['a shell', 'in one line where it would run each', 'shell', '', 'раз два'],
+    ['an agent', 'as one paste', 'claude', '\x1b[?2004h', '\x1b[200~раз\nдва\x1b[201~'],
+    ['the shell that an agent has left', 'in one line too', 'claude', '\x1b[?2004h\x1b[?2004l', 'раз два'],
+  ] as const)('%s gets a dragged text of several lines %s', async (_, _how, agent, mode, given) => {
+    const { bridge } = await open({ pane: { agent }, bridge: live() })
     await print(`${mode}$ `, 101)
     inputDrops.get('p1')?.drop('раз\nдва')
     await pass(20)

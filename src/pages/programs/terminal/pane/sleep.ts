@@ -140,6 +140,8 @@ export function createSleep(core: PaneCore): Sleep {
   let delivering = false
   /** Of the program that the wake is for; unknown at first where one runs already. */
   let stage: StartStage | undefined
+  /** The program is not known to have run before the wake. */
+  let isNew = true
   /** The user has turned to the question. */
   let answering = false
   let typedAt = Number.NEGATIVE_INFINITY
@@ -194,8 +196,11 @@ export function createSleep(core: PaneCore): Sleep {
   }
 
   const sendDraft = ({ draft, behind = 0 }: TypedState): void => {
-    // A new program may not have told yet that it takes pastes. A shell that takes none would run the lines one by one.
-    const takesLines = runsAgent() || wakeState !== 'starting' || core.widget.term.modes.bracketedPasteMode
+    // A new program may not have told yet that it takes pastes, or the view may not have read it. A shell that takes none
+    // would run the lines one by one, also the one that an agent has left.
+    const isUntold = isNew || state.restoring || !state.shown
+    const takesLines =
+      (runsAgent() && isUntold) || wakeState !== 'starting' || core.widget.term.modes.bracketedPasteMode
     core.input.sendInput(wrapPaste(takesLines ? draft : draft.replaceAll('\n', ' ')))
     const moves = Array.from(draft.slice(draft.length - behind), () => CURSOR_LEFT).join('')
     if (moves) core.input.sendInput(moves)
@@ -323,6 +328,7 @@ export function createSleep(core: PaneCore): Sleep {
   /** What was typed so far belongs to the program that comes. `known`: its stage, unless it has to be asked for. */
   const expectProgram = (how: typeof wakeState, known: StartStage | undefined): void => {
     wakeState = how
+    isNew = known !== undefined
     wake = withLeft(wake ? followedBy(wake, held) : held)
     held = undefined
     stage = known
