@@ -194,8 +194,8 @@ test('tree, quick open and search lead to one draft', async () => {
 })
 
 test('a saved prompt is typed into the pane and not sent; a failed save says so', async () => {
-  // Shows what arrives, control characters included.
-  await typeLine(page, 't1', 'stty raw -echo; echo ready$((1+1)); cat -v')
+  // Takes pastes, and shows what arrives, control characters included.
+  await typeLine(page, 't1', "stty raw -echo; printf '\\033[?2004h'; echo ready$((1+1)); cat -v")
   await screenShows(page, 't1', 'ready2')
   await page.keyboard.press('Control+Alt+p')
   await button('Новый промпт').first().click()
