@@ -121,6 +121,15 @@ test.each([
   expect(app.continuation.isRunning(PANE)).toBe(false)
 })
 
+test('a lost turn does not go on in another conversation that the pane has got since', async () => {
+  await spawn()
+  hook('UserPromptSubmit')
+  exit({ interrupted: true })
+  await ask('pane:fresh', PANE, false)
+  await spawn({ agent: 'claude', agentSessionId: SESSION.replace('1', '2'), conversationId: 'c_00000002' })
+  expect(app.continuation.isRunning(PANE)).toBe(false)
+})
+
 test('a lost turn does not go on behind what the user has sent while its program started', async () => {
   vi.spyOn(harness.prompts, 'submit').mockResolvedValue({ ok: true })
   await spawn()

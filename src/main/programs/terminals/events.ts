@@ -8,6 +8,8 @@ export interface PaneSize {
 
 /** What happens to panes. Listeners run at once, and those of `input` and `output` delay every key: keep them short. */
 export interface TerminalEvents {
+  /** The pane's next program has another conversation than the last one, or begins a new one. */
+  conversationChanged: [paneId: string]
   /** A page asked for the pane's program; the stages of the launch follow. */
   launching: [paneId: string]
   /** The launch passed all stages and went to the back-end. */

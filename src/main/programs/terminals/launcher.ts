@@ -63,6 +63,7 @@ export class Launcher {
   noteFresh(paneId: string, fresh: boolean): void {
     if (fresh) this.fresh.add(paneId)
     else this.fresh.delete(paneId)
+    this.deps.events.emit('conversationChanged', paneId)
   }
 
   /** The outcome shows in the pane's output and exit events. */
