@@ -520,6 +520,8 @@ describe('the daemon', () => {
     expect(await daemon.activeCount()).toBe(1)
     expect(panes.text('t1')).toBe('')
     expect([await other.runsFor('default'), await daemon.runsFor('copy')]).toEqual([true, false])
+    other.detach()
+    await expect(other.runsFor('default')).rejects.toThrow('Не удалось проверить')
   })
 
   it('closes a connection that does not know its key', async () => {

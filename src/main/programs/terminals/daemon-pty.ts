@@ -107,14 +107,17 @@ export class DaemonPty implements PtyBackend {
   async activeCount(): Promise<number> {
     const pong = await this.connection.request({ op: 'ping' })
     if (typeof pong?.sessions === 'number') return pong.sessions
-    const sessions = sessionsOf(await this.connection.request({ op: 'list' }, LIST_TIMEOUT_MS))
-    if (!sessions) throw new Error('Не удалось проверить текущие терминалы')
-    return sessions.length
+    return (await this.sessions()).length
   }
 
   async runsFor(profile: string): Promise<boolean> {
+    return (await this.sessions(profile)).some((session) => isOf(profile, session))
+  }
+
+  private async sessions(profile?: string) {
     const sessions = sessionsOf(await this.connection.request({ op: 'list', profile }, LIST_TIMEOUT_MS))
-    return sessions?.some((session) => isOf(profile, session)) ?? false
+    if (!sessions) throw new Error('Не удалось проверить текущие терминалы')
+    return sessions
   }
 
   getBuffer(paneId: string): string {
