@@ -1,5 +1,6 @@
 export { HandoffDialog } from './handoff/handoff-dialog.tsx'
 export { requestTransfer } from './handoff/hosts.tsx'
+export { outcomeNote } from './handoff/plan-texts.ts'
 export { type HandoffTarget, switchPane, targetFor } from './handoff/switch-pane.ts'
 export { LaunchRecent } from './open/launch-recent.tsx'
 export { placeFor } from './open/open-session.ts'

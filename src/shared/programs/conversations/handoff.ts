@@ -45,6 +45,9 @@ export interface HandoffPlan {
   warnings: string[]
 }
 
+/** A warning of the result that no plan can have told before. */
+export const REST_LEFT = 'сказанное во время переноса осталось в прежней программе: дописать его не удалось'
+
 export interface HandoffResult {
   ok: boolean
   code?: HandoffCode

@@ -6,6 +6,7 @@ import {
   type HandoffResult,
   type LinkEntry,
   type NativeSession,
+  REST_LEFT,
 } from '#shared/programs/conversations'
 import { agentForProvider, type ProviderId } from '#shared/programs/sessions'
 import { entryOf, nativeOf } from '../providers.ts'
@@ -38,8 +39,6 @@ const ownTurn = (provider: ProviderId) =>
 
 /** How often a hand-off takes along what was said meanwhile: an agent at work always has more, and each time costs a write. */
 const MAX_LOOKS = 2
-
-const REST_LEFT = 'сказанное во время переноса осталось в прежней программе: дописать его не удалось'
 
 type Done = HandoffResult & { provider: ProviderId; link: ConversationLink }
 

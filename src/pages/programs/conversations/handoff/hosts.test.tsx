@@ -8,7 +8,13 @@ import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
 import { respawners } from '#pages/programs/terminal'
-import { emptyPlan, failedHandoff, type HandoffPlan, type HandoffResult } from '#shared/programs/conversations'
+import {
+  emptyPlan,
+  failedHandoff,
+  type HandoffPlan,
+  type HandoffResult,
+  REST_LEFT,
+} from '#shared/programs/conversations'
 import type { ProviderId } from '#shared/programs/sessions'
 import type { Pane } from '#shared/window/state'
 import { useSessionStore } from '../store/store.ts'
@@ -116,6 +122,13 @@ test('what a branch has lost is told once it has moved: no plan could say it bef
   await handOff('codex')
   await press('Перенести веткой')
   expect(said()).toContain('Что учесть: от ранней части — только сводка.')
+})
+
+test('what stayed behind during the hand-off is told, and not what its plan has told already', async () => {
+  write.mockResolvedValue({ ...MOVED, warnings: ['вызовы инструментов стали текстом', REST_LEFT] })
+  await handOff('codex')
+  await press('Перенести и перезапустить')
+  expect(said()).toContain(`Что учесть: ${REST_LEFT}.`)
 })
 
 test('a hand-off says that it cuts off the answer of an agent at work', async () => {

@@ -14,6 +14,7 @@ import type { Pane } from '#shared/window/state'
 import { providerLabel } from '../programs.ts'
 import { type PaneHandoffRequest, type PaneTransferRequest, useSessionStore } from '../store/store.ts'
 import { HandoffDialog } from './handoff-dialog.tsx'
+import { outcomeNote } from './plan-texts.ts'
 import { type HandoffTarget, switchPane, targetFor } from './switch-pane.ts'
 
 export const requestHandoff = (requested: PaneHandoffRequest): void => useSessionStore.setState({ requested })
@@ -57,13 +58,9 @@ function Outcome({ title, note, onClose }: { title: string; note: string; onClos
 
 /** Restarts the pane. Answers what the user must know after that; nothing when all is as the plan has said. */
 async function restarted(paneId: string, name: string, result?: HandoffResult, plan?: HandoffPlan): Promise<string> {
-  const isRestarted = await restartPane(paneId)
-  if (!isRestarted) return `Беседа перенесена, но ${name} открыт в другом окне — перезапустите его там.`
-  // The plan has promised a first prompt that tells the program of the conversation.
-  const untold = result?.provider === 'generic' && !result.patch?.seedPrompt
-  const warnings = result && (untold || !plan) ? result.warnings : []
-  const told = warnings.length > 0 ? `${warnings.join('; ').replace(/\.$/, '')}.` : ''
-  return untold ? `Программа ещё не знает о беседе. ${told}` : told && `Что учесть: ${told}`
+  const note = outcomeNote(result, plan)
+  if (await restartPane(paneId)) return note
+  return `Беседа перенесена, но ${name} открыт в другом окне — перезапустите его там. ${note}`.trim()
 }
 
 function HandoffModal({ request }: { request: PaneHandoffRequest }) {

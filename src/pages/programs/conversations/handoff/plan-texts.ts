@@ -1,5 +1,5 @@
 import { fmtSize, plural } from '#shared/base'
-import type { HandoffPlan } from '#shared/programs/conversations'
+import { type HandoffPlan, type HandoffResult, REST_LEFT } from '#shared/programs/conversations'
 import { providerLabel } from '../programs.ts'
 
 const counted = (count: number, ...forms: [one: string, few: string, many: string]): string =>
@@ -24,3 +24,13 @@ function derivedLosses({ reasoningBlocks, toolPairs, openToolCalls, truncated }:
 }
 
 export const planLosses = (plan: HandoffPlan): string[] => (plan.losses.length > 0 ? plan.losses : derivedLosses(plan))
+
+/** What the user must know after a hand-off; nothing when all is as the plan has said. */
+export function outcomeNote(result?: HandoffResult, plan?: HandoffPlan): string {
+  if (!result) return ''
+  // The plan has promised a first prompt that tells the program of the conversation.
+  const untold = result.provider === 'generic' && !result.patch?.seedPrompt
+  const warnings = untold || !plan ? result.warnings : result.warnings.filter((text) => text === REST_LEFT)
+  const told = warnings.length > 0 ? `${warnings.join('; ').replace(/\.$/, '')}.` : ''
+  return untold ? `Программа ещё не знает о беседе. ${told}` : told && `Что учесть: ${told}`
+}

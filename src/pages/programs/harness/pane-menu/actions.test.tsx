@@ -11,7 +11,7 @@ import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { useSessionStore } from '#pages/programs/conversations'
 import { respawners } from '#pages/programs/terminal'
-import type { ConversationLink } from '#shared/programs/conversations'
+import { type ConversationLink, emptyPlan, REST_LEFT } from '#shared/programs/conversations'
 import type { ModelCatalog } from '#shared/programs/harness'
 import type { Delivered } from '#shared/programs/terminals'
 import type { Pane } from '#shared/window/state'
@@ -190,6 +190,30 @@ test.each([
   fakeBridge({ ...bridge, ptyHas: async () => false, paneStartStage: async () => stage })
   await act(async () => itemsOf(claude)[0]?.run())
   expect(document.querySelector('.agent-popover')?.textContent).toMatch(text)
+})
+
+test('a switch to another program tells what of the conversation stayed behind', async () => {
+  const pane = { ...claude, conversationId: 'c' }
+  const to = { provider: 'codex', level: 'native', verifiedAgainst: '1' } as const
+  openWorkspace(pane)
+  fakeBridge({
+    ...bridge,
+    sessionPlan: async () => ({ ...emptyPlan('c', to), ok: true, messages: 2 }),
+    sessionHandoff: async () => ({
+      ok: true,
+      conversationId: 'c',
+      sessionId: 's2',
+      messages: 2,
+      warnings: [REST_LEFT],
+    }),
+  })
+  respawners.set('p', vi.fn())
+  await act(async () => itemsOf(pane)[0]?.run())
+  await press('Codex')
+  await press('Перенести и перезапустить')
+  expect((await screen.findByRole('alertdialog')).textContent).toContain(REST_LEFT)
+  expect([paneNow()?.agent, document.querySelector('.agent-popover')]).toEqual(['codex', null])
+  await press('Закрыть')
 })
 
 test('a list of models that comes while the popover is open moves none of those that it shows', async () => {

@@ -1,9 +1,10 @@
 import { useState } from 'react'
-import { Hint } from '#pages/kit/ui'
+import { Hint, tellUser } from '#pages/kit/ui'
 import { NOT_INSTALLED, useMissingPrograms } from '#pages/model/programs'
 import {
   HandoffDialog,
   type HandoffTarget,
+  outcomeNote,
   providerLabel,
   switchPane,
   targetFor,
@@ -73,12 +74,14 @@ export function AgentSwitch({ setting, initialTarget, onChoose, onSwitched }: Ag
           paneId={pane.id}
           onRunning={setRunning}
           onCancel={() => setChosen(undefined)}
-          onDone={async (result) => {
+          onDone={async (result, plan) => {
             switchPane(workspaceId, pane.id, target, result)
             const restarted = await restartPane(pane.id)
             setChosen(undefined)
             setRunning(false)
             onSwitched(restarted)
+            const note = outcomeNote(result, plan)
+            if (note) void tellUser(note)
           }}
         />
       )}
