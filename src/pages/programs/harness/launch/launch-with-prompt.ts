@@ -14,13 +14,13 @@ const NAME_LENGTH = 40
 export function launchWithPrompt(workspace: Workspace, engine: EngineCard, text: string): boolean {
   if (!workspace.root) return false
   const { id, kind } = engine
-  if (workspace.name === UNNAMED)
-    useStore.getState().renameWorkspace(workspace.id, cutWords(foldSpaces(text), NAME_LENGTH))
+  const name = workspace.name === UNNAMED ? cutWords(foldSpaces(text), NAME_LENGTH) : workspace.name
+  if (name !== workspace.name) useStore.getState().renameWorkspace(workspace.id, name)
   const paneId =
     kind === 'custom' ? addEnginePane(workspace.id, engine) : useStore.getState().addPane(workspace.id, kind)
   if (!paneId) return false
   if (kind !== 'custom') bumpQuickAction(`add-${kind}`)
   record('launch_with_prompt', { id })
-  giveFirstTask(paneId, { agent: engine.label, workspace: workspace.name, text })
+  giveFirstTask(paneId, { agent: engine.label, workspace: name, text })
   return true
 }

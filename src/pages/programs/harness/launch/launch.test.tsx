@@ -130,7 +130,7 @@ test('a first task that nobody has seen taken comes back at the next start', asy
     commonKeep: async (_: string, key: string, value: string | null) => void profile.set(key, value),
   })
   const end = shareFirstTasks()
-  await draw()
+  await draw({ name: 'Новый воркспейс' })
   bridge.paneSubmit.mockReturnValueOnce(new Promise(() => {}))
   await click('Gemini CLI: запустить с запросом')
   await type('Собери отчёт')
@@ -147,6 +147,8 @@ test('a first task that nobody has seen taken comes back at the next start', asy
   onTestFinished(shareFirstTasks())
   await act(async () => {})
   expect([text('[role=dialog] h2'), field().value]).toEqual(['Дошла ли задача?', 'Собери отчёт'])
+  // Its workspace was named after it.
+  expect(text('[role=dialog]')).toContain('в воркспейсе «Собери отчёт»')
   await click('Закрыть')
   expect(document.querySelector('[role=dialog]')).toBeNull()
   await act(() => vi.advanceTimersByTimeAsync(1000))
