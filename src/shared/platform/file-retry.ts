@@ -46,7 +46,9 @@ export function retrySync<T>({ codes, waitsMs }: RetryRule, action: () => T): T 
   return action()
 }
 
-export const readTextRetry = (path: string): Promise<string> => retry(READING, () => readFile(path, 'utf8'))
+/** `read` starts anew after each wait. */
+export const readWithRetry = <T>(read: () => Promise<T>): Promise<T> => retry(READING, read)
+export const readTextRetry = (path: string): Promise<string> => readWithRetry(() => readFile(path, 'utf8'))
 export const readTextRetrySync = (path: string): string => retrySync(READING, () => readFileSync(path, 'utf8'))
 
 export const renameWithRetry = (from: string, to: string): Promise<void> => retry(RENAMING, () => rename(from, to))

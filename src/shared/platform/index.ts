@@ -7,6 +7,7 @@ export { withFileLock } from './file-lock.ts'
 export {
   isMissing,
   readTextRetry,
+  readWithRetry,
   renameWithRetry,
   renameWithRetrySync,
   retry,

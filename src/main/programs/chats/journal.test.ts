@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { appendFile } from 'node:fs/promises'
+import { appendFile, open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ChatEvent } from '#shared/programs/chats'
@@ -81,6 +81,23 @@ test('a file that cannot be put aside loses nothing, also when the disk then ref
   journal.append(said('три'))
   await journal.flush()
   expect(readFileSync(join(dir, 'events.jsonl'), 'utf8') === [full, 'раз', 'два', 'три'].map(line).join('')).toBe(true)
+})
+
+test.each(['EBUSY', 'EIO'])('a file that cannot be read for a moment (%s) keeps its history', async (code) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  write('events.jsonl', ['раз'])
+  const journal = new ChatJournal(dir)
+  vi.mocked(open).mockRejectedValueOnce(Object.assign(new Error(code), { code }))
+  vi.mocked(appendFile).mockRejectedValueOnce(new Error('ENOSPC'))
+  journal.append(said('два'))
+  for (const _ of ['refused', 'written', 'nothing left']) await journal.flush()
+  expect(readFileSync(join(dir, 'events.jsonl'), 'utf8')).toBe(line('раз') + line('два'))
+})
+
+test('a chat whose file is held for a moment is read whole', async () => {
+  write('events.jsonl', ['раз'])
+  vi.mocked(open).mockRejectedValueOnce(Object.assign(new Error('held'), { code: 'EBUSY' }))
+  expect(await read(new ChatJournal(dir))).toEqual({ texts: ['раз'], truncated: false })
 })
 
 test.each([

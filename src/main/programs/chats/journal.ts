@@ -1,7 +1,7 @@
 import { appendFile, type FileHandle, mkdir, open, rename, truncate } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parsedOrNothing, serialQueue } from '#shared/base'
-import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
+import { isMissing, PRIVATE_FILE, PRIVATE_FOLDER, readWithRetry } from '#shared/platform'
 import { type ChatEvent, storedEvent } from '#shared/programs/chats'
 
 const JOURNAL_NAME = 'events.jsonl'
@@ -35,14 +35,15 @@ function journalRecord(event: ChatEvent): ChatEvent | undefined {
 /** Nothing for a line that is blank, or was cut by a crash. */
 const parseEvent = (line: string): ChatEvent | undefined => storedEvent(parsedOrNothing(line))
 
-async function withFile<T>(path: string, use: (file: FileHandle, size: number) => Promise<T>): Promise<T> {
-  const file = await open(path)
-  try {
-    return await use(file, (await file.stat()).size)
-  } finally {
-    await file.close()
-  }
-}
+const withFile = <T>(path: string, use: (file: FileHandle, size: number) => Promise<T>): Promise<T> =>
+  readWithRetry(async () => {
+    const file = await open(path)
+    try {
+      return await use(file, (await file.stat()).size)
+    } finally {
+      await file.close()
+    }
+  })
 
 /** The lines of a file, block by block from its end. Only whole lines are decoded, so no letter is cut in two. */
 async function* linesFromEnd(file: FileHandle, size: number): AsyncGenerator<string[]> {
@@ -78,11 +79,15 @@ function readTailEvents(path: string, limit: number): Promise<JournalTail> {
   return reading.catch(() => ({ events: [], truncated: false }))
 }
 
+/** Rejects when the file is there and cannot be read: taken for an empty one, it would be cut down to nothing. */
 const readEnd = (path: string) =>
   withFile(path, async (file, size) => {
     const { buffer } = await file.read(Buffer.alloc(1), 0, 1, Math.max(0, size - 1))
     return { size, isLineOpen: size > 0 && buffer[0] !== LINE_FEED }
-  }).catch(() => ({ size: 0, isLineOpen: false })) // no file yet
+  }).catch((error) => {
+    if (isMissing(error)) return { size: 0, isLineOpen: false }
+    throw error
+  })
 
 /** The history of one chat: a line for each event, in two generations of a file. */
 export class ChatJournal {
