@@ -6,6 +6,7 @@ import { testSettings } from '#main/programs/terminals/testing'
 import { type AgentHome, createAgentHome } from '../../../../tests/agents/home.ts'
 import { createLimitFallback, type LimitFallbackDeps } from './subsystem.ts'
 
+const DAY_MS = 86_400_000
 const SESSION = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
 
 let agents: AgentHome
@@ -75,24 +76,32 @@ test('the promised wait for a reset outlives all that gives the agent nothing to
   expect(await harness.prompts.submit('p', '/status')).toEqual({ ok: true })
   expect(isWaiting('p')).toBe(true)
 
-  const restart = async () => {
+  const restart = async (meanwhile = () => {}) => {
     posted.length = 0
     terminals.requests['pty:kill']({ paneId: 'p' })
     await settled(() => expect(isWaiting('p')).toBe(false))
+    meanwhile()
     terminals.requests['pty:spawn'](options)
     await settled(() => expect(posted).toContain('SessionStart'))
   }
-  const choose = () => requests['limits:fallbackWait']('p', `${requests['limits:fallbackList']()[0]?.id}`)
-  choose()
   await restart()
   expect(isWaiting('p')).toBe(true)
 
   await type('ответь 42')
   expect(isWaiting('p')).toBe(false)
 
+  const choose = () => requests['limits:fallbackWait']('p', `${requests['limits:fallbackList']()[0]?.id}`)
   await type('лимит 6:00 PM')
   await settled(() => expect(isWaiting('p')).toBe(true))
   choose()
+  await restart()
+  expect(isWaiting('p')).toBe(true)
+  await restart(() => vi.setSystemTime(Date.now() + 2 * DAY_MS))
+  vi.useRealTimers()
+  expect(isWaiting('p')).toBe(false)
+
+  await type('лимит 7:00 PM')
+  await settled(() => expect(isWaiting('p')).toBe(true))
   Object.assign(pane, { accountId: 'claude:other' })
   await restart()
   expect(isWaiting('p')).toBe(false)

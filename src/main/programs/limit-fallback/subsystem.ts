@@ -102,7 +102,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   const announce = (offer: LimitFallbackOffer) =>
     ask(offer.paneId, `Лимит ${HARNESS_CAPS[offer.from].short}`, newsOf(offer))
 
-  /** What the user chose for panes whose program was ended since: it holds when they go on as before. */
+  /** What panes were promised whose program was ended since: it holds when they go on as before. */
   const stopped = new Map<string, LimitWait>()
   const file = waitFile(yeltoPath('limit-wait.json'))
   const waits: LimitWaits = new LimitWaits({
@@ -195,10 +195,15 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     failed: (offer) => tell(offer.paneId, failureOf(offer)),
   })
 
-  settings.on('saved', ({ limitFallbackMode, limitAutoResume }, before) => {
-    if (limitFallbackMode === before.limitFallbackMode && limitAutoResume === before.limitAutoResume) return
+  /** Ends the waits that the settings no longer allow. */
+  function heedSettings() {
+    const { limitFallbackMode, limitAutoResume } = settings.current()
     const ended = waits.heed({ off: limitFallbackMode === 'off', autoResume: limitAutoResume })
     for (const paneId of ended) fallback.waitLost(paneId)
+  }
+  settings.on('saved', ({ limitFallbackMode, limitAutoResume }, before) => {
+    if (limitFallbackMode === before.limitFallbackMode && limitAutoResume === before.limitAutoResume) return
+    heedSettings()
     fallback.policyChanged()
   })
 
@@ -259,14 +264,18 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   terminals.on('exited', ({ paneId, interrupted, asked }) => {
     if (interrupted) return fallback.interrupted(paneId)
     const wait = waits.get(paneId)
-    if (asked && wait?.byUser) stopped.set(paneId, wait)
+    // Codex's session file tells of the limit anew, and the settings decide again. Claude Code only shows its old notice.
+    if (asked && (wait?.byUser || wait?.provider === 'claude')) stopped.set(paneId, wait)
     fallback.forget(paneId)
   })
   terminals.on('spawned', ({ options: { paneId, agentSessionId } }) => {
     const wait = stopped.get(paneId)
     stopped.delete(paneId)
     const goesOn = wait?.sessionId && wait.sessionId === agentSessionId
-    if (goesOn && wait.accountId === serving(paneId)?.accountId) waits.arm(wait)
+    // Who comes back to the pane after the reset, as from the archive, goes on himself.
+    if (!goesOn || wait.fireAt <= Date.now() || wait.accountId !== serving(paneId)?.accountId) return
+    waits.arm(wait)
+    heedSettings()
   })
   terminals.on('gone', (paneId) => stopped.delete(paneId))
 
