@@ -137,6 +137,25 @@ test('before the user’s own step runs a program of the repository he is asked,
   expect(repo.marks()).toEqual(expect.arrayContaining(['post-index-change', 'pre-commit', 'post-checkout']))
 })
 
+test('who closes the question about trust has called his step off', async () => {
+  const repo = testRepo({ 'a.txt': 'one\n' })
+  const { requests } = createGit({ trusts: async () => undefined })
+  const copy = repo.path('../copy')
+  repo.git('worktree', 'add', '-q', '--detach', copy)
+  repo.write({ 'a.txt': 'two\n' })
+  repo.git('add', 'a.txt')
+  const { revision } = await gitStatus(repo.root)
+  const answers = [
+    await requests['git:action']({ root: repo.root, revision, action: { kind: 'commit', message: 'моя' } }),
+    await requests['git:createWorktrees'](repo.root, { count: 1 }),
+    await requests['git:removeWorktree'](repo.root, { path: copy, deleteBranch: false, force: false }),
+  ]
+  const refusal = { ok: false, error: expect.stringContaining('не ответили') }
+  expect(answers).toEqual([refusal, { ...refusal, created: [] }, refusal])
+  expect((await gitStatus(repo.root)).revision).toBe(revision)
+  expect((await listWorktrees(repo.root)).items).toHaveLength(2)
+})
+
 test('a commit of the user writes through no link of a repository that he does not trust', async () => {
   const { home } = testRepo()
   const repo = hostileRepository(join(home, 'evil'), join(home, 'marks'), ['journal'])

@@ -11,6 +11,8 @@ import { ReviewService } from './review.ts'
 import { gitLog, gitStatus } from './status.ts'
 import { createWorktrees, getGitInfo, listWorktrees, removeWorktree } from './worktrees.ts'
 
+const NO_ANSWER = 'Действие отменено: вы не ответили, доверяете ли папке проекта.'
+
 export interface GitDeps {
   /** Asks the user, where the repository names programs for these steps and he hasn't said yet whether he trusts it. */
   trusts(
@@ -22,9 +24,11 @@ export interface GitDeps {
 
 /** What pages may read and change in repositories: changes, comments on them, and worktrees. */
 export function createGit({ trusts }: GitDeps) {
-  const ask = async (root: unknown, steps: readonly OwnStep[]) => {
+  /** Why nothing may begin: who closes the question calls his step off. After a refusal it goes on without programs. */
+  const calledOff = async (root: unknown, steps: readonly OwnStep[]) => {
     const folder = textOrEmpty(root)
-    if (isFolder(folder)) await trusts(folder, undefined, { steps })
+    const isOpen = isFolder(folder) && (await trusts(folder, undefined, { steps })) === undefined
+    return isOpen ? { ok: false as const, error: NO_ANSWER } : undefined
   }
   const reviews = lazy(() => new ReviewService(yeltoPath('code-reviews')))
   return {
@@ -38,8 +42,7 @@ export function createGit({ trusts }: GitDeps) {
       'git:log': (root, limit) => gitLog(root, limit),
       'git:action': async (request) => {
         const { root, action } = objectOrEmpty(request)
-        await ask(root, stepsOf(action))
-        return gitAction(request)
+        return (await calledOff(root, stepsOf(action))) ?? gitAction(request)
       },
 
       'review:list': (root, path) => reviews().list(root, path),
@@ -50,13 +53,10 @@ export function createGit({ trusts }: GitDeps) {
       'git:info': (root) => getGitInfo(root),
       'git:listWorktrees': (root) => listWorktrees(root),
       'git:createWorktrees': async (root, order) => {
-        await ask(root, ['worktree'])
-        return createWorktrees(root, order)
+        const failure = await calledOff(root, ['worktree'])
+        return failure ? { ...failure, created: [] } : createWorktrees(root, order)
       },
-      'git:removeWorktree': async (root, removal) => {
-        await ask(root, [])
-        return removeWorktree(root, removal)
-      },
+      'git:removeWorktree': async (root, removal) => (await calledOff(root, [])) ?? removeWorktree(root, removal),
       'config:list': (root) => listConfigFiles(root),
     },
   } satisfies Subsystem
