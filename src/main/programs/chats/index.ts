@@ -6,7 +6,7 @@ export { type ChatAttention, UNANSWERED } from './event-rules.ts'
 
 export { ChatManager } from './manager.ts'
 export { isAtWork, safeChatId } from './meta.ts'
-export { asEffort, asModel, asPermissionMode } from './options.ts'
+export { asEffort, asModel, asPermissionMode, OPTION_NAMES } from './options.ts'
 export { ownPrograms } from './own-programs.ts'
 export { SlashCommands } from './slash-commands.ts'
 export { isolatedChatStorage, profileChatStorage } from './storage.ts'

@@ -7,6 +7,7 @@ import {
   ChatManager,
   type ChatManagerDeps,
   isAtWork,
+  OPTION_NAMES,
   ownPrograms,
   profileChatStorage,
   purgeOldTrash,
@@ -18,7 +19,7 @@ import type { Skills } from '#main/programs/skills'
 import type { Terminals } from '#main/programs/terminals'
 import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
-import { createEvents, type EventSource, textOnly } from '#shared/base'
+import { createEvents, type EventSource, textOnly, without } from '#shared/base'
 import { isInside } from '#shared/platform'
 import {
   type ChatEvent,
@@ -242,7 +243,10 @@ export function createChatService(deps: ChatServiceDeps) {
         if (sent) return sent
         const chat = manager.get(input.chatId)
         if (chat && !(await mayStart(chat))) return { ok: false, error: NO_ANSWER }
-        return manager.send(input)
+        // What he has chosen for the chat while he was asked holds, and not what came with the message.
+        const now = manager.get(input.chatId)
+        const outdated = OPTION_NAMES.filter((name) => now?.[name] !== chat?.[name])
+        return manager.send(outdated.reduce((message, name) => without(message, name), input))
       },
       async 'chat:stop'(chatId) {
         questions.get(chatId)?.close.abort()

@@ -186,6 +186,19 @@ test('before a teammate starts, the user is asked about its places too', async (
   expect(asked).toEqual([agents.project, '/place'])
 })
 
+test('what the user chooses for a chat while he is asked holds, and not what came with the message', async () => {
+  const trusts = async () => {
+    await threads.requests['chat:update'](chatId, { permissionMode: 'plan', model: '' })
+    return true
+  }
+  const { threads, agents } = startThreads({ shell: { broadcast() {}, tellAtWork() {}, trusts } })
+  const before = { model: 'opus', effort: 'low', permissionMode: 'bypassPermissions' }
+  const { id: chatId } = await threads.manager.create({ engine: 'claude', cwd: agents.project, ...before })
+  const sent = await threads.requests['chat:send']({ chatId, text: 'привет', ...before, effort: 'high' })
+  const { model, effort, permissionMode } = threads.manager.get(chatId) ?? {}
+  expect([sent.ok, model, effort, permissionMode]).toEqual([true, undefined, 'high', 'plan'])
+}, 60_000)
+
 test('a chat at rest knows what the library has given to its agent program since', async () => {
   const library = createEvents<{ configured: [root?: string] }>('library')
   const { threads, agents } = startThreads({ library })
