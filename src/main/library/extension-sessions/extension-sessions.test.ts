@@ -26,6 +26,15 @@ const AI = {
   baseUrl: `${SERVICE}/v1`,
 }
 
+const WITHOUT_VENDOR = {
+  CLAUDE_CODE_USE_BEDROCK: '',
+  CLAUDE_CODE_USE_VERTEX: '',
+  CLAUDE_CODE_USE_FOUNDRY: '',
+  ANTHROPIC_CUSTOM_HEADERS: '',
+}
+
+const NO_SIGN_IN = { ANTHROPIC_AUTH_TOKEN: '', CLAUDE_CODE_OAUTH_TOKEN: '' }
+
 let folder: string
 beforeEach(({ onTestFinished }) => {
   folder = mkdtempSync(join(tmpdir(), 'extension-sessions-'))
@@ -156,10 +165,9 @@ test('Claude Code pays with the key of the chosen provider and keeps no other si
   const signedIn = {
     ANTHROPIC_BASE_URL: AI.baseUrl,
     ANTHROPIC_API_KEY: '',
-    ANTHROPIC_AUTH_TOKEN: '',
-    CLAUDE_CODE_OAUTH_TOKEN: '',
+    ...NO_SIGN_IN,
   }
-  const open = { HTTPS_PROXY: 'http://guard', ...signedIn }
+  const open = { HTTPS_PROXY: 'http://guard', ...signedIn, ...WITHOUT_VENDOR }
   const key = { YELTO_EXTENSION_AI_KEY: 'tok-123456' }
   expect(launch).toMatchObject({ model: 'm-1', settingsEnv: open, env: { ...open, ...key } })
   expect([launch.settingsEnv, launch.pinnedEnv]).toEqual([open, { ...open, ...key }])
@@ -171,6 +179,27 @@ test('Claude Code pays with the key of the chosen provider and keeps no other si
     ...signedIn,
     ANTHROPIC_API_KEY: 'tok-123456',
   })
+})
+
+test('a chosen provider gets no key of another service at which the user has Claude Code work', async () => {
+  vi.stubEnv('CLAUDE_CONFIG_DIR', folder)
+  vi.stubEnv('ANTHROPIC_DEFAULT_OPUS_MODEL', 'gateway/opus')
+  const set = (env: object) => writeFileSync(join(folder, 'settings.json'), JSON.stringify({ env }))
+  const users = { CLAUDE_CODE_USE_BEDROCK: '1', ANTHROPIC_CUSTOM_HEADERS: 'x-key: own', ANTHROPIC_MODEL: 'gateway/m' }
+  set(users)
+  const app = await withProvider()
+  await app.choose('claude', { ai: 'acme.calc/ai', model: 'm-1' })
+  const chat = { key: 'chat:c', cwd: app.project, root: app.project, engine: 'claude' } as const
+  const { env, settingsEnv } = await app.planProgram(chat)
+  expect(env).toMatchObject({ ...WITHOUT_VENDOR, ANTHROPIC_API_KEY: 'tok-123456', ANTHROPIC_DEFAULT_OPUS_MODEL: '' })
+  expect(settingsEnv).toEqual({ ...WITHOUT_VENDOR, ...NO_SIGN_IN, ANTHROPIC_BASE_URL: AI.baseUrl, ANTHROPIC_MODEL: '' })
+
+  // In a chat it would win over the provider's key.
+  set({ ...users, ANTHROPIC_API_KEY: 'own' })
+  expect((await app.planProgram(chat)).block).toContain('ANTHROPIC_API_KEY')
+  const pane = await app.launch('p', 'claude', app.project)
+  expect([pane.refuse, pane.settingsEnv.ANTHROPIC_API_KEY]).toEqual([undefined, ''])
+  expect(pane.apiKeyHelper).toBeTruthy()
 })
 
 test('a pane is behind once another service or way out is chosen for the agents of its folder', async () => {

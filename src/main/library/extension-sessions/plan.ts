@@ -1,5 +1,6 @@
 import type { Credential, ExtensionManager } from '#main/library/extensions'
 import type { NetPlan } from '#main/programs/chats'
+import { withoutVendor } from '#main/programs/network'
 import type { ExtensionSelection } from '#shared/library/items'
 
 export type Engine = ExtensionSelection['engine']
@@ -18,13 +19,13 @@ const withoutAccount = (env: Env = {}): Env =>
   Object.fromEntries(Object.entries(env).filter(([name]) => !CLAUDE_ACCOUNT.test(name)))
 
 /** The session pays with the key of the provider that the user has chosen, and has no other sign-in. */
-export function withAiProvider(
+export async function withAiProvider(
   plan: NetPlan,
   engine: Engine,
   { title, baseUrl }: Pick<AiProvider, 'title' | 'baseUrl'>,
   model: string,
   { secret }: Pick<Credential, 'secret'>,
-): NetPlan {
+): Promise<NetPlan> {
   if (engine === 'codex') {
     const provider = { name: title, base_url: baseUrl, env_key: KEY_VARIABLE, wire_api: 'responses' }
     const providerConfig = { model_provider: CODEX_PROVIDER, model, model_providers: { [CODEX_PROVIDER]: provider } }
@@ -32,10 +33,11 @@ export function withAiProvider(
   }
   // Empty, not absent: else a token of the user's own settings would be used.
   const open = { ANTHROPIC_BASE_URL: baseUrl, ANTHROPIC_AUTH_TOKEN: '', CLAUDE_CODE_OAUTH_TOKEN: '' }
+  const users = await withoutVendor()
   return {
     ...plan,
-    env: { ...withoutAccount(plan.env), ...open, ANTHROPIC_API_KEY: secret },
-    settingsEnv: { ...withoutAccount(plan.settingsEnv), ...open },
+    env: { ...withoutAccount(plan.env), ...users.env, ...open, ANTHROPIC_API_KEY: secret },
+    settingsEnv: { ...withoutAccount(plan.settingsEnv), ...users.settingsEnv, ...open },
     model,
   }
 }

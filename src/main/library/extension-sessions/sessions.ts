@@ -38,6 +38,11 @@ export interface SessionsDeps {
 /** The agents of a task work on while their next start is planned, in the executor and all under one name. */
 const isPlannedAtWork = (key: string) => key.startsWith('executor:')
 
+const isPane = (key: string) => !/^(?:chat|executor):/.test(key)
+
+const KEY_IN_SETTINGS =
+  'В settings.json Claude Code задан ANTHROPIC_API_KEY. В чатах и задачах AI-провайдер этой папки получил бы его вместо своего ключа. Уберите его оттуда.'
+
 /** Who meets a refusal may have forgotten what he has chosen for the folder, and where. */
 const WAY_OUT = 'Подключения этой папки меняются в «Настройки» → «Расширения приложения».'
 
@@ -100,7 +105,12 @@ export function createSessions({ manager, leases, tunnels, end, isAtWork, nameOf
       const env = proxyEnv(url)
       plan = { ...plan, env: { ...plan.env, ...env }, settingsEnv: { ...plan.settingsEnv, ...env } }
     }
-    if (chosen?.ai) plan = await payWith(plan, engine, chosen.ai, chosen.model)
+    if (chosen?.ai) {
+      plan = await payWith(plan, engine, chosen.ai, chosen.model)
+      // Only a pane gets the provider's key by a command. The settings win over the environment, and without any key the
+      // program would send the user's own login.
+      if (!isPane(key) && plan.settingsEnv?.ANTHROPIC_API_KEY === '') throw new Error(KEY_IN_SETTINGS)
+    }
     const offered = tools.list(root)
     if (offered.length > 0) {
       lease.extensions.push(...offered.map(({ extension }) => extension))

@@ -71,6 +71,8 @@ test('launches at once share one bridge and one key, and only the local token re
   expect(first.env).toEqual(second.env)
   expect(first.env.ANTHROPIC_BASE_URL).toBe(`http://127.0.0.1:${stored().port}`)
   expect(first.model).toBe('anthropic/claude-haiku-5.5')
+  // Else Claude Code would go on at the user's cloud.
+  expect([first.env, first.settingsEnv].map((env) => env.CLAUDE_CODE_USE_BEDROCK)).toEqual(['', ''])
   expect(service.calls[0]).toMatchObject({ token: 'token-of-anna', device_id: 'device' })
   const token = first.env.ANTHROPIC_AUTH_TOKEN!
   expect(token).toHaveLength(43)

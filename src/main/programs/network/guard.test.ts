@@ -27,6 +27,7 @@ import { createNetGuard, type NetGuard } from './guard.ts'
 import { hasMicrosocks, PROXY_PASSWORD, startSocks } from './testing.ts'
 import { createTunnelEngine, type EngineRelease } from './tunnels/engine.ts'
 
+const WITHOUT_CLOUDS = { CLAUDE_CODE_USE_BEDROCK: '', CLAUDE_CODE_USE_VERTEX: '', CLAUDE_CODE_USE_FOUNDRY: '' }
 const TOKEN = `sk-ant-oat01-${'Zq_9-'.repeat(19)}`
 /** Nothing listens on this port. */
 const DEAD_PROXY = 'http://127.0.0.1:9'
@@ -496,12 +497,14 @@ test('the token of an account is told to no other vendor, at whom the user works
     expect(given).toEqual({ ...settingsEnv, CLAUDE_CODE_OAUTH_TOKEN: TOKEN })
     return settingsEnv
   }
-  const keys = { ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '' }
+  const keys = { ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '', ...WITHOUT_CLOUDS }
   const elsewhere = { ANTHROPIC_BASE_URL: 'https://other.example', ANTHROPIC_DEFAULT_OPUS_MODEL: 'other-5' }
   // Without a key of its own the address is only another way to the same vendor.
   expect(await told(elsewhere)).toEqual(keys)
   const withKey = { ...keys, ANTHROPIC_BASE_URL: '', ANTHROPIC_DEFAULT_OPUS_MODEL: '' }
-  for (const key of Object.keys(keys)) expect(await told({ ...elsewhere, [key]: 'its key' })).toEqual(withKey)
+  for (const key of ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_USE_BEDROCK']) {
+    expect(await told({ ...elsewhere, [key]: '1' })).toEqual(withKey)
+  }
 })
 
 test('each account brings its own login and its own route', async () => {
@@ -513,7 +516,7 @@ test('each account brings its own login and its own route', async () => {
   writeFileSync(join(guard.codexHomeFor(home), 'auth.json'), '{}')
 
   await guard.setPolicy({ mode: 'proxy', claudeAccountId: work })
-  const login = { CLAUDE_CODE_OAUTH_TOKEN: TOKEN, ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '' }
+  const login = { CLAUDE_CODE_OAUTH_TOKEN: TOKEN, ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '', ...WITHOUT_CLOUDS }
   expect([(await plan()).env, await guard.envForProvider('claude')]).toEqual([login, login])
   expect((await plan('claude', { accountId: 'claude:default' })).env).toEqual({})
   expect((await plan('codex', { accountId: home })).env).toEqual({ CODEX_HOME: guard.codexHomeFor(home) })

@@ -1,4 +1,5 @@
 export { redactLoginTokens } from './accounts/login-token.ts'
+export { WITHOUT_CLOUDS, withoutVendor } from './accounts/other-sign-in.ts'
 export { readClaudeOauth } from './accounts/sign-ins.ts'
 
 export { createOstrelRequest } from './ostrel.ts'

@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto'
 import { statSync } from 'node:fs'
-import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { Keychain } from '#desktop'
-import { claudeHome, NO_KEYCHAIN, openText, sealText } from '#main/base/platform'
-import { objectOrEmpty, parsedOrNothing, type Result } from '#shared/base'
+import { NO_KEYCHAIN, openText, sealText } from '#main/base/platform'
+import type { Result } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import { HARNESS_CAPS, programCommand } from '#shared/programs/harness'
 import type { AccountPatch, AccountProvider, ProviderAccount } from '#shared/programs/network'
@@ -12,28 +12,11 @@ import { type NetAccount, type PolicyFile, proxyIdIn } from '../policy-file.ts'
 import { cleanName } from '../proxies.ts'
 import { bringConversations, holdsConversations, shareCodexSetup } from './codex-homes.ts'
 import { isLoginToken } from './login-token.ts'
+import { otherSignIn } from './other-sign-in.ts'
 import { builtinSignIn, codexLoginFile, codexSignIn } from './sign-ins.ts'
 
 /** The argument by which each program signs in. */
 const LOGIN: Readonly<Record<AccountProvider, string>> = { claude: 'setup-token', codex: 'login' }
-
-/** Claude Code prefers a key to a login token, wherever it finds one: in the environment or in the user's settings. */
-const KEYS = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN']
-
-/**
- * What would keep Claude Code from an account's login. Where the user has it work at another vendor's, with a key of that
- * one, the address and the models go too: it would send the account's token there.
- */
-async function otherSignIn(): Promise<Record<string, string>> {
-  const settings = await readFile(join(claudeHome(), 'settings.json'), 'utf8').catch(() => '') // he may have none
-  const set = objectOrEmpty(objectOrEmpty(parsedOrNothing(settings)).env)
-  const all = { ...process.env, ...set }
-  // An API key that is only exported may be there for his own scripts.
-  const isElsewhere =
-    (all.ANTHROPIC_BASE_URL && all.ANTHROPIC_AUTH_TOKEN) || (set.ANTHROPIC_BASE_URL && set.ANTHROPIC_API_KEY)
-  const names = isElsewhere ? Object.keys(all).filter((name) => name.startsWith('ANTHROPIC_')) : []
-  return Object.fromEntries([...KEYS, ...names].map((name) => [name, '']))
-}
 
 /** An account may have been removed by mistake. */
 const ASIDE_MS = 30 * 86_400_000

@@ -1,0 +1,53 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { claudeHome } from '#main/base/platform'
+import { objectOrEmpty, parsedOrNothing } from '#shared/base'
+
+type Env = Record<string, string>
+
+/** Claude Code prefers a key to a login token, wherever it finds one: in the environment or in the user's settings. */
+const KEYS = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN']
+
+/** By these it works at a cloud, with the user's account there, whatever else it is given to sign in. */
+const CLOUDS = ['CLAUDE_CODE_USE_BEDROCK', 'CLAUDE_CODE_USE_VERTEX', 'CLAUDE_CODE_USE_FOUNDRY']
+
+/** May hold the key of a company's gateway, and goes to whatever address Claude Code uses. */
+const HEADERS = 'ANTHROPIC_CUSTOM_HEADERS'
+
+const emptied = (names: readonly string[]): Env => Object.fromEntries(names.map((name) => [name, '']))
+const ofVendor = (env: object) => Object.keys(env).filter((name) => name.startsWith('ANTHROPIC_'))
+
+/** For the environment as for the settings of Claude Code. Also a shell's startup files may name a cloud. */
+export const WITHOUT_CLOUDS: Readonly<Env> = emptied(CLOUDS)
+
+async function settingsOfUser(): Promise<Record<string, unknown>> {
+  const settings = await readFile(join(claudeHome(), 'settings.json'), 'utf8').catch(() => '') // he may have none
+  return objectOrEmpty(objectOrEmpty(parsedOrNothing(settings)).env)
+}
+
+/**
+ * What would keep Claude Code from an account's login. Where the user has it work at another vendor's, with a key of that
+ * one, the address and the models go too: it would send the account's token there.
+ */
+export async function otherSignIn(): Promise<Env> {
+  const set = await settingsOfUser()
+  const all = { ...process.env, ...set }
+  // An API key that is only exported may be there for his own scripts.
+  const isElsewhere =
+    (all.ANTHROPIC_BASE_URL && all.ANTHROPIC_AUTH_TOKEN) ||
+    (set.ANTHROPIC_BASE_URL && set.ANTHROPIC_API_KEY) ||
+    CLOUDS.some((name) => /^(?:1|true|yes|on)$/i.test(String(all[name])))
+  return { ...emptied([...KEYS, ...(isElsewhere ? ofVendor(all) : [])]), ...WITHOUT_CLOUDS }
+}
+
+/**
+ * Takes Claude Code away from the vendor at whom the user has it work: another one is to have none of his keys, and knows
+ * none of his models. His settings win over the environment, so only what they name is emptied there.
+ */
+export async function withoutVendor(): Promise<{ env: Env; settingsEnv: Env }> {
+  const always = { ...WITHOUT_CLOUDS, [HEADERS]: '' }
+  return {
+    env: { ...emptied(ofVendor(process.env)), ...always },
+    settingsEnv: { ...emptied(ofVendor(await settingsOfUser())), ...always },
+  }
+}
