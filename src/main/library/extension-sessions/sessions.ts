@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { type ExtensionManager, extensionOf, PROTOCOL_OF } from '#main/library/extensions'
+import { Declined, type ExtensionManager, extensionOf, PROTOCOL_OF } from '#main/library/extensions'
 import type { NetPlan } from '#main/programs/chats'
 import { proxyEnv } from '#main/programs/network'
 import { serialQueues } from '#shared/base'
@@ -162,7 +162,7 @@ export function createSessions({ manager, leases, tunnels, end, isAtWork, nameOf
         const title = 'Завершить зависимые сессии и выключить расширение?'
         const names = new Set(atWork.map(nameOf))
         const detail = `${[...names].join('\n')}\n\nБез перезапуска эти процессы сохраняют прежние подключения.`
-        if (!(await manager.ask({ title, detail }))) throw new Error('Выключение отменено')
+        if (!(await manager.ask({ title, detail }))) throw new Declined('Выключение отменено')
       }
       for (const key of keys) {
         await end(key)

@@ -12,6 +12,7 @@ import { type Connections, keyHeader } from './connections.ts'
 import type { Installation } from './installation.ts'
 import type { ExtensionLogs } from './logs.ts'
 import { extensionOf, PROTOCOL_OF, type Providers } from './providers.ts'
+import { Declined } from './questions.ts'
 import type { Runs } from './runs.ts'
 
 const SECRET_LENGTH = 20_000
@@ -36,6 +37,9 @@ type Command = (input: Input, id: string) => unknown
 
 /** They run an extension's own code and change nothing of ours: nobody waits for them, least of all to switch it off. */
 const FOREIGN_WORK = ['page', 'command']
+
+/** These change what an extension offers, and nothing in the list. */
+const UNLISTED = ['credential', 'restart']
 
 /** What the user does with extensions. One command at a time; the list never waits. */
 export function createControl(deps: ControlDeps) {
@@ -223,6 +227,32 @@ export function createControl(deps: ControlDeps) {
     },
   }
 
+  /** What the list tells of the tools, the network and the model services that agents get. */
+  const offers = () =>
+    JSON.stringify([
+      store.records().map(({ manifest, hash, enabled, error, grants, agentRoots }) => {
+        return [manifest.id, hash, enabled, error, grants, agentRoots]
+      }),
+      store.selections,
+    ])
+
+  /** The programs of agents start anew for this, and end what they have running: not after a question that he declined. */
+  async function tellingOffers(action: string, run: () => Promise<unknown>): Promise<unknown> {
+    const before = offers()
+    let isInList = false
+    try {
+      const answer = await run()
+      isInList = !UNLISTED.includes(action)
+      return answer
+    } catch (error) {
+      // Any other failure may have come half-way.
+      isInList = error instanceof Declined
+      throw error
+    } finally {
+      if (!isInList || offers() !== before) offersChanged()
+    }
+  }
+
   return async function control(action: string, input: Input = {}): Promise<unknown> {
     if (action === 'list') {
       if (input.providers === true) await registerProviders()
@@ -232,7 +262,6 @@ export function createControl(deps: ControlDeps) {
     if (!command) throw new Error('Неизвестная команда управления')
     const run = async () => command(input, text(input.id))
     if (FOREIGN_WORK.includes(action)) return run()
-    // Also after a failure, which may have come half-way.
-    return commands.run(run).finally(offersChanged)
+    return commands.run(() => tellingOffers(action, run))
   }
 }

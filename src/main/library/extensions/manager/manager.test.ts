@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMemoryKeychain } from '#desktop'
 import { type ExtensionCall, openTestExtensions, savedState } from '../testing.ts'
+import { Declined } from './questions.ts'
 
 test('an extension comes switched off, and may do what the user grants until he takes it back', async () => {
   const app = await openTestExtensions()
@@ -126,6 +127,14 @@ test('programs of agents are planned anew after all that may change what they ge
     false,
   ])
   expect(await isTold('credential', { key: 'k', origin: 'https://acme.test', secret: 'new' })).toBe(true)
+  const { answer } = app.desktop.dialogs
+  app.desktop.dialogs.answer = { button: () => 0, path: () => undefined }
+  for (const action of ['develop', 'enable', 'grantRoot', 'uninstall']) {
+    expect(await isTold(action, { grants: [], agents: true })).toBe(false)
+  }
+  app.desktop.dialogs.answer = answer
+  app.stopDependents.mockRejectedValueOnce(new Declined('Выключение отменено'))
+  expect(await isTold('restart')).toBe(false)
   app.stopDependents.mockRejectedValueOnce(new Error('half-way'))
   for (const action of ['restart', 'revokeRoots', 'disable', 'uninstall']) expect(await isTold(action)).toBe(true)
 })

@@ -6,6 +6,9 @@ const TITLE = 'YeltoCode · Расширения'
 const ATTENTION_MS = 120_000
 const DETAIL_LENGTH = 8000
 
+/** The user would rather leave all as it is. */
+export class Declined extends Error {}
+
 export interface Question {
   title: string
   detail: string
