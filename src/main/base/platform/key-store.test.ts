@@ -71,6 +71,21 @@ describe('key store', () => {
     expect(existsSync(path())).toBe(false)
   })
 
+  it('tells apart what replaces or removes a key and what only adds one', () => {
+    const store = open()
+    const news: string[] = []
+    for (const event of ['changed', 'added'] as const) store.on(event, () => news.push(event))
+    const newsOf = (change: () => unknown) => {
+      change()
+      return news.splice(0)
+    }
+    expect(newsOf(() => store.rememberSecrets('a', { KEY: 'one' }))).toEqual(['added'])
+    expect(newsOf(() => store.rememberSecureSecrets('b', { MORE: 'x' }))).toEqual(['added'])
+    expect(newsOf(() => store.rememberSecrets('a', { KEY: 'one', THIRD: 'y' }))).toEqual(['added'])
+    expect(newsOf(() => store.rememberSecrets('a', { KEY: 'two' }))).toEqual(['changed'])
+    expect(newsOf(() => store.forgetSecrets('b'))).toEqual(['changed'])
+  })
+
   it('lets the discovery add owners but replace nothing', () => {
     const store = open()
     store.rememberSecureSecrets('a', { KEY: 'one' })

@@ -25,8 +25,9 @@ interface Store {
 /**
  * The keys that the user gave for library items, in `secrets.bin` of the profile data folder. Every Claude Code and
  * Codex process of the profile gets them as environment variables. `changed`: what they were started with holds no longer.
+ * `added`: they lack a key, which only what is new to them needs.
  */
-export interface KeyStore extends EventSource<{ changed: [] }> {
+export interface KeyStore extends EventSource<KeyStoreEvents> {
   secretsPath(): string
   initSecrets(): void
   /** For installs: replaces what is stored. False when nothing could be written; fails without a keychain. */
@@ -44,6 +45,11 @@ export interface KeyStore extends EventSource<{ changed: [] }> {
   checkSecureSecrets(env: Environment): void
   /** For automatic discovery: never replaces another value. */
   rememberSecureSecrets(itemId: string, env: Environment): void
+}
+
+interface KeyStoreEvents {
+  changed: []
+  added: []
 }
 
 const emptyStore = (): Store => ({ encrypted: false, values: new Map(), owners: new Map() })
@@ -80,7 +86,7 @@ function parseStrictly(text: string): Store {
 
 export function createKeyStore({ folder, keychain }: { folder: string; keychain: Keychain }): KeyStore {
   const path = join(folder, 'secrets.bin')
-  const events = createEvents<{ changed: [] }>('secrets')
+  const events = createEvents<KeyStoreEvents>('secrets')
   let known: Store | undefined
   let opened: Environment | undefined
   let warned = false
@@ -110,7 +116,7 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
     return known
   }
 
-  const write = (store: Store) => {
+  const write = (store: Store, event: keyof KeyStoreEvents) => {
     const { encrypted, values, owners } = store
     const file = {
       version: FILE_VERSION,
@@ -121,7 +127,7 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
     writeJsonAtomicSync(path, file, { pretty: false, backup: false, mode: OWNER_ONLY })
     known = store
     opened = undefined
-    events.emit('changed')
+    events.emit(event)
   }
 
   /** The stored values with the new ones, all sealed. */
@@ -170,7 +176,12 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
           itemId,
           added.map(([name]) => name),
         )
-        write({ encrypted: true, values: sealedValues(store, added), owners })
+        const isOther = ([name, value]: [string, string]) => {
+          const old = store.values.get(name)
+          return old !== undefined && open(store, old) !== value
+        }
+        const event = added.some(isOther) ? 'changed' : 'added'
+        write({ encrypted: true, values: sealedValues(store, added), owners }, event)
         return true
       } catch (error) {
         console.error('[secrets] не удалось сохранить ключи:', error)
@@ -187,7 +198,7 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
       const needed = new Set([...owners.values()].flat())
       const values = new Map([...store.values].filter(([name]) => needed.has(name) || !names.includes(name)))
       try {
-        write({ ...store, values, owners })
+        write({ ...store, values, owners }, 'changed')
       } catch (error) {
         console.error('[secrets] не удалось удалить ключи:', error)
         return
@@ -226,11 +237,8 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
       if (added.length === 0) return
       const store = secureFile(env)
       const names = new Set([...(store.owners.get(itemId) ?? []), ...added.map(([name]) => name)])
-      write({
-        encrypted: true,
-        values: sealedValues(store, added),
-        owners: new Map(store.owners).set(itemId, [...names]),
-      })
+      const owners = new Map(store.owners).set(itemId, [...names])
+      write({ encrypted: true, values: sealedValues(store, added), owners }, 'added')
     },
   }
 }

@@ -64,7 +64,7 @@ function startSessions(manager: ExtensionManager | Error, running: string[] = []
   }
   const network = createNetwork({ settings, shell: { broadcast() {} }, stored, terminals: createTestTerminals([]) })
   const followPanes = vi.fn<typeof network.followPanes>()
-  const keys = createEvents<{ changed: [] }>('keys')
+  const keys = createEvents<{ changed: []; added: [] }>('keys')
   const keyRing = { isLocked: false, env: {}, settled: vi.fn(async () => {}) }
   const endChat = vi.fn(async () => {})
   const isTaskAtWork = vi.fn(() => true)
@@ -222,7 +222,12 @@ test('a key that is taken away makes all plans old', async () => {
   on('choicesChanged', changed)
   const before = choices()
   keys.emit('changed')
-  expect(choices()).not.toBe(before)
+  const now = choices()
+  expect(now).not.toBe(before)
+  expect(changed).toHaveBeenCalledOnce()
+  // Tasks need it for a new server, but the agents of all chats must not lose what they have running.
+  keys.emit('added')
+  expect(choices()).not.toBe(now)
   expect(changed).toHaveBeenCalledOnce()
 })
 

@@ -67,7 +67,7 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
   const { extensions, network, terminals, endChat, isTaskAtWork, titleOf } = deps
   const folder = yeltoPath('extensions', 'sessions')
   const configOf = (paneId: string) => paneFile(folder, paneId, '.mcp.json')
-  const events = createEvents<{ choicesChanged: [] }>('extension-sessions')
+  const events = createEvents<{ choicesChanged: []; keysAdded: [] }>('extension-sessions')
   let offers = 0
   extensions.on('offersChanged', () => {
     offers++
@@ -75,12 +75,16 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
   })
   network.on('choicesChanged', () => events.emit('choicesChanged'))
   // A key or a model service that the user has taken away: also tasks in the background must not go on with it.
-  for (const source of [deps.keys, deps.harness.openCodeConnection]) {
-    source.on('changed', () => {
-      offers++
-      events.emit('choicesChanged')
-    })
+  const outdate = () => {
+    offers++
+    events.emit('choicesChanged')
   }
+  deps.keys.on('changed', outdate)
+  deps.harness.openCodeConnection.on('changed', outdate)
+  deps.keys.on('added', () => {
+    offers++
+    events.emit('keysAdded')
+  })
   let opening: Promise<Sessions | undefined> | undefined
   let opened: Sessions | undefined
   /** Why no session may start: another way out than the chosen one could cost the user his account. */
@@ -217,7 +221,10 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
   return {
     ...subsystem,
     planProgram: createProgramStart({ ...deps, keysOpened, prepare }),
-    /** `choicesChanged`: what `planProgram` has answered before holds no longer. */
+    /**
+     * `choicesChanged`: what `planProgram` has answered before holds no longer. `keysAdded`: it lacks a key of the library,
+     * which concerns only who gets the key's server too.
+     */
     on: events.on,
     /** Names the choices that it follows, for this run of the application. */
     choices: () => `${network.choices()} ${offers}`,

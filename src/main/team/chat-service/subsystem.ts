@@ -17,6 +17,7 @@ import type { Conversations } from '#main/programs/conversations'
 import type { Harness } from '#main/programs/harness'
 import type { Skills } from '#main/programs/skills'
 import type { Terminals } from '#main/programs/terminals'
+import { projectOf } from '#main/project/copies'
 import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
 import { createEvents, type EventSource, textOnly, without } from '#shared/base'
@@ -133,7 +134,11 @@ export function createChatService(deps: ChatServiceDeps) {
   extensionSessions.on('choicesChanged', () => manager.outdatePrograms())
   // The user comes back from the library to say "now you can", and has no way to start the chat's program anew.
   library.on('configured', (root) =>
-    manager.outdatePrograms((chatId) => !root || isInside(root, manager.get(chatId)?.cwd ?? '')),
+    manager.outdatePrograms((chatId) => {
+      const { cwd = '' } = manager.get(chatId) ?? {}
+      // The copies of a project get its servers too.
+      return !root || [cwd, projectOf(cwd)].some((folder) => isInside(root, folder))
+    }),
   )
   agents.on('changed', (id, card, before) => {
     manager.followTeammate(id, card, before).catch((error) => console.error('[chat] карточка агента:', error))

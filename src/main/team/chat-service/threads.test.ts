@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createSettingsInForce } from '#main/base/platform'
@@ -199,17 +199,23 @@ test('what the user chooses for a chat while he is asked holds, and not what cam
   expect([sent.ok, model, effort, permissionMode]).toEqual([true, undefined, 'high', 'plan'])
 }, 60_000)
 
-test('a chat at rest knows what the library has given to its agent program since', async () => {
-  const library = createEvents<{ configured: [root?: string] }>('library')
-  const { threads, agents } = startThreads({ library })
-  const { id: chatId } = await threads.manager.create({ kind: 'thread', engine: 'claude', cwd: agents.project })
-  const programsAfter = async (root: string) => {
-    library.emit('configured', root)
-    await threads.requests['chat:send']({ chatId, text: 'привет' })
-    await expect.poll(() => threads.manager.get(chatId)?.status, { timeout: 30_000 }).toBe('idle')
-    return agents.runs('claude').length
-  }
-  expect(await programsAfter(agents.home)).toBe(1)
-  expect(await programsAfter('/elsewhere')).toBe(1)
-  expect(await programsAfter(agents.project)).toBe(2)
-}, 90_000)
+test.each(['', '-worktrees/p-0123456789ab'])(
+  'a chat at rest in "<project>%s" knows what its program has got since',
+  async (place) => {
+    const library = createEvents<{ configured: [root?: string] }>('library')
+    const { threads, agents } = startThreads({ library })
+    const cwd = `${agents.project}${place}`
+    mkdirSync(cwd, { recursive: true })
+    const { id: chatId } = await threads.manager.create({ kind: 'thread', engine: 'claude', cwd })
+    const programsAfter = async (root: string) => {
+      library.emit('configured', root)
+      await threads.requests['chat:send']({ chatId, text: 'привет' })
+      await expect.poll(() => threads.manager.get(chatId)?.status, { timeout: 30_000 }).toBe('idle')
+      return agents.runs('claude').length
+    }
+    expect(await programsAfter(agents.home)).toBe(1)
+    expect(await programsAfter('/elsewhere')).toBe(1)
+    expect(await programsAfter(agents.project)).toBe(2)
+  },
+  90_000,
+)

@@ -131,7 +131,7 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
         .tellChoices()
         .catch((error) => console.error('[executor] выбор сети:', error))
   }
-  extensionSessions.on('choicesChanged', tellChoices)
+  for (const event of ['choicesChanged', 'keysAdded'] as const) extensionSessions.on(event, tellChoices)
   library.on('configured', () => {
     configurations++
     tellChoices()
