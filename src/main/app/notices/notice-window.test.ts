@@ -134,6 +134,14 @@ test('cards that stand there go when the user wants none, but not the one in whi
   expect(noticeWindow()?.isVisible()).toBe(true)
 })
 
+test('a reply that no agent took stays when the user wants no cards, and only the others go', () => {
+  settings.adoptSaved({ ...settings.current(), notifyDnd: false })
+  handlers['notify:show'](card({ id: 'reply', sticky: true, force: true }))
+  handlers['notify:show'](card({ id: 'news', sticky: true }))
+  settings.adoptSaved({ ...settings.current(), notifyDnd: true })
+  expect(notices.dropped()).toEqual(['news'])
+})
+
 test('after a crash of its page the next notice opens a new window; with the main window it goes', () => {
   handlers['notify:show'](card({ sticky: true }))
   noticeWindow()?.page.end()

@@ -1,6 +1,6 @@
 import type { DesktopWindow, Displays, Rect, WindowHost } from '#desktop'
 import type { AppWindows, Pages } from '#main/window/shell'
-import type { FinishNotice } from '#shared/programs/notices'
+import { type FinishNotice, holdsText } from '#shared/programs/notices'
 import { clampInt } from '#shared/programs/settings'
 
 const DEFAULT_WIDTH = 400
@@ -29,7 +29,7 @@ export interface NoticeWindow {
   showFinishNotice(notice: FinishNotice): void
   /** Takes away a card that nobody needs any more. */
   dropNotice(id: string): void
-  /** The user wants no cards from now on. The one in which he writes stays. */
+  /** The user wants no cards from now on. The one in which he writes stays, and what holds a text of his. */
   clear(): void
   /** The size that the page measured; a height of 0 means no cards, a width of 0 keeps the present width. */
   resizeNotify(height: number, width: number): void
@@ -47,7 +47,8 @@ export function createNoticeWindow(deps: NoticeWindowDeps): NoticeWindow {
   let sizeReports = 0
   let interactive = false
   let returnFocus: DesktopWindow | undefined
-  let hasSticky = false
+  /** Whatever came since the window last stood empty. */
+  let shown: FinishNotice[] = []
   /** Since the last card came, the user has been in the application, where he sees what the cards tell. */
   let hasReturned = false
 
@@ -56,7 +57,7 @@ export function createNoticeWindow(deps: NoticeWindowDeps): NoticeWindow {
     early = undefined
     interactive = false
     returnFocus = undefined
-    hasSticky = false
+    shown = []
     hasReturned = false
   }
 
@@ -131,7 +132,7 @@ export function createNoticeWindow(deps: NoticeWindowDeps): NoticeWindow {
     showFinishNotice(notice) {
       if (!notice.force && (doNotDisturb() || !notices.isElsewhere())) return
       const target = window ?? open()
-      if (notice.sticky) hasSticky = true
+      shown.push(notice)
       if (early) early.push(notice)
       else deliver(target, notice)
     },
@@ -142,7 +143,9 @@ export function createNoticeWindow(deps: NoticeWindowDeps): NoticeWindow {
     },
 
     clear() {
-      if (!interactive) window?.destroy()
+      if (interactive) return
+      if (!shown.some(holdsText)) window?.destroy()
+      else for (const notice of shown) if (!holdsText(notice)) notices.dropNotice(notice.id)
     },
 
     resizeNotify(height, desiredWidth) {
@@ -155,7 +158,7 @@ export function createNoticeWindow(deps: NoticeWindowDeps): NoticeWindow {
         return
       }
       // A page that has just opened reports its empty stack while the first card is on its way.
-      if (window.isVisible()) hasSticky = false
+      if (window.isVisible()) shown = []
       if (interactive && window.isFocused()) giveFocusBack(window)
       window.hide()
       interactive = false
@@ -185,7 +188,7 @@ export function createNoticeWindow(deps: NoticeWindowDeps): NoticeWindow {
 
   windows.onMainCreated((main) => {
     main.on('focus', () => {
-      if (interactive || hasSticky) return
+      if (interactive || shown.some(({ sticky }) => sticky)) return
       hasReturned = true
       window?.hide()
     })

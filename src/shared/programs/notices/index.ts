@@ -1,1 +1,1 @@
-export type * from './notices.ts'
+export * from './notices.ts'

@@ -20,6 +20,9 @@ export interface FinishNotice {
   target?: NoticeTarget
 }
 
+/** It tells what became of a text of the user's, which stands nowhere else: only he himself takes it away. */
+export const holdsText = ({ force, sticky }: FinishNotice): boolean => force === true && sticky
+
 /** What a clicked notice of a chat or a routine leads to. */
 export interface NoticeTarget {
   kind: 'chat' | 'routine'

@@ -1,8 +1,8 @@
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useEffect, useRef } from 'react'
 import { TextArea } from '#pages/kit/ui'
-import type { FinishNotice } from '#shared/programs/notices'
+import { type FinishNotice, holdsText } from '#shared/programs/notices'
 import { NoticeText } from './notice-text.tsx'
-import { canReply, holdsText, setInteractive, useNotices } from './notices.ts'
+import { canReply, setInteractive, useNotices } from './notices.ts'
 
 /** The window has the keyboard by then. */
 const FOCUS_DELAY_MS = 60

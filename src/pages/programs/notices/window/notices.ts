@@ -25,9 +25,6 @@ interface NoticeStore {
 /** The pane or chat that the card tells of: it has one card. A forced one tells of what the user has just done, and stays. */
 const placeOf = ({ id, paneId, target, force }: FinishNotice) => (force ? id : target?.id || paneId || id)
 
-/** It tells what became of a text of the user's, which stands nowhere else: only he himself takes it away. */
-export const holdsText = ({ force, sticky }: FinishNotice): boolean => force === true && sticky
-
 /** The newest cards and the open one; the others come up as these go. */
 export function cardsInSight({
   cards,
