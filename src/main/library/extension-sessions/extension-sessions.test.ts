@@ -64,6 +64,7 @@ function startSessions(manager: ExtensionManager | Error, running: string[] = []
   }
   const network = createNetwork({ settings, shell: { broadcast() {} }, stored, terminals: createTestTerminals([]) })
   const followPanes = vi.fn<typeof network.followPanes>()
+  const noteChoice = vi.fn<typeof network.noteChoice>()
   const keys = createEvents<{ changed: []; added: [] }>('keys')
   const keyRing = { isLocked: false, env: {}, settled: vi.fn(async () => {}) }
   const endChat = vi.fn(async () => {})
@@ -76,7 +77,7 @@ function startSessions(manager: ExtensionManager | Error, running: string[] = []
       },
       on: () => () => {},
     },
-    network: { ...network, followPanes },
+    network: { ...network, followPanes, noteChoice },
     harness: {
       openCodeConnection: { openCodeConnectionEnvReady: () => Promise.reject(new Error('unused')), on: () => () => {} },
     },
@@ -113,7 +114,10 @@ function startSessions(manager: ExtensionManager | Error, running: string[] = []
     launch,
     keys,
     keyRing,
-    isBehind: followPanes.mock.calls[0]![0],
+    isBehind(paneId: string) {
+      const [, agent, choice] = noteChoice.mock.calls.findLast(([id]) => id === paneId)!
+      return followPanes.mock.calls[0]![0]({ agent, ...choice })
+    },
   }
 }
 

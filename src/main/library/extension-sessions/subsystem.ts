@@ -27,7 +27,7 @@ export interface ExtensionSessionsDeps {
   extensions: Pick<Extensions, 'installed' | 'on'>
   network: Pick<
     Network,
-    'planSpawn' | 'openTunnels' | 'hasTunnelEngine' | 'on' | 'choices' | 'tellChoice' | 'followPanes'
+    'planSpawn' | 'openTunnels' | 'hasTunnelEngine' | 'on' | 'choices' | 'tellChoice' | 'followPanes' | 'noteChoice'
   >
   terminals: Pick<Terminals, 'on' | 'has' | 'kill' | 'notePane'>
   /** Ends the program of a chat; its next turn starts another. */
@@ -89,12 +89,10 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
   let opened: Sessions | undefined
   /** Why no session may start: another way out than the chosen one could cost the user his account. */
   let refusal: string | undefined
-  /** By pane: what was chosen for its folder when its program started. */
-  const started = new Map<string, { root: string; agent: string; chosen: string }>()
-  network.followPanes((paneId) => {
-    const start = started.get(paneId)
-    return opened !== undefined && start !== undefined && opened.chosen(start.root, start.agent) !== start.chosen
-  })
+  network.followPanes(
+    ({ root, agent, chosen = '' }) =>
+      opened !== undefined && root !== undefined && opened.chosen(root, agent) !== chosen,
+  )
 
   /** A program that starts without the keys of the library's servers misses them until its end. */
   async function keysOpened(): Promise<void> {
@@ -166,7 +164,7 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     const root = await realpath(mainFolder).catch(() => mainFolder)
     // Before the plan: what is chosen meanwhile makes the program one that has to start anew.
     await sessions()
-    started.set(key, { root, agent, chosen: opened?.chosen(root, agent) ?? '' })
+    network.noteChoice(key, agent, { root, chosen: opened?.chosen(root, agent) })
     const plan = withKeyCommand(await prepare({ env, settingsEnv, model: extras.model }, { key, root, engine: agent }))
     const { block, model, apiKeyHelper, mcpServers, providerConfig } = plan
     if (block) return { refuse: block }
@@ -193,7 +191,6 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     opening?.then((known) => known?.release(session)).catch((error) => console.error('[extension-sessions]', error))
   }
   function releasePane(paneId: string) {
-    started.delete(paneId)
     release(paneId)
     const config = opening && configOf(paneId)
     if (config) rm(config, { force: true }).catch((error) => console.error('[extension-sessions]', error))

@@ -1,8 +1,15 @@
 import { fields, idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
 
-/** What a pane's program was started with, as far as the guard decides it. */
-export interface PaneStart {
+/** What was chosen for the agents of a folder, and is kept by another subsystem. */
+export interface FolderChoice {
+  root?: string
+  /** Names it; nothing when the folder had none. */
+  chosen?: string
+}
+
+/** What a pane's program was started with, as far as its way out and its account go. */
+export interface PaneStart extends FolderChoice {
   agent: string
   /** The account that the pane names. */
   named?: string
@@ -20,6 +27,8 @@ const startIn = fields<PaneStart>({
   accountId: idOrNothing,
   terms: idOrNothing,
   proxy: idOrNothing,
+  root: idOrNothing,
+  chosen: idOrNothing,
 })
 
 const normalize = (stored: unknown): Record<string, PaneStart> =>

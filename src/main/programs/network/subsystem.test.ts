@@ -64,6 +64,19 @@ test('an account in use is not removed, also when the saved state cannot be read
   expect(await network.requests['net:removeAccount'](id)).toBe(true)
 })
 
+test('another choice for its folder reaches a pane also when the application has crashed meanwhile', async () => {
+  start('custom', 'sleep 60')
+  await eventually(() => expect(terminals.has('p')).toBe(true))
+  network.noteChoice('p', 'custom', { root: folder, chosen: 'vpn' })
+  for (const { run } of network.quit.kills) await run()
+  network = startNetwork()
+  let now = 'vpn'
+  network.followPanes(({ root, chosen }) => root === folder && chosen !== now)
+  expect(network.panesBehind()).toEqual([])
+  now = 'other'
+  expect(network.panesBehind()).toEqual(['p'])
+})
+
 test.each(['; echo done; sleep 60', ''])('a Codex login is noticed by its file%s', async (then) => {
   const id = await network.requests['net:addAccount']('codex', 'Второй')
   start('custom', `echo {} > '${network.codexHomeFor(id)}/auth.json'${then}; : login`, id)

@@ -14,7 +14,7 @@ import type { Pane } from '#shared/window/state'
 import { createLoginWatch } from './accounts/login-watch.ts'
 import { createNetGuard } from './guard.ts'
 import { ostrelRequests } from './ostrel.ts'
-import { createPaneStarts } from './pane-starts.ts'
+import { createPaneStarts, type FolderChoice, type PaneStart } from './pane-starts.ts'
 import { previewProxyText } from './proxies.ts'
 import { vpnAdapters } from './route.ts'
 import { terminalPoolBlock } from './terminal-pool.ts'
@@ -146,13 +146,13 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
 
   const accountOfPane = (paneId: string) => starts.get(paneId)?.accountId
   const running = () => starts.entries().filter(([paneId]) => terminals.has(paneId))
-  const chosenAnew: ((paneId: string) => boolean)[] = []
+  const chosenAnew: ((start: PaneStart) => boolean)[] = []
   /** The agents whose programs still have the route or the login of before. */
   const panesBehind = () =>
-    running().filter(
-      ([paneId, { agent, named, terms }]) =>
-        (terms && terms !== guard.termsOf(agent, named)) || chosenAnew.some((isBehind) => isBehind(paneId)),
-    )
+    running().filter(([, start]) => {
+      const { agent, named, terms } = start
+      return (terms && terms !== guard.termsOf(agent, named)) || chosenAnew.some((isBehind) => isBehind(start))
+    })
   /** The panes that must not go on: the way that they take is closed now. */
   function panesCutOff() {
     const ways = waysLeft()
@@ -242,8 +242,11 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     panesCutOff,
     choices: guard.choices,
     tellChoice: guard.tellChoice,
-    /** For who keeps such a choice: tells whether the pane's program was started before it changed. */
-    followPanes: (isBehind: (paneId: string) => boolean) => void chosenAnew.push(isBehind),
+    /** For who keeps such a choice: notes with which one the pane's program starts. */
+    noteChoice: (paneId: string, agent: string, choice: FolderChoice) =>
+      starts.note(paneId, { ...starts.get(paneId), agent, ...choice }),
+    /** Tells whether a program was started before that choice changed. */
+    followPanes: (isBehind: (start: PaneStart) => boolean) => void chosenAnew.push(isBehind),
     /** Whether the tunnel engine is installed, which some kinds of proxy need. */
     hasTunnelEngine: async () => !!(await engine.find()),
     /** Tunnels through proxies that are not in the user's list. */
