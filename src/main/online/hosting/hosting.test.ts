@@ -547,6 +547,19 @@ test('the project of a rented server that can not be seen goes to no other one',
   expect(await servers.pickServer()).toMatchObject({ id: 'own:1' })
 })
 
+test('of two servers with one name only the id tells which is meant, also while one of them has no address', async () => {
+  const own = join(folder, 'namesakes')
+  const mine = { id: 'own:1', name: 'VPS', host: '10.0.0.2', port: 22, user: 'root', addedAt: 1 }
+  await createOwnServers(join(own, 'servers.json')).change(() => [mine])
+  const overview = createOverview(async () => ({ services: [{ id: '1', hostname: 'vps', status: 'pending' }] }))
+  const checks = { of: () => ({ runtime: { state: 'unknown' }, apps: [] }) }
+  const rest = { cloud: vi.fn(), link: {} as never, domainOfAddress: () => null }
+  const servers = createServers({ folder: own, overview, checks: checks as never, ...rest })
+  await expect(servers.pickServer('vps')).rejects.toThrow('id нужного: vps [cloud:1], VPS [own:1]')
+  for (const hint of ['own:1', '10.0.0.2']) expect(await servers.pickServer(hint)).toMatchObject({ id: 'own:1' })
+  await expect(servers.pickServer('cloud:1')).rejects.toThrow('Сервер «cloud:1» не найден. Доступны: VPS')
+})
+
 test('what the cloud said before a change is asked again', async () => {
   const answers = ['before', 'after']
   const overview = createOverview(async () => ({ mode: answers.shift(), services: [] }))

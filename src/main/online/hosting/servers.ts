@@ -23,6 +23,17 @@ export interface ServersDeps {
   domainOfAddress(host: string | null): string | null
 }
 
+/** The listed server that `hint` names: its id, name or address. With several of them the first may be the wrong one. */
+export function namedServer(listed: readonly HostingServer[], hint: string): HostingServer | undefined {
+  const name = hint.trim().toLowerCase()
+  const found = listed.filter((one) => one.id === hint || one.name.toLowerCase() === name || one.host === hint)
+  if (found.length > 1) {
+    const ids = found.map((one) => `${one.name} [${one.id}]`).join(', ')
+    throw new HostError('AMBIGUOUS', `Серверов «${hint}» несколько, укажи в server id нужного: ${ids}`)
+  }
+  return found[0]
+}
+
 /** The user's servers: those rented in the cloud and his own. */
 export function createServers({ folder, cloud, overview, checks, link, domainOfAddress }: ServersDeps) {
   const own = createOwnServers(join(folder, 'servers.json'))
@@ -91,12 +102,12 @@ export function createServers({ folder, cloud, overview, checks, link, domainOfA
     /** The server that a publication means; `hint` is its id, name or address. */
     async pickServer(hint?: string): Promise<HostingServer> {
       await overview.load()
-      const usable = (await servers()).filter(isUsable)
+      const listed = await servers()
+      const usable = listed.filter(isUsable)
       const names = usable.map(({ name }) => name).join(', ')
       if (hint) {
-        const name = hint.trim().toLowerCase()
-        const found = usable.find((one) => one.id === hint || one.name.toLowerCase() === name || one.host === hint)
-        if (found) return found
+        const found = namedServer(listed, hint)
+        if (found && isUsable(found)) return found
         throw new HostError('NOT_FOUND', `Сервер «${hint}» не найден. Доступны: ${names || 'нет'}`)
       }
       if (usable.length === 0) {

@@ -275,6 +275,15 @@ test('an agent hears how things stand now, and what it can do about them', async
   await expect(use('hosting_env', { app: 'site', set: { A: '1' } })).rejects.toThrow('action=prepare')
 })
 
+test('of two servers with one name none is switched off by chance', async () => {
+  const servers = [machine, { ...machine, id: 'own:2', host: '10.0.0.2' }]
+  const serverAction = vi.fn(async () => {})
+  const { use } = agent({ snapshot: async () => ({ servers }) as never, serverAction })
+  await expect(use('hosting_server', { action: 'stop', server: 'vps' })).rejects.toThrow('vps [own:1], vps [own:2]')
+  await use('hosting_server', { action: 'stop', server: 'own:2' })
+  expect(serverAction).toHaveBeenCalledExactlyOnceWith('own:2', 'stop')
+})
+
 test('the human reads the whole command', async () => {
   const { use, confirm } = agent({})
   const command = `${'echo '.repeat(200)}; rm -rf /srv`

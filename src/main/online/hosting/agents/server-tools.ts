@@ -4,6 +4,7 @@ import type { ConsentRequest } from '#main/window/shell'
 import { messageOf, numberOnly } from '#shared/base'
 import { type HostingPlan, type HostingServer, hostingLocationName, keyCommand, priceAt } from '#shared/online/hosting'
 import { CloudError } from '../errors.ts'
+import { namedServer } from '../servers.ts'
 import type { HostingService } from '../service.ts'
 import { asText, optText, waitMs } from './arguments.ts'
 import { appLines, cloudLine, gigabytes, rub, serverLine } from './texts.ts'
@@ -25,8 +26,7 @@ async function findServer({ args, service }: HostingCall): Promise<HostingServer
     if (servers.length === 1) return servers[0]!
     throw new Error(servers.length > 0 ? `Укажи server: ${names}` : 'Серверов нет')
   }
-  const name = hint.trim().toLowerCase()
-  const found = servers.find((one) => one.id === hint || one.name.toLowerCase() === name || one.host === hint)
+  const found = namedServer(servers, hint)
   if (!found) throw new Error(`Сервер «${hint}» не найден. Есть: ${names || 'нет'}`)
   return found
 }
