@@ -10,5 +10,6 @@ export {
   withoutBrackets,
 } from './links/proxy.ts'
 export { checkedAddress, fetchPinned, requestPinned } from './pinned-request.ts'
+export { privateAddress } from './private-address.ts'
 export { connectToService, fetchAsPrograms, fetchBySystemProxy, programsWay } from './service-requests.ts'
 export { systemWayOut } from './system-proxy.ts'

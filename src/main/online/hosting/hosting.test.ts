@@ -1,5 +1,14 @@
 import { execFileSync, spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { buffer, text } from 'node:stream/consumers'
@@ -211,6 +220,44 @@ test('a rented server is waited for while it starts, and is ready also when the 
   })
   // Begun, waits, ready.
   expect(states).toEqual(['running', 'running', 'running', 'done'])
+})
+
+test.each([
+  ['203.0.113.9', '203-0-113-7.apps.example', 'setup --domain 203-0-113-9.apps.example'],
+  // The server has both addresses.
+  ['203.0.113.9', '203-0-113-8.apps.example', ''],
+  ['203.0.113.9', 'apps.mine.example', ''],
+  ['10.0.0.1', '203-0-113-7.apps.example', ''],
+  ['2a00::1', '203-0-113-7.apps.example', ''],
+])('an own server at %s with the domain %s gets: %s', async (host, domain, expected) => {
+  const own = mkdtempSync(join(folder, 'moved-'))
+  const { RUNTIME_VERSION: version } = await import('./server/index.ts')
+  const info = JSON.stringify({ version, ready: true, domain, apps: [] })
+  const answers = [
+    '*203.0.113.7*) echo "Host key verification failed." >&2; exit 255;;',
+    `*VERSION*) echo ${version};;`,
+    `*setup*) for last; do :; done; echo "$last" >"$0.setup"; echo 'YELTO_RESULT {}';;`,
+    `*) echo 'YELTO_RESULT ${info}';;`,
+  ]
+  const ssh = join(own, 'ssh')
+  writeFileSync(ssh, `#!/bin/sh\ncase "$*" in ${answers.join('\n')} esac\n`, { mode: 0o755 })
+  const service: HostingService = createHostingService({
+    folder: own,
+    cloud: () => Promise.reject(new CloudError('SIGNED_OUT', 'Войдите')),
+    paymentHosts: [],
+    addressDomain: 'apps.example',
+    tls: '',
+    mirror: '',
+    sshBinary: () => ssh,
+    runtime: () => import('./server/index.ts'),
+    openProject: () => Promise.reject(new Error('not here')),
+    emit() {},
+    openUrl() {},
+  })
+  const { id } = await service.addOwnServer({ name: 'vps', host })
+  await service.prepare(id)
+  const asked = existsSync(`${ssh}.setup`) ? readFileSync(`${ssh}.setup`, 'utf8').replaceAll("'", '') : ''
+  expect(asked.trim().replace(/.*(?=setup)/, '')).toBe(expected)
 })
 
 test.each([

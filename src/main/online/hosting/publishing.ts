@@ -3,6 +3,7 @@ import { realpath } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { originOf } from '#main/base/git'
+import { privateAddress } from '#main/base/http'
 import { fmtSize, objectOrEmpty, text, texts } from '#shared/base'
 import {
   type DeployRequest,
@@ -69,8 +70,26 @@ export function createPublishing(deps: PublishingDeps) {
   /** Rented servers that were prepared by themselves in this run. */
   const prepared = new Set<string>()
 
+  /** Whether the address in the domain of an own server leads elsewhere by now, perhaps to somebody else's machine. */
+  async function hasMoved(server: HostingServer): Promise<boolean> {
+    const { source, host, appsDomain: domain } = server
+    const former = (domain ?? '').split('.')[0]!.replaceAll('-', '.')
+    // A domain that was set by hand stays.
+    if (source !== 'own' || domainOfAddress(former) !== domain || privateAddress(former)) return false
+    const found = await lookup(host ?? '', { family: 4, all: true }).catch(() => [])
+    const isElsewhere = found.every(
+      ({ address, family }) => family === 4 && address !== former && !privateAddress(address),
+    )
+    if (found.length === 0 || !isElsewhere) return false
+    // A server may have several addresses. Another machine has another key, which ssh refuses.
+    return link.installedVersion({ ...server, host: former }).then(
+      () => false,
+      () => true,
+    )
+  }
+
   async function appsDomain(server: HostingServer): Promise<string> {
-    if (server.appsDomain) return server.appsDomain
+    if (server.appsDomain && !(await hasMoved(server))) return server.appsDomain
     const found = await lookup(server.host ?? '', 4).catch(() => undefined)
     const domain = domainOfAddress(found?.address ?? null)
     if (domain) return domain
