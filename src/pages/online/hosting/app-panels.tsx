@@ -7,6 +7,13 @@ import type { Run } from './use-hosting.ts'
 
 const LOG_LINES = 300
 const VARIABLE = /^\s*([A-Za-z_]\w*)\s*=(.*)$/s
+const QUOTED = /^(?:"((?:[^"\\]|\\.)*)"|'([^']*)')$/s
+
+/** A line of a `.env` file may have its whole value in quotes, which the app would get as part of it. */
+function withoutQuotes(value: string): string {
+  const [, double, single] = QUOTED.exec(value) ?? []
+  return double?.replaceAll('\\"', '"') ?? single ?? value
+}
 
 export interface PanelProps {
   server: HostingServer
@@ -66,7 +73,7 @@ export function EnvPanel({ server, app }: PanelProps) {
   async function save() {
     const [, name, value = ''] = VARIABLE.exec(line) ?? []
     if (!name) return setError('Формат: ИМЯ=значение')
-    const isSaved = await send({ set: { [name]: value.trim() } })
+    const isSaved = await send({ set: { [name]: withoutQuotes(value.trim()) } })
     // The app restarts for a while, in which the user may have typed the next one.
     if (isSaved) setLine((now) => (now === line ? '' : now))
   }

@@ -232,6 +232,22 @@ test('what is typed while a variable is saved or removed stays', async () => {
   expect(field.value).toBe('C=2')
 })
 
+test.each([
+  ['URL="postgres://a:b@c/d?e=1"', 'postgres://a:b@c/d?e=1'],
+  [String.raw`URL="{\"a\":1}"`, '{"a":1}'],
+  ["URL= 'x # y' ", 'x # y'],
+  ['URL="Анна" <anna@example.org>', '"Анна" <anna@example.org>'],
+  ['URL="a" "b"', '"a" "b"'],
+  ['URL="', '"'],
+])('a pasted line %s sets %s', async (line, value) => {
+  const hostingEnv = vi.fn(async () => ['URL'])
+  await open([{ ...machine, apps: [app] }], { hostingEnv })
+  await press('Переменные')
+  fireEvent.change(screen.getByLabelText('Новая переменная'), { target: { value: line } })
+  await press('Сохранить')
+  expect(hostingEnv).toHaveBeenLastCalledWith('own:1', 'app', { set: { URL: value } })
+})
+
 test('another project gives way only to a press that names it', async () => {
   useStore.setState({ workspaces: [{ ...workspace('w'), root: '/b/web' }] })
   const hostingDeploy = vi.fn(async () => ({}))
