@@ -120,6 +120,24 @@ test('a user without sudo is told so, and nothing of a command is lost on the wa
   )
 })
 
+test('an earlier script that another computer has put on the server is replaced before the next use', async () => {
+  const sshBinary = () => join(folder, 'two-computers')
+  const runtime = async () => ({ RUNTIME_SCRIPT: '', RUNTIME_VERSION: 7, INSTALL_COMMAND: 'install' })
+  const link = createLink({ folder, sshBinary, runtime })
+  const server = { id: 'own:1', host: '10.0.0.1', port: 22, user: 'root' } as HostingServer
+  const installed = (version: number) => {
+    const says = `case "$*" in *install) echo YELTO_INSTALLED;; *) echo ${version};; esac`
+    writeFileSync(sshBinary(), `#!/bin/sh\n${says}\n`, { mode: 0o755 })
+  }
+  const told: string[] = []
+  for (const version of [7, 8, 6]) {
+    installed(version)
+    await link.installedVersion(server)
+    await link.ensureScript(server, (line) => told.push(`${version}: ${line}`))
+  }
+  expect(told).toEqual(['6: Обновляю yelto-host на сервере...'])
+})
+
 test('a command on the machine itself tells its status, whatever it leaves running', async () => {
   const command = machineCommand('(sleep 0.2; echo later) & echo now; exit 3', 9)
   const child = spawn('sh', ['-c', command], { stdio: ['pipe', 'pipe', 'ignore'] })

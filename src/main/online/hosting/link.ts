@@ -108,7 +108,10 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
   async function installedVersion(server: HostingServer): Promise<number> {
     const { stdout } = await raw(server, VERSION_COMMAND, { timeoutMs: CHECK_MS })
     // What the user's shell greets him with may stand before the version.
-    return Number(stdout.trim().split(/\s/).at(-1)) || 0
+    const version = Number(stdout.trim().split(/\s/).at(-1)) || 0
+    // Another computer may have put its earlier script there since. A later one goes on serving.
+    if (version < (await runtime()).RUNTIME_VERSION) ready.delete(server.id)
+    return version
   }
 
   async function ensureScript(server: HostingServer, line: (text: string) => void = () => {}): Promise<void> {
