@@ -129,9 +129,13 @@ test('the layer of pictures lets the text through', () => {
 
 test('the viewer shows one picture at a time, says why one is missing, and closes by Escape', async () => {
   const imageRead = vi.fn(async () => ({ ok: false as const, error: 'Файл больше 50 МБ' }))
-  fakeBridge({ imageRead })
+  fakeBridge({ imageRead, clipboardWrite: () => Promise.reject(new Error('буфер занят')) })
   await act(async () => openImageLightbox('/work/a b.png'))
   expect(document.querySelector('[role=status]')?.textContent).toBe('Файл больше 50 МБ')
+  await act(async () => document.querySelector<HTMLElement>('[aria-label="Копировать путь"]')?.click())
+  const refusal = document.querySelector('[role=alertdialog]')
+  expect(refusal?.textContent).toContain('буфер занят')
+  await act(async () => refusal?.querySelector('button')?.click())
   const source = await terminalImageUrl({ blob: new Blob(['x'], { type: 'image/png' }) })
   await act(async () => openImageLightbox('Картинка', source))
   expect(document.querySelectorAll('.lightbox')).toHaveLength(1)

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { baseName } from '#pages/kit/format'
-import { Backdrop, IconButton, showOverPage, tip, useModalDialog } from '#pages/kit/ui'
+import { Backdrop, IconButton, showOverPage, tellWhy, tip, useModalDialog } from '#pages/kit/ui'
 import './lightbox.css'
 
 interface LightboxProps {
@@ -52,7 +52,11 @@ function Lightbox({ path, source, onClose }: LightboxProps) {
         {!source && (
           <>
             <IconButton icon="folder" label="Показать в папке" onClick={() => yelto.showItemInFolder(path)} />
-            <IconButton icon="copy" label="Копировать путь" onClick={() => void yelto.clipboardWrite(path)} />
+            <IconButton
+              icon="copy"
+              label="Копировать путь"
+              onClick={() => void yelto.clipboardWrite(path).catch(tellWhy('Скопировать не удалось'))}
+            />
           </>
         )}
         <IconButton icon="close" label="Закрыть (Esc)" onClick={onClose} />

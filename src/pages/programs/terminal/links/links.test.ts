@@ -85,9 +85,13 @@ test('its menu ends with the folder and the copied absolute path', async () => {
     '🗂 Показать в папке',
     '📋 Копировать путь',
   ])
+  bridge.clipboardWrite.mockRejectedValueOnce(new Error('буфер занят'))
   await act(async () => items.at(-1)?.click())
   expect(bridge.clipboardWrite).toHaveBeenCalledWith('/work/src/main.ts')
   expect(document.querySelector('[role=menu]')).toBeNull()
+  const refusal = document.querySelector('[role=alertdialog]')
+  expect(refusal?.textContent).toContain('Скопировать не удалось: буфер занят')
+  await act(async () => refusal?.querySelector('button')?.click())
 })
 
 test.each([

@@ -8,7 +8,7 @@ import {
   pathToFileUrl,
   viewerKind,
 } from '#pages/kit/links'
-import { Menu, type MenuItem, showOverPage } from '#pages/kit/ui'
+import { Menu, type MenuItem, showOverPage, tellWhy } from '#pages/kit/ui'
 import { openUrlInPane } from '#pages/model/browser'
 import { openInFiles } from '#pages/model/files'
 import type { UsageEvent } from '#shared/online/statistics'
@@ -55,7 +55,7 @@ function entriesFor(paneId: string, { path, isDir, line }: PathTarget): MenuItem
   return [
     ...opening,
     item('🗂 Показать в папке', () => yelto.showItemInFolder(path), 'open_path_explorer'),
-    item('📋 Копировать путь', () => void yelto.clipboardWrite(path)),
+    item('📋 Копировать путь', () => void yelto.clipboardWrite(path).catch(tellWhy('Скопировать не удалось'))),
   ]
 }
 
