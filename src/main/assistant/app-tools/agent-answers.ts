@@ -82,8 +82,10 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
     for (const chat of asked) {
       const isWaiting = !isDeleted(chat) && asked.some(({ answersTo }) => answersTo === chat.id)
       const asker = chats.get(chat.answersTo ?? '')
-      if (isAtWork(chat.status) || cutOff.has(chat.id) || isWaiting) continue
       const isUnfinished = chat.status !== 'stopped' && chats.isUnfinished(chat.id)
+      // No turn's end need follow when the user has answered what a helper asks.
+      if (isUnfinished && chat.status === 'needs_you') again ??= setTimeout(deliverSoon, LOOK_AGAIN_MS).unref()
+      if (isAtWork(chat.status) || cutOff.has(chat.id) || isWaiting) continue
       if (isUnfinished || (asker && chats.isOnItsOwn(asker.id)))
         again ??= setTimeout(deliverSoon, LOOK_AGAIN_MS).unref()
       if (isUnfinished || (asker && !takesAnswers(chats, asker))) continue

@@ -193,6 +193,18 @@ test('a colleague answers when the helpers have reported that he has sent out', 
   await vi.waitFor(() => expect(ann.turns[1]?.text).toMatch(/Отправил помощника\n\nСобрано/))
 })
 
+test('a colleague whose helper asks the human answers when it is done, also without another turn', async () => {
+  const [ann, bob] = await askBob(startTeam())
+  bob.awaitsHelpers = true
+  bob.end({ text: 'Собрано' })
+  const requestId = 'r'
+  bob.emit({ type: 'permission.request', turnId: bob.turnId, requestId, kind: 'command', toolName: 'x', title: 'x' })
+  await new Promise((done) => setTimeout(done, 50))
+  bob.emit({ type: 'permission.resolved', requestId, decision: { behavior: 'allow' }, by: 'human' })
+  bob.awaitsHelpers = false
+  await vi.waitFor(() => expect(ann.turns[1]?.text).toMatch(/Собрано/), 20_000)
+})
+
 test('who has asked a colleague hears at once that the user has stopped him, helpers or not', async () => {
   const [ann, bob] = await askBob(startTeam())
   bob.awaitsHelpers = true

@@ -91,7 +91,7 @@ export interface ChatEngine {
   readonly isOnItsOwn?: boolean
   /** It has set a timer that will begin a turn, which comes only as long as the program runs. */
   readonly goesOnLater?: boolean
-  /** Agents that it has sent out are still at work. With their report it begins a turn. */
+  /** Agents that it has sent out are still at work. With their report Claude Code begins a turn, and Codex does not. */
   readonly awaitsHelpers?: boolean
   readonly lastActivity: number
   readonly sessionId: string | undefined

@@ -39,3 +39,6 @@ export function createOutlet(engine: ChatEngineId, { chatId, onEvent }: ChatEngi
 }
 
 export const DENY = { behavior: 'deny' } as const
+
+/** Ends the id of a request that the human is shown once more: the id of the first card is used up. */
+export const AGAIN = '+'

@@ -8,12 +8,11 @@ import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import { WORK_ENDED } from '../../failures.ts'
 import { type Fields, isOwnTool, withoutSecrets } from '../fields.ts'
 import { applyOptions } from '../options.ts'
-import { createOutlet, DENY } from '../outlet.ts'
+import { AGAIN, createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { CLAUDE_READ_TOOLS, claudeChatArgs, modeOf } from './arguments.ts'
 import {
-  AGAIN,
   actionOf,
   controlResponse,
   ELICITATION,

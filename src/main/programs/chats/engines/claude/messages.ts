@@ -45,8 +45,7 @@ function decisionBody({ toolName, input, suggestions }: PermissionRequest, decis
   }
 }
 
-/** Ends the id of a request that the human is shown once more: the id of the first card is used up. */
-export const AGAIN = '+'
+/** Without what `AGAIN` has added. */
 export const idInProgram = (requestId: string): string => requestId.replace(/\++$/, '')
 
 export const controlResponse = (request: PermissionRequest, decision: PermissionDecision) => ({

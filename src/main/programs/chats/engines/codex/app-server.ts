@@ -4,7 +4,7 @@ import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chats'
 import { type ChatEngine, type ChatEngineConfig, type EngineTurn, isCompacting } from '../../engine.ts'
 import { retryText } from '../../failures.ts'
 import { type Fields, firstText, reasonOf, textsOf, withoutSecrets } from '../fields.ts'
-import { createOutlet, DENY } from '../outlet.ts'
+import { AGAIN, createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { appServerArgs, codexPermissions } from './access.ts'
@@ -55,6 +55,8 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
   let server: Connection | undefined
   let thread: Thread | undefined
   let turn: Turn | undefined
+  /** The present turn or the one before: helper agents that outlast it ask in its name. */
+  let latest: Turn | undefined
   /** An error ends a turn before the server reports it complete; that report must not end the next one. */
   let lastNativeTurn: string | undefined
   let revision = 0
@@ -67,21 +69,39 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
   const answer = ({ id, result, params }: OpenApproval, decision: PermissionDecision) =>
     server?.write({ id, result: result(decision, params) })
 
-  function finish(status: TurnEndStatus, error?: string) {
-    if (!turn) return
-    const { turnId, reader, nativeTurn } = turn
-    // The server withdraws the turn's own requests; a helper agent lives on, and would wait for ever.
+  function show(turnId: string, requestId: string, { kind, subject }: OpenApproval) {
+    emit({ type: 'permission.request', turnId, requestId, kind, ...subject })
+  }
+
+  /** The server withdraws the turn's own requests; a helper agent lives on, and would wait for ever. */
+  function refuseHelpers() {
     for (const approval of approvals.values()) if (isHelpers(approval)) answer(approval, DENY)
-    decline(approvals)
+  }
+
+  function finish(status: TurnEndStatus, error?: string) {
+    // Only the end of the program comes between turns.
+    if (!turn) return decline(approvals)
+    const { turnId, reader, nativeTurn } = turn
+    if (status === 'stopped') refuseHelpers()
+    const asked = [...approvals]
+    const left = status !== 'stopped' && server?.open() ? asked.filter(([, approval]) => isHelpers(approval)) : []
+    const again = left.map(([id, approval]) => [id + AGAIN, approval] as const)
+    for (const [id, approval] of again) approvals.set(id, approval)
+    decline(
+      approvals,
+      asked.map(([id]) => id),
+    )
     turn = undefined
     lastNativeTurn = nativeTurn ?? lastNativeTurn
     emit({ type: 'turn.end', turnId, status, error, ...reader.summary() })
     waiting?.goOn()
+    // Whoever hears of the end may have ended the program.
+    for (const [id, approval] of again) if (approvals.has(id)) show(turnId, id, approval)
   }
 
   function begin(turnId: string, text: string, own?: Pick<Turn, 'isOwn' | 'nativeTurn'>): Turn {
     const begun: Turn = { turnId, reader: createTurnReader(turnId, emit, () => ++revision), ...own }
-    turn = begun
+    turn = latest = begun
     emit({ type: 'turn.start', turnId, text, ...(own && { source: 'self' }) })
     return begun
   }
@@ -102,13 +122,14 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
 
   /** After an answer. A turn of Codex's own does not count as busy, and its chat would be taken for one at rest. */
   function tellWork() {
-    if (approvals.size === 0) emit({ type: 'status', status: 'working' })
+    if (turn && approvals.size === 0) emit({ type: 'status', status: 'working' })
   }
 
   /** The answer to one that the human has answered is told, too. */
-  function withdraw(requestId: string) {
-    if (!approvals.has(requestId)) return
-    decline(approvals, [requestId])
+  function withdraw(id: string) {
+    const withdrawn = [...approvals].flatMap(([requestId, approval]) => (text(approval.id) === id ? requestId : []))
+    if (withdrawn.length === 0) return
+    decline(approvals, withdrawn)
     tellWork()
   }
 
@@ -137,18 +158,19 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     const { id, method, params } = request
     const refuse = (code: number, message: string) => void server?.write({ id, error: { code, message } })
     const known = approvalOf(request)
-    if (!turn) return refuse(-32600, 'No active turn')
+    const asking = turn ?? (isHelpers(request) ? latest : undefined)
+    if (!asking) return refuse(-32600, 'No active turn')
     if (!known) return refuse(-32601, `Unsupported request: ${method}`)
     const requestId = text(id)
-    const approval = { ...request, ...known }
+    const subject = subjectOf({ ...request, ...known }, asking.reader.argOf(params.itemId))
+    const approval = { ...request, ...known, subject }
     if (isOwnCall(request)) return void answer(approval, { behavior: 'allow' })
     approvals.set(requestId, approval)
     if (config.readOnly && known.kind !== 'question') {
       if (!respond(requestId, DENY)) approvals.delete(requestId) // nobody may allow it later
       return
     }
-    const subject = subjectOf(approval, turn.reader.argOf(params.itemId))
-    emit({ type: 'permission.request', turnId: turn.turnId, requestId, kind: known.kind, ...subject })
+    show(asking.turnId, requestId, approval)
   }
 
   /** Codex repeats requests for ever, also when nobody is signed in. */
@@ -191,7 +213,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
   function followHelper({ method, params }: ServerMessage) {
     if (method === 'turn/started') helperTurns.set(params.threadId, objectOrEmpty(params.turn).id)
     if (method === 'turn/completed') helperTurns.delete(params.threadId)
-    if (method === 'item/started') turn?.reader.noteHelpersItem(objectOrEmpty(params.item))
+    if (method === 'item/started') latest?.reader.noteHelpersItem(objectOrEmpty(params.item))
   }
 
   /** The work of a helper agent is not shown, but its requests are: the turn may be waiting for it. */
@@ -290,31 +312,38 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
       if (turn === current) {
         finish('error', messageOf(error))
         // It would work on unseen, and once more when the message is repeated.
-        if (error instanceof NoAnswer) server?.kill()
+        if (error instanceof NoAnswer) kill()
       }
       throw error
     })
   }
 
   async function stop() {
-    const stopped = turn
-    if (!stopped) return
+    const [stopped, running, from] = [turn, server, latest]
+    if (!stopped && approvals.size === 0) return
     waiting?.cancel(new Error(START_CANCELLED))
-    const running = server
-    if (!running || !stopped.nativeTurn) return kill()
+    if (!running || (stopped && !stopped.nativeTurn)) return kill()
     const interrupt = (threadId: unknown, turnId: unknown) =>
-      interruptTurn(running, threadId, turnId, (itemId) => stopped.reader.argOf(itemId) !== undefined)
-    await interrupt(config.sessionId, stopped.nativeTurn).catch(() => {
-      if (turn === stopped) kill()
-    })
+      interruptTurn(running, threadId, turnId, (itemId) => from?.reader.argOf(itemId) !== undefined)
+    if (stopped) {
+      await interrupt(config.sessionId, stopped.nativeTurn).catch(() => {
+        if (turn === stopped) kill()
+      })
+    } else {
+      refuseHelpers()
+      decline(approvals)
+    }
     // Codex lets them work on. One whose interrupt is refused has just ended.
     await Promise.allSettled([...helperTurns].map((helper) => interrupt(...helper)))
   }
+
+  const hasHelpers = () => Boolean(server?.open() && helperTurns.size > 0)
 
   const state = () => ({
     alive: Boolean(server?.open()),
     busy: isBusy(),
     isOnItsOwn: turn?.isOwn,
+    awaitsHelpers: hasHelpers(),
     lastActivity: lastActivity(),
     sessionId: config.sessionId,
     pendingRequests: [...approvals.keys()],
@@ -330,7 +359,8 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     },
     stop,
     kill,
-    hasBackgroundWork: async () => !!server?.open() && (await backgroundCommands(server, config.sessionId)).length > 0,
+    hasBackgroundWork: async () =>
+      hasHelpers() || (!!server?.open() && (await backgroundCommands(server, config.sessionId)).length > 0),
     waitForExit: () => exitOf(server, 'Codex'),
   })
 }

@@ -78,10 +78,13 @@ export function approvalOf({ method, params }: ServerMessage): Approval | undefi
 
 export const isOwnCall = ({ params }: ServerMessage): boolean => isOwnTool(calledTool(params) ?? '')
 
-export type OpenApproval = ServerMessage & Approval
+export type OpenApproval = ServerMessage & Approval & { subject: PermissionSubject }
 
 /** `toolArg`: the request for a change of files does not name them, only its tool does. */
-export function subjectOf({ method, params, kind, title }: OpenApproval, toolArg?: string): PermissionSubject {
+export function subjectOf(
+  { method, params, kind, title }: ServerMessage & Approval,
+  toolArg?: string,
+): PermissionSubject {
   const tool = calledTool(params)
   if (tool) {
     const input = objectOrEmpty(objectOrEmpty(params._meta).tool_params)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { initRepo } from '#main/base/git/testing'
-import { REFUSED } from '#shared/programs/chats'
+import { type ChatEvent, REFUSED } from '#shared/programs/chats'
 import { codexTransport } from '#shared/programs/engines'
 import type { ChatEngineConfig } from '../../engine.ts'
 import { until, withStandIns } from '../test-chat.ts'
@@ -197,7 +197,7 @@ test('a secret answer reaches the program and no event', async () => {
   expect(chat.all('permission.resolved')[0]?.decision.answers).toEqual({ имя: 'Аня' })
 })
 
-test('the request of a helper agent reaches the human with its files, and is declined when the turn ends first', async () => {
+test('the request of a helper agent reaches the human with its files, also when the turn has ended meanwhile', async () => {
   const chat = standIns.open('codex')
   const edit = { threadId: 'helper', item: { id: 'e', type: 'fileChange', changes: [{ path: 'a.ts' }] } }
   const request = 'запроси item/fileChange/requestApproval {"threadId":"helper","itemId":"e"}'
@@ -206,9 +206,36 @@ test('the request of a helper agent reaches the human with its files, and is dec
   chat.engine.respond(card.requestId, { behavior: 'allow' })
   await chat.ended()
 
-  await chat.turn(request.replace('запроси', 'брось'))
-  await chat.turn('дальше')
-  expect(answers().map(({ result }) => result.decision)).toEqual(['accept', 'decline'])
+  const asked = request.replace('запроси', 'брось')
+  const report = (what: string) => `сообщи turn/${what} {"threadId":"helper","turn":{"id":"h"}}`
+  await chat.turn(`${report('started')}; сообщи item/started ${JSON.stringify(edit)}; ${asked}`)
+  await chat.turn(`сообщи turn/completed {"turn":{}}; ${asked}`)
+  const [first, between] = (await until(() => {
+    const last = chat.all('permission.request').slice(-2)
+    return last.every(({ turnId }) => turnId === 't3') && last.length === 2 && last
+  })) as ChatEvent<'permission.request'>[]
+  expect([first?.detail, chat.view().status, chat.engine.awaitsHelpers]).toEqual(['a.ts', 'needs_you', true])
+  expect(chat.engine.pendingRequests).toEqual([first?.requestId, between?.requestId])
+  expect(await chat.engine.hasBackgroundWork?.()).toBe(true)
+  chat.engine.respond(first?.requestId ?? '', { behavior: 'allow' })
+  await chat.engine.stop()
+  await until(() => answers().length === 3)
+  expect(answers().map(({ id, result }) => [id, result.decision])).toEqual([
+    [0, 'accept'],
+    [1, 'accept'],
+    [2, 'decline'],
+  ])
+  expect(paramsOf('turn/interrupt').map(({ threadId }) => threadId)).toEqual(['helper'])
+  expect([chat.engine.pendingRequests, chat.view().status]).toEqual([[], 'idle'])
+})
+
+test('what a helper agent asks is closed when the program ends between turns', async () => {
+  const chat = standIns.open('codex')
+  await chat.turn('брось item/fileChange/requestApproval {"threadId":"helper","itemId":"e"}')
+  await until(() => chat.all('permission.request')[1])
+  process.kill(standIns.runs('codex')[0]?.pid ?? expect.fail(), 'SIGKILL')
+  await until(() => chat.all('permission.resolved')[1])
+  expect([chat.engine.pendingRequests, chat.view().pending]).toEqual([[], []])
 })
 
 test('a stop also interrupts the helper agents that still work', async () => {
