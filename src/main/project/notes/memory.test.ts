@@ -188,13 +188,14 @@ test('a quit waits for the edit that a closing window handed over', async () => 
   expect(files()).toEqual({ 'a.md': 'last words' })
 })
 
-test('what windows hand over at the end is written, though the notes of many copies are still being joined', async () => {
+test('what windows hand over at the end is written, and last, though the notes of many copies are still being joined', async () => {
   const { requests, quit } = createProjectNotes({ join: () => new Promise(() => {}) })
-  void requests['memory:list'](root)
+  void requests['memory:write'](root, 'a', 'words')
   for (const { run } of quit.first) run()
-  for (const name of ['a', 'b']) void requests['memory:rescue'](root, name, 'last words', '')
-  await quit.finals.find(({ name }) => name === 'lastNotes')?.run()
-  expect(files()).toEqual({ 'a.md': 'last words', 'b.md': 'last words' })
+  void requests['memory:rescue'](root, 'a', 'words and more', 'words')
+  void requests['memory:rescue'](root, 'b', 'last words', '')
+  for (const { run } of quit.finals) await run()
+  expect(files()).toEqual({ 'a.md': 'words and more', 'b.md': 'last words' })
 })
 
 describe('the server', () => {

@@ -23,18 +23,21 @@ export function createProjectNotes({ join }: ProjectNotesDeps) {
   // In turn: a note that is opened right after it was left has to read as it was saved, and two writes of one note
   // must not mix.
   const queue = serialQueue()
+  const ending = new AbortController()
+  const ended = new Promise<void>((resolve) => ending.signal.addEventListener('abort', () => resolve()))
+  /** When the application ends it has no time left to join the notes of many copies: what waits for that goes on at once. */
+  const joined = async (root: string) => {
+    if (!ending.signal.aborted) await Promise.race([join(root), ended])
+  }
   const inProject = <T>(root: string, job: () => Promise<T>): Promise<T> =>
     queue.run(async () => {
-      await join(root)
+      await joined(root)
       try {
         return await job()
       } finally {
-        await join(root)
+        await joined(root)
       }
     })
-  /** What windows hand over when the application ends: it has no time left to join the notes of many copies. */
-  const lastEdits = serialQueue()
-  let ending = false
   let stopServer: (() => void) | undefined
 
   async function startServer() {
@@ -53,10 +56,8 @@ export function createProjectNotes({ join }: ProjectNotesDeps) {
       'memory:delete': (root, name) => inProject(root, async () => deleteMemory(root, await listedName(root, name))),
       'memory:write': (root, name, content) =>
         inProject(root, async () => writeMemory(root, await listedName(root, name), content)),
-      'memory:rescue': (root, name, content, base) => {
-        const rescue = async () => rescueMemory(root, await listedName(root, name), content, base)
-        return ending ? lastEdits.run(rescue) : inProject(root, rescue)
-      },
+      'memory:rescue': (root, name, content, base) =>
+        inProject(root, async () => rescueMemory(root, await listedName(root, name), content, base)),
       'memory:create': (root, typed, content) =>
         inProject(root, async () => {
           const name = checkedName(typed)
@@ -65,18 +66,10 @@ export function createProjectNotes({ join }: ProjectNotesDeps) {
     },
     start: [{ name: 'memory', needs: ['window'], run: startServer }],
     quit: {
-      first: [
-        {
-          name: 'notes',
-          run() {
-            ending = true
-          },
-        },
-      ],
+      first: [{ name: 'notes', run: () => ending.abort() }],
       finals: [
         { name: 'memoryServer', run: () => stopServer?.() },
         // Pages hand over their edits as they close, which is after the saves have begun.
-        { name: 'lastNotes', run: lastEdits.settled },
         { name: 'notes', run: queue.settled },
       ],
     },
