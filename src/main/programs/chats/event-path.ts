@@ -137,6 +137,8 @@ export class EventPath {
     if (change) this.records.put(meta, type === 'session.init' ? 0 : undefined)
 
     if (type === 'turn.end') this.tellTurnEnd({ ...meta, status: before.status }, event)
+    // Who tries again hears how that ends, also when it fails in the same way.
+    if (type === 'turn.start' && event.source !== 'self') this.failures.delete(chatId)
     if (type === 'permission.request') this.deps.attention(attentionFor(meta, event), meta)
     else if (isAsking) return
     else if (type === 'permission.resolved') this.deps.attentionDrop(chatId)
@@ -148,9 +150,8 @@ export class EventPath {
     const known = this.failures.get(chatId)
     if (event.type === 'turn.start') {
       // Whether the user is to know of the last failure still, only the end of the agent's own turn tells.
-      if (known !== undefined && event.source === 'self') return
-      this.failures.delete(chatId)
-      return this.deps.attentionDrop(chatId)
+      if (known === undefined) this.deps.attentionDrop(chatId)
+      return
     }
     const failure = event.status === 'error' ? event.error : undefined
     if (failure !== undefined && failure === known) return

@@ -168,6 +168,19 @@ test('a timer that fails again and again calls the user once, until something el
   expect(counts).toEqual([1, 2, 2, 3, 4, 5, 6])
 })
 
+test('whoever tries again is called when it fails in the same way, also when a helper has a question open', async () => {
+  const { manager, deps, thread, say } = createTestManager()
+  const limit = { status: 'error', error: 'Лимит исчерпан' } as const
+  const engine = await say(await thread())
+  engine.end(limit)
+  engine.ask('r')
+  await say(engine.chatId, 'ещё раз')
+  await manager.permission(engine.chatId, 'r', { behavior: 'allow' })
+  deps.attention.mockClear()
+  engine.end(limit)
+  expect(deps.attention.mock.lastCall?.[0]).toMatchObject({ reason: 'error', text: 'Лимит исчерпан' })
+})
+
 test('what a helper asks waits for the user also while the agent goes on by itself', async () => {
   const { manager, deps, thread, say } = createTestManager()
   const engine = await say(await thread())
