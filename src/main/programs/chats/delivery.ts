@@ -53,7 +53,7 @@ const turnsOf = async (chatId: string, events: readonly ChatEvent[]): Promise<Ch
 const toldOfEndedWork = (events: readonly ChatEvent[]): boolean =>
   events
     .slice(events.findLastIndex(({ type }) => type === 'turn.start') + 1)
-    .some((event) => event.type === 'error' && event.message === WORK_ENDED)
+    .some((event) => (event.type === 'status' ? event.detail : event.type === 'error' && event.message) === WORK_ENDED)
 
 export interface Turn {
   chatId: string

@@ -393,6 +393,17 @@ test.each(ENDS_PROGRAM)('whoever %s hears that the server of the agent has ended
   expect(events).toContainEqual(expect.objectContaining({ detail: expect.stringContaining('серверы') }))
 })
 
+test('the program that takes a chat over learns that the server of the one before has ended', async () => {
+  const { manager, deps, thread, say } = createTestManager()
+  deps.handoff.mockResolvedValue({ ok: true, sessionId: 'new', conversationId: 'c_1', messages: 2, warnings: [] })
+  const engine = await say(await thread())
+  engine.end()
+  leaveServer(engine)
+  await manager.update(engine.chatId, { engine: 'codex' })
+  const next = await say(engine.chatId, 'продолжай')
+  expect([next.engine, next.turns[0]?.recall]).toEqual(['codex', expect.stringContaining('остановлено')])
+})
+
 test('nobody looks at the server that the agent of a task has left running', async () => {
   const { thread, say } = createTestManager()
   const engine = await say(await thread({ gitBranch: 'yelto/task-1' }))
