@@ -377,6 +377,24 @@ test('what waits in Claude Code for the end of its turn goes along when its prog
   expect(await harness.leftTexts()).toEqual([])
 })
 
+test('the last answer of a pane is that of its present program, and whole', async () => {
+  const transcriptPath = join(agents.home, 'session.jsonl')
+  const message = { role: 'assistant', content: [{ type: 'text', text: 'of Claude Code' }] }
+  writeFileSync(transcriptPath, `${JSON.stringify({ type: 'assistant', message })}\n`)
+  const become = (agent: string) =>
+    harness.stages.attach.run({ options: { paneId: 'p', agent } } as Parameters<typeof harness.stages.attach.run>[0])
+  become('claude')
+  harness.hooks.claude({ paneId: 'p', event: 'UserPromptSubmit', transcriptPath })
+  expect((await harness.lastExchange('p')).answer).toBe('of Claude Code')
+  become('codex')
+  expect((await harness.lastExchange('p')).answer).toBe('')
+  let alive = true
+  terminals.takeBackend({ has: () => alive, shutdown: () => (alive = false) } as never)
+  const text = 'long '.repeat(1000).trim()
+  harness.hooks.codex({ paneId: 'p', type: 'agent-turn-complete', threadId: SESSION, turnId: '1', text })
+  expect((await harness.lastExchange('p')).answer).toBe(text)
+})
+
 test('what was begun in an input line before the application started goes along when its program ends', async () => {
   await start({ agent: 'codex' })
   expect(await harness.leftTexts()).toEqual([])

@@ -216,8 +216,10 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     /** What the pane was last asked, and what it answered; empty when its program keeps no record that we read. */
     async lastExchange(paneId: string) {
       const transcript = statuses.getTranscriptPath(paneId)
-      if (transcript) return lastExchangeFromTranscript(transcript)
-      return { ask: '', answer: statuses.completedResponse(paneId) }
+      // The pane may have gone over to another program, and still knows the transcript of the last one.
+      const isClaude = (paneHarness(paneId) ?? 'claude') === 'claude'
+      if (transcript && isClaude) return lastExchangeFromTranscript(transcript)
+      return { ask: '', answer: statuses.wholeResponse(paneId) }
     },
     /** The pane's turn lost the network and will be continued. */
     willContinue: (paneId: string) => autoContinue.waiting(paneId),

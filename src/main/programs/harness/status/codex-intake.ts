@@ -51,7 +51,8 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
 
   function completed(paneId: string, threadId: string, turnId: string, answer: string) {
     const full = fullText(answer)
-    const record = deps.statuses.handleAgentCompletion(paneId, 'codex', `${threadId}:${turnId}`, full)
+    const id = `${threadId}:${turnId}`
+    const record = deps.statuses.handleAgentCompletion(paneId, 'codex', id, full, { whole: answer })
     if (record) deps.onCompletion(record, full)
   }
 

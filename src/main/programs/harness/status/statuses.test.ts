@@ -117,7 +117,7 @@ it('counts every answer once', () => {
     completion: { id: 'a1', agent: 'claude' },
   })
   expect(record?.completion?.text).toHaveLength(4000)
-  expect(statuses.completedResponse('p')).toHaveLength(4000)
+  expect([statuses.completedResponse('p').length, statuses.wholeResponse('p').length]).toEqual([4000, 5000])
   expect(statuses.handleAgentCompletion('p', 'claude', 'a1', 'x')).toBeUndefined()
   expect(statuses.handleAgentCompletion('p', 'claude', 'a2', '  ')).toBeUndefined()
   expect(hook('Stop', 2000)?.event).toBe('Stop') // after an answer the plain end is news

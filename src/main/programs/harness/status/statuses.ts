@@ -32,7 +32,7 @@ export class AgentStatuses {
   private readonly statuses = new Map<string, AgentStatusEvent>()
   /** where Claude Code keeps the pane's conversation; outlives the process */
   private readonly transcripts = new Map<string, string>()
-  private readonly completedTexts = new Map<string, string>()
+  private readonly completedTexts = new Map<string, { text: string; whole: string }>()
   private readonly completionIds = new Set<string>()
   private readonly hookAt = new Map<string, number>()
   /** the newest of the hooks that Claude Code waits for: their times are in the true order */
@@ -81,7 +81,12 @@ export class AgentStatuses {
 
   /** The pane's last finished answer; empty without one. */
   completedResponse(paneId: string): string {
-    return this.completedTexts.get(paneId) ?? ''
+    return this.completedTexts.get(paneId)?.text ?? ''
+  }
+
+  /** The same, however long it is. */
+  wholeResponse(paneId: string): string {
+    return this.completedTexts.get(paneId)?.whole ?? ''
   }
 
   getTranscriptPath(paneId: string): string | undefined {
@@ -160,13 +165,13 @@ export class AgentStatuses {
     return asked ? { paneId, status: 'idle', event: START_QUESTION, ts: this.now() } : undefined
   }
 
-  /** Every answer counts once, however often its program reports it. */
+  /** Every answer counts once, however often its program reports it. `whole`: without the cut that `answer` may have. */
   handleAgentCompletion(
     paneId: string,
     agent: AgentProvider,
     id: string,
     answer: string,
-    { heuristic = false } = {},
+    { heuristic = false, whole = answer } = {},
   ): AgentStatusEvent | undefined {
     const text = answer.trim().slice(0, COMPLETION_LENGTH)
     const key = `${paneId}:${agent}:${id}`
@@ -175,7 +180,7 @@ export class AgentStatuses {
     const [oldest] = this.completionIds
     if (this.completionIds.size > COMPLETION_IDS && oldest !== undefined) this.completionIds.delete(oldest)
 
-    this.completedTexts.set(paneId, text)
+    this.completedTexts.set(paneId, { text, whole: whole.trim() })
     this.waitingAt.delete(paneId)
     const completion: AgentCompletion = { id, text, agent, ...(heuristic && { heuristic }) }
     return this.record(paneId, 'AgentTurnComplete', { status: 'idle' }, completion)
