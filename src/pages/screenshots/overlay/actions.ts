@@ -109,8 +109,9 @@ async function run(needAck: boolean, failure: string, action: (taken: Taken) => 
   setShot({ busy: true, pickerOpen: false })
   const own = Symbol()
   running = own
+  const isWanted = () => running === own
   try {
-    const taken = (await secretsChecked(needAck)) && running === own && take()
+    const taken = (await secretsChecked(needAck, isWanted)) && isWanted() && take()
     if (!taken) return
     setShot({ packing: true })
     try {
@@ -121,7 +122,7 @@ async function run(needAck: boolean, failure: string, action: (taken: Taken) => 
     }
   } finally {
     // Another session may have begun.
-    if (getShot().arm === arm && running === own) setShot({ busy: false, packing: false })
+    if (getShot().arm === arm && isWanted()) setShot({ busy: false, packing: false })
   }
 }
 

@@ -349,6 +349,17 @@ test('Escape keeps back what is being sent: while it is checked the marks stay, 
   await act(async () => endPacking(null))
 })
 
+test('who has called a check off has not heard that nothing could be checked', async () => {
+  let endCheck = (_: ShotText) => {}
+  shotOcr.mockReturnValueOnce(new Promise((done) => (endCheck = done)))
+  await drag(100, 100, 200, 200)
+  await click('В агента')
+  await press('Escape')
+  await click('В агента')
+  await act(async () => endCheck(NO_ENGINE))
+  expect([status(), shotCommit.mock.calls]).toEqual([expect.stringContaining('нажмите ещё раз'), []])
+})
+
 test('the tools stay with the display on which the region was marked', async () => {
   await drag(100, 100, 200, 200)
   await click('замазать')

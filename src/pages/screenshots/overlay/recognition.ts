@@ -88,8 +88,11 @@ async function allRead(): Promise<true> {
   return true
 }
 
-/** True when the selection may leave. `needAck`: the user must have seen what was masked, or that nothing could be. */
-export async function secretsChecked(needAck: boolean): Promise<boolean> {
+/**
+ * True when the selection may leave. `needAck`: the user must have seen what was masked, or that nothing could be. Whoever
+ * no longer waits for the answer (`isWanted`) is told nothing, and has seen nothing.
+ */
+export async function secretsChecked(needAck: boolean, isWanted: () => boolean): Promise<boolean> {
   const refuse = (status: string) => {
     setShot({ status })
     return false
@@ -102,7 +105,7 @@ export async function secretsChecked(needAck: boolean): Promise<boolean> {
     const run = pending
     const settled = await withDeadline(allRead(), OCR_WAIT_MS, () => false)
     // The session has ended, or another display has taken the selection over.
-    if (getShot().sel !== sel || getShot().arm !== arm) return false
+    if (getShot().sel !== sel || getShot().arm !== arm || !isWanted()) return false
     if (!settled) {
       // The next attempt does not wait for it again.
       if (pending === run) pending = undefined
