@@ -16,11 +16,13 @@ test('notes that a program covers stand above it until the user has read them, b
   expect(notes()).toEqual(['Беседы больше нет'])
   await tell('p', 'Беседы больше нет', 'Не продолжено')
   expect(notes()).toEqual(['Беседы больше нет', 'Не продолжено'])
-  const become = (status: 'waiting' | 'idle') =>
-    act(() => useAgentStatusStore.setState({ statuses: { p: { paneId: 'p', status, event: '', ts: 0 } } }))
-  become('waiting')
+  const wait = (error?: string) =>
+    act(() => useAgentStatusStore.getState().apply({ paneId: 'p', status: 'waiting', event: '', ts: 0, error }))
+  wait()
   expect(notes()).toEqual([])
-  become('idle')
+  // A turn that has failed asks nothing, and they may tell what to do about it.
+  wait('Лимит исчерпан')
+  expect(notes()).toHaveLength(2)
   await press('Понятно')
   expect(paneNotesRead).toHaveBeenCalledWith('p')
   await tell('p')

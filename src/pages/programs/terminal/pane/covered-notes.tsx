@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react'
 import { AIMED_CLICKS_ONLY, Button } from '#pages/kit/ui'
-import { usePaneStatus } from '#pages/model/statuses'
+import { asksUser, useAgentStatusStore } from '#pages/model/statuses'
 import { ask } from './process.ts'
 
 /** What the application has told in the pane, whose program has the whole screen. */
 export function CoveredNotes({ paneId }: { paneId: string }) {
   const [notes, setNotes] = useState<readonly string[]>([])
-  const status = usePaneStatus(paneId)
+  const asks = useAgentStatusStore(() => asksUser(paneId))
   useEffect(() => {
     let current = true
     const end = yelto.onPaneNotes((news) => {
@@ -22,7 +22,7 @@ export function CoveredNotes({ paneId }: { paneId: string }) {
   }, [paneId])
 
   // They would lie on the program's question, and leave only its answers to be seen.
-  if (notes.length === 0 || status === 'waiting') return null
+  if (notes.length === 0 || asks) return null
   return (
     <div className="terminal-notes" role="status" {...AIMED_CLICKS_ONLY}>
       <div>
