@@ -132,7 +132,8 @@ it.each<[what: string, script: () => string, args: string[], post: object]>([
   const stall = join(home, 'stall.cjs')
   writeFileSync(
     stall,
-    `const plan = setTimeout
+    `delete globalThis.performance // as in the Node 14 that a project may ask for
+    const plan = setTimeout
     globalThis.setTimeout = (action, ms) => {
       const timer = plan(action, ms)
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms + 10)
