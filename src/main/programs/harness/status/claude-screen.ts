@@ -65,6 +65,8 @@ interface Watch {
 interface Pane {
   /** The start is over: a first line was sent from the input box, or the program refused to run. */
   started?: boolean
+  /** The program's hooks run, and tell of turns and questions. */
+  reports?: boolean
   /** a dialog has taken the place of the input box */
   asks?: boolean
   watch?: Watch
@@ -72,7 +74,7 @@ interface Pane {
   compacting?: { cancel(): void }
   /** The program takes prompts, though its turn has not ended. */
   rest?: { cancel(): void }
-  /** The program works, though its turn has ended. */
+  /** What the program does by its screen, and nobody has told. */
   next?: { cancel(): void }
 }
 
@@ -90,6 +92,11 @@ export class ClaudeScreenStatus {
       this.watch(paneId, CLAUDE_INTERRUPT_WINDOW_MS, stopsTurn)
     } else if (isOpenQuestion(statusOf(paneId)) && ANSWER_KEY.test(data)) this.watch(paneId, CLAUDE_ANSWER_WINDOW_MS)
     else if (/[\r\n]/.test(data)) this.endWatch(paneId)
+  }
+
+  /** A hook of the pane's program has told something. */
+  reported(paneId: string): void {
+    this.pane(paneId).reports = true
   }
 
   /** The human had the conversation made shorter. No hook tells that this has ended in every case. */
@@ -158,15 +165,25 @@ export class ClaudeScreenStatus {
     })
   }
 
-  /** The hook of a prompt that had to wait for the turn before it has run by then: its own turn begins without a word. */
+  /**
+   * The hook of a prompt that had to wait for the turn before it has run by then: its own turn begins without a word. Where
+   * no hooks run, as the user's settings or his version of Node may have it, none begins or asks with one.
+   */
   private awaitNext(paneId: string, pane: Pane, rows: Rows) {
     const { clock, statusOf, record } = this.deps
-    const goesOn = (now: Rows) =>
-      statusOf(paneId)?.status === 'idle' && claudeBusy(now) === 'working' && !claudeRunsHooks(now)
-    if (goesOn(rows)) {
+    const untold = (now: Rows) => {
+      const isMute = pane.started && !pane.reports
+      const status = statusOf(paneId)?.status ?? (isMute ? 'idle' : undefined)
+      const shown = claudeRunsHooks(now) ? undefined : claudeBusy(now)
+      if (shown === 'working') return status === 'idle' ? shown : undefined
+      // A list that the human has opened at rest is no question.
+      return isMute && (status === 'working' || pane.next) ? shown : undefined
+    }
+    if (untold(rows)) {
       pane.next ??= clock.after(NEXT_TURN_MS, () => {
+        const shown = untold(this.deps.rows(paneId))
         pane.next = undefined
-        if (goesOn(this.deps.rows(paneId))) record(paneId, 'working', 'ClaudeScreen')
+        if (shown) record(paneId, shown, 'ClaudeScreen')
       })
     } else {
       pane.next?.cancel()

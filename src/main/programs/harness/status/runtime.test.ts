@@ -428,6 +428,36 @@ it('Claude Code works on when a prompt has waited for the turn before it, whose 
   expect(told).toEqual([])
 })
 
+it('reads turns and questions of Claude Code from its screen where its hooks do not run', () => {
+  const course = (happen: () => void) => {
+    runtime.forget('p')
+    statuses.forget('p')
+    runtime.attach('p', CLAUDE_PANE)
+    published = []
+    happen()
+    show('claude', NEW_CLAUDE.suggestion.rows)
+    runtime.input('p', '\r')
+    for (const rows of [NEW_CLAUDE.models.rows, named.rows, overwrite.rows]) {
+      show('claude', rows)
+      wait(2000)
+    }
+    runtime.input('p', '1')
+    show('claude', named.rows)
+    wait(2000)
+    show('claude', NEW_CLAUDE.suggestion.rows)
+    wait(6000)
+    return events()
+  }
+  expect(course(() => {})).toEqual([
+    'working ClaudeScreen',
+    'waiting ClaudeScreen',
+    'working PermissionAnswered',
+    'idle ClaudeScreen',
+  ])
+  expect(told).toEqual(['unanswered silent'])
+  expect(course(() => runtime.claudeReported('p'))).toEqual([])
+})
+
 it('believes the plugin of OpenCode also after the clock was set back', () => {
   runtime.attach('p', OPENCODE_PANE)
   plugin('session.execution.started', { ts: 999_000 })

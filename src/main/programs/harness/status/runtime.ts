@@ -118,9 +118,11 @@ export class HarnessRuntime {
     const known = paneHarness(paneId)
     const { terminals } = this.deps
     if (!terminals.has(paneId)) return
-    if (known && !(known === 'generic' && shownHarness(terminals.mirror.rows(paneId) ?? []) === 'claude')) return
-    noteReported(paneId, 'claude')
-    this.follow(paneId)
+    if (!known || (known === 'generic' && shownHarness(terminals.mirror.rows(paneId) ?? []) === 'claude')) {
+      noteReported(paneId, 'claude')
+      this.follow(paneId)
+    }
+    this.claude.reported(paneId)
   }
 
   /** Claude Code begins to make the conversation shorter, at the human's bidding. */
