@@ -14,6 +14,7 @@ import { workspace } from '#pages/model/workspaces/testing'
 import type { ChatMeta, ChatSendInput } from '#shared/programs/chats'
 import type { AgentCardDraft, AgentPatch, TeammateAgent } from '#shared/team/teammates'
 import { AgentMode } from './screen/agent-mode.tsx'
+import { modeAfterPlan } from './screen/mode-after-plan.ts'
 import { SidebarAgents } from './sidebar/sidebar-agents.tsx'
 
 let main: FakeBridge
@@ -182,6 +183,15 @@ test.each(chats)('a row of the team tells %s', async (_, some, told) => {
   useChatMetas.setState({ metas: some.map((more, index) => agentChat(String(index), 'a', more)) })
   const page = await renderPage(withParts(<SidebarAgents />))
   expect(page.querySelector('.ui-row-slot')?.textContent).toBe(told)
+})
+
+test.each([
+  ['full', { permissionMode: 'default' }, 'default'],
+  ['full', { permissionMode: 'plan', modeBeforePlan: 'acceptEdits' }, 'acceptEdits'],
+  ['full', { permissionMode: 'plan' }, 'bypassPermissions'],
+  ['read', { permissionMode: 'plan' }, 'default'],
+] as const)('with %s access, a plan of a chat with %j is carried out as %s', (access, modes, expected) => {
+  expect(modeAfterPlan({ access }, agentChat('c', 'a', modes))).toBe(expected)
 })
 
 test('pinned agents stand apart, and only beside others', async () => {

@@ -24,6 +24,7 @@ import { accessToPermissionMode, type ChatEngineId, type ChatMeta, type EngineOp
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { TeammateAgent } from '#shared/team/teammates'
 import { AgentFace } from '../face/agent-face.tsx'
+import { modeAfterPlan } from './mode-after-plan.ts'
 
 // The transcript follows the view and the composer the draft, each by itself: neither a streamed piece nor a key
 // draws the rest of the screen again.
@@ -79,7 +80,7 @@ function AgentTranscript({ agent, chat, input }: AgentChatProps & { input: Input
     },
     [id, input],
   )
-  const mode = agent.access === 'read' ? 'default' : accessToPermissionMode(agent.access)
+  const mode = modeAfterPlan(agent, chat)
   const implement = useCallback((message: string) => id && implementPlan(id, message, mode), [id, mode])
 
   return (
