@@ -1,11 +1,8 @@
-import type { ChatEvent, PermissionDecision } from '#shared/programs/chats'
+import { type ChatEvent, NOBODY_ANSWERED, type PermissionDecision, UNATTENDED_MINUTES } from '#shared/programs/chats'
 
-const UNATTENDED_PERMISSION_MS = 30 * 60_000
+const UNATTENDED_PERMISSION_MS = UNATTENDED_MINUTES * 60_000
 
-const DENIAL: PermissionDecision = {
-  behavior: 'deny',
-  message: `Человек не ответил на запрос за ${UNATTENDED_PERMISSION_MS / 60_000} мин — действие отклонено. Заверши ход без него или опиши, что нужно разрешить.`,
-}
+const DENIAL: PermissionDecision = { behavior: 'deny', message: NOBODY_ANSWERED }
 
 interface UnattendedTurn {
   /** Of its open requests. */

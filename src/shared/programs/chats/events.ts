@@ -58,6 +58,10 @@ export interface PermissionDecision {
 /** The message of a denial for which the user has given no reason. */
 export const REFUSED = 'Человек отказал'
 
+export const UNATTENDED_MINUTES = 30
+/** The message of a denial that nobody has given: the time for an answer was up. */
+export const NOBODY_ANSWERED = `Человек не ответил на запрос за ${UNATTENDED_MINUTES} мин — действие отклонено. Заверши ход без него или опиши, что нужно разрешить.`
+
 /** `auto`: the turn ended by itself over the open request. `stop`: any other decline by an engine. */
 export type ResolvedBy = 'human' | 'auto' | 'stop'
 

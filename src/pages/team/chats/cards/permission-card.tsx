@@ -5,6 +5,7 @@ import { useChatSessions, withReturned } from '#pages/model/chats'
 import { asWritten } from '#shared/base'
 import {
   type ChatItem,
+  NOBODY_ANSWERED,
   type PermissionDecision,
   type PermissionKind,
   REFUSED,
@@ -41,8 +42,8 @@ const Resolved = ({ title, allowed, text }: { title: string; allowed: boolean; t
 )
 
 /** Of a question, its words are all that tells what was wanted. */
-function Unanswered({ title, questions = [] }: Request) {
-  const text = `Без ответа${RESOLVED_BY.stop}`
+function Unanswered({ title, questions = [], resolved }: Request) {
+  const text = `Без ответа${resolved ? '' : RESOLVED_BY.stop}`
   if (questions.length === 0) return <Resolved title={title} allowed={false} text={text} />
   return (
     <Card icon="question" title={title} aside={<small>{text}</small>}>
@@ -126,7 +127,8 @@ export function PermissionCard({ item, decide }: PermissionCardProps) {
   const isOver = resolved !== undefined || expired
   // A plan may be approved with remarks on it typed already: the agent does not get them.
   const isPassedOver = permKind !== 'question' && resolved?.behavior === 'allow'
-  const isUnread = !resolved || resolvedBy !== 'human' || isPassedOver
+  const isByNobody = resolved?.message === NOBODY_ANSWERED
+  const isUnread = !resolved || resolvedBy !== 'human' || isPassedOver || isByNobody
   useEffect(() => {
     if (!isOver || !begun) return
     setBegun('')
@@ -135,6 +137,7 @@ export function PermissionCard({ item, decide }: PermissionCardProps) {
     // The turn has ended under the user's hands: what he was writing goes on in the input.
     if (isUnread && words) setDraft(chat, withReturned(words, drafts[chat]))
   }, [isOver, isUnread, begun, setBegun, permKind, chat])
+  if (isByNobody) return <Unanswered {...item} />
   if (resolved) {
     const text = outcome(item, resolved) + RESOLVED_BY[resolvedBy]
     return <Resolved title={title} allowed={resolved.behavior === 'allow'} text={text} />

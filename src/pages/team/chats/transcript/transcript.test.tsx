@@ -11,7 +11,7 @@ import { useChromeStore } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import { workspace } from '#pages/model/workspaces/testing'
-import { type ChatEventBody, INTERRUPTED, reduceChatEvents } from '#shared/programs/chats'
+import { type ChatEventBody, INTERRUPTED, NOBODY_ANSWERED, reduceChatEvents } from '#shared/programs/chats'
 import { TASK_MODES } from '#shared/team/tasks'
 import { placeOf, stepBack } from './drawn.ts'
 import { openFile } from './open-file.ts'
@@ -210,6 +210,18 @@ test('remarks on a plan that is approved without them wait in the input', async 
   type(screen.getByRole('textbox'), 'без миграции')
   await show(asked, { ...resolved, decision: { behavior: 'allow' } })
   expect(useChatSessions.getState().drafts.c).toBe('без миграции')
+})
+
+test('a question for which the time was up says so, and what was being typed goes on in the input', async () => {
+  const questions = [{ id: 'q', question: 'Какая база?', options: [] }]
+  const asked = asks({ kind: 'question', title: 'Агент спрашивает', questions })
+  const decision = { behavior: 'deny', message: NOBODY_ANSWERED } as const
+  useChatSessions.getState().setDraft('c', '')
+  await show(asked)
+  type(screen.getByRole('textbox'), 'версии 17')
+  const { textContent } = await show(asked, { type: 'permission.resolved', requestId: 'r', by: 'human', decision })
+  expect(textContent).toContain('Агент спрашиваетБез ответаКакая база?')
+  expect(useChatSessions.getState().drafts.c).toBe('версии 17')
 })
 
 const FAILED = { ...END, status: 'error' } as const
