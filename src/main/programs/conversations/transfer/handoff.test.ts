@@ -487,6 +487,8 @@ describe('a sync', () => {
     })
     expect(said(rollout)).toBe('в1 о1 в2 о2')
     expect(await sync()).toMatchObject({ code: 'nothing' })
+    // As a click on its row does.
+    expect(await world.handTo('claude')).toMatchObject({ ok: true, sessionId: claude.sessionId, messages: 0 })
   })
 
   test('writes nowhere when two programs went on', async () => {

@@ -7,7 +7,7 @@ import { press } from '#pages/kit/ui/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { sameFolder } from '#shared/base'
-import type { SessionListRow } from '#shared/programs/conversations'
+import { failedSync, type SessionListRow } from '#shared/programs/conversations'
 import type { ProviderId } from '#shared/programs/sessions'
 import type { Pane, Workspace } from '#shared/window/state'
 import { openSessionAs } from './open-session.ts'
@@ -133,6 +133,26 @@ test.each([
   handoff.mockResolvedValueOnce({ ok: true, sessionId: 's', conversationId: 'c', warnings: [], link })
   await open('codex', { provider: 'codex', accountId: 'codex:2' })
   expect(here().panes).toMatchObject([{ agent: 'codex', agentSessionId: 's', accountId }])
+})
+
+test.each([
+  ['claude', ['handoff']],
+  ['codex', ['sync c', 'handoff']],
+] as const)('what was said in %s after a move away from there is taken along first', async (provider, expected) => {
+  const steps: string[] = []
+  fakeBridge({
+    async sessionSync(id) {
+      steps.push(`sync ${id}`)
+      return failedSync(id, 'nothing', '')
+    },
+    sessionHandoff(request) {
+      steps.push('handoff')
+      return handoff(request)
+    },
+  })
+  setUp(workspace('a'))
+  expect(await open(provider, { lastLaunch: { provider, sessionId: 'x', at: 1 } })).toMatchObject({ ok: true })
+  expect(steps).toEqual(expected)
 })
 
 test('a hand-off that fails or is given up changes nothing', async () => {

@@ -9,7 +9,7 @@ import { type ProviderId, providerOfPane } from '#shared/programs/sessions'
 import type { Pane, Workspace } from '#shared/window/state'
 import { switchPane, TURN_BEGAN, targetFor } from '../handoff/switch-pane.ts'
 import { PROVIDERS } from '../programs.ts'
-import { handoffConversation } from '../store/operations.ts'
+import { handoffConversation, syncConversation } from '../store/operations.ts'
 import { BRIDGE_UNAVAILABLE } from '../store/store.ts'
 
 /** A pane of another workspace holds the conversation: the user decides whether to go there. */
@@ -145,12 +145,17 @@ export async function openSessionAs(
     return { ...opened, openedIn: { workspaceId: target.id, workspaceName: target.name } }
   }
 
-  const { conversationId } = session
+  const { conversationId, lastLaunch } = session
   if (!knows('sessionHandoff') || !conversationId) {
     if (provider === session.provider) return openNew(session.id, conversationId)
     return { ok: false, error: BRIDGE_UNAVAILABLE }
   }
 
+  // The user may have gone on in a program that he had moved it from: that is the conversation now. Of a pane it is known.
+  if (!pane && lastLaunch && lastLaunch.provider !== session.provider) {
+    await syncConversation(conversationId)
+    if (cancelled?.()) return { ok: false, cancelled: true }
+  }
   const answer = await handoffConversation({
     conversationId,
     to: provider,
