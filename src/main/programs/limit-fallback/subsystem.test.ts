@@ -1,16 +1,18 @@
 // Claude Code's stand-in runs in a real pane, and stops at its limit.
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { syncClaudeHooks } from '#main/programs/harness'
 import { createTestHarness, receiveHooks } from '#main/programs/harness/testing'
 import { testSettings } from '#main/programs/terminals/testing'
+import { createEvents } from '#shared/base'
 import { type AgentHome, createAgentHome } from '../../../../tests/agents/home.ts'
 import { createLimitFallback, type LimitFallbackDeps } from './subsystem.ts'
 
-const DAY_MS = 86_400_000
 const SESSION = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
 
 let agents: AgentHome
-let end: () => Promise<void>
+let end: (() => Promise<void>) | undefined
 
 beforeEach(() => {
   agents = createAgentHome()
@@ -19,7 +21,9 @@ beforeEach(() => {
   vi.stubEnv('YELTO_PROFILE', 'default')
 })
 afterEach(async () => {
-  await end()
+  vi.useRealTimers()
+  await end?.()
+  end = undefined
   vi.unstubAllEnvs()
   agents.remove()
 })
@@ -56,7 +60,7 @@ test('the promised wait for a reset outlives all that gives the agent nothing to
     paneHands: {},
     handoffs: { seeds: { willContinue: () => false } },
   }
-  const { isWaiting, requests } = createLimitFallback(deps as unknown as LimitFallbackDeps)
+  const { isWaiting } = createLimitFallback(deps as unknown as LimitFallbackDeps)
 
   const options = { paneId: 'p', workspaceId: 'w', cwd: agents.project, agent: 'claude', agentSessionId: SESSION }
   terminals.requests['pty:spawn'](options)
@@ -76,11 +80,10 @@ test('the promised wait for a reset outlives all that gives the agent nothing to
   expect(await harness.prompts.submit('p', '/status')).toEqual({ ok: true })
   expect(isWaiting('p')).toBe(true)
 
-  const restart = async (meanwhile = () => {}) => {
+  const restart = async () => {
     posted.length = 0
     terminals.requests['pty:kill']({ paneId: 'p' })
     await settled(() => expect(isWaiting('p')).toBe(false))
-    meanwhile()
     terminals.requests['pty:spawn'](options)
     await settled(() => expect(posted).toContain('SessionStart'))
   }
@@ -90,19 +93,92 @@ test('the promised wait for a reset outlives all that gives the agent nothing to
   await type('ответь 42')
   expect(isWaiting('p')).toBe(false)
 
-  const choose = () => requests['limits:fallbackWait']('p', `${requests['limits:fallbackList']()[0]?.id}`)
   await type('лимит 6:00 PM')
-  await settled(() => expect(isWaiting('p')).toBe(true))
-  choose()
-  await restart()
-  expect(isWaiting('p')).toBe(true)
-  await restart(() => vi.setSystemTime(Date.now() + 2 * DAY_MS))
-  vi.useRealTimers()
-  expect(isWaiting('p')).toBe(false)
-
-  await type('лимит 7:00 PM')
   await settled(() => expect(isWaiting('p')).toBe(true))
   Object.assign(pane, { accountId: 'claude:other' })
   await restart()
   expect(isWaiting('p')).toBe(false)
 }, 60_000)
+
+/** A session of Codex that has just hit a limit, which is over in a few minutes. */
+function codexAtItsLimit(home: string): string {
+  const now = new Date()
+  const time = now.getTime().toString(16).padStart(12, '0')
+  const session = `${time.slice(0, 8)}-${time.slice(8)}-7000-8000-000000000001`
+  const [year, month, day] = [now.getFullYear(), now.getMonth() + 1, now.getDate()]
+  const folder = join(home, 'sessions', `${year}`, `${month}`.padStart(2, '0'), `${day}`.padStart(2, '0'))
+  const primary = { used_percent: 100, window_minutes: 300, resets_at: Math.round(now.getTime() / 1000) + 600 }
+  const error = { message: 'Usage limit reached', codex_error_info: 'usage_limit_exceeded' }
+  const events = [
+    { type: 'token_count', rate_limits: { limit_id: 'codex', primary } },
+    { type: 'task_complete', turn_id: 't1', error },
+  ]
+  mkdirSync(folder, { recursive: true })
+  const lines = events.map((payload) => JSON.stringify({ timestamp: now.toISOString(), type: 'event_msg', payload }))
+  writeFileSync(join(folder, `rollout-${session}.jsonl`), `${lines.join('\n')}\n`)
+  return session
+}
+
+test.each([
+  ['outlives a restart', 'ask', true],
+  ['is decided on anew where the conversation may move', 'auto', false],
+] as const)('a wait of Codex %s, and is not armed again once called off', async (_, mode, stays) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  const home = join(agents.home, 'codex')
+  const agentSessionId = codexAtItsLimit(home)
+  const storeEnv = { CODEX_HOME: home }
+  const link = {
+    paneId: 'p',
+    provider: 'codex',
+    sessionId: agentSessionId,
+    conversationId: 'c',
+    spawnAt: 1,
+    storeEnv,
+  }
+  const terminals = createEvents<Record<string, unknown[]>>('terminals')
+  const harness = createEvents<Record<string, unknown[]>>('harness')
+  const deps = {
+    settings: testSettings({ limitFallbackMode: mode, limitAutoResume: true }),
+    shell: { broadcast() {} },
+    terminals: { ...terminals, mirror: { on() {} }, output: { launchOf() {} } },
+    network: { accountOfPane() {} },
+    harness: { ...harness, attention: { attentionPush() {} } },
+    limits: { candidates: () => [], noteRefusal() {} },
+    conversations: { on() {}, panes: { paneSession: () => link } },
+    paneHands: {},
+    handoffs: {},
+  }
+  const { isWaiting, requests, quit } = createLimitFallback(deps as unknown as LimitFallbackDeps)
+  end = async () => void (await Promise.all(quit.saves.map(({ run }) => run())))
+  const offer = () => requests['limits:fallbackList']()[0]
+  const restart = (hours = 0) => {
+    terminals.emit('exited', { paneId: 'p', exitCode: 0, asked: true })
+    vi.setSystemTime(Date.now() + hours * 3_600_000)
+    expect([isWaiting('p'), offer()]).toEqual([false, undefined])
+    terminals.emit('spawned', { options: { paneId: 'p', agentSessionId } })
+  }
+  const toldAnew = async () => {
+    // The file is not read all the time.
+    await vi.advanceTimersByTimeAsync(5000)
+    harness.emit('status', { paneId: 'p', status: 'waiting' }, 'codex')
+    await settled(() => expect(offer()?.status).toBe('ready'))
+  }
+
+  await toldAnew()
+  expect(isWaiting('p')).toBe(true)
+  restart()
+  expect(isWaiting('p')).toBe(stays)
+  await toldAnew()
+  expect(isWaiting('p')).toBe(true)
+
+  requests['limits:fallbackCancelWait']('p', `${offer()?.id}`)
+  restart()
+  await toldAnew()
+  expect(isWaiting('p')).toBe(false)
+
+  // Who comes back to the pane only after the reset goes on himself.
+  requests['limits:fallbackWait']('p', `${offer()?.id}`)
+  expect(isWaiting('p')).toBe(true)
+  restart(1)
+  expect(isWaiting('p')).toBe(false)
+})

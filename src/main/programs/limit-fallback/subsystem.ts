@@ -181,6 +181,8 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     },
     disarm: (paneId) => void waits.cancel(paneId),
     armed: (paneId) => waits.get(paneId),
+    callOff: (limit) => waits.callOff(limit),
+    calledOff: (paneId) => waits.calledOff(paneId),
     changed(offers: LimitFallbackOffer[]) {
       shell.broadcast('limits:fallbackChanged', offers)
       for (const offer of offers) {
@@ -264,8 +266,9 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   terminals.on('exited', ({ paneId, interrupted, asked }) => {
     if (interrupted) return fallback.interrupted(paneId)
     const wait = waits.get(paneId)
-    // Codex's session file tells of the limit anew, and the settings decide again. Claude Code only shows its old notice.
-    if (asked && (wait?.byUser || wait?.provider === 'claude')) stopped.set(paneId, wait)
+    // Codex's session file tells of the limit anew: an offer that acts by itself may find a place before the reset.
+    const acts = fallback.list().some((offer) => offer.paneId === paneId && offer.mode === 'auto')
+    if (asked && wait && !(wait.provider === 'codex' && acts)) stopped.set(paneId, wait)
     fallback.forget(paneId)
   })
   terminals.on('spawned', ({ options: { paneId, agentSessionId } }) => {
@@ -277,7 +280,10 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     waits.arm(wait)
     heedSettings()
   })
-  terminals.on('gone', (paneId) => stopped.delete(paneId))
+  terminals.on('gone', (paneId) => {
+    stopped.delete(paneId)
+    waits.forget(paneId)
+  })
 
   const subsystem = {
     requests: {

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { systemClock } from '#main/base/timing'
 import type { PaneLink } from '#main/programs/conversations'
 import type { AvailabilityStatus, LimitCandidateSpec, LimitFallbackOffer, LimitNotice } from '#shared/programs/limits'
+import type { CalledOff } from '../waits/limit-waits.ts'
 import { mergeLimit } from './limit.ts'
 import { type FallbackPolicy, LimitFallbackService } from './limit-fallback.ts'
 
@@ -26,6 +27,7 @@ let found: LimitCandidateSpec[]
 let states: Record<string, AvailabilityStatus | Error>
 let checks: string[]
 let waitAt: number | undefined
+let off: CalledOff | undefined
 let draft: boolean
 let restarted: boolean
 let retryAt: number | undefined
@@ -44,6 +46,7 @@ beforeEach(() => {
   states = { [CLAUDE_2.label]: 'available', [CODEX.label]: 'available' }
   checks = []
   waitAt = undefined
+  off = undefined
   draft = false
   restarted = true
   retryAt = undefined
@@ -78,6 +81,10 @@ beforeEach(() => {
       waitAt = undefined
     },
     armed: () => (waitAt === undefined ? undefined : { fireAt: waitAt, resetsAt: waitAt - 3 * MINUTE }),
+    callOff: (limit) => {
+      off = limit
+    },
+    calledOff: () => off,
     changed: () => {},
     notify: () => notified++,
     stranded: () => moves.push('осталась в старой программе'),
@@ -357,6 +364,40 @@ test('nothing happens by itself once the user has called the wait off', async ()
   states[CODEX.label] = 'available'
   await settle(2 * HOUR)
   expect([shown().mode, waitAt, moves]).toEqual(['ask', undefined, []])
+})
+
+test.each<[string, () => Promise<unknown>]>([
+  ['was started anew', async () => service.forget('p')],
+  [
+    'had its notice off the screen for a while',
+    async () => {
+      await look('● Готово')
+      await settle(MINUTE)
+      await look()
+    },
+  ],
+])('what the user has called off stays so once his pane %s, until the next limit', async (_, pass) => {
+  policy.mode = 'auto'
+  for (const end of ['cancelAuto', 'dismiss'] as const) {
+    await report({ key: end })
+    expect(shown().autoAt).toBeDefined()
+    service[end]('p', shown().id)
+    await pass()
+    await report({ key: end })
+    await settle(MINUTE)
+    expect([shown().autoAt, moves]).toEqual([undefined, []])
+  }
+
+  await report({ key: 'u2', ...soon })
+  expect(shown().waitAt).toBeDefined()
+  service.cancelWait('p', shown().id)
+  await pass()
+  await report({ key: 'u2', ...soon })
+  expect([shown().choice, waitAt]).toEqual(['wait', undefined])
+
+  await report({ key: 'u3' })
+  await settle(MINUTE)
+  expect(moves).toEqual([CLAUDE_2.label])
 })
 
 test('a switch checks an old answer anew, runs once, and leaves the offer when it fails', async () => {

@@ -18,6 +18,7 @@ import type {
   ProviderAvailability,
   Refusal,
 } from '#shared/programs/limits'
+import type { CalledOff } from '../waits/limit-waits.ts'
 import { mergeLimit, runnable } from './limit.ts'
 import { type Plan, planOffer } from './plan.ts'
 
@@ -44,6 +45,9 @@ export interface LimitFallbackDeps {
   disarm(paneId: string): void
   /** The pane's armed wait: when it fires, the reset that it is for, and whether the user asked for it. */
   armed(paneId: string): { fireAt: number; resetsAt: number; byUser?: true } | undefined
+  /** Outlives the offer, the pane's program and the application. */
+  callOff(limit: CalledOff): void
+  calledOff(paneId: string): CalledOff | undefined
   changed(offers: LimitFallbackOffer[]): void
   notify(offer: LimitFallbackOffer): void
   /** The conversation has moved by itself, but the pane's old program still runs. */
@@ -243,15 +247,16 @@ export class LimitFallbackService {
   /** The pane's wait stays: the offer has said when the pane goes on, and calls that off by a button of its own. */
   dismiss(paneId: string, id: string): void {
     const open = this.shown(paneId, id)
-    if (open && open.offer.status !== 'switching') this.remove(paneId)
+    if (!open || open.offer.status === 'switching') return
+    if (open.offer.autoAt !== undefined) this.remember(open)
+    this.remove(paneId)
   }
 
   cancelAuto(paneId: string, id: string): void {
     const open = this.shown(paneId, id)
     if (!open) return
-    this.stopCountdown(open)
-    open.offer.mode = 'ask'
-    this.tell()
+    this.remember(open)
+    this.leaveToUser(open)
   }
 
   cancelWait(paneId: string, id: string): void {
@@ -261,6 +266,7 @@ export class LimitFallbackService {
     this.stopCountdown(open)
     Object.assign(open.offer, { waitAt: undefined, mode: 'ask' })
     open.declined = true
+    this.remember(open)
     this.tell()
   }
 
@@ -272,6 +278,7 @@ export class LimitFallbackService {
     if (resetsAt === undefined) return refused('Время сброса лимита неизвестно.')
     this.stopCountdown(open)
     open.declined = false
+    this.remember(open)
     offer.mode = 'ask'
     const at = this.arm(offer, resetsAt, true)
     this.tell()
@@ -415,6 +422,7 @@ export class LimitFallbackService {
   private plan(open: OpenOffer): void {
     const { offer } = open
     const { clock, policy } = this.deps
+    this.recall(open)
     const plan = planOffer(offer, clock.now(), policy().waitThresholdMs)
     const { candidates } = offer
     const shown =
@@ -455,8 +463,30 @@ export class LimitFallbackService {
     const { offer } = open
     offer.error = UNSENT
     this.waitByItself(open, offer.limit.resetsAt)
-    this.cancelAuto(offer.paneId, offer.id)
+    this.leaveToUser(open)
     this.deps.failed(offer)
+  }
+
+  private leaveToUser(open: OpenOffer): void {
+    this.stopCountdown(open)
+    open.offer.mode = 'ask'
+    this.tell()
+  }
+
+  /** Codex's session file tells of the same limit again, at every start and whenever its notice comes back. */
+  private remember(open: OpenOffer): void {
+    this.recall(open)
+    const { paneId } = open.offer
+    const key = this.episodes.get(paneId)?.key
+    if (key) this.deps.callOff({ paneId, key, declined: open.declined ?? false })
+  }
+
+  private recall(open: OpenOffer): void {
+    const { paneId } = open.offer
+    const known = this.deps.calledOff(paneId)
+    if (!known || known.key !== this.episodes.get(paneId)?.key) return
+    open.offer.mode = 'ask'
+    open.declined ??= known.declined
   }
 
   private waitByItself({ offer, declined }: OpenOffer, resetsAt: number | undefined): void {

@@ -93,6 +93,20 @@ test('a wait ends with the setting that armed it, one of the user only when noth
   expect(fired).toEqual([])
 })
 
+test('what the user has called off at a limit is known in the next run, until its pane is no more', async () => {
+  const off = { paneId: 'p', key: 'turn', declined: true }
+  createWaits().callOff(off)
+  await file.flush()
+  const next = createWaits()
+  await next.load()
+  next.arm(wait('other', 10))
+  await file.flush()
+  expect((await waitFile(path).load()).calledOff).toEqual([off])
+  next.forget('p')
+  expect(next.calledOff('p')).toBeUndefined()
+  next.cancel('other')
+})
+
 test('a pane that is never ready is tried thirty times; the count begins anew with a limit that lasts on', async () => {
   const waits = createWaits()
   outcomes = [new Error('no window'), { status: 'retry', at: 3 * HOUR }, ...Array(40).fill({ status: 'retry' })]

@@ -1,5 +1,5 @@
 import type { Clock } from '#main/base/timing'
-import { idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/base'
+import { idOrNothing, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
 import { atomicJsonFile, type JsonStore } from '#shared/platform'
 import { type ProgramWith, programCan } from '#shared/programs/harness'
 
@@ -22,6 +22,15 @@ export interface LimitWait {
   attempts?: number
 }
 
+/** A limit at which the user has called off what was to happen by itself. */
+export interface CalledOff {
+  paneId: string
+  /** of the limit's notice */
+  key: string
+  /** The pane is not to wait for the reset either. */
+  declined: boolean
+}
+
 /** `drop`: the wait makes no sense any more. `at`: no try before then is worth it. */
 export type WaitOutcome = { status: 'done' | 'drop' } | { status: 'retry'; at?: number }
 
@@ -39,6 +48,7 @@ export interface LimitWaitsDeps {
 interface WaitFile {
   v: 1
   waits: LimitWait[]
+  calledOff?: CalledOff[]
 }
 
 const HOUR_MS = 3_600_000
@@ -52,7 +62,7 @@ const STALE_MS = 24 * HOUR_MS
 const MAX_TIMER_MS = 60_000
 
 function normalizeWaitFile(value: unknown): WaitFile {
-  const { waits } = objectOrEmpty(value)
+  const { waits, calledOff } = objectOrEmpty(value)
   const kept = (Array.isArray(waits) ? waits : []).flatMap((entry): LimitWait[] => {
     const { paneId, provider, resetsAt, fireAt, armedAt, attempts, ...wait } = objectOrEmpty(entry)
     if (typeof paneId !== 'string' || !paneId || !programCan(provider, 'limits')) return []
@@ -74,15 +84,19 @@ function normalizeWaitFile(value: unknown): WaitFile {
       },
     ]
   })
-  return { v: 1, waits: kept }
+  const off = onlyObjects(calledOff).flatMap(({ paneId, key, declined }): CalledOff[] =>
+    typeof paneId === 'string' && typeof key === 'string' ? [{ paneId, key, declined: declined === true }] : [],
+  )
+  return { v: 1, waits: kept, ...(off.length > 0 && { calledOff: off }) }
 }
 
 export const waitFile = (path: string) =>
   atomicJsonFile<WaitFile>(path, { fallback: () => ({ v: 1, waits: [] }), normalize: normalizeWaitFile })
 
-/** One wait for each pane, written down at every change, so that it outlives the application. */
+/** One wait for each pane, or that there is to be none, written down at every change: it outlives the application. */
 export class LimitWaits {
   private readonly waits = new Map<string, LimitWait>()
+  private readonly off = new Map<string, CalledOff>()
   private readonly timers = new Map<string, { cancel(): void }>()
   private readonly firing = new Map<string, AbortController>()
 
@@ -91,7 +105,8 @@ export class LimitWaits {
   /** Takes up the waits of the last run. */
   async load(): Promise<void> {
     const now = this.deps.clock.now()
-    const { waits } = await this.deps.file.load()
+    const { waits, calledOff = [] } = await this.deps.file.load()
+    for (const known of calledOff) if (!this.off.has(known.paneId)) this.off.set(known.paneId, known)
     for (const wait of waits) {
       // A wait that was armed while the file was read is newer.
       if (this.waits.has(wait.paneId)) continue
@@ -121,6 +136,21 @@ export class LimitWaits {
     this.stop(paneId)
     if (known) this.save()
     return known
+  }
+
+  callOff(limit: CalledOff): void {
+    this.off.set(limit.paneId, limit)
+    this.save()
+  }
+
+  /** The pane's last limit at which the user has called something off. */
+  calledOff(paneId: string): CalledOff | undefined {
+    return this.off.get(paneId)
+  }
+
+  /** The pane is no more. */
+  forget(paneId: string): void {
+    if (this.off.delete(paneId)) this.save()
   }
 
   /** Ends those that the settings no longer allow; answers their panes. */
@@ -182,6 +212,7 @@ export class LimitWaits {
   }
 
   private save(): void {
-    void this.deps.file.keep({ v: 1, waits: [...this.waits.values()] })
+    const calledOff = [...this.off.values()]
+    void this.deps.file.keep({ v: 1, waits: [...this.waits.values()], ...(calledOff.length > 0 && { calledOff }) })
   }
 }
