@@ -113,10 +113,7 @@ export class TaskValidation {
   }
 
   async merge(id: string): Promise<void> {
-    const accepted = this.records.get(id).candidate?.sourceCommit
-    const outcome = await this.integrate(id)
-    if (outcome !== 'outdated' || this.records.isValidating(id)) return
-    await this.records.serial(() => this.begin(this.records.get(id), accepted))
+    await this.integrate(id)
   }
 
   private async validate(run: TaskRun, accepted?: string): Promise<Fault | undefined> {
@@ -249,7 +246,9 @@ export class TaskValidation {
       const isOutdated = result.error instanceof MergeCandidateOutdatedError
       // A validation under way checks it anew.
       const waits = isOutdated && run && { waits: true as const }
-      await this.records.note(merging, 'paused', message, { error: message, ...waits })
+      const paused = await this.records.note(merging, 'paused', message, { error: message, ...waits })
+      // At once: to its team, which looks at it next, a paused role needs the user.
+      if (isOutdated && !run && !this.records.isValidating(id)) await this.begin(paused, candidate.sourceCommit)
       if (isOutdated) return 'outdated'
       run?.release()
       return 'paused'

@@ -151,6 +151,19 @@ test('a step that needs attention pauses its team, and a restart resumes nothing
   await expect(teams.start(randomUUID())).rejects.toThrow('Команда не найдена')
 })
 
+test('a result that the user accepts after his branch has moved is merged, and its team ends', async () => {
+  const project = taskProject()
+  const { teams, tasks, reaches } = teamOf(project, commitsOwn)
+  const task = taskInput(project.root, { quality, autoMerge: false })
+  const { id } = await teams.create(request(project, { task, mode: 'orchestrator', roles: [role('a')] }))
+  await teams.start(id)
+  await expect.poll(async () => (await tasks.get(id)).status, { timeout: 60_000 }).toBe('ready')
+  project.commit({ 'later.txt': '' })
+  await tasks.merge(id)
+  await reaches(id, 'done')
+  expect(project.read('a.txt')).toBe('a')
+})
+
 test('a role that is put away when it is done holds up nobody', async () => {
   const project = taskProject()
   const team = teamOf(project, (copy, prompt) => {
