@@ -56,6 +56,7 @@ test('all that is written to a task that waits for its place reaches the agent, 
   for (const taken of await Promise.all(['Коротко.', 'С датой.'].map((text) => full.say(id, text)))) {
     expect(sendResultOf(taken)).toMatchObject({ ok: true, note: expect.stringContaining('место') })
   }
+  await full.say(id, 'датой.') // the end of the one before
   await expect(full.check(id)).rejects.toThrow('Задачу сейчас нельзя проверить')
   full.dispose()
 
@@ -63,7 +64,7 @@ test('all that is written to a task that waits for its place reaches the agent, 
   expect(await service.get(id)).toMatchObject({ status: 'paused', cutOff: true })
   await service.say(id, 'По-русски.')
   await until(id, ({ status }) => status === 'checking')
-  const all = 'Напиши приветствие\n\nКоротко.\n\nС датой.\n\nПо-русски.'
+  const all = 'Напиши приветствие\n\nКоротко.\n\nС датой.\n\nдатой.\n\nПо-русски.'
   expect(prompts.map((prompt) => withoutRules(prompt).text)).toEqual([all])
 })
 

@@ -158,7 +158,7 @@ export class TaskService {
       const isKnown = events.some(({ type }) => type === 'turn.start' || type === 'turn.end')
       const unheard = order?.heard ? undefined : order
       // One that a restart has cut off on its way comes once more.
-      const isRepeated = unheard?.instruction.endsWith(text)
+      const isRepeated = unheard && `\n\n${unheard.instruction}`.endsWith(`\n\n${text}`)
       const words = [unheard?.instruction, isRepeated ? '' : text].filter(Boolean).join('\n\n')
       return this.start(id, { ...unheard, instruction: isKnown ? words : withTask(task, words) }, true)
     })
