@@ -43,6 +43,36 @@ test('a question that nobody can answer any more does not keep the application r
   await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
 })
 
+test('a crashed window that closes ends agents at work only when the user says so, or closes the next one too', async () => {
+  const quit = vi.fn()
+  const { shell, desktop, main } = await createTestShell(createSettingsInForce(), quit, undefined, {
+    agents: () => ['Вход'],
+  })
+  const { windows } = shell.ui()
+  main.close()
+  await vi.waitFor(() => expect(desktop.dialogs.boxes).toMatchObject([{ detail: expect.stringContaining('Вход') }]))
+  const next = windows.main()
+  expect([next?.isDestroyed(), quit.mock.calls]).toEqual([false, []])
+
+  const ask = vi.spyOn(desktop.dialogs, 'message').mockReturnValue(new Promise(() => {}))
+  next?.close()
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce())
+  expect(quit).not.toHaveBeenCalled()
+  windows.main()?.close()
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
+})
+
+test.each([
+  [0, 'says so'],
+  [undefined, 'can not be asked'],
+])('agents end with a crashed window when the user (%s) %s', async (answer) => {
+  const quit = vi.fn()
+  const { desktop, main } = await createTestShell(createSettingsInForce(), quit, undefined, { agents: () => ['Вход'] })
+  vi.spyOn(desktop.dialogs, 'message').mockImplementation(async () => answer ?? Promise.reject(new Error('no window')))
+  main.close()
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
+})
+
 test.each([
   ['another window has them too', ['/project/notes.md', '/project/a.md'], 0],
   ['one of them is nowhere else', ['/project/a.md'], 1],

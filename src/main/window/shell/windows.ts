@@ -111,7 +111,16 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
   const all = () => [...(main ? [main] : []), ...popouts.values()]
   const mayClose = createUnsavedGuard(deps.dialogs, all, deps.draftsGivenUp)
   const questionsAtEnd = () => [...questionsAboutDisk(deps.unwritten()), ...questionsAboutWork(deps.atWork)]
-  const mayEnd = (windows: DesktopWindow[]) => mayClose(windows, questionsAtEnd(), deps.atWork.mayLeavePages)
+  /** Questions about the end that are open, or about to open. */
+  let asked = 0
+  const mayEnd = async (windows: DesktopWindow[]) => {
+    asked++
+    try {
+      return await mayClose(windows, questionsAtEnd(), deps.atWork.mayLeavePages)
+    } finally {
+      asked--
+    }
+  }
   const reportClosing = (error: unknown) => console.error('[windows] закрытие:', error)
 
   const close = (window: DesktopWindow) => {
@@ -129,8 +138,20 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
     if (ends) deps.quit()
     else close(window)
   }
-  /** A main window whose page hangs or has crashed closes without a word. */
+  /** A main window whose page has crashed closes without a word. */
   const quitIfAllowed = async () => {
+    // Who closes the window under the question has answered it. Else a page that never comes up would keep him here.
+    if (popouts.size === 0 && asked === 0 && questionsAtEnd().length > 0) {
+      asked++
+      // Not before it stands: the browser may end with the last window, and comes back with this one.
+      openMain(async (window) => {
+        if (quitting()) return
+        const stays = await mayEnd([window]).then((may) => !may, reportClosing)
+        asked--
+        if (!stays) deps.quit()
+      })
+      return
+    }
     // Without a window left nobody could answer, or end the application.
     const allowed = popouts.size === 0 || (await mayEnd([...popouts.values()]).catch(reportClosing))
     if (allowed || popouts.size === 0) deps.quit()
@@ -174,7 +195,7 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
 
   const popoutIds = () => [...popouts.keys()]
 
-  const openMain = () => {
+  const openMain = (onReady?: (window: DesktopWindow) => void) => {
     if (main && !main.isDestroyed()) {
       raise(main)
       return
@@ -205,6 +226,7 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
       window.show()
       if (saved?.fullScreen) window.setFullScreen(true)
     })
+    if (onReady) window.on('readyToShow', () => onReady(window))
     if (!background) geometry.trackMain(window)
     geometry.attachScale(window, {
       enabled: () => !background && deps.scaleOnShrink(),
@@ -235,7 +257,7 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
     inUse: () => [...popouts.values()].find((window) => window.isFocused()) ?? all()[0],
     isSeen: () => all().some((window) => !window.isDestroyed() && window.isVisible() && !window.isMinimized()),
     booted: () => booted,
-    openMain,
+    openMain: () => openMain(),
     raiseMain() {
       if (main && !main.isDestroyed()) raise(main)
       else if (booted) openMain()
