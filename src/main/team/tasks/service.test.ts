@@ -779,6 +779,31 @@ test('another mode goes on from what the task has committed', async () => {
   expect(seen).toEqual([['README.md'], ['README.md', 'hello.txt']])
 })
 
+test('each question after a plan is answered from the project as it is by then', async () => {
+  const project = taskProject()
+  const seen: string[][] = []
+  const { service, reaches } = taskService(project, (copy) => void seen.push(copy.committed()))
+  const { id, events } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  const { digest } = await service.modeProfile(id, 'question')
+  await service.changeMode({
+    id,
+    mode: 'question',
+    instruction: 'Что здесь есть?',
+    confirmed: true,
+    expectedSequence: events.length,
+    workspaceConsent: { digest, privateData: false },
+  })
+  for (const file of ['a.txt', 'b.txt']) {
+    project.commit({ [file]: '' })
+    await service.say(id, file)
+    await reaches(id, 'done')
+  }
+  expect(seen).toEqual([
+    ['README.md', 'a.txt'],
+    ['README.md', 'a.txt', 'b.txt'],
+  ])
+})
+
 test('a change of mode that fails half way can go on', async () => {
   const project = taskProject()
   const error = 'Диск заполнен'

@@ -220,13 +220,14 @@ export async function bringBackCopy({ root, worktree, branch }: TaskWorkspace): 
 /**
  * A copy without any work goes on to the present commit of the branch that its result is meant for: days may lie between a
  * task and its start, or between an analysis and the next question. `begunAt`: the commit at which the task's first copy
- * began. A later copy that began at another one has the work of those before it.
+ * began. A later copy that begins at another one has the work of those before it, unless that branch has the commit too.
  */
 export async function followTarget(workspace: TaskWorkspace, begunAt = workspace.checkpoint): Promise<TaskWorkspace> {
   const { root, worktree, branch, targetBranch, checkpoint } = workspace
-  if (checkpoint !== begunAt) return workspace
   const target = await tipOf(worktree, targetBranch)
   if (!target || target === checkpoint) return workspace
+  const ownWork = ['rev-list', '-n', '1', checkpoint, `^${target}`, '--']
+  if (checkpoint !== begunAt && (await gitLine(worktree, ownWork))) return workspace
   const { head, ref } = await standOf(worktree)
   const hasCommits = ref !== `refs/heads/${branch}` || ![checkpoint, target].includes(head)
   if (hasCommits || (await unsavedIn(workspace)).length > 0) return workspace
