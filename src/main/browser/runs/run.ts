@@ -236,14 +236,15 @@ export async function pursue(run: Run): Promise<void> {
     complete(answer, quote ? [{ observation: 'Ожидаемый результат', quote, url }] : [])
   }
 
-  /** True when the result is confirmed. */
-  async function verify(answer: string, page: Page): Promise<boolean> {
+  /** True when the result is confirmed. `isNews`: the signs were not there before. */
+  async function verify(answer: string, page: Page, isNews: boolean): Promise<boolean> {
     note('verify', 'Проверяю результат…')
-    if (hasSigns && (await signsHold(SIGN_MS))) {
+    const lacksSigns = hasSigns && !(await signsHold(SIGN_MS))
+    if (isNews && !lacksSigns) {
       completeBySigns(answer, page)
       return true
     }
-    if (hasSigns) {
+    if (lacksSigns) {
       done.push('Проверка: ожидаемого результата на странице нет')
     } else {
       const question = `${situation(page)}\n\nИтог по словам модели: ${answer}`
@@ -277,7 +278,7 @@ export async function pursue(run: Run): Promise<void> {
       const next = await choose(page)
       if (next.action === 'stuck') throw new HandOver(next.reason || 'Нужна ваша помощь на странице')
       if (next.action !== 'done') await act(next, page)
-      else if (await verify(next.answer, page)) return
+      else if (await verify(next.answer, page, isNews)) return
       if (troubles === earlier) troubles = 0
       page = await look()
       if (isNews && (await signsHold(0))) return completeBySigns('', page)

@@ -137,6 +137,12 @@ test.each([
   expect(await run(request)).toMatchObject({ state: 'needs_agent', message: expect.stringMatching(message) })
 })
 
+test('a text that stood on the page before proves no result', async () => {
+  const { helper, run } = await setUp(DONE, DONE)
+  helper.verify.mockResolvedValue({ done: false, reason: 'ничего не куплено', evidence: [] })
+  expect(await run({ expectedText: 'Купить' })).toMatchObject({ state: 'needs_agent' })
+})
+
 test('slips end a run only when they come in a row', async () => {
   const key = (at: number) => ({ action: 'key', key: `F${at}`, confidence: 0.9 })
   const lost = (at: number) => ({ action: 'click', ref: `e9${at}`, confidence: 0.9 })
