@@ -1,6 +1,6 @@
 // How Claude Code and OpenCode are pointed at the bridge.
 
-import type { RouterLaunch } from '#main/programs/network'
+import { type RouterLaunch, WITHOUT_CLOUDS } from '#main/programs/network'
 import { isRecord, parsedOrNothing } from '#shared/base'
 import type { RouterModel } from '#shared/online/router'
 
@@ -39,6 +39,7 @@ export function routerClaudeEnv(bridge: { port: number; token: string; model: st
   const { port, token, model } = bridge
   const { context, output } = limitsOf(bridge)
   const settingsEnv = {
+    ...WITHOUT_CLOUDS,
     ANTHROPIC_BASE_URL: `http://127.0.0.1:${port}`,
     ...Object.fromEntries(MODEL_VARIABLES.map((name) => [name, model])),
     CLAUDE_CODE_MAX_OUTPUT_TOKENS: String(output),

@@ -3,7 +3,7 @@
 import { randomBytes } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import { configuration } from '#main/base/platform'
-import { type RouterHooks, type RouterLaunch, WITHOUT_CLOUDS } from '#main/programs/network'
+import type { RouterHooks, RouterLaunch } from '#main/programs/network'
 import { messageOf, sharedRun, withDeadline } from '#shared/base'
 import { mergeOpenCodeContent, OPENCODE_ROUTER_KEY_ENV, routerClaudeEnv, routerOpenCodeConfig } from './agent-env.ts'
 import type { HostedBridge } from './bridge/host.ts'
@@ -105,11 +105,7 @@ export function createRouterLaunch({ store, client, bridge, showError, announce 
       const limits = status.models.find(({ id }) => id === model)
       const launch = routerClaudeEnv({ ...limits, port, token: await localToken(), model })
       showError('')
-      return {
-        ...launch,
-        env: { ...WITHOUT_CLOUDS, ...launch.env },
-        settingsEnv: { ...WITHOUT_CLOUDS, ...launch.settingsEnv },
-      }
+      return launch
     } catch (error) {
       const reason = messageOf(error).replace(/[.\s]+$/, '')
       showError(reason)

@@ -1,6 +1,6 @@
 import { platformId } from '#pages/kit/system'
 import { tellUser } from '#pages/kit/ui'
-import { harnessOf, programCan } from '#shared/programs/harness'
+import { harnessOf, isForAgent, programCan } from '#shared/programs/harness'
 import type { PaneCore } from './core.ts'
 import { quotePath } from './path-quoting.ts'
 import { leaveText } from './sleep.ts'
@@ -62,12 +62,9 @@ export function takeDrops(core: PaneCore): void {
     host.classList.toggle('terminal-drop-target', depth > 0)
   }
 
-  /** A custom command may well be a shell. */
-  const runsAgent = (): boolean => (harnessOf(page.pane()) ?? 'generic') !== 'generic'
-
   /** Most agents ignore a paste while they ask. */
   const give = (text: string): void => {
-    const waits = core.sleep.isAsked && runsAgent() && !programCan(harnessOf(page.pane()), 'keepsPastes')
+    const waits = core.sleep.isAsked && isForAgent(page.pane()) && !programCan(harnessOf(page.pane()), 'keepsPastes')
     if (waits) leaveText(core.paneId, text)
     else core.clipboard.pasteText(text)
   }
@@ -81,7 +78,7 @@ export function takeDrops(core: PaneCore): void {
     }, HOLD_MS)
     const paths = await droppedPaths(files, raw)
     clearTimeout(holding)
-    const posixShell = platformId() !== 'win32' && !runsAgent()
+    const posixShell = platformId() !== 'win32' && !isForAgent(page.pane())
     put(() => {
       if (state.disposed || paths.length === 0) return
       give(`${paths.map((path) => quotePath(path, posixShell)).join(' ')} `)

@@ -48,7 +48,8 @@ const HELD = 'held:'
 /** And what no program took, until the user has read it: a view may go before that. */
 const REFUSED = 'refused:'
 
-const paneOf = (key: string): string => key.replace(/^(?:held|refused|begun):/, '')
+const KIND = new RegExp(`^(?:${HELD}|${REFUSED}|${BEGUN})`)
+const paneOf = (key: string): string => key.replace(KIND, '')
 
 /** What the user had typed into the pane's agent and not sent is for the next one. */
 export function keepDraft(paneId: string, draft: string): void {
