@@ -63,14 +63,15 @@ test('a crashed window that closes ends agents at work only when the user says s
 })
 
 test.each([
-  [0, 'says so'],
-  [undefined, 'can not be asked'],
-])('agents end with a crashed window when the user (%s) %s', async (answer) => {
+  ['says so', async () => 0],
+  ['can not be asked', () => Promise.reject(new Error('no window'))],
+])('agents end with a crashed window when the user %s', async (_name, answer) => {
   const quit = vi.fn()
   const { desktop, main } = await createTestShell(createSettingsInForce(), quit, undefined, { agents: () => ['Вход'] })
-  vi.spyOn(desktop.dialogs, 'message').mockImplementation(async () => answer ?? Promise.reject(new Error('no window')))
+  const ask = vi.spyOn(desktop.dialogs, 'message').mockImplementation(answer)
   main.close()
   await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
+  expect(ask).toHaveBeenCalledOnce()
 })
 
 test.each([
