@@ -3,6 +3,8 @@ import type { ChatEngineId } from '#shared/programs/chats'
 import { failureText, harnessLabel, type ProgramFailure, programFailure } from '#shared/programs/harness'
 import { maskSecrets } from '#shared/secrets'
 
+export const TURN_UNDER_WAY = 'агент ещё отвечает — дождитесь конца хода или нажмите «Стоп»'
+
 export const WORK_ENDED =
   'Программа агента завершена, а с ней и всё, что он оставил работать: серверы, помощники, таймеры. Если это ещё нужно, попросите его продолжить.'
 

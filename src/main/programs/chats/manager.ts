@@ -32,7 +32,7 @@ import type { ChatManagerDeps } from './deps.ts'
 import type { KillReason } from './engine.ts'
 import { EventPath } from './event-path.ts'
 import { attentionOf } from './event-rules.ts'
-import { WORK_ENDED } from './failures.ts'
+import { TURN_UNDER_WAY, WORK_ENDED } from './failures.ts'
 import { handOver } from './hand-over.ts'
 import { LiveChats } from './live-chats.ts'
 import { isAtWork, isUsers, metaWith, safeChatId } from './meta.ts'
@@ -44,8 +44,6 @@ import { turnsText } from './turns-text.ts'
 
 /** How long a removal waits for a program that works in a folder that is about to go. */
 const REMOVE_WAIT_MS = 5000
-
-const STILL_ANSWERING = 'агент ещё отвечает — дождитесь конца хода или нажмите «Стоп»'
 
 const refuse = (error: string): ChatSendResult => ({ ok: false, error })
 
@@ -196,7 +194,7 @@ export class ChatManager {
     const command = parseSlash(text)
     const isClearing = command?.name === 'clear'
     if (isClearing && command.args) return refuse('Отправьте /clear отдельно, а остальное — следующим сообщением')
-    if (this.isBusy(chatId)) return refuse(STILL_ANSWERING)
+    if (this.isBusy(chatId)) return refuse(TURN_UNDER_WAY)
 
     const options = changedOptions(input, meta)
     const stopping = new AbortController()
@@ -204,7 +202,7 @@ export class ChatManager {
       if (Object.keys(options).length > 0) await this.update(chatId, options)
       const endsProgram = isClearing || (await this.live.isBehind(chatId))
       if (this.isDisposed) return refuse('Приложение закрывается')
-      if (endsProgram && this.hasOwnTurn(chatId)) return refuse(STILL_ANSWERING)
+      if (endsProgram && this.hasOwnTurn(chatId)) return refuse(TURN_UNDER_WAY)
       if (isClearing) return this.clear(chatId, input.messageId)
       const { messageId } = input
       return this.delivery.deliver({ chatId, text, attachments, source, messageId, stopped: stopping.signal })

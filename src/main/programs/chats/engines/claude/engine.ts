@@ -5,7 +5,7 @@ import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
 import { isModelName } from '#shared/programs/harness'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
-import { WORK_ENDED } from '../../failures.ts'
+import { TURN_UNDER_WAY, WORK_ENDED } from '../../failures.ts'
 import { type Fields, isOwnTool, withoutSecrets } from '../fields.ts'
 import { applyOptions } from '../options.ts'
 import { AGAIN, createOutlet, DENY } from '../outlet.ts'
@@ -27,7 +27,6 @@ import { createClaudeStreamParser, STOPPED } from './parser.ts'
 import { type ClaudeProcess, exitError, startClaude } from './process.ts'
 import { storedSession } from './stored-session.ts'
 
-const BUSY = 'агент ещё отвечает — дождитесь конца хода или нажмите «Стоп»'
 const NOT_DELIVERED = 'не удалось передать ход процессу claude'
 const LATER = 'у агента идёт работа в фоне: новые настройки получит его следующий процесс'
 /** What a turn does. Between turns, results of tools and an empty result may also be left over from the last process. */
@@ -251,7 +250,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   }
 
   async function send(next: EngineTurn) {
-    if (isBusy()) throw new Error(BUSY)
+    if (isBusy()) throw new Error(TURN_UNDER_WAY)
     starting = new AbortController()
     const { signal } = starting
     signal.addEventListener('abort', ownTurn.end)
