@@ -78,12 +78,16 @@ export class Delivery {
 
   async deliver({ chatId, text, attachments, source, messageId, stopped }: Turn): Promise<ChatSendResult> {
     let place: LiveChat | undefined
+    const requireWanted = () => {
+      if (stopped.aborted) throw new Error(BROKEN_OFF)
+    }
     try {
       let engine: ChatEngine
       try {
         await this.live.outdateRestricted(chatId, () => isTrusted(this.records.require(chatId).cwd))
+        requireWanted()
         place = await this.live.reserve(chatId)
-        if (stopped.aborted) throw new Error(BROKEN_OFF)
+        requireWanted()
         engine = place.engine ?? (await this.makeEngine(chatId, place))
         // With each turn: a page shows it until the next message.
         if (place.leftOut) {
@@ -101,6 +105,7 @@ export class Delivery {
         place.endedWork ||= toldOfEndedWork(events)
         turn.recall = recallOf(await turnsOf(chatId, events), turn.text, place.endedWork)
         this.requireCurrent(chatId, place)
+        requireWanted()
         place.turn = turn
         this.events.expectTurn(chatId, { turnId: turn.turnId, refs, source, messageId })
         await engine.send(turn)

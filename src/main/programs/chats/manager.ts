@@ -238,13 +238,17 @@ export class ChatManager {
 
   async stop(chatId: string): Promise<boolean> {
     const engine = this.live.engineOf(chatId)
-    if (engine && (engine.busy || !this.sending.has(chatId))) {
+    const sending = this.sending.get(chatId)
+    if (engine && (engine.busy || !sending)) {
+      // While a turn is on its way in, the program may have to end for it.
+      const leavesWork = sending && engine.alive && this.live.leavesWork(chatId).catch(() => false)
       await engine.stop()
+      if (!engine.alive && (await leavesWork) && this.get(chatId)) this.tellOfEndedWork(chatId)
       return true
     }
-    // A turn on its way to the program does not get there without a place, and gets no other.
-    this.sending.get(chatId)?.stopping.abort()
-    this.live.drop(chatId, 'stop')
+    // A turn on its way to the program does not get there. What the agent has left running there goes on.
+    sending?.stopping.abort()
+    if (!engine?.alive) this.live.drop(chatId, 'stop')
     return this.sending.has(chatId)
   }
 
@@ -328,8 +332,13 @@ export class ChatManager {
   private async endForUser(chatId: string, why: KillReason) {
     const leavesWork = await this.live.leavesWork(chatId)
     this.live.drop(chatId, why)
+    if (leavesWork) this.tellOfEndedWork(chatId)
+  }
+
+  /** The user reads it now, and the agent with its next turn. */
+  private tellOfEndedWork(chatId: string) {
     const { status } = this.records.require(chatId)
-    if (leavesWork) this.events.emitLocal(chatId, { type: 'status', status, detail: WORK_ENDED })
+    this.events.emitLocal(chatId, { type: 'status', status, detail: WORK_ENDED })
   }
 
   private async forget(chatId: string, waitsForProgram: boolean) {

@@ -413,6 +413,44 @@ test('nobody looks at the server that the agent of a task has left running', asy
   expect(engine.alive).toBe(false)
 })
 
+test('a message that is stopped on its way leaves the program and its server alone', async () => {
+  const { manager, thread, say, engines } = createTestManager()
+  const engine = await say(await thread())
+  engine.end()
+  leaveServer(engine)
+  const { chatId } = engine
+  const sent = manager.send({ chatId, text: 'удали всё' })
+  expect(await manager.stop(chatId)).toBe(true)
+  expect([(await sent).ok, engine.alive, engine.turns.length]).toEqual([false, true, 1])
+  await say(chatId)
+  expect([engines.length, engine.turns.at(-1)?.text]).toEqual([1, 'привет'])
+})
+
+test('whoever stops a message that the program has to end for hears that its server has ended too', async () => {
+  const { manager, thread, say, events } = createTestManager()
+  const engine = await say(await thread())
+  engine.end()
+  leaveServer(engine)
+  const { chatId } = engine
+  const [waits, over] = [gate(), gate()]
+  vi.spyOn(engine, 'send').mockImplementationOnce(async () => {
+    engine.busy = true
+    waits.open()
+    await over.opened
+    throw new Error('отменено')
+  })
+  vi.spyOn(engine, 'stop').mockImplementationOnce(async () => {
+    engine.alive = engine.busy = false
+    over.open()
+  })
+  const sent = manager.send({ chatId, text: 'ещё' })
+  await waits.opened
+  await manager.stop(chatId)
+  expect(await sent).toMatchObject({ ok: false })
+  expect(events).toContainEqual(expect.objectContaining({ detail: expect.stringContaining('серверы') }))
+  expect((await say(chatId, 'продолжай')).turns[0]?.recall).toContain('остановлено')
+})
+
 test('a program that is slow to start keeps its place', async () => {
   const { manager, deps, thread } = createTestManager()
   const [made, started] = [gate(), gate()]
