@@ -155,6 +155,14 @@ test.each([
   expect(steps).toEqual(expected)
 })
 
+test('whoever opens a conversation that has parted reads that a branch was made', async () => {
+  const parted = { ...failedSync('c', 'diverged', 'Отделена ветка.'), forkedTo: 'c2' }
+  fakeBridge({ sessionHandoff: handoff, sessionSync: async () => parted })
+  setUp(workspace('a'))
+  const { warnings } = await open('codex', { lastLaunch: { provider: 'codex', sessionId: 'x', at: 1 } })
+  expect(warnings).toEqual(['Отделена ветка.', 'без вложений'])
+})
+
 test('a hand-off that fails or is given up changes nothing', async () => {
   setUp(workspace('a', [held]))
   handoff.mockResolvedValueOnce({ ok: false, error: 'Файл занят' })

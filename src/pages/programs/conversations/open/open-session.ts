@@ -152,9 +152,12 @@ export async function openSessionAs(
   }
 
   // The user may have gone on in a program that he had moved it from: that is the conversation now. Of a pane it is known.
+  let parted: string | undefined
   if (!pane && lastLaunch && lastLaunch.provider !== session.provider) {
-    await syncConversation(conversationId)
+    const { forkedTo, error } = await syncConversation(conversationId)
     if (cancelled?.()) return { ok: false, cancelled: true }
+    // What opens now lacks what was said in the branch.
+    if (forkedTo) parted = error
   }
   const answer = await handoffConversation({
     conversationId,
@@ -173,7 +176,7 @@ export async function openSessionAs(
     // The list was older than the conversation's last move, which may have led it into a copy of the project.
     const latest = sessionId !== session.id && answer.link?.links.find((entry) => entry.sessionId === sessionId)
     if (!owner && latest && latest.provider === session.provider) place = await placeFor(latest, workspace)
-    return openNew(sessionId, answer.conversationId, answer)
+    return openNew(sessionId, answer.conversationId, parted ? { ...answer, warnings: [parted, ...warnings] } : answer)
   }
 
   if (isInTurn(holder.pane.id)) return { ok: false, error: TURN_BEGAN }
