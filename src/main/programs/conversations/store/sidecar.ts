@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import { jsonPieces, type OnProgress, withProgress } from '#main/base/timing'
 import { readJsonLines } from '#main/programs/sessions'
 import { isRecord, objectOrEmpty, serialQueues, wholeNumber } from '#shared/base'
-import { readTextRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
+import { isMissing, readTextRetry, readWithRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
 import {
   type CanonMessage,
   type CanonSession,
@@ -69,6 +69,18 @@ function* messageLines(messages: Iterable<CanonMessage>): Generator<string> {
   }
 }
 
+async function readMessages(path: string, onProgress?: OnProgress) {
+  const messages: CanonMessage[] = []
+  let broken = 0
+  function take(value: unknown) {
+    if (isRecord(value) && Array.isArray(value.blocks)) messages.push(value as unknown as CanonMessage)
+    else broken++
+  }
+  const { size } = await stat(path)
+  await readJsonLines(path, take, (bytes) => onProgress?.(bytes, size))
+  return { messages, broken }
+}
+
 /** Our own copy of every conversation that was collected, each in a folder of `sessionsDir`. */
 export function createSidecars(sessionsDir: string) {
   const queues = serialQueues()
@@ -121,20 +133,15 @@ export function createSidecars(sessionsDir: string) {
   return {
     readSidecarMeta,
 
+    /** Nothing when there is no copy. One that can't be read is no such case: it would be written over. */
     async readSidecarState(conversationId: string, onProgress?: OnProgress): Promise<SidecarState | null> {
-      const messages: CanonMessage[] = []
-      let broken = 0
-      function take(value: unknown) {
-        if (isRecord(value) && Array.isArray(value.blocks)) messages.push(value as unknown as CanonMessage)
-        else broken++
-      }
-      try {
-        const { canon } = sidecarPaths(conversationId)
-        const { size } = await stat(canon)
-        await readJsonLines(canon, take, (bytes) => onProgress?.(bytes, size))
-      } catch {
-        return null // the conversation is then read from its session alone
-      }
+      const { canon } = sidecarPaths(conversationId)
+      const read = await readWithRetry(() => readMessages(canon, onProgress)).catch((error) => {
+        if (isMissing(error)) return undefined
+        throw error
+      })
+      if (!read) return null
+      const { messages, broken } = read
       const { meta, pending, report, deliveredHash, ...record } = await readSidecarMeta(conversationId)
       if (broken > 0) report.warnings = [...report.warnings, `сайдкар: пропущено битых строк — ${broken}`]
       const droppedHead = wholeNumber(record.droppedHead)

@@ -8,6 +8,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import { open as openFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
@@ -16,6 +17,8 @@ import { testFolder } from '../test-world.ts'
 import { createLabels } from './labels.ts'
 import { createLinks } from './links.ts'
 import { createSidecars, safeId } from './sidecar.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 const ID = 'c_00000001'
 const A = { provider: 'claude', sessionId: 'A' } as const
@@ -59,6 +62,15 @@ describe('our copy of a conversation', () => {
     const stored = await sidecars.readSidecarState(ID)
     expect([stored?.complete, isDeepStrictEqual(stored?.session, SESSION)]).toEqual([true, true])
     expect(readdirSync(path(ID))).toEqual(['canon.jsonl', 'meta.json'])
+  })
+
+  test.each(['EBUSY', 'EIO'])('is not taken for none when it cannot be read for a moment (%s)', async (code) => {
+    const { sidecars } = open()
+    await sidecars.writeSidecar(ID, SESSION)
+    vi.mocked(openFile).mockRejectedValueOnce(Object.assign(new Error('held'), { code }))
+    const read = sidecars.readSidecarState(ID)
+    if (code === 'EIO') await expect(read).rejects.toThrow('held')
+    else expect((await read)?.session.messages).toHaveLength(2)
   })
 
   test('is read as far as it goes', async () => {

@@ -20,16 +20,13 @@ const incompleteWarning = ({ droppedHead }: SidecarState): string =>
     ? `сайдкар неполон: в файл не поместилось сообщений — ${droppedHead}; история перечитана из нативного стора`
     : 'сайдкар неполон (битые строки), история перечитана из нативного стора'
 
-/** The conversation as it stands now: our copy of it, joined with what the entry's session holds. Changes nothing. */
+/** The conversation as it stands now: our `stored` copy, joined with what the entry's session holds. Changes nothing. */
 export async function collectCanon(
   run: Run,
   link: ConversationLink,
   entry: LinkEntry,
-  options: { tolerant?: boolean; stored?: SidecarState | null } = {},
+  { stored, tolerant }: { stored: SidecarState | null; tolerant?: boolean },
 ): Promise<CollectedCanon> {
-  run.progress('read', 0, 1)
-  const { tolerant, stored = await run.sidecars.readSidecarState(link.conversationId, stepProgress(run, 'readCopy')) } =
-    options
   const onProgress = stepProgress(run, 'readSource')
   const base = stored?.complete ? stored.session.messages : []
   const seen = { delivered: stored?.delivered, isEmpty: base.length === 0 }

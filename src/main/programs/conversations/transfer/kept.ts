@@ -8,7 +8,7 @@ import { programFailure } from '#shared/programs/harness'
 import { type CollectedCanon, collectCanon } from './collect.ts'
 import { HistoryChanged } from './join.ts'
 import { locatePath, pathOf, readNative } from './native.ts'
-import type { Run } from './run.ts'
+import { type Run, stepProgress } from './run.ts'
 
 const GONE = 'Прежней сессии больше нет'
 const UNREADABLE = 'Прежнюю сессию не удалось прочитать'
@@ -102,8 +102,11 @@ export async function collectSource(
   if (head.state === 'missing' || !run.adapters.adapterFor(head.provider).caps.canRead) {
     return keptCanon(run, link, head.state === 'missing' ? GONE : UNREADABLE)
   }
+  run.progress('read', 0, 1)
+  // A copy that can't be read says nothing of the session.
+  const stored = await run.sidecars.readSidecarState(link.conversationId, stepProgress(run, 'readCopy'))
   try {
-    return await collectCanon(run, link, head, options)
+    return await collectCanon(run, link, head, { ...options, stored })
   } catch (error) {
     // A program that is merely slow still has what was said last.
     const passes = error instanceof HistoryChanged || (error instanceof NoAnswerInTime && !run.req.history)

@@ -112,6 +112,7 @@ export async function syncConversation(run: Run, full = false): Promise<SyncResu
   if (head?.state !== 'ok') return nothing
 
   let collected: CollectedCanon
+  run.progress('read', 0, 1)
   try {
     collected = await collectCanon(run, checked, head, { stored })
   } catch (error) {
