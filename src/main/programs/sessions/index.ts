@@ -7,7 +7,7 @@ export {
   locateClaudeSession,
   resetClaudeSessionCache,
 } from './claude/transcript-index.ts'
-export { claudeUserWords } from './claude/user-words.ts'
+export { claudeUserWords, isClaudeRecord } from './claude/user-words.ts'
 export { codexMayEnd, codexTakesSessionsIn } from './codex/first-start.ts'
 export { type CodexPrompt, recentCodexPrompts } from './codex/prompts.ts'
 export { repairCodexSessionProvider } from './codex/provider-repair.ts'

@@ -83,6 +83,18 @@ test('the working context begins at the last summary and leaves the limit out', 
   expect(counts).toEqual({ compacted: true, total: 10, omitted: 6, lastRequest: 'Почини' })
 })
 
+test.each([
+  ['<Button> не нажимается, почини', true],
+  ['<app-header class="x">\nне виден', true],
+  ['<bash-input>ls</bash-input>', false],
+  ['<local-command-stdout>ok', false],
+  ['<user_shell_command>\nls', false],
+  ['<skill>\n<name>deploy</name>', false],
+])('%j as the last request of the user: %s', async (text, isRequest) => {
+  const { lastRequest } = await contextOf([messageOf('a', 'user', 'Раньше'), messageOf('b', 'user', text)])
+  expect(lastRequest).toBe(isRequest ? text : 'Раньше')
+})
+
 test('the encrypted summary of Codex is replaced by the latest requests', async () => {
   const texts = [...Array.from({ length: 30 }, (_, at) => `${at}`.padEnd(900, '.')), '# AGENTS.md instructions']
   const replacement_history = texts.map((text) => ({ type: 'message', role: 'user', content: [{ text }] }))

@@ -1,7 +1,7 @@
 // What a program gets when it continues a conversation that a usage limit stopped in another.
 
 import { createHash } from 'node:crypto'
-import { SESSION_STORES } from '#main/programs/sessions'
+import { isClaudeRecord, SESSION_STORES } from '#main/programs/sessions'
 import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import {
   blocksText,
@@ -25,6 +25,8 @@ const ASK_MAX_CHARS = 700
 /** A longer message only speaks of a limit. */
 const NOTICE_MAX_CHARS = 600
 const LIMIT_COMMAND = /^<(?:local-command-stdout|command-name)>.*(?:rate-limit-options|continue automatically)/is
+/** Codex tells of commands, helpers and skills in the user's name. In markup of the user's own no name is like these. */
+const CODEX_RECORD = /^<(?:[a-z]+(?:_[a-z]+)+|skill)[\s>]/
 
 interface WorkingContext {
   session: CanonSession
@@ -100,7 +102,7 @@ function lastUserRequest(messages: readonly CanonMessage[]): string {
       .map((block) => (block.type === 'text' ? block.text : ''))
       .join('\n')
       .trim()
-    if (text && !text.startsWith('<') && !CODEX_INJECTED.test(text)) return text
+    if (text && !isClaudeRecord(text) && !CODEX_RECORD.test(text) && !CODEX_INJECTED.test(text)) return text
   }
   return ''
 }

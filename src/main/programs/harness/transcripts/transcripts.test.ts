@@ -182,6 +182,7 @@ it('finds what waits for the end of a turn that is long, and was compacted', asy
   const begun = [user('почини'), queue('enqueue', 'раз'), queue('enqueue', 'два')]
   const summary = user('This session is being continued', { isCompactSummary: true })
   expect(await readQueuedClaudePrompts(path)).toEqual([])
-  writeFileSync(path, jsonl(...begun, summary, result, queue('enqueue', 'три'), queue('dequeue')))
-  expect(await readQueuedClaudePrompts(path)).toEqual(['два', 'три'])
+  const later = ['<Button> не нажимается', '<task-notification>\n<task-id>1'].map((text) => queue('enqueue', text))
+  writeFileSync(path, jsonl(...begun, summary, result, ...later, queue('dequeue')))
+  expect(await readQueuedClaudePrompts(path)).toEqual(['два', '<Button> не нажимается'])
 })

@@ -3,7 +3,7 @@ import { type Json, Tally } from '../fields.ts'
 import { isoMs } from '../scan.ts'
 import { blocksFromContent, userBlocks } from './blocks.ts'
 import type { Spoken, Tree } from './chain.ts'
-import { claudeUserWords, isLocalCommand, unwrapped } from './user-words.ts'
+import { isClaudeRecord, isLocalCommand, unwrapped } from './user-words.ts'
 
 /** What one pass over a transcript's lines gathers. */
 export interface Transcript extends Tree {
@@ -137,5 +137,5 @@ export function queuedClaudePrompts(tail: string, isCut: boolean): string[] | un
   // The first line of a tail is cut.
   for (const line of tail.split('\n')) if (mayTellOfQueue(line)) noteLine(transcript, parsedOrNothing(line), false)
   if (isCut && !transcript.isQueueKnown) return undefined
-  return transcript.queue.filter((text) => claudeUserWords(text)).map(unwrapped)
+  return transcript.queue.filter((text) => !isClaudeRecord(text)).map(unwrapped)
 }

@@ -27,6 +27,12 @@ export const unwrapped = (recorded: string): string => recorded.replace(PASTE, '
 /** What a task in the background has to tell the model is recorded in the user's name. */
 export const isNotification = (recorded: string): boolean => /^\s*<task-notification>/.test(recorded)
 
+const OWN_RECORD =
+  /^\s*<(?:(?:command|local-command|bash)-[a-z]+|system-reminder|task-notification|(?:agent|teammate|cross-session)-message)[\s>]/
+
+/** Whether Claude Code says this in the user's name. His own words may begin with a tag too, as of the page he builds. */
+export const isClaudeRecord = (recorded: string): boolean => OWN_RECORD.test(recorded)
+
 /**
  * What the user wrote in the text of a user record. Commands and their output are recorded there too, in tags, and
  * give nothing; a longer paste stands in a tag as well, and is the user's.
