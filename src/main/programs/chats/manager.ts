@@ -248,8 +248,9 @@ export class ChatManager {
     }
     // A turn on its way to the program does not get there. What the agent has left running there goes on.
     sending?.stopping.abort()
-    if (!engine?.alive) this.live.drop(chatId, 'stop')
-    return this.sending.has(chatId)
+    if (engine?.alive) await engine.stop()
+    else this.live.drop(chatId, 'stop')
+    return sending !== undefined
   }
 
   async permission(chatId: string, requestId: string, decision: PermissionDecision): Promise<boolean> {

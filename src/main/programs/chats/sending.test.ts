@@ -419,9 +419,12 @@ test('a message that is stopped on its way leaves the program and its server alo
   engine.end()
   leaveServer(engine)
   const { chatId } = engine
+  const stop = vi.spyOn(engine, 'stop').mockResolvedValue()
   const sent = manager.send({ chatId, text: 'удали всё' })
   expect(await manager.stop(chatId)).toBe(true)
   expect([(await sent).ok, engine.alive, engine.turns.length]).toEqual([false, true, 1])
+  // The agent may be in a turn of its own.
+  expect(stop).toHaveBeenCalled()
   await say(chatId)
   expect([engines.length, engine.turns.at(-1)?.text]).toEqual([1, 'привет'])
 })
