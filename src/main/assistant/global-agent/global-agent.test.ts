@@ -160,6 +160,19 @@ test('no empty project takes the place of one that is in the archive', async () 
   await eventually(() => expect(delegated).toMatchObject([{ workspaceId: 'ws-вход' }]))
 })
 
+test('a task that cannot be given out costs none of the others, and is told', async () => {
+  workspaces.push({ id: 'a', name: 'Api', root: '/api', archived: true })
+  const send = [
+    { workspaceId: 'new', name: 'api', text: 'почини вход' },
+    { workspaceId: 'w', text: 'обнови цены' },
+  ]
+  answers = [{ reply: 'Отдаю обе', send }]
+  const { id } = await agent.create()
+  await agent.submit(id, 'почини вход в api, а в shop обнови цены')
+  await eventually(() => expect(delegated).toMatchObject([{ workspaceId: 'w', text: 'обнови цены' }]))
+  expect((await said()).slice(2)).toEqual([expect.stringMatching(/^error: Проект «Api» в архиве.*«почини вход»$/s)])
+})
+
 test("a folder that the model names is the user's own only where he named it, or keeps his projects", async () => {
   const project = (root: string) => ({ workspaceId: 'new', name: root, root, text: 'сделай' })
   const roots = [join(folder, 'бот'), '/srv/сайт', join(homedir(), 'сайт'), '/tmp/чужое']

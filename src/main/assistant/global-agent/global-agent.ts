@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { dirname, isAbsolute, resolve } from 'node:path'
 import { namesFolder } from '#main/assistant/own-agent'
 import type { GlobalAgentState, GlobalChat, GlobalTask, WorkspaceReport } from '#shared/assistant'
-import { serialQueue, serialQueues, stoppableQueues, withDeadline } from '#shared/base'
+import { cut, serialQueue, serialQueues, stoppableQueues, withDeadline } from '#shared/base'
 import { isInside, userMessage } from '#shared/platform'
 import { COMPACT_BRIEFING, GLOBAL_BRIEFING } from './briefing.ts'
 import { GlobalChats, withMessage } from './chats.ts'
@@ -14,6 +14,8 @@ const FIRST_TITLE = 58
 const CONTEXT_MAX = 90_000
 const DISPATCH_WAIT_MS = 30 * 60_000
 const REPORT_MAX = 6000
+/** By so much of its text the user knows a task. */
+const TASK_START = 100
 const NEW_CHAT = 'Новый чат'
 const SWITCHED_OFF = 'Включите YeltoAgent в настройках'
 /**
@@ -252,8 +254,11 @@ export class GlobalAgent {
     const said = isReport ? userWords(chat()) : undefined
     for (const route of routes) {
       if (signal.aborted) return
-      const workspace = await this.selection.run(() => this.select(route, userWords(chat()), signal))
+      const selected = this.selection.run(() => this.select(route, userWords(chat()), signal))
+      // The user has read that all tasks are given out: one that fails must not cost the others.
+      const workspace = await selected.catch((error) => this.tellNotGiven(id, route, error, signal))
       if (signal.aborted) return
+      if (!workspace) continue
       const task: GlobalTask = {
         id: randomUUID(),
         after: chat().messages.at(-1)?.id,
@@ -265,6 +270,12 @@ export class GlobalAgent {
       await this.chats.change(id, (now) => ({ ...now, tasks: [...now.tasks, task] }))
       void this.dispatch(id, task, signal, said)
     }
+  }
+
+  private async tellNotGiven(id: string, { text }: Route, error: unknown, signal: AbortSignal): Promise<undefined> {
+    if (signal.aborted) return
+    const told = `${userMessage(error)}\nЗадача не отдана: «${cut(text, TASK_START)}»`
+    await this.chats.change(id, (now) => withMessage(now, { kind: 'error', text: told }))
   }
 
   private async select(
