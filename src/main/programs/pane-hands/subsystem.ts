@@ -73,7 +73,10 @@ export interface PaneHandsEvents {
 
 export interface PaneHandsDeps {
   shell: Pick<Shell, 'inPage'>
-  terminals: Pick<Terminals, 'has' | 'isLaunching' | 'isEnding' | 'kill' | 'on' | 'sendText' | 'write' | 'watchers'>
+  terminals: Pick<
+    Terminals,
+    'has' | 'isLaunching' | 'isEnding' | 'kill' | 'on' | 'sendCommands' | 'sendText' | 'write' | 'watchers'
+  >
   harness: Pick<Harness, 'prompts' | 'statusOf' | 'awaitsAnswer' | 'queuedIn'>
   clock?: Clock
 }
@@ -205,8 +208,9 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
     if (ensured.fresh) await prompts.waitForReady(paneId)
     const refusal = await prompts.keysRefusal(paneId)
     if (refusal) return { ok: false, reason: refusal, asksForTrust: true }
+    const send = isShellPane(paneId) ? terminals.sendCommands : terminals.sendText
     if (typeof keys === 'string') terminals.write(paneId, keys)
-    else if (!terminals.sendText(paneId, keys.text, keys.enter)) return { ok: false, reason: CLOSED }
+    else if (!send(paneId, keys.text, keys.enter)) return { ok: false, reason: CLOSED }
     else if (keys.enter) events.emit('given', paneId, keys.text)
     return { ok: true }
   }

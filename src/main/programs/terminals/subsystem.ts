@@ -114,6 +114,12 @@ export function createTerminals(deps: TerminalsDeps) {
 
   const takesPastes = (paneId: string) => backend().has(paneId) && output.termModeTracker(paneId).state.bracket
 
+  function sendText(paneId: string, text: string, enter: boolean): boolean {
+    const sent = backend().sendText(paneId, text, enter)
+    if (sent && enter) events.emit('submitted', paneId)
+    return sent
+  }
+
   const subsystem = {
     requests: {
       ...paneRequests(parts),
@@ -166,10 +172,17 @@ export function createTerminals(deps: TerminalsDeps) {
     holdKeys: (paneId: string) => input.hold(paneId),
 
     /** Types into the pane for the application; false when it has no process. */
-    sendText(paneId: string, text: string, enter: boolean): boolean {
-      const sent = backend().sendText(paneId, text, enter)
-      if (sent && enter) events.emit('submitted', paneId)
-      return sent
+    sendText,
+
+    /**
+     * The same for a shell. One that takes no pastes would run their marks as a part of the first line, and each line as it
+     * comes. `runs`: an Enter follows, if only later; without one no line may run.
+     */
+    sendCommands(paneId: string, text: string, enter: boolean, runs = enter): boolean {
+      if (!text || !backend().has(paneId) || takesPastes(paneId)) return sendText(paneId, text, enter)
+      const lines = text.replace(/[\r\n]+$/, '')
+      backend().write(paneId, runs ? lines.replace(/\r?\n/g, '\r') : lines.replace(/\s*[\r\n]\s*/g, ' '))
+      return !enter || sendText(paneId, '', true)
     },
 
     /** The pane's program takes a marked paste for text, whatever it shows. */

@@ -68,6 +68,7 @@ beforeEach(() => {
     systemClock,
     {
       typeText: (_paneId, text) => typed.push({ at: Date.now(), text, enter: false }) > 0,
+      sendCommands: (_paneId, text, enter) => typed.push({ at: Date.now(), text, enter }) > 0,
       sendText(_paneId, text, enter) {
         if (enter) onEnter()
         return typed.push({ at: Date.now(), text, enter }) > 0

@@ -131,6 +131,8 @@ interface Keyboard {
   typeText(paneId: string, text: string): boolean
   /** Types a text into a pane; false when it has no process. */
   sendText(paneId: string, text: string, enter: boolean): boolean
+  /** The same for a shell. `runs`: the Enter is still to come. */
+  sendCommands(paneId: string, text: string, enter: boolean, runs: boolean): boolean
   /** Lets the human's keys wait until the answered function is called. */
   holdKeys(paneId: string): LetHumanType
 }
@@ -461,7 +463,9 @@ export class PromptDelivery {
 
   private async type(paneId: string, prompt: string, { atShell, signal, letHumanType }: Typing): Promise<Submitted> {
     const before = this.probe.readBuffer(paneId)
-    const isGiven = atShell ? this.keyboard.sendText(paneId, prompt, false) : this.keyboard.typeText(paneId, prompt)
+    const isGiven = atShell
+      ? this.keyboard.sendCommands(paneId, prompt, false, true)
+      : this.keyboard.typeText(paneId, prompt)
     if (!isGiven) return refused(NO_PROGRAM)
     this.typed.add(paneId)
     await pause(this.clock, SUBMIT_DELAY_MS)
