@@ -236,6 +236,18 @@ test('who has a pane closed hears of its work that is only in its copy', async (
   expect(store().workspaces[0]!.panes).toEqual([])
 })
 
+test('a pane stays while the user wants to stay in its web page', async () => {
+  const { workspaceId } = await withShell()
+  const { paneId } = await run('createPane', { workspaceId, agent: 'browser' })
+  const browserMayLeavePages = vi.fn().mockResolvedValueOnce(false).mockResolvedValueOnce(true)
+  fakeBridge({ ...bridge, browserMayLeavePages, browserClosePane: vi.fn() })
+  const isOpen = () => store().workspaces[0]!.panes.some(({ id }) => id === paneId)
+  await expect(run('closePane', { paneId })).rejects.toThrow('человек оставил панель открытой')
+  expect(isOpen()).toBe(true)
+  await run('closePane', { paneId })
+  expect([isOpen(), browserMayLeavePages.mock.calls]).toEqual([false, [[paneId], [paneId]]])
+})
+
 test('a closed session goes on in the copy of the project that has its work', async () => {
   const folder = '/work/app-worktrees/p-1'
   fakeBridge({ ...bridge, parallelPlaceToGoOn: async () => ({ folder, project: '/work/app' }) })

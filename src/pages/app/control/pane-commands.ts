@@ -1,7 +1,8 @@
 import type { CommandHandlers, CommandPayload } from '#bridge'
 import { isTyping } from '#pages/kit/keyboard'
+import { mayLeavePages } from '#pages/model/browser'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
-import type { PanePlace } from '#pages/model/records'
+import { findPane, type PanePlace } from '#pages/model/records'
 import { drawsWorkspace, useStore } from '#pages/model/workspaces'
 import { placeFor, switchPane } from '#pages/programs/conversations'
 import { attachments, keepDraft, respawnPane, wakeSleepingPane } from '#pages/programs/terminal'
@@ -90,6 +91,9 @@ export const paneCommands = {
   },
 
   async closePane({ paneId }) {
+    const place = findPane(store().workspaces, paneId)
+    if (place && !(await mayLeavePages([place.pane])))
+      throw new Error('человек оставил панель открытой: на её странице есть несохранённое')
     // The user is asked when he closes a pane himself; here he is told.
     const left = await unreleasedLines([paneId])
     const workspace = store().workspaces.find(({ panes }) => panes.some(({ id }) => id === paneId))
