@@ -1,7 +1,7 @@
 export type { Decide } from './cards/card.tsx'
 export { Composer } from './composer/composer.tsx'
 export { Markdown } from './markdown/markdown.tsx'
-export { implementPlan } from './screens/implement-plan.ts'
+export { chosenAfterPlan, implementPlan } from './screens/implement-plan.ts'
 export { Suggestions } from './screens/suggestions.tsx'
 export { untoldError } from './screens/untold-error.ts'
 export { trashOf } from './sidebar/texts.ts'

@@ -14,7 +14,7 @@ import { Composer, type ComposerProps } from '../composer/composer.tsx'
 import { isTaskChat, workspaceOf } from '../task-chats.ts'
 import { ChatTranscript, isBusy } from '../transcript/transcript.tsx'
 import { chatTokens } from '../usage.ts'
-import { implementPlan } from './implement-plan.ts'
+import { chosenAfterPlan, implementPlan } from './implement-plan.ts'
 import { Suggestions } from './suggestions.tsx'
 import { ThreadBar } from './thread-bar.tsx'
 import { untoldError } from './untold-error.ts'
@@ -51,7 +51,8 @@ function ThreadTranscript({ thread, root, input }: TranscriptProps) {
     },
     [id, input],
   )
-  const implement = useCallback((message: string) => implementPlan(id, message, 'acceptEdits'), [id])
+  const mode = chosenAfterPlan(thread) ?? 'acceptEdits'
+  const implement = useCallback((message: string) => implementPlan(id, message, mode), [id, mode])
 
   return (
     <ChatTranscript

@@ -1,0 +1,34 @@
+// @vitest-environment happy-dom
+
+import { act, screen } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import { useChatMetas, useChatSessions } from '#pages/model/chats'
+import { stamped, thread } from '#pages/model/chats/testing'
+import { type ChatEventBody, type ChatSendInput, reduceChatEvents } from '#shared/programs/chats'
+import { ThreadScreen } from './thread-screen.tsx'
+
+const PLAN: ChatEventBody[] = [
+  { type: 'turn.start', turnId: 't', text: 'вопрос' },
+  { type: 'plan.revision', turnId: 't', revision: 1, text: 'шаги' },
+  { type: 'turn.end', turnId: 't', status: 'ok' },
+]
+
+test.each([
+  [{}, 'acceptEdits'],
+  [{ permissionMode: 'default' }, 'default'],
+  [{ permissionMode: 'bypassPermissions' }, 'bypassPermissions'],
+  [{ permissionMode: 'plan' }, 'acceptEdits'],
+  [{ permissionMode: 'plan', modeBeforePlan: 'default' }, 'default'],
+])('a plan of a thread with %j is carried out as %s', async (modes, permissionMode) => {
+  const chatSend = vi.fn(async (_: ChatSendInput) => ({ ok: true as const, turnId: 't' }))
+  fakeBridge({ chatSend, enginesDetect: () => new Promise(() => {}) })
+  const chat = thread('c', modes)
+  useChatMetas.getState().setAll([chat])
+  const events = PLAN.map((event) => stamped(event))
+  useChatSessions.setState({ views: { c: reduceChatEvents('c', events) }, open: async () => {} })
+  await renderPage(<ThreadScreen thread={chat} />)
+  await act(async () => screen.getByRole('button', { name: 'Реализовать' }).click())
+  expect(chatSend.mock.calls).toMatchObject([[{ chatId: 'c', permissionMode }]])
+})
