@@ -14,13 +14,14 @@ export function DockHost() {
   const settings = useSettingsOpen(({ open }) => open)
   const { floating } = useFloatingDock()
   const poppedOut = useStore((store) => store.poppedOut)
+  const ended = useYeltChat(({ run }) => (run && !run.busy && !run.awaitingConfirm ? run.planId : undefined))
   const visible = (main || (mode === 'code' && floating)) && !settings
 
   useEffect(() => yelto.onOpenYeltAgent(openYeltChat), [])
   useEffect(() => yelto.onYeltEvent((event) => useYeltChat.getState().onEvent(event)), [])
-  // A window that has closed may have left something under way.
+  // A window that has closed may have left something under way, which waits for the end of this one's own command.
   // biome-ignore lint/correctness/useExhaustiveDependencies: that is when to look
-  useEffect(() => void useYeltChat.getState().resume(), [poppedOut])
+  useEffect(() => void useYeltChat.getState().resume(), [poppedOut, ended])
   useEffect(() => {
     const { submit, notifyError } = useYeltChat.getState()
     const endings = [listen(notifyError), hearCommands((command) => void submit(command, 'voice')), bargeIn]

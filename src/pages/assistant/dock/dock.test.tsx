@@ -7,8 +7,9 @@ import { press, renderPage } from '#pages/kit/ui/testing'
 import { withParts } from '#pages/model/parts/testing'
 import { useStore } from '#pages/model/workspaces'
 import { workspace } from '#pages/model/workspaces/testing'
-import type { AgentPlan } from '#shared/assistant'
+import type { AgentCommandUnderWay, AgentPlan } from '#shared/assistant'
 import { YeltDock } from './dock.tsx'
+import { DockHost } from './dock-host.tsx'
 import { YeltPill } from './pill.tsx'
 import { useYeltChat } from './store.ts'
 
@@ -53,4 +54,25 @@ test('a plan that waits while the dock is hidden is no success, and can be cance
   await press('Отменить план')
   expect(yeltCancel).toHaveBeenCalledExactlyOnceWith('p')
   expect(screen.queryByRole('status')).toBeNull()
+})
+
+test("the command of a window that has closed is taken over once this one's own has ended", async () => {
+  const own: AgentCommandUnderWay = { source: 'text', chatId: 'c', givenAt: 1, answer: { plan }, state: 'works' }
+  const left = { ...own, answer: { plan: { ...plan, planId: 'left' } } }
+  const yeltUnderWay = vi.fn(async () => own)
+  const bridge = fakeBridge({ yeltSubmit: async () => ({ plan: { ...plan, needsConfirm: false } }), yeltUnderWay })
+  useYeltChat.setState({ run: undefined })
+  await renderPage(withParts(<DockHost />))
+  const end = () => bridge.emit('onYeltEvent', { planId: 'p', phase: 'done', step: 1, total: 1, text: 'Готово' })
+  const runs = () => useYeltChat.getState().run
+  await act(() => useYeltChat.getState().submit('раз'))
+  await act(async () => end())
+  // The main process has not quite ended it.
+  expect(runs()).toMatchObject({ planId: 'p', busy: false, done: true })
+  await act(() => useYeltChat.getState().submit('два'))
+  yeltUnderWay.mockResolvedValue(left)
+  await act(async () => useStore.setState({ poppedOut: [] }))
+  expect(runs()).toMatchObject({ planId: 'p', busy: true })
+  await act(async () => end())
+  expect(runs()).toMatchObject({ planId: 'left', busy: true })
 })

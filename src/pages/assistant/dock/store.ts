@@ -325,8 +325,11 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       if (!isFree() || !knows('yeltUnderWay')) return
       let found = await ask(false)
       if (!isFree()) return
-      if (!found) return tellBrokenOff()
-      const { source, givenAt } = found
+      const last = get().run
+      if (!found) return last ? undefined : tellBrokenOff()
+      const { source, givenAt, answer } = found
+      // The main process may still be ending what this page has stopped.
+      if (last && answer && 'plan' in answer && answer.plan.planId === last.planId) return
       const known = get().chats.find(({ id }) => id === found?.chatId)
       const chat = known ?? activeChat(get())
       const isOver = found.answer && ('error' in found.answer || typeof found.state === 'object')
