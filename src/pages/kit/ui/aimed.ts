@@ -23,7 +23,7 @@ let pressedAt = Number.NEGATIVE_INFINITY
 let scrolledAt = Number.NEGATIVE_INFINITY
 /** What lay under the pointer when it pressed there, also behind a menu or a dialog. */
 let beneath: readonly Element[] = []
-/** The button under the pointer, and when it came there by itself. */
+/** The button or option under the pointer, and when it came there by itself. */
 let under: { button: Element | null; cameAt?: number } = { button: null }
 /** The click that did something, of those that follow each other quickly. */
 let heardAt: number | undefined
@@ -42,7 +42,7 @@ function press({ clientX, clientY, timeStamp }: PointerEvent): void {
 
 /** Comes before the event that tells the pointer's new place, and alone when the page has moved instead. */
 function meet(event: PointerEvent): void {
-  const button = event.target instanceof Element ? event.target.closest('button') : null
+  const button = event.target instanceof Element ? event.target.closest('button, [role="option"]') : null
   if (button !== under.button) under = { button, cameAt: button && comes(button, event) ? event.timeStamp : undefined }
   follow(event)
 }

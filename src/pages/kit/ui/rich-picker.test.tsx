@@ -4,7 +4,7 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { placeList } from './place-list.ts'
 import { RichPicker } from './rich-picker.tsx'
-import { renderPage } from './testing.ts'
+import { clickNewcomer, renderPage } from './testing.ts'
 
 const view = { width: 1000, height: 800 }
 
@@ -51,6 +51,17 @@ test('Enter chooses what the user has come to, also when a new message has moved
   await show(options.toReversed())
   press('ArrowUp', 'ArrowDown', 'Enter')
   expect(onChange.mock.calls).toEqual([['b']])
+})
+
+test('a click chooses nothing that a new message has just moved under the pointer', async () => {
+  const onChange = vi.fn()
+  await renderPage(<RichPicker ariaLabel="Чат" value="a" options={options} onChange={onChange} />)
+  press('Enter')
+  const option = screen.getByRole('option', { name: 'Чат c' })
+  await clickNewcomer(option)
+  expect(onChange).not.toHaveBeenCalled()
+  fireEvent.click(option)
+  expect(onChange).toHaveBeenCalledExactlyOnceWith('c')
 })
 
 test('whatever happens beside the list closes it', async () => {

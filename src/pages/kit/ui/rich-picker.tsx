@@ -1,5 +1,6 @@
 import { type CSSProperties, type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
+import { AIMED_CLICKS_ONLY } from './aimed.ts'
 import { Badge } from './badge.tsx'
 import { nextIndex } from './list-keys.ts'
 import { useOccluder } from './occluders.ts'
@@ -132,6 +133,7 @@ export function RichPicker<T extends string>({
             role="listbox"
             aria-label={ariaLabel}
             style={place}
+            {...AIMED_CLICKS_ONLY}
           >
             {options.length === 0 && <p>{empty}</p>}
             {options.map((option, index) => (

@@ -1,5 +1,6 @@
 import { act, fireEvent, type RenderResult, render, screen } from '@testing-library/react'
 import type { ReactNode } from 'react'
+import { watchPointer } from './aimed.ts'
 
 let page: RenderResult | undefined
 
@@ -30,3 +31,22 @@ export const tick = (label: Name): Promise<void> => act(async () => screen.getBy
 
 export const fill = (label: string, value: string): Promise<void> =>
   act(async () => void fireEvent.change(screen.getByLabelText(label), { target: { value } }))
+
+/** Each call comes long after the one before. */
+let clickedAt = 0
+
+/** The user clicks where the element has come by itself a moment before. */
+export async function clickNewcomer(element: Element): Promise<void> {
+  const stopWatching = watchPointer()
+  clickedAt += 1e9
+  const point = (type: string, target: Element, earlier = 0) => {
+    const event = new MouseEvent(type, { bubbles: true, clientX: 5, clientY: 5, detail: 1 })
+    Object.defineProperties(event, { timeStamp: { value: clickedAt - earlier } })
+    return act(async () => target.dispatchEvent(event))
+  }
+  element.getBoundingClientRect = () => new DOMRect(0, 0, 10, 10)
+  await point('pointermove', document.body, 1000)
+  await point('pointerover', element, 100)
+  await point('click', element)
+  stopWatching()
+}

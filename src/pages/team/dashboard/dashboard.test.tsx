@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { fmtCount, fmtUsd, tokensWord } from '#pages/kit/format'
 import { takeHome } from '#pages/kit/keyboard'
-import { renderPage } from '#pages/kit/ui/testing'
+import { clickNewcomer, renderPage } from '#pages/kit/ui/testing'
 import { useChromeStore } from '#pages/model/modes'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
@@ -72,6 +72,23 @@ test('the activity lists who waits first, and forgets after an hour who has fini
   ])
   await act(() => vi.advanceTimersByTimeAsync(MINUTE))
   expect(texts('.dash-activity b')).toEqual(['c', 'b'])
+})
+
+test.each([
+  ['activity', '.dash-activity > button', <Dashboard key="dashboard" />],
+  [
+    'return screen',
+    '.return-group > button',
+    <ReturnScreen key="return" info={{ since: NOW, awayMs: 0, manual: true }} onClose={() => {}} />,
+  ],
+])('a click in the %s opens no agent that has just come under the pointer', async (_, row, view) => {
+  useStore.setState({ workspaces: [workspace('shop', 'a')] })
+  report({ a: ['waiting', 1] })
+  await renderPage(view)
+  await clickNewcomer(document.querySelector(row)!)
+  expect(useStore.getState().screen).toBe('dashboard')
+  await act(async () => document.querySelector<HTMLElement>(row)!.click())
+  expect(useStore.getState().screen).toBe('workspace')
 })
 
 test('a card goes to the archive without opening, and comes back by a click', async () => {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { tellWhy, tip, VirtualList } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, tellWhy, tip, VirtualList } from '#pages/kit/ui'
 import { displayName, openDm, useCommunity } from '#pages/model/community'
 import { Face } from '../face.tsx'
 import { faceOf, presenceLine } from '../texts.ts'
@@ -27,6 +27,8 @@ export function OnlineStrip() {
       <h2 className="ui-list-heading">{`В сети · ${count}`}</h2>
       {others.length > 0 && (
         <div
+          // Whoever comes or leaves moves the others, and what is meant for one person must not reach another.
+          {...AIMED_CLICKS_ONLY}
           onScroll={({ currentTarget: { scrollLeft, clientWidth, scrollWidth } }) => {
             if (scrollLeft + 2 * clientWidth > scrollWidth && most < others.length) setMost(most + FACES_AT_ONCE)
           }}
@@ -60,7 +62,7 @@ export function PeopleOnline() {
       {others.length === 0 && (
         <p className="ui-list-empty">Пока никого, кроме вас, — позовите друга, вдвоём веселее.</p>
       )}
-      <VirtualList items={others} keyOf={String} rowHeight={ROW_HEIGHT}>
+      <VirtualList items={others} keyOf={String} rowHeight={ROW_HEIGHT} {...AIMED_CLICKS_ONLY}>
         {(user) => <PersonRow user={user} />}
       </VirtualList>
     </aside>

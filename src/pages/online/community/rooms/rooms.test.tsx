@@ -196,6 +196,20 @@ test('a suggestion stays until the pane has taken it', async () => {
   expect(screen.queryByRole('article', { name: 'Предложение' })).toBeNull()
 })
 
+test('a double click takes one suggestion, not also the one that moves up', async () => {
+  rtPaste.mockClear()
+  const { id } = await putPane()
+  for (const text of ['ls', 'rm x']) {
+    const suggestion = { id: text, room: 'r', item: id, from: 2, text, status: 'pending' }
+    await act(async () => applyFrame({ t: 'room.suggestion', suggestion }))
+  }
+  for (const detail of [1, 2]) {
+    const [first] = screen.getAllByRole('button', { name: 'Вставить в панель (без Enter)' })
+    await act(async () => void fireEvent.click(first!, { detail }))
+  }
+  expect(rtPaste.mock.calls).toEqual([['p1', 'ls']])
+})
+
 test('cards lie in three columns, and no stranger can put one out of reach', () => {
   expect([0, 1, 2, 3].map((count) => nextPlace(count)).map(({ x, y }) => [x, y])).toEqual([
     [20, 20],

@@ -1,4 +1,4 @@
-import { Button } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button } from '#pages/kit/ui'
 import { displayName, useCommunity } from '#pages/model/community'
 import type { RoomSuggestion } from '#shared/online/community'
 
@@ -18,7 +18,7 @@ export function Suggestions({ room, onAnswer }: Props) {
     const own = items?.find((each) => each.id === item && each.owner === me)
     if (suggestion.room !== room || status !== 'pending' || !own) return null
     return (
-      <article key={id} className="room-suggestion" aria-label="Предложение">
+      <article key={id} className="room-suggestion" aria-label="Предложение" {...AIMED_CLICKS_ONLY}>
         <p>
           <b className="talk-name">{displayName(profiles[from], from)}</b>
           {` предлагает промпт для «${own.pane?.title ?? ''}»:`}

@@ -4,8 +4,7 @@ import { screen } from '@testing-library/react'
 import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { watchPointer } from '#pages/kit/ui'
-import { press } from '#pages/kit/ui/testing'
+import { clickNewcomer, press } from '#pages/kit/ui/testing'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
@@ -232,15 +231,7 @@ test('a list of models that comes while the popover is open moves none of those 
 
 test('a choice that has come under the resting pointer takes no click that was meant for another', async () => {
   await act(async () => itemsOf(claude)[0]?.run())
-  onTestFinished(watchPointer())
-  document.elementsFromPoint = () => []
   const chip = [...document.querySelectorAll('.agent-popover button')].find((one) => /^opus$/i.test(one.textContent))!
-  const point = (type: string, target: Element) =>
-    act(async () => target.dispatchEvent(new PointerEvent(type, { bubbles: true, clientX: 5, clientY: 5, detail: 1 })))
-  vi.spyOn(chip, 'getBoundingClientRect').mockReturnValue(new DOMRect(0, 0, 10, 10))
-  await point('pointermove', document.body)
-  await point('pointerdown', document.body)
-  await point('pointerover', chip)
-  await point('click', chip)
+  await clickNewcomer(chip)
   expect(paneNow()?.model).toBeUndefined()
 })

@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'react'
 import { panesCounted } from '#pages/kit/format'
 import { record } from '#pages/kit/system'
-import { Backdrop, Badge, IconButton, Overlay, tip, useClock, useOccluder } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Backdrop, Badge, IconButton, Overlay, tip, useClock, useOccluder } from '#pages/kit/ui'
 import { useHotkey } from '#pages/model/actions'
 import type { ReturnInfo } from '#pages/model/modes'
 import { AgentStatusIcon, useActivityTexts, useAgentActivity } from '#pages/model/statuses'
@@ -110,7 +110,7 @@ export function ReturnScreen({ info, onClose }: { info: ReturnInfo; onClose(): v
               </div>
               <IconButton icon="close" label="Закрыть (Esc)" aria-label="Закрыть" onClick={onClose} />
             </header>
-            <div className="return-body">
+            <div className="return-body" {...AIMED_CLICKS_ONLY}>
               {groups.map((group) => (
                 <Group key={group.workspace.id} group={group} texts={texts} now={now} onChoose={choose} />
               ))}

@@ -1,5 +1,5 @@
 import { fmtSince } from '#pages/kit/format'
-import { ListRest, tip, useClock } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, ListRest, tip, useClock } from '#pages/kit/ui'
 import { type Activity, AgentStatusIcon, useActivityTexts, useAgentActivity } from '#pages/model/statuses'
 import { gotoPane } from '#pages/model/workspaces'
 import type { AgentStatus } from '#shared/programs/harness'
@@ -45,7 +45,7 @@ export function ActivityList() {
   return (
     <section aria-label="Активность агентов">
       <h2 className="dash-label">Активность агентов</h2>
-      <div className="dash-activity">
+      <div className="dash-activity" {...AIMED_CLICKS_ONLY}>
         {shown.map((entry) => (
           <ActivityRow key={entry.pane.id} entry={entry} text={texts[entry.pane.id]} />
         ))}

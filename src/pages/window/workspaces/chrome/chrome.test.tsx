@@ -5,7 +5,7 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { ErrorBoundary } from '#pages/kit/ui'
-import { isDisabled, renderPage } from '#pages/kit/ui/testing'
+import { clickNewcomer, isDisabled, renderPage } from '#pages/kit/ui/testing'
 import type { PagePart } from '#pages/model/parts'
 import { withParts } from '#pages/model/parts/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
@@ -81,6 +81,17 @@ test('the open menu of a workspace follows its changes', async () => {
   expect(isDisabled(opensFolder())).toBe(false)
   await act(async () => useStore.setState({ workspaces: [workspace('a', { root: '' })] }))
   expect(isDisabled(opensFolder())).toBe(true)
+})
+
+test('a click under the bell opens no agent that has just come under the pointer', async () => {
+  useAgentStatusStore.getState().apply({ paneId: 'b1', status: 'waiting', event: '', ts: 1 })
+  onTestFinished(() => useAgentStatusStore.getState().clear('b1'))
+  await renderPage(withParts(<TitleBar />, workspacesPart))
+  await click('[aria-label="Уведомления"]')
+  await clickNewcomer(query('.bell-wait'))
+  expect(useStore.getState().activeWorkspaceId).toBe('a')
+  await click('.bell-wait')
+  expect(useStore.getState().activeWorkspaceId).toBe('b')
 })
 
 test('a row shows its workspace, its toggle only the panes', async () => {

@@ -1,7 +1,16 @@
 import { type ReactNode, useState } from 'react'
 import { fmtSince } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
-import { IconButton, ListEmpty, ListHeading, ListItem, ListPopover, tip, useClock } from '#pages/kit/ui'
+import {
+  AIMED_CLICKS_ONLY,
+  IconButton,
+  ListEmpty,
+  ListHeading,
+  ListItem,
+  ListPopover,
+  tip,
+  useClock,
+} from '#pages/kit/ui'
 import { useChatMetas } from '#pages/model/chats'
 import { openSettings } from '#pages/model/modes'
 import { kindOf } from '#pages/model/panes'
@@ -68,6 +77,7 @@ const RowFrame = ({ kind, sign, name, text, hint, since, onClick }: RowFrameProp
     aside={fmtSince(since)}
     onClick={onClick}
     {...(hint && tip(hint))}
+    {...AIMED_CLICKS_ONLY}
   />
 )
 
