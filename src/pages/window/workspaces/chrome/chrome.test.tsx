@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { screen } from '@testing-library/react'
+import { fireEvent, screen } from '@testing-library/react'
 import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
@@ -8,6 +8,7 @@ import { ErrorBoundary } from '#pages/kit/ui'
 import { clickNewcomer, isDisabled, renderPage } from '#pages/kit/ui/testing'
 import type { PagePart } from '#pages/model/parts'
 import { withParts } from '#pages/model/parts/testing'
+import { useSettingsStore } from '#pages/model/settings'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { gotoPane, gotoWorkspace, useStore } from '#pages/model/workspaces'
 import { startParallelSync } from '#pages/project/git/testing'
@@ -234,6 +235,25 @@ test('the window of one workspace leaves the others to the windows that show the
   expect(bridge.notifyActivate.mock.calls).toEqual([['c1'], ['c']])
   const { activeWorkspaceId, workspaces } = useStore.getState()
   expect([activeWorkspaceId, workspaces[2]?.archived]).toEqual(['a', true])
+})
+
+test('the most used actions change their places only when the pointer has left them', async () => {
+  const { settings } = useSettingsStore.getState()
+  onTestFinished(() => useSettingsStore.setState({ settings }))
+  const count = (quickBarCounts: Record<string, number>) =>
+    act(async () =>
+      useSettingsStore.setState({
+        settings: { ...settings, quickBarMode: 'auto', quickBarAutoCount: 2, quickBarCounts },
+      }),
+    )
+  const first = () => query('.title-quick').textContent
+  await count({ memory: 2, usage: 1 })
+  await renderPage(withParts(<TitleBar />, workspacesPart))
+  fireEvent.pointerEnter(query('.title-actions'))
+  await count({ memory: 2, usage: 3 })
+  expect(first()).toBe('Память')
+  fireEvent.pointerLeave(query('.title-actions'))
+  expect(first()).toBe('Расход')
 })
 
 test('the title bar names the place, and nothing for an archived workspace', async () => {

@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect } from 'react'
+import { type MouseEvent, useEffect, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, MenuButton, tip } from '#pages/kit/ui'
 import { type QuickAction, quickWorkspaceAction, resolveQuickBar, useHotkey } from '#pages/model/actions'
@@ -11,6 +11,7 @@ import { prefetchSessions } from '#pages/programs/conversations'
 import { AddAgentButton, AgentPullButton, launchAgentBatch, useLaptopEngine } from '#pages/programs/harness'
 import { VoiceControl } from '#pages/voice'
 import { programCan } from '#shared/programs/harness'
+import type { AppSettings } from '#shared/programs/settings'
 import type { Workspace } from '#shared/window/state'
 import { workspaceMenu } from '../workspace-menu.ts'
 
@@ -23,12 +24,18 @@ export function WorkspaceActions({ workspace, popout }: Props) {
   const settings = useSettingsStore((store) => store.settings)
   const laptop = useLaptopEngine()
   const page = usePage()
-  const quickBar = resolveQuickBar(settings, popout)
+  /** From when the pointer came to the bar: a press counts too, and would put another button under the next one. */
+  const [kept, keep] = useState<Pick<AppSettings, 'quickBarCounts'>>()
+  const quickBar = resolveQuickBar({ ...settings, ...kept }, popout)
 
   useEffect(() => void useEnginesStore.getState().detect(), [])
 
   return (
-    <div className="title-actions">
+    <div
+      className="title-actions"
+      onPointerEnter={() => keep(kept ?? { quickBarCounts: settings.quickBarCounts })}
+      onPointerLeave={() => keep(undefined)}
+    >
       <Gauges />
       {laptop && (
         <Button
