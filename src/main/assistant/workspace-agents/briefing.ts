@@ -53,13 +53,16 @@ export interface PaneAnswer {
   title: string
   task: string
   answer: string
+  /** The human has stopped the agent since it gave the task. */
+  isStopped?: boolean
 }
 
-export function resultTurn({ paneId, title, task, answer }: PaneAnswer, roster: readonly string[]): string {
+export function resultTurn({ paneId, title, task, answer, isStopped }: PaneAnswer, roster: readonly string[]): string {
   return [
     `ОТВЕТ ТЕРМИНАЛА id: ${paneId} «${oneLine(title, NAME)}» на задачу «${oneLine(task, TASK)}»:`,
     cut(answer, ANSWER),
     '',
+    ...(isStopped ? ['Человек с тех пор остановил тебя: следующих шагов не отправляй, send пустой.', ''] : []),
     'ТЕРМИНАЛЫ СЕЙЧАС:',
     ...listed(roster),
   ].join('\n')

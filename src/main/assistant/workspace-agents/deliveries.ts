@@ -115,6 +115,8 @@ export class PaneDeliveries {
       }
       const sent: PendingPaneTask = { workspaceId, task, title, at, sentAt: clock.now(), delivered: true }
       if (requestId) sent.requestId = requestId
+      // The pane had taken it already.
+      if (signal.aborted) sent.isStopped = true
       records.pending.set(paneId, [...(records.pending.get(paneId) ?? []), sent])
       records.persist()
       await this.holdUntilStarted(paneId, sent)
@@ -248,6 +250,13 @@ export class PaneDeliveries {
       if (isForGood || !task.cutOff) this.giveUp(paneId, task, task.cutOff ?? CLOSED)
       if (!task.cutOff) this.deps.jobs.finish(task.requestId, { error: CLOSED, title: task.title })
     }
+  }
+
+  /** Panes finish what they have got, and whatever was to follow it does not come any more. */
+  stopTasksOf(workspaceId: string): void {
+    const { records } = this.deps
+    for (const task of [...records.pending.values()].flat()) if (task.workspaceId === workspaceId) task.isStopped = true
+    records.persist()
   }
 
   forgetTasksOf(workspaceId: string): void {

@@ -50,6 +50,8 @@ export interface PendingPaneTask {
   cutOff?: string
   /** Why parts of the same job that other panes had got are lost for good. */
   othersLost?: JobError[]
+  /** The human has stopped the workspace's agent since: the answer is told, and leads to nothing more. */
+  isStopped?: true
 }
 
 export interface JobError {

@@ -394,6 +394,28 @@ test('a stop ends what is thought about, and not the report of a pane that works
   await until(() => expect(reports.slice(1)).toEqual([{ requestId: 'r', workspaceId: 'w', text: 'Сделано' }]))
 })
 
+test('after a stop the answer of a pane is told, and no next step goes out, also after a restart', async () => {
+  answers = [sends('раз')]
+  await service.submit({ workspaceId: 'w', text: 'сначала раз, потом выпусти' })
+  await delivered()
+  await service.submit({ workspaceId: 'w', text: 'два' })
+  await until(() => expect(heard).toHaveLength(2))
+  service.cancel('w')
+  await until(() => expect(service.status('w').busy).toBe(false))
+  await endFor(60_000)
+  service = start()
+  answers = [sends('выпусти')]
+  service.deliveries.onCompletion('a', 'готово', Date.now())
+  await until(() =>
+    expect(service.view('w').log.slice(-2)).toMatchObject([
+      { kind: 'reply' },
+      { text: 'не отправил: вы остановили YeltoAgent' },
+    ]),
+  )
+  expect(heard.at(-1)).toContain('следующих шагов не отправляй')
+  expect(typed).toEqual(['a: раз'])
+})
+
 test('who gave a task hears which pane does not take it, and why', async () => {
   statuses.a = 'waiting'
   answers = [sends('раз')]

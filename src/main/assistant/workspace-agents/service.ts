@@ -69,6 +69,7 @@ const namesCommand = (words: string, command: string): boolean =>
 const GONE = 'Воркспейс больше недоступен'
 const CLOSED = 'Приложение закрыто до ответа'
 const STOPPED = 'Агент воркспейса остановлен'
+const SINCE_STOPPED = 'вы остановили YeltoAgent'
 const LOST_MS = 7 * 86_400_000
 
 /**
@@ -216,10 +217,11 @@ export class WorkspaceAgents {
     return this.tellStatus(workspaceId)
   }
 
-  /** Tasks that panes have already got stay with them. */
+  /** Tasks that panes have already got stay with them. Nothing follows from their answers any more. */
   cancel(workspaceId: string, { quiet = false } = {}): void {
     const { running, waiting } = this.turns.stateOf(workspaceId)
     this.turns.stop(workspaceId)
+    this.deliveries.stopTasksOf(workspaceId)
     this.jobs.finishAll(workspaceId, STOPPED, (requestId) => this.deliveries.isInPane(requestId))
     if ((running || waiting > 0) && !quiet) this.log.add(workspaceId, { kind: 'note', text: 'остановлено' })
     this.tellStatus(workspaceId)
@@ -334,7 +336,7 @@ export class WorkspaceAgents {
   }
 
   private takeAnswer(paneId: string, pending: PendingPaneTask, answer: string) {
-    const { workspaceId, requestId, task, title } = pending
+    const { workspaceId, requestId, task, title, isStopped } = pending
     // The log shows the answer all the same.
     if (!this.deps.settings().enabled) return this.jobs.finish(requestId, { error: SWITCHED_OFF })
     const result = { paneId, task: pending, answer }
@@ -342,7 +344,10 @@ export class WorkspaceAgents {
     const retold = this.enqueue(
       workspaceId,
       (signal) =>
-        this.runResult({ workspaceId, request: '', requestId, result, signal }, { paneId, title, task, answer }),
+        this.runResult(
+          { workspaceId, request: '', requestId, result, signal },
+          { paneId, title, task, answer, isStopped },
+        ),
       requestId,
     )
     void retold.then(() => this.settle(result))
@@ -370,7 +375,8 @@ export class WorkspaceAgents {
       if (requestId) throw new Error('Агент воркспейса ответил не по формату')
       return
     }
-    const { reply, actions, dropped } = decision
+    const isStopped = result?.task.isStopped && decision.actions.length > 0
+    const { reply, actions, dropped } = isStopped ? { ...decision, actions: [], dropped: [SINCE_STOPPED] } : decision
     // While a request is on its way to panes, their answers are the report.
     if (!request || actions.length === 0) this.jobs.note(requestId, { summary: reply })
     this.jobs.note(requestId, { error: dropped.join('; ') })
