@@ -225,6 +225,14 @@ test('Claude Code goes back to the account that it had before', async () => {
   }
 })
 
+test('an account that the user chooses while the router connects stays', async () => {
+  const own = await place.network.requests['net:addAccount']('claude', 'Свой')
+  const connecting = ask()['router:setClaudeDefault'](true)
+  await place.network.setPolicy({ claudeAccountId: own })
+  expect(await connecting).toMatchObject({ claudeDefault: false, error: expect.stringContaining('другой аккаунт') })
+  expect(place.network.getPolicy().claudeAccountId).toBe(own)
+})
+
 test('a pane on the router has to start anew for another model, and no other pane does', async () => {
   const { network, terminals } = place
   vi.spyOn(terminals, 'has').mockReturnValue(true)
@@ -252,6 +260,10 @@ test("OpenCode's chats follow the router, unless they have a connection of their
   expect((await connection().openCodeConnectionEnvReady()).env.YELTO_OPENCODE_BASE_URL).toBe(
     `http://127.0.0.1:${stored().port}/v1`,
   )
+  // As while one of them works.
+  vi.spyOn(connection(), 'saveOpenCodeConnection').mockRejectedValueOnce(new Error('Остановите задания'))
+  const behind = 'Чаты OpenCode остались на прежней модели. Остановите задания'
+  for (const error of [behind, undefined]) expect((await ask()['router:setModel']('vendor/old')).error).toBe(error)
   expect((await ask()['router:setOpencode'](false)).note).toBe('Чаты OpenCode отключены от Yelto Router.')
   const own = { provider: 'ollama', apiKey: '', model: 'qwen' }
   await connection().saveOpenCodeConnection(own)

@@ -20,6 +20,7 @@ import { TOPUP_PATH } from './translation/errors.ts'
 /** A turn changes the store several times. */
 const ANNOUNCE_MS = 80
 const PROBE_MS = 5000
+const OTHER_CHOSEN = 'Пока Yelto Router подключался, вы выбрали другой аккаунт Claude. Он и остался.'
 
 export interface RouterDeps {
   startBridge(host: BridgeHost, view: () => BridgeView): HostedBridge
@@ -110,6 +111,7 @@ export function createRouter({ startBridge, shell, stored, network, account, har
       await ensureBridge()
       await client.ensureDesktopKey()
       if (isClaudeDefault()) return
+      if (network.getPolicy().claudeAccountId !== present) throw new Error(OTHER_CHOSEN)
       await store.change({ prevClaude: present })
       await network.setPolicy({ claudeAccountId: CLAUDE_ROUTER_ID })
     } else if (isClaudeDefault()) {
@@ -219,12 +221,13 @@ export function createRouter({ startBridge, shell, stored, network, account, har
         const { model: before } = store.read()
         await store.change({ model: modelId(id) })
         if (store.read().model !== before) network.tellChoice()
-        if (connection.openCodeConnectionView().router) {
-          await saveForChats(store.read().model).catch((error) =>
-            console.error('[router] модель чатов OpenCode не обновилась:', error),
-          )
-        }
-        return view()
+        if (!connection.openCodeConnectionView().router) return view()
+        return showing(() =>
+          saveForChats(store.read().model).catch((error) => {
+            console.error('[router] модель чатов OpenCode не обновилась:', error)
+            throw new Error(`Чаты OpenCode остались на прежней модели. ${messageOf(error)}`)
+          }),
+        )
       },
       'router:setClaudeDefault': (on) => showing(() => setClaudeDefault(on)),
       'router:setOpencode': connectOpenCode,
