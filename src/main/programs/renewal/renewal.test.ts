@@ -45,10 +45,12 @@ test('agents that a closed network cuts off end at once and go on by the new way
       statusOf: (paneId: string) => statuses[paneId],
       isGuessed: (paneId: string) => paneId === 'ssh',
       awaitsAnswer: (paneId: string) => paneId === asking,
-      prompts: { begunText: () => '' },
+      prompts: { begunText: () => '', asksHuman: () => false },
       queuedIn: async () => [],
     },
     paneHands: {
+      on: () => () => {},
+      expect: () => () => {},
       ensure: async (paneId: string) => ({ ok: paneId !== 'refused' }),
       submit: async (paneId: string, text: string) => {
         steps.push(`${paneId}: ${text}`)
@@ -66,6 +68,42 @@ test('agents that a closed network cuts off end at once and go on by the new way
   const told = new Map(vi.mocked(deps.terminals.notePane).mock.calls.map(([paneId, text]) => [paneId, text]))
   expect(told.get('sh')).toContain('ходит в сеть напрямую')
   expect(['busy', 'ssh'].map((paneId) => told.get(paneId)?.includes('Беседа сохранится'))).toEqual([true, false])
+})
+
+test('who goes on himself in an agent that starts anew does not have it go on with the old task too', async () => {
+  const network = createEvents<{ choicesChanged: [] }>('network')
+  const terminals = createEvents<{ input: [paneId: string, data: string, typesText: boolean] }>('terminals')
+  let isAsked = true
+  const expected = { over: vi.fn() }
+  const notePane = vi.fn()
+  const submit = vi.fn(
+    (_paneId: string, _text: string, { signal }: { signal: AbortSignal }) =>
+      new Promise((resolve) => signal.addEventListener('abort', () => resolve({ ok: false, reason: 'остановлено' }))),
+  )
+  createRenewal({
+    network: { on: network.on, panesCutOff: () => [{ paneId: 'p', agent: 'claude' }] },
+    terminals: { on: terminals.on, kill() {}, notePane },
+    harness: {
+      on: () => () => {},
+      statusOf: () => 'working',
+      isGuessed: () => false,
+      awaitsAnswer: () => false,
+      prompts: { begunText: () => '', asksHuman: () => isAsked },
+      queuedIn: async () => [],
+    },
+    paneHands: { on: () => () => {}, expect: () => expected.over, ensure: async () => ({ ok: true }), submit },
+  } as unknown as RenewalDeps)
+  network.emit('choicesChanged')
+  await vi.waitFor(() => expect(submit).toHaveBeenCalled())
+  const { signal } = submit.mock.calls[0]![2]
+  // He answers what the program asks at its start.
+  terminals.emit('input', 'p', '1', true)
+  isAsked = false
+  terminals.emit('input', 'other', 'a', true)
+  expect([signal.aborted, expected.over.mock.calls.length]).toEqual([false, 0])
+  terminals.emit('input', 'p', 'сначала тесты', true)
+  await vi.waitFor(() => expect(expected.over).toHaveBeenCalledOnce())
+  expect(notePane).toHaveBeenCalledExactlyOnceWith('p', expect.stringContaining('Беседа сохранится'))
 })
 
 test('an agent that was cut off is followed by a new one, which gets what the user was just typing', async () => {

@@ -21,15 +21,31 @@ export interface RenewalDeps {
   network: Pick<Network, 'on' | 'panesBehind' | 'panesCutOff' | 'accountOfPane' | 'getAccount'>
   terminals: Pick<Terminals, 'kill' | 'notePane' | 'on'>
   harness: Pick<Harness, 'on' | 'statusOf' | 'isGuessed' | 'awaitsAnswer' | 'userProgram' | 'queuedIn'> & {
-    prompts: Pick<Harness['prompts'], 'begunText'>
+    prompts: Pick<Harness['prompts'], 'asksHuman' | 'begunText'>
   }
-  paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'change'>
+  paneHands: Pick<PaneHands, 'on' | 'ensure' | 'expect' | 'submit' | 'change'>
 }
 
 /** Starts the agents of panes anew whose route or login the user has changed. Those at rest are put to sleep by `sleep`. */
 export function createRenewal({ network, terminals, harness, paneHands }: RenewalDeps) {
   /** Panes whose turn is cut off, until they have been told to go on with it. */
   const goingOn = new Set<string>()
+
+  /** The pane's new program goes on with the turn, unless the user goes on himself before. */
+  async function resume(paneId: string): Promise<void> {
+    const stop = new AbortController()
+    const userGoesOn = (used: string) => used === paneId && !harness.prompts.asksHuman(paneId) && stop.abort()
+    const endings = [
+      terminals.on('input', (typedInto, _data, typesText) => typesText && userGoesOn(typedInto)),
+      paneHands.on('prompted', userGoesOn),
+    ]
+    const { signal } = stop
+    const options = { wake: false, wait: RESUME_WAIT_MS, forAgent: true, signal }
+    const given = await paneHands.submit(paneId, RESUME_TEXT, options).finally(() => {
+      for (const end of endings) end()
+    })
+    if (!given.ok && !signal.aborted) terminals.notePane(paneId, `Прерванная задача не продолжена: ${given.reason}`)
+  }
 
   async function restart(paneId: string): Promise<void> {
     // It may be `ssh`.
@@ -45,12 +61,16 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
     terminals.notePane(paneId, isGuessed ? CUT_OFF : CUT_OFF + GOES_ON)
     if (inTurn) goingOn.add(paneId)
     terminals.kill(paneId)
-    const queued = await waiting
-    const started = await paneHands.ensure(paneId, { draft: () => behindQueued(queued, line.draft) }).finally(forget)
-    // The guard may refuse it, and has told so in the pane.
-    if (!started.ok || !inTurn) return
-    const given = await paneHands.submit(paneId, RESUME_TEXT, { wake: false, wait: RESUME_WAIT_MS, forAgent: true })
-    if (!given.ok) terminals.notePane(paneId, `Прерванная задача не продолжена: ${given.reason}`)
+    // His line comes behind it, which would else keep it out.
+    const isOver = inTurn ? paneHands.expect(paneId) : () => {}
+    try {
+      const queued = await waiting
+      const started = await paneHands.ensure(paneId, { draft: () => behindQueued(queued, line.draft) }).finally(forget)
+      // The guard may refuse it, and has told so in the pane.
+      if (started.ok && inTurn) await resume(paneId)
+    } finally {
+      isOver()
+    }
   }
 
   network.on('choicesChanged', () => {
