@@ -19,6 +19,22 @@ export const errorCode = (error: unknown): string => (error as NodeJS.ErrnoExcep
 /** There is no such file or folder. */
 export const isMissing = (error: unknown): boolean => errorCode(error) === 'ENOENT'
 
+/** Neither is there one, nor could there be: a file stands in the place of one of its folders. */
+export const isNowhere = (error: unknown): boolean => isMissing(error) || errorCode(error) === 'ENOTDIR'
+
+/**
+ * What was read, or nothing where there is none. Rejects for what is there and can't be read now: taken for missing, it would
+ * be written over, or be lost to the user.
+ */
+export async function orMissing<T>(reading: Promise<T>): Promise<T | undefined> {
+  try {
+    return await reading
+  } catch (error) {
+    if (isNowhere(error)) return undefined
+    throw error
+  }
+}
+
 /** Blocks the thread: the synchronous twins serve the start and the quit, where nothing else may run in between. */
 const sleepSync = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
 

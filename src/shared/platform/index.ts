@@ -1,12 +1,15 @@
 export { extensionOf, mimeFromExt } from '#shared/base'
 export { bytesUpTo, fileDigest, sha256 } from './bytes.ts'
-export { type DamagedFile, damagedFile, onDamagedFile } from './damaged-files.ts'
+export { type DamagedFile, damagedFile, lockedFile, onDamagedFile } from './damaged-files.ts'
 export { pickEnv, pidAlive } from './environment.ts'
 export { fileFailure, pathFailure, userMessage } from './file-failure.ts'
 export { withFileLock } from './file-lock.ts'
 export {
   isMissing,
+  isNowhere,
+  orMissing,
   readTextRetry,
+  readTextRetrySync,
   readWithRetry,
   renameWithRetry,
   renameWithRetrySync,

@@ -15,7 +15,7 @@ import {
 } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { damagedFile, lockedFile } from './damaged-files.ts'
-import { errorCode, readTextRetry, readTextRetrySync, renameWithRetry, renameWithRetrySync } from './file-retry.ts'
+import { isNowhere, readTextRetry, readTextRetrySync, renameWithRetry, renameWithRetrySync } from './file-retry.ts'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from './private-folders.ts'
 
 /** Turns what lay on disk into the store's own type; null (or throwing) rejects it as damaged. */
@@ -63,8 +63,6 @@ let tempCount = 0
 
 /** The process id keeps writers of several processes apart, the counter those of this one. */
 const tempFor = (path: string): string => `${path}.${process.pid}.${(++tempCount).toString(36)}.tmp`
-
-const isNowhere = (error: unknown): boolean => ['ENOENT', 'ENOTDIR'].includes(errorCode(error))
 
 function parseStored<T>(text: string, normalize?: Normalizer<T>): T | null {
   try {

@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs'
 import { lstat, mkdir, mkdtemp, readdir, readFile, realpath, rm, rmdir, stat, symlink } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
-import { copyFileAtomic, fileDigest, isInside, renameWithRetry, writeJsonAtomic } from '#shared/platform'
+import { copyFileAtomic, fileDigest, isInside, orMissing, renameWithRetry, writeJsonAtomic } from '#shared/platform'
 import { type Joining, joinFiles } from './copy-join.ts'
 import { inFileTurn, writeRevision } from './foreign-file.ts'
 import { parseJsonText } from './json-object.ts'
@@ -37,17 +37,6 @@ const staysBehind = (path: string): boolean =>
 
 /** Folders of plugins have thousands of small files, and a digest costs more than reading them. */
 const READ_WHOLE = 1 << 20
-
-const MISSING = new Set(['ENOENT', 'ENOTDIR'])
-
-async function orMissing<T>(reading: Promise<T>): Promise<T | undefined> {
-  try {
-    return await reading
-  } catch (error) {
-    if (MISSING.has((error as NodeJS.ErrnoException).code ?? '')) return undefined
-    throw error
-  }
-}
 
 /** Nothing when there is no file to copy; so with the other kinds of items. */
 export async function copyOfFile(src: string, dst: string): Promise<Copy | undefined> {

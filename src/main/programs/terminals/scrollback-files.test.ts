@@ -1,11 +1,14 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { RESTORED_SEPARATOR, untagSnapshot } from '#shared/programs/terminals'
 import type { PtyBackend } from './backend.ts'
 import { fileText } from './scrollback-files.ts'
 import { createTestTerminals } from './testing.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 let root: string
 const history = (paneId = 't1') => readFileSync(join(root, 'scrollback', `${paneId}.ans`), 'utf8')
@@ -102,6 +105,35 @@ test('what the disk refused is shown all the same, and reaches it later', async 
   await run.files.savePeriodic()
   expect(history()).toContain('first and last words')
 })
+
+test.each(['EBUSY', 'EIO'])(
+  'a history that cannot be read for a while (%s) is not lost with what comes next',
+  async (code) => {
+    let run = start()
+    print(run, 'first day')
+    await run.files.savePanes(['t1'])
+    run = start()
+    vi.spyOn(console, 'error').mockReturnValue()
+    onTestFinished(() => void vi.mocked(readFile).mockReset())
+  vi.mocked(readFile).mockRejectedValue(Object.assign(new Error(code), { code }))
+    expect(await run.requests['scrollback:load']('t1')).toBe('')
+    print(run, 'second day')
+    await run.files.savePanes(['t1'])
+    expect(history()).not.toContain('second day')
+    vi.mocked(readFile).mockReset()
+    for (const more of [', noon', ', evening']) {
+      print(run, more)
+      await run.files.savePanes(['t1'])
+    }
+    expect(history()).toMatch(
+      /^\x1b\]7787;size=120x30\x07first day.*история прошлой сессии.*second day, noon, evening/s,
+    )
+    expect(count(history(), 'first day')).toBe(1)
+    expect(await run.requests['scrollback:load']('t1')).toBe(history())
+    await run.files.savePanes(['t1'])
+    expect(count(history(), 'first day')).toBe(1)
+  },
+)
 
 test('the screen of a running program survives a late request for its history', async () => {
   const run = start(true)

@@ -1,10 +1,17 @@
-import { readFileSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import { paneFile, yeltoPath } from '#main/base/platform'
 import { serialQueues } from '#shared/base'
-import { PRIVATE_FILE, PRIVATE_FOLDER, renameWithRetry } from '#shared/platform'
+import {
+  isNowhere,
+  orMissing,
+  PRIVATE_FILE,
+  PRIVATE_FOLDER,
+  readTextRetry,
+  readTextRetrySync,
+  renameWithRetry,
+} from '#shared/platform'
 import { tagSnapshotSize, untagSnapshot } from '#shared/programs/terminals'
 import { endedHistory, type SavedHistory, type ScrollbackMirror } from './mirror.ts'
 
@@ -49,6 +56,11 @@ export class ScrollbackFiles {
   private readonly accesses = serialQueues()
   /** histories that the disk has refused, and the mirror holds only with the line that ends them */
   private readonly refused = new Map<string, string>()
+  /**
+   * Histories that could not be read as their panes went on, as soon as they can be: the mirror knows nothing of them, and
+   * what it has belongs behind them.
+   */
+  private readonly earlier = new Map<string, string | undefined>()
   private periodicRunning = false
   private periodicStopped = false
 
@@ -59,7 +71,10 @@ export class ScrollbackFiles {
     const file = fileOf(paneId)
     if (!file) return false
     try {
-      await this.accesses.run(paneId, () => this.replace(file, fileText(this.filtered(text))))
+      await this.accesses.run(paneId, async () => {
+        const whole = await this.behindEarlier(paneId, file, text)
+        await this.replace(file, fileText(this.filtered(whole)))
+      })
       this.refused.delete(paneId)
       if (seq !== undefined) this.deps.saved(paneId, seq)
       return true
@@ -118,7 +133,7 @@ export class ScrollbackFiles {
   async loadMirrorHistory(paneId: string): Promise<void> {
     const { mirror } = this.deps
     const text = mirror.hasBegun(paneId) ? '' : await this.read(paneId)
-    if (text && !mirror.hasBegun(paneId)) mirror.reset(paneId, endedHistory(text))
+    if (text && !mirror.hasBegun(paneId)) this.goOnFrom(paneId, text)
   }
 
   /** For a window that opens a pane without a process; window and mirror go on from the same lines. */
@@ -127,9 +142,12 @@ export class ScrollbackFiles {
     // What an ended program printed last may not be on the disk yet.
     const history = this.deps.isAlive(paneId) ? undefined : await this.changed(paneId)
     if (history && !(await this.write(paneId, history))) this.refused.set(paneId, history.text)
-    const text = this.refused.get(paneId) ?? (await this.read(paneId))
+    const refused = this.refused.get(paneId)
+    const text = refused ?? (await this.read(paneId))
     // A program that was started meanwhile draws on the mirror already.
-    if (!this.deps.isAlive(paneId)) this.deps.mirror.reset(paneId, text && endedHistory(text))
+    if (this.deps.isAlive(paneId)) return text
+    if (text && refused === undefined) this.goOnFrom(paneId, text)
+    else this.deps.mirror.reset(paneId, text && endedHistory(text))
     return text
   }
 
@@ -137,14 +155,15 @@ export class ScrollbackFiles {
   readAtOnce(paneId: string): string {
     const file = fileOf(paneId)
     try {
-      return file ? readFileSync(file, 'utf8') : ''
-    } catch {
-      return '' // the history was never saved
+      return file ? readTextRetrySync(file) : ''
+    } catch (error) {
+      return this.withoutHistory(paneId, error)
     }
   }
 
   async remove(paneId: string): Promise<void> {
     this.refused.delete(paneId)
+    this.earlier.delete(paneId)
     const file = fileOf(paneId)
     if (file) await this.accesses.run(paneId, () => rm(file, { force: true })).catch(() => {}) // swept up later
   }
@@ -181,9 +200,35 @@ export class ScrollbackFiles {
   }
 
   /** The empty text when there is no history or it cannot be read. */
-  private read(paneId: string): Promise<string> {
+  private async read(paneId: string): Promise<string> {
     const file = fileOf(paneId)
-    return file ? this.accesses.run(paneId, () => readFile(file, 'utf8')).catch(() => '') : Promise.resolve('')
+    if (!file) return ''
+    return this.accesses.run(paneId, () => readTextRetry(file)).catch((error) => this.withoutHistory(paneId, error))
+  }
+
+  private withoutHistory(paneId: string, error: unknown): string {
+    if (!isNowhere(error)) {
+      console.error(`[scrollback] история панели ${paneId} не прочитана:`, error)
+      this.earlier.set(paneId, undefined)
+    }
+    return ''
+  }
+
+  /** The mirror has the pane's whole history from now on. */
+  private goOnFrom(paneId: string, text: string) {
+    this.deps.mirror.reset(paneId, endedHistory(text))
+    this.earlier.delete(paneId)
+  }
+
+  /** Rejects as long as the earlier history can't be read: it stays then. */
+  private async behindEarlier(paneId: string, file: string, text: string): Promise<string> {
+    if (!this.earlier.has(paneId)) return text
+    const earlier = this.earlier.get(paneId) ?? (await orMissing(readTextRetry(file))) ?? ''
+    this.earlier.set(paneId, earlier)
+    if (!earlier) return text
+    const { size, body } = untagSnapshot(text)
+    const whole = endedHistory(untagSnapshot(earlier).body) + body
+    return size ? tagSnapshotSize(whole, size.cols, size.rows) : whole
   }
 
   private async replace(file: string, text: string) {

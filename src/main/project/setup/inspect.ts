@@ -2,7 +2,7 @@ import { lstat, readFile, realpath, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { headOf, OUTPUT_FOLDERS, topLevelOrNone } from '#main/base/git'
 import { objectOrEmpty, parsedOrNothing } from '#shared/base'
-import { sha256 } from '#shared/platform'
+import { orMissing, sha256 } from '#shared/platform'
 import type { ProjectSetupFile, ProjectSetupPreview } from '#shared/team/tasks'
 import { candidateAt } from './candidates.ts'
 import { git, inTemporaryRepository } from './git.ts'
@@ -14,10 +14,7 @@ const MOST_BYTES = 128 * 1024 * 1024
 export const JOURNAL = 'yelto-initialization.json'
 
 async function requireNoJournal(root: string) {
-  const journal = await readFile(join(root, '.git', JOURNAL), 'utf8').catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return undefined
-    throw error
-  })
+  const journal = await orMissing(readFile(join(root, '.git', JOURNAL), 'utf8'))
   if (journal === undefined) return
   if (objectOrEmpty(parsedOrNothing(journal)).state !== 'complete')
     throw new Error(
