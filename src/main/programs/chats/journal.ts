@@ -1,7 +1,7 @@
 import { appendFile, type FileHandle, mkdir, open, rename, truncate } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parsedOrNothing, serialQueue } from '#shared/base'
-import { isMissing, PRIVATE_FILE, PRIVATE_FOLDER, readWithRetry } from '#shared/platform'
+import { isMissing, isNowhere, PRIVATE_FILE, PRIVATE_FOLDER, readWithRetry } from '#shared/platform'
 import { type ChatEvent, storedEvent } from '#shared/programs/chats'
 
 const JOURNAL_NAME = 'events.jsonl'
@@ -14,7 +14,7 @@ const LINE_FEED = 0x0a
 
 export interface JournalTail {
   events: ChatEvent[]
-  /** There are older events. */
+  /** There are older events, or may be some: what can't be read now says nothing of them. */
   truncated: boolean
 }
 
@@ -76,7 +76,7 @@ function readTailEvents(path: string, limit: number): Promise<JournalTail> {
     return { events: newest.reverse(), truncated: false }
   })
   // A chat whose history cannot be read can still go on.
-  return reading.catch(() => ({ events: [], truncated: false }))
+  return reading.catch((error) => ({ events: [], truncated: !isNowhere(error) }))
 }
 
 /** Rejects when the file is there and cannot be read: taken for an empty one, it would be cut down to nothing. */

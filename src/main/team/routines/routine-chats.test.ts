@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { existsSync, mkdirSync, renameSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentContext } from '#main/programs/chats'
 import { createDataFolder, createTestManager } from '#main/programs/chats/testing'
@@ -39,6 +41,19 @@ test('a run is a new chat with the instruction, and takes the place of chats tha
   expect(isRunActive({ ...run, chatId }, manager)).toBe(false)
   expect(isRunActive(run, manager)).toBe(true)
   expect(isRunActive({ ...run, startedAt: Date.now() - 10 * 60_000 }, manager)).toBe(false)
+})
+
+test('a chat that cannot be read now may be the user’s, and stays', async () => {
+  const { manager, create, open } = start()
+  const { id } = await create('old')
+  await manager.send({ chatId: id, text: 'А почему?' })
+  await manager.endProgram(id, 'idle')
+  const journal = join(process.env.YELTO_DATA_DIR!, 'agents', 'ann', 'chats', id, 'events.jsonl')
+  await vi.waitUntil(() => existsSync(journal))
+  renameSync(journal, `${journal}.held`)
+  mkdirSync(journal)
+  await open()
+  expect(manager.get(id)).toBeDefined()
 })
 
 test('a run that the user has gone on to talk about stays, however many have come since', async () => {
