@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { encodeText } from '#main/programs/sessions'
-import { isRecord, serialQueue } from '#shared/base'
-import { copyFileAtomic, damagedFile, readTextRetry, writeTextAtomic } from '#shared/platform'
+import { isRecord, parsedOrNothing, serialQueue } from '#shared/base'
+import { copyFileAtomic, damagedFile, lockedFile, orMissing, readTextRetry, writeTextAtomic } from '#shared/platform'
 import type { ConversationLink } from '#shared/programs/conversations'
 
 const LINKS_SCHEMA = 'yelto-session-links/1'
@@ -21,10 +21,9 @@ const isLink = (value: unknown): value is ConversationLink =>
   value.links.every(isRecord) &&
   Array.isArray(value.handoffs)
 
+/** Nothing for a file that is missing or makes no sense. Rejects for one that can't be read. */
 async function readTable(path: string): Promise<LinkTable | undefined> {
-  const file: unknown = await readTextRetry(path)
-    .then(JSON.parse)
-    .catch(() => null)
+  const file = parsedOrNothing((await orMissing(readTextRetry(path))) ?? '')
   if (!isRecord(file) || !isRecord(file.conversations)) return undefined
   return new Map(Object.entries(file.conversations).flatMap(([id, link]) => (isLink(link) ? [[id, link]] : [])))
 }
@@ -47,13 +46,19 @@ export function createLinksFile(sessionsDir: string) {
   let loading: Promise<LinkTable> | undefined
   let pending: { table: LinkTable; updatedAt: number } | undefined
   let timer: NodeJS.Timeout | undefined
+  /** The file is there and could not be read: nothing takes its place before the next start. */
+  let isLocked = false
 
   async function loadFromDisk(): Promise<LinkTable> {
-    const table = await readTable(path)
+    const table = await readTable(path).catch((error) => {
+      console.error('[session] links.json не прочитан, и до следующего запуска не записывается:', error)
+      isLocked = true
+    })
     if (table) return table
-    const copy = await readTable(backup)
+    const copy = await readTable(backup).catch(() => undefined) // the user hears of the file itself
+    if (isLocked) lockedFile(path, copy ? 'backup' : 'nothing')
     // With the next change it would take the place of its good copy.
-    if (existsSync(path) && damagedFile(path, copy ? 'backup' : 'nothing')) await rm(path, { force: true })
+    else if (existsSync(path) && damagedFile(path, copy ? 'backup' : 'nothing')) await rm(path, { force: true })
     return copy ?? new Map()
   }
 
@@ -86,6 +91,7 @@ export function createLinksFile(sessionsDir: string) {
       return loading
     },
     saveLinks(table: LinkTable) {
+      if (isLocked) return
       pending = { table, updatedAt: Date.now() }
       timer ??= setTimeout(flushLinks, SAVE_DELAY_MS)
     },

@@ -8,7 +8,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { open as openFile } from 'node:fs/promises'
+import { open as openFile, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
@@ -128,6 +128,22 @@ describe('links', () => {
     writeFileSync(path('links.json'), '{"conversations":[]}')
     expect((await reopened().getLink(ID))?.title).toBe('раньше')
     expect(readdirSync(folder)).toEqual(['links.json.bak', expect.stringMatching(/^links\.json\.broken-\d+$/)])
+  })
+
+  test('a file that is only held by another program is neither damaged nor written over', async () => {
+    const { folder, links, reopened } = open()
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    for (const title of ['раньше', 'позже']) {
+      await links.upsertLink({ conversationId: ID, title })
+      await links.flushLinks()
+    }
+    vi.mocked(readFile).mockRejectedValueOnce(Object.assign(new Error('EIO'), { code: 'EIO' }))
+    const held = reopened()
+    expect((await held.getLink(ID))?.title).toBe('раньше')
+    await held.upsertLink({ conversationId: ID, title: 'по старой копии' })
+    await held.flushLinks()
+    expect((await reopened().getLink(ID))?.title).toBe('позже')
+    expect(readdirSync(folder)).toEqual(['links.json', 'links.json.bak'])
   })
 
   test('a change is saved by itself', async () => {
