@@ -9,7 +9,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { type FileHandle, open } from 'node:fs/promises'
+import { type FileHandle, open, readFile } from 'node:fs/promises'
 import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -18,6 +18,8 @@ import { instancePath } from '#main/base/platform'
 import { trustFolder } from '#main/base/trust'
 import { wikiLinks } from '#shared/project/notes'
 import { createProjectNotes } from './index.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 const alone = { join: async () => {} }
 const { requests } = createProjectNotes(alone)
@@ -179,6 +181,18 @@ test('a note that is not in UTF-8 is listed, and neither opened nor replaced by 
   await requests['memory:rescue'](root, 'План', 'ours', bytes.toString())
   expect(readFileSync(path('План.md'))).toEqual(bytes)
   expect(files()).toMatchObject({ 'План (моя правка).md': 'ours' })
+})
+
+test('a note that cannot be read now is none that is missing', async () => {
+  write({ 'a.md': 'theirs' })
+  const held = Object.assign(new Error('EIO'), { code: 'EIO', syscall: 'read' })
+  vi.mocked(readFile).mockRejectedValueOnce(held)
+  await expect(requests['memory:read'](root, 'a')).rejects.toThrow('EIO')
+  vi.mocked(readFile).mockRejectedValueOnce(held)
+  await requests['memory:rescue'](root, 'a', 'ours', '')
+  expect(files()).toEqual({ 'a.md': 'theirs', 'a (моя правка).md': 'ours' })
+  vi.mocked(readFile).mockRejectedValueOnce(Object.assign(new Error('held'), { code: 'EBUSY', syscall: 'open' }))
+  expect(await requests['memory:read'](root, 'a')).toBe('theirs')
 })
 
 test('a quit waits for the edit that a closing window handed over', async () => {

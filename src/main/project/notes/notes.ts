@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { gitLineOrEmpty } from '#main/base/git'
 import { existingFolder, projectFile } from '#main/base/path-guards'
 import { decodeText } from '#main/project/files'
-import { writeIfMissing } from '#shared/platform'
+import { orMissing, readWithRetry, writeIfMissing } from '#shared/platform'
 import { type MemoryList, noteName, sameNote, wikiLinks } from '#shared/project/notes'
 import { GUIDE_NAME, GUIDE_TEXT } from './guide.ts'
 
@@ -97,9 +97,15 @@ export async function listMemory(root: string): Promise<MemoryList> {
 
 // The names below come from `checkedName` or `listedName`.
 
-/** Fails for a note that is not in UTF-8: whoever saved what he sees of it would destroy it. */
+/**
+ * Empty where there is none. Fails for a note that can't be read now or is not in UTF-8: whoever saved what he sees of it
+ * would destroy it.
+ */
 export async function readMemory(root: string, name: string): Promise<string> {
-  const note = await readNote(root, await pathOf(root, name)).catch(() => undefined)
+  const reading = readWithRetry(async () => readNote(root, await pathOf(root, name)))
+  const note = await orMissing(reading).catch((error: NodeJS.ErrnoException) => {
+    if (error.syscall) throw error
+  })
   return note ? decodeText(note.bytes) : ''
 }
 
