@@ -1,10 +1,13 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { yeltoPath } from '#main/base/platform'
 import { isTrusted, trustFolder, trustWhenEmpty, untrustedSettings } from './trust.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 let root: string
 
@@ -215,6 +218,16 @@ test('a folder of the user’s own stays his when that can’t be written down',
   await trustWhenEmpty(folder)
   expect(await isTrusted(folder)).toBe(false)
   expect(log).toHaveBeenCalledWith('[trust]', expect.any(Error))
+})
+
+test('answers that cannot be read now are not replaced by a new one', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const [first, second] = ['one', 'two'].map((name) => repository(name)) as [string, string]
+  await trustFolder(first)
+  vi.mocked(readFile).mockRejectedValueOnce(Object.assign(new Error('EIO'), { code: 'EIO' }))
+  await expect(trustFolder(second)).rejects.toThrow('сейчас не читается')
+  await trustFolder(second)
+  expect(await Promise.all([first, second].map(isTrusted))).toEqual([true, true])
 })
 
 test('the copies of a bare repository are the project of the folder that holds them', async () => {

@@ -65,9 +65,11 @@ interface OwnAnswers {
   madeHere: string[]
 }
 
-async function ownAnswers(): Promise<OwnAnswers> {
-  const { folders, madeHere } = objectOrEmpty((await readWithBackup(answersFile())).value)
-  return { folders: onlyTexts(folders), madeHere: onlyTexts(madeHere) }
+/** `blocked`: there are more, perhaps, which nobody can read now. */
+async function ownAnswers(): Promise<OwnAnswers & { blocked: boolean }> {
+  const { value, blocked } = await readWithBackup(answersFile())
+  const { folders, madeHere } = objectOrEmpty(value)
+  return { folders: onlyTexts(folders), madeHere: onlyTexts(madeHere), blocked }
 }
 
 /** Folders that the application makes for its agents, by their paths in its own folder. */
@@ -249,11 +251,14 @@ export async function untrustedSettings(
 }
 
 const writes = serialQueue()
+const NOT_READ =
+  'Список папок, которым вы доверяете, сейчас не читается, и ответ не сохранён. Проверьте доступ к папке данных и повторите.'
 
 const remember = (list: keyof OwnAnswers, project: string): Promise<void> =>
   writes.run(async () => {
-    const answers = await ownAnswers()
+    const { blocked, ...answers } = await ownAnswers()
     if (answers[list].includes(project)) return
+    if (blocked) throw new Error(NOT_READ)
     await writeJsonAtomic(answersFile(), { ...answers, [list]: [...answers[list], project] })
   })
 
