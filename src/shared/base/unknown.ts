@@ -8,10 +8,15 @@ export const isText = (value: unknown): value is string => typeof value === 'str
 
 export const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText)
 
-/** Nothing for a text that is no JSON: a line that was cut off, or a program's own words. */
+const BYTE_ORDER_MARK = 0xfeff
+
+/**
+ * Nothing for a text that is no JSON: a line that was cut off, or a program's own words. Editors of Windows leave a byte-order
+ * mark, which the agent programs pass over and the parser rejects.
+ */
 export function parsedOrNothing(text: string): unknown {
   try {
-    return JSON.parse(text)
+    return JSON.parse(text.charCodeAt(0) === BYTE_ORDER_MARK ? text.slice(1) : text)
   } catch {
     return undefined
   }

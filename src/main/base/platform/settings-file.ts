@@ -161,6 +161,6 @@ function explainLockFailure(error: NodeJS.ErrnoException): never {
 }
 
 function parseSettingsText(text: string): JsonObject | undefined {
-  const value = parsedOrNothing(text.replace(/^\ufeff/, ''))
+  const value = parsedOrNothing(text)
   return isRecord(value) ? value : undefined
 }

@@ -490,9 +490,9 @@ test('an account whose token was revoked counts as signed out until somebody sig
 test('the token of an account is told to no other vendor, at whom the user works otherwise', async () => {
   const id = await guard.addAccount('claude', 'Рабочий')
   await guard.setAccountToken(id, TOKEN)
-  const told = async (env: Record<string, string>) => {
+  const told = async (env: Record<string, string>, mark = '') => {
     mkdirSync(join(folder, '.claude'), { recursive: true })
-    writeFileSync(join(folder, '.claude/settings.json'), JSON.stringify({ env }))
+    writeFileSync(join(folder, '.claude/settings.json'), mark + JSON.stringify({ env }))
     const { env: given, settingsEnv } = await plan('claude', { accountId: id })
     expect(given).toEqual({ ...settingsEnv, CLAUDE_CODE_OAUTH_TOKEN: TOKEN })
     return settingsEnv
@@ -505,6 +505,11 @@ test('the token of an account is told to no other vendor, at whom the user works
   for (const key of ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_USE_BEDROCK']) {
     expect(await told({ ...elsewhere, [key]: '1' })).toEqual(withKey)
   }
+  // As PowerShell writes it. Claude Code takes such a file.
+  expect(await told({ ...elsewhere, ANTHROPIC_AUTH_TOKEN: '1' }, '\uFEFF')).toEqual(withKey)
+  rmSync(join(folder, '.claude/settings.json'))
+  mkdirSync(join(folder, '.claude/settings.json'))
+  await expect(plan('claude', { accountId: id })).rejects.toThrow('EISDIR')
 })
 
 test('each account brings its own login and its own route', async () => {

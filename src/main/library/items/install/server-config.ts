@@ -15,7 +15,7 @@ export async function readObject(path: string): Promise<JsonObject | undefined> 
     if (wait > 0) await pause(wait)
     const text = await readOptional(path).catch(() => undefined)
     if (text === undefined) return undefined
-    const value = parsedOrNothing(text.replace(/^\uFEFF/, ''))
+    const value = parsedOrNothing(text)
     if (isRecord(value)) return value
   }
 }

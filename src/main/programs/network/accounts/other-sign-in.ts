@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { claudeHome } from '#main/base/platform'
 import { objectOrEmpty, parsedOrNothing } from '#shared/base'
+import { orMissing, readTextRetry } from '#shared/platform'
 
 type Env = Record<string, string>
 
@@ -20,9 +20,10 @@ const ofVendor = (env: object) => Object.keys(env).filter((name) => name.startsW
 /** For the environment as for the settings of Claude Code. Also a shell's startup files may name a cloud. */
 export const WITHOUT_CLOUDS: Readonly<Env> = emptied(CLOUDS)
 
+/** Rejects for settings that can't be read now: whom they name would get the token. */
 async function settingsOfUser(): Promise<Record<string, unknown>> {
-  const settings = await readFile(join(claudeHome(), 'settings.json'), 'utf8').catch(() => '') // he may have none
-  return objectOrEmpty(objectOrEmpty(parsedOrNothing(settings)).env)
+  const settings = await orMissing(readTextRetry(join(claudeHome(), 'settings.json')))
+  return objectOrEmpty(objectOrEmpty(parsedOrNothing(settings ?? '')).env)
 }
 
 /**
