@@ -1,4 +1,14 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -43,6 +53,18 @@ describe('key store', () => {
     const store = open(keychain)
     expect(store.storedSecretEnv()).toEqual({})
     keychain.unlocked = true
+    expect(store.storedSecretEnv()).toEqual({ KEY: 'lib-67890' })
+  })
+
+  it('has its keys as soon as the file can be read', () => {
+    open().rememberSecrets('a', { KEY: 'lib-67890' })
+    renameSync(path(), `${path()}.held`)
+    mkdirSync(path())
+    const store = open()
+    store.initSecrets()
+    expect(store.storedSecretEnv()).toEqual({})
+    rmSync(path(), { recursive: true })
+    renameSync(`${path()}.held`, path())
     expect(store.storedSecretEnv()).toEqual({ KEY: 'lib-67890' })
   })
 

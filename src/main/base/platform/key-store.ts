@@ -110,10 +110,10 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
   const read = (): Store => {
     try {
       known ??= readDisk(parseOrKeep)
+      return known
     } catch {
-      known = emptyStore() // agents start without library keys; the writers look at the file again themselves
+      return emptyStore() // agents start without library keys until the file can be read
     }
-    return known
   }
 
   const write = (store: Store, event: keyof KeyStoreEvents) => {
@@ -216,8 +216,8 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
       const store = read()
       const texts = [...store.values].map(([name, value]) => [name, open(store, value)] as const)
       const env = Object.fromEntries(texts.filter((entry): entry is [string, string] => entry[1] !== undefined))
-      // A key ring that is still locked may open later.
-      if (keychain.available()) opened = env
+      // A key ring that is still locked may open later, and a file that is held be free.
+      if (known && keychain.available()) opened = env
       return env
     },
 
