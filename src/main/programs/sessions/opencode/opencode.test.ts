@@ -153,6 +153,12 @@ it('finds a session in the store, where there is one', async () => {
   const workerData = { sqlite, file: join(dir, 'opencode/opencode.db') }
   await once(new Worker(locks, { eval: true, workerData }), 'message')
   expect(opencodeSessionExists('ses_1', env)).toBe(true)
+
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const other = new Database(workerData.file)
+  other.exec('BEGIN EXCLUSIVE')
+  expect(opencodeSessionExists('ses_1', env)).toBe(true)
+  other.close()
 })
 
 it.each([

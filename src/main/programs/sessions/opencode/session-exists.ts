@@ -24,7 +24,8 @@ export function opencodeSessionExists(sessionId: string, env: Env): boolean {
       store.close()
     }
   } catch (error) {
+    // It has the session most likely, and the program can wait longer for its store. Without it a new conversation would begin.
     console.warn('[opencode] хранилище бесед не прочитано:', error)
-    return false
+    return true
   }
 }
