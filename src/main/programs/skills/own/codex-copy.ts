@@ -4,7 +4,7 @@ import { cp, mkdir, readdir, readFile, readlink, realpath, rm, stat } from 'node
 import { join } from 'node:path'
 import { projectFile, READ_AT_ONCE } from '#main/base/path-guards'
 import { readOptional } from '#main/base/platform'
-import { replaceText, userMessage } from '#shared/platform'
+import { orMissing, replaceText, userMessage } from '#shared/platform'
 import { copyToSkillBackup, moveToSkillBackup } from '../backup.ts'
 import { INSTALL_MARKER } from '../marker.ts'
 import { DISABLED_FILE, removeSkillVisibility, SKILL_FILE, setSkillVisibility } from '../visibility/switches.ts'
@@ -31,6 +31,8 @@ export async function readSkillText(
 }
 
 const entriesOf = (dir: string) => readdir(dir, { withFileTypes: true }).catch(() => [])
+/** For who writes over them or deletes them next: rejects for a folder that can't be read now. */
+const allEntriesOf = async (dir: string) => (await orMissing(readdir(dir, { withFileTypes: true }))) ?? []
 
 /** A quick look at everything beside the text: what the skill has, the copy has in the same size. */
 export async function extrasDrifted(dir: string, copy: string): Promise<boolean> {
@@ -64,7 +66,7 @@ export async function extrasDrifted(dir: string, copy: string): Promise<boolean>
  * files count that both have.
  */
 async function hasMore(folder: string, other: string, inBoth = false): Promise<boolean> {
-  for (const entry of await entriesOf(folder)) {
+  for (const entry of await allEntriesOf(folder)) {
     const [mine, twin] = [join(folder, entry.name), join(other, entry.name)]
     const content = (path: string) =>
       (entry.isSymbolicLink() ? readlink(path, 'buffer') : readFile(path, { flag: READ_AT_ONCE })).catch(
@@ -89,7 +91,7 @@ export interface CodexCopy {
 
 export async function lookAtCodexCopy({ dir, codexDir }: SkillFolders): Promise<CodexCopy> {
   const [real, copy] = await Promise.all([dir, codexDir].map((path) => realpath(path).catch(() => undefined)))
-  if (!copy || (await entriesOf(copy)).length === 0) return { kind: 'none', hasMore: false }
+  if (!copy || (await allEntriesOf(copy)).length === 0) return { kind: 'none', hasMore: false }
   if (real === copy) return { kind: 'linked', hasMore: false }
   const [own, copied] = await Promise.all([readSkillText(dir), readSkillText(codexDir)])
   const kind = own && own.text === copied?.text ? 'ours' : 'foreign'
@@ -109,7 +111,7 @@ async function copyForCodex({ dir, codexDir, target: { root } }: SkillFolders): 
   await mkdir(codexDir, { recursive: true })
   await rm(join(codexDir, INSTALL_MARKER), { force: true })
   // The text comes last: Codex takes up a folder as soon as it has one.
-  for (const { name } of await entriesOf(dir)) {
+  for (const { name } of await allEntriesOf(dir)) {
     if (isSkillText(name) || TEMPORARY.test(name)) continue
     await cp(join(dir, name), join(codexDir, name), { recursive: true, verbatimSymlinks: true })
   }

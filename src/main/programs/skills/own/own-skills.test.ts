@@ -1,7 +1,10 @@
 import { lstatSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import { testSkillsHome } from '../testing.ts'
 import { createOwnSkills } from './own-skills.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 /** The user's skills in a home folder with one project. */
 function start() {
@@ -159,6 +162,8 @@ test('another skill of Codex under the same name is never lost', async () => {
   expect([home.has(CODEX), home.read(`${kept(1)}/b.txt`)]).toEqual([false, 'b'])
 
   home.write({ [`${CODEX}/SKILL.md`]: 'Чужой' })
+  vi.mocked(readdir).mockRejectedValueOnce(Object.assign(new Error('EMFILE'), { code: 'EMFILE' }))
+  expect(await skills.deleteSkill('demo', 'user')).toMatchObject({ ok: false })
   const deleted = await skills.deleteSkill('demo', 'user')
   expect(deleted).toMatchObject({ ok: true, warning: expect.stringContaining(home.path(CODEX)) })
   expect([home.has(CLAUDE), home.read(`${CODEX}/SKILL.md`)]).toEqual([false, 'Чужой'])
