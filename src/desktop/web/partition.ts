@@ -2,7 +2,7 @@ import { mkdir, readdir, rm, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import { serialQueue } from '#shared/base'
-import { PRIVATE_FOLDER } from '#shared/platform'
+import { orMissing, PRIVATE_FOLDER } from '#shared/platform'
 import { freeDataFolder } from '../browser/profile.ts'
 import type { Clipboard } from '../types.ts'
 import type { Partition, PartitionRules, ViewHandlers, WebView } from '../web-types.ts'
@@ -165,7 +165,7 @@ export function createPartition({
         sessionCookies = []
         // The browser's helpers write for a moment after its end, also new files.
         await freeDataFolder(folder)
-        await removeAll(keepFolder ? await readdir(folder).catch(() => []) : [''])
+        await removeAll(keepFolder ? ((await orMissing(readdir(folder))) ?? []) : [''])
       }),
 
     stop: () => stopThen(async () => {}),
