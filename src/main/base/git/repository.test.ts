@@ -1,6 +1,6 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
-import { commitAt, prefixOf, recordedAt, tipOf } from './repository.ts'
+import { commitAt, prefixOf, recordedAt, tipOf, topLevelOrNone } from './repository.ts'
 import { testRepo } from './testing.ts'
 import { conflictsIn } from './working-tree.ts'
 
@@ -24,6 +24,19 @@ test('a branch is found wherever git keeps it, and no longer once it is gone', a
   // Only git itself can read such a table.
   mkdirSync(repo.path('.git/reftable'))
   expect(await recordedAt(repo.root, 'refs/heads/work/one')).toBeUndefined()
+})
+
+test('a repository that git cannot open is none that is missing', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  expect(await topLevelOrNone(repo.root)).toBe(repo.root)
+  const settings = repo.read('.git/config')
+  repo.write({ '.git/config': `${settings}[core` })
+  await expect(topLevelOrNone(repo.root)).rejects.toThrow('bad config line')
+  repo.write({ '.git/config': settings })
+  rmSync(repo.path('.git/HEAD'))
+  repo.git('init', '-q', '--bare', `${repo.home}/bare`)
+  const folders = [repo.root, repo.home, `${repo.home}/bare`]
+  expect(await Promise.all(folders.map(topLevelOrNone))).toEqual(['', '', ''])
 })
 
 test('a commit tells its tree, its parents and its subject, and a merge its conflicts until they are resolved', async () => {

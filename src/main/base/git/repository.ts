@@ -4,7 +4,7 @@ import { dirname, join, relative, resolve, sep } from 'node:path'
 import { globalPath } from '#main/base/platform'
 import { isInside, isThere, platform } from '#shared/platform'
 import { Answers, placeAround, stateOf } from './place.ts'
-import { GitError, isFolder, isOfAnotherUser } from './process.ts'
+import { GitError, isFolder } from './process.ts'
 import { gitLine, gitLineOrEmpty } from './runner.ts'
 
 /** Nothing where only git itself can tell what is wrong. */
@@ -17,13 +17,23 @@ const placeOf = (folder: string) =>
 export const topLevelOf = async (root: string): Promise<string> =>
   (await placeOf(root))?.toplevel ?? gitLine(root, ['rev-parse', '--show-toplevel'])
 
-/** Git has looked, and found no working tree, or a damaged one. */
-const foundNone = ({ stderr }: GitError) => /^fatal: /m.test(stderr) && !isOfAnotherUser(stderr)
+/** Git has looked, and found no working tree, or what is left of one. It also fails for a mistake in the user's own settings. */
+const NONE = [
+  'not a git repository',
+  'this operation must be run in a work tree',
+  'cannot use bare repository',
+  'invalid gitfile',
+  'Invalid path',
+  'cannot chdir',
+]
+const FOUND_NONE = new RegExp(`^fatal: (?:${NONE.join('|')})`, 'm')
 
-/** Empty outside a working tree. Rejects where there may be one that git doesn't open, as in a folder of another user. */
+/**
+ * Empty outside a working tree. Rejects where there may be one that git doesn't open, as in a folder of another user, or now.
+ */
 export const topLevelOrNone = (root: string): Promise<string> =>
   topLevelOf(root).catch((error: unknown) => {
-    if (error instanceof GitError ? foundNone(error) : !isFolder(root)) return ''
+    if (error instanceof GitError ? FOUND_NONE.test(error.stderr) : !isFolder(root)) return ''
     throw error
   })
 

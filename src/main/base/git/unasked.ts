@@ -95,7 +95,8 @@ async function isSecretIn(dir: string, path: string): Promise<boolean> {
   if (!isSecretFile(path)) return false
   const entry = await lstat(join(dir, path)).catch(() => undefined)
   if (!entry?.isFile() || entry.size > SEARCHED_MAX_BYTES) return true
-  return !isHarmless(path, await readFile(join(dir, path), 'latin1').catch(() => ''))
+  const text = await readFile(join(dir, path), 'latin1').catch(() => undefined)
+  return text === undefined || !isHarmless(path, text)
 }
 
 /** Why a new file stays out, as far as its own content doesn't matter. */

@@ -6,7 +6,7 @@ import {
   chosenBranch,
   commitAt,
   commitUnasked,
-  conflictedFiles,
+  conflictsIn,
   fillSubmodules,
   gitFailure,
   gitLineOrEmpty,
@@ -189,7 +189,7 @@ async function incomingFrom(copy: string, tip: string): Promise<string[]> {
 export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Promise<ReleaseOutcome> {
   const { copy } = paneCopy
   await recover(paneCopy)
-  const unresolved = await conflictedFiles(copy)
+  const unresolved = await conflictsIn(copy)
   if (unresolved.length > 0) return { kind: 'conflict', files: unresolved }
   if (await isRebasing(copy)) {
     throw new Error('В копии не закончен git rebase: заверши его (--continue) или отмени (--abort).')

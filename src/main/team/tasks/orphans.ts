@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import {
   changedEntries,
   commonDirOf,
-  conflictedFiles,
+  conflictsIn,
   gitLine,
   gitLineOrEmpty,
   listWorktrees,
@@ -34,7 +34,7 @@ async function requireOwnPlace(path: string): Promise<void> {
 
 /** What goes with a candidate besides its commit. Nobody works there, so it may. Throws for a copy that can't be inspected. */
 async function leftIn(copy: string): Promise<string> {
-  const conflicts = await conflictedFiles(copy)
+  const conflicts = await conflictsIn(copy)
   if (conflicts.length > 0) {
     return `Неразобранный конфликт слияния: ${named(conflicts)}. Обе ветки останутся в Git; правки, сделанные в этой папке, удалятся.`
   }

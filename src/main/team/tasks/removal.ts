@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { branchOf, commonDirOf, headOf, listWorktrees, runGit, SAFE_WRITE, withGitTurn } from '#main/base/git'
+import { branchOf, headOf, listWorktrees, runGit, SAFE_WRITE, topLevelOrNone, withGitTurn } from '#main/base/git'
 import { isTaskWorktree } from '#shared/project/git'
 import type { TaskRecord, TaskWorkspace } from '#shared/team/tasks'
 import { discardMergeCandidate, isCandidatePath, retainedRefOf } from './candidates.ts'
@@ -20,12 +20,8 @@ const copiesOf = ({ workspace, previousWorkspaces = [] }: TaskRecord): TaskWorks
 const isCheckout = (folder: string) => existsSync(join(folder, '.git'))
 
 /** The user has deleted the project, or git stopped while it removed the copy: then a repository around it would answer. */
-export const hasNoRepository = async (worktree: string) =>
-  !isCheckout(worktree) ||
-  commonDirOf(worktree).then(
-    () => false,
-    () => true,
-  )
+export const hasNoRepository = async (worktree: string): Promise<boolean> =>
+  !isCheckout(worktree) || (await topLevelOrNone(worktree)) === ''
 
 /** What nobody has any more when the tasks are removed: files that are in no commit. */
 export async function onlyInCopies(tasks: readonly TaskRecord[]): Promise<string[]> {
