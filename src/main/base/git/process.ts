@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
 import type { Readable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
-import { platform } from '#shared/platform'
+import { platform, retry } from '#shared/platform'
 
 /**
  * First on every command line. A repository can name any program as its file monitor, and git would run it. And a folder
@@ -189,13 +189,13 @@ function collect(stream: Readable, limit: number, onTooMuch: () => void): () => 
 /** Not for an empty path: git would work in the application's own folder. */
 export const isFolder = (path: string): boolean => path !== '' && existsSync(`${path}/.`)
 
+/** The system has no room for another program at the moment. Taken for git's answer, that would say "there is no such thing". */
+const NO_ROOM = { codes: ['EMFILE', 'ENFILE', 'EAGAIN', 'ENOMEM'], waitsMs: [50, 100, 200, 400, 800] }
+
 /** Rejects unless git ends with 0. */
-export function spawnGit(
-  root: string,
-  args: readonly string[],
-  options: GitOptions = {},
-  guard?: GitGuard,
-): Promise<Buffer> {
+export const spawnGit = (...run: Parameters<typeof runOnce>): Promise<Buffer> => retry(NO_ROOM, () => runOnce(...run))
+
+function runOnce(root: string, args: readonly string[], options: GitOptions = {}, guard?: GitGuard): Promise<Buffer> {
   const { long, noPrompt, input, outputLimit = OUTPUT_LIMIT, onOutput } = options
   const { timeoutMs = long ? LONG_GIT_TIMEOUT : GIT_TIMEOUT } = options
   return new Promise((resolve, reject) => {

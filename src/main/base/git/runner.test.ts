@@ -1,11 +1,14 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { EventEmitter } from 'node:events'
 import { readdirSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
-import { gitFailure, runGit, runGitWithHooks } from './runner.ts'
+import { gitFailure, gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 import { testRepo } from './testing.ts'
 import { withGitWrite } from './write-lock.ts'
 
+vi.mock('node:child_process', { spy: true })
 vi.setConfig({ testTimeout: 240_000 })
 
 const LOCK = '.git/yelto-write.lock'
@@ -14,6 +17,18 @@ test('a command that hangs ends with the programs that it started', async () => 
   const repo = testRepo()
   const failure = await runGit(repo.root, ['-c', 'alias.hang=!sleep 600', 'hang'], { timeoutMs: 300 }).catch(gitFailure)
   expect(failure).toBe('Git не уложился во время; процесс и его хуки остановлены.')
+})
+
+test('a machine that cannot start git for a moment says nothing of the repository', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  for (const code of ['EMFILE', 'EAGAIN']) {
+    vi.mocked(spawn).mockImplementationOnce(() => {
+      const child = new EventEmitter() as ChildProcess
+      setImmediate(() => child.emit('error', Object.assign(new Error(code), { code })))
+      return child
+    })
+  }
+  expect(await gitLineOrEmpty(repo.root, ['rev-parse', '--verify', '-q', 'HEAD'])).toBe(repo.head())
 })
 
 test('a git that does not know an option yet is told as old', async () => {
