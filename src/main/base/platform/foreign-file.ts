@@ -1,8 +1,8 @@
 // Configuration files of other programs, which may rewrite them at any moment.
-import { readFile, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { serialQueues } from '#shared/base'
-import { isMissing, replaceText } from '#shared/platform'
+import { isMissing, readTextRetry, replaceText } from '#shared/platform'
 
 /** A program that keeps rewriting its file must not hold us up for ever: the last pass counts in any case. */
 const MERGE_PASSES = 3
@@ -54,7 +54,7 @@ export async function readOptional(path: string): Promise<string | undefined> {
   try {
     const found = await stat(path)
     if (found.isFIFO() || found.isCharacterDevice()) return undefined
-    return await readFile(path, 'utf8')
+    return await readTextRetry(path)
   } catch (error) {
     if (isMissing(error)) return undefined
     throw error

@@ -42,7 +42,7 @@ export class TaskModeChange {
   constructor(
     private readonly records: TaskRecords,
     private readonly preparation: CopyPreparation,
-    private readonly deps: Pick<TaskServiceDeps, 'readChat'>,
+    private readonly deps: Pick<TaskServiceDeps, 'hasChat' | 'readChat'>,
   ) {}
 
   /** What the mode would use, for the user's review. */
@@ -78,7 +78,9 @@ export class TaskModeChange {
       if (consent?.digest !== profile.digest) throw new Error('Просмотрите настройки нового режима')
       if (!readOnly) approveWorkspace(profile, consent)
 
-      const agreed = agreedIn(record, await this.deps.readChat(chatId).catch(() => []))
+      // What can't be read now would be missing in the new chat for good.
+      const said = (await this.deps.hasChat(chatId)) ? await this.deps.readChat(chatId) : []
+      const agreed = agreedIn(record, said)
       const next = await continueTaskWorkspace(workspace, crypto.randomUUID(), profile.checkpoint)
       const message = `Подтверждена новая политика: ${TASK_MODES[mode].label}. Прежний чат и копия сохранены.`
       const changed = await this.records.save(record, 'preparing', message, {

@@ -2,8 +2,8 @@ import { readdir, rm, rmdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { jsonPieces, type OnProgress, withProgress } from '#main/base/timing'
 import { readJsonLines } from '#main/programs/sessions'
-import { isRecord, objectOrEmpty, serialQueues, wholeNumber } from '#shared/base'
-import { isMissing, readTextRetry, readWithRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
+import { isRecord, objectOrEmpty, parsedOrNothing, serialQueues, wholeNumber } from '#shared/base'
+import { isMissing, orMissing, readTextRetry, readWithRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
 import {
   type CanonMessage,
   type CanonSession,
@@ -96,11 +96,9 @@ export function createSidecars(sessionsDir: string) {
     }
   }
 
-  /** The defaults, when the file is missing or broken. */
+  /** The defaults, when the file is missing or broken. Rejects for one that can't be read: they would be written over it. */
   async function readSidecarMeta(conversationId: string): Promise<SidecarMeta> {
-    const stored: unknown = await readTextRetry(sidecarPaths(conversationId).meta)
-      .then(JSON.parse)
-      .catch(() => null)
+    const stored = parsedOrNothing((await orMissing(readTextRetry(sidecarPaths(conversationId).meta))) ?? '')
     if (!isRecord(stored) || !stored.meta) return emptyMeta(conversationId)
     return {
       ...emptyMeta(conversationId),
