@@ -1,5 +1,5 @@
 import { limitLine } from '#main/programs/harness'
-import { readTail } from '#main/programs/limits'
+import { readTail, tailOf } from '#main/programs/limits'
 import { objectOrEmpty, onlyObjects, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { parseLimitReset } from '#shared/programs/harness'
 import type { LimitNotice } from '#shared/programs/limits'
@@ -83,9 +83,12 @@ export async function readClaudeLimit(path: string, now = Date.now()): Promise<L
 export const claudeLimitIsOver = async (path: string): Promise<boolean> =>
   (await lastLimit(path, Date.now())) === 'over'
 
-/** Nothing has happened in the conversation since its last turn failed: nobody, nor Claude Code itself, went on. */
+/**
+ * Nothing has happened in the conversation since its last turn failed: nobody, nor Claude Code itself, went on. Rejects when
+ * its file can't be read now.
+ */
 export async function claudeStandsStill(path: string): Promise<boolean> {
-  for (const record of onlyObjects((await readTail(path)).map(parsedOrNothing)).reverse()) {
+  for (const record of onlyObjects((await tailOf(path)).map(parsedOrNothing)).reverse()) {
     // The program notes its own commands, such as its menu at the limit, as if the human had written them.
     if (isHumanTurn(record) && !OWN_COMMAND.test(assistantText(record))) return false
     if (record.type === 'assistant' && record.isSidechain !== true) return record.isApiErrorMessage === true

@@ -1,5 +1,5 @@
 import { limitLine } from '#main/programs/harness'
-import { isSameReset, readTail } from '#main/programs/limits'
+import { isSameReset, readTail, tailOf } from '#main/programs/limits'
 import { objectOnly, objectOrEmpty, onlyObjects, parsedOrNothing, text } from '#shared/base'
 import { parseLimitReset } from '#shared/programs/harness'
 import type { LimitKind, LimitNotice } from '#shared/programs/limits'
@@ -52,10 +52,10 @@ function exhausted(windows: readonly Window[], told?: number): Window | undefine
 }
 
 /** The limit that ended the session's last turn, and what was last told of the account's limits. */
-async function lastFailure(path: string, now: number) {
+function lastFailure(lines: readonly string[], now: number) {
   let failure: Failure | undefined
   const limits = new Map<string, Json>()
-  for (const record of onlyObjects((await readTail(path)).map(parsedOrNothing))) {
+  for (const record of onlyObjects(lines.map(parsedOrNothing))) {
     if (record.type !== 'event_msg') continue
     const payload = objectOrEmpty(record.payload)
     const { type } = payload
@@ -69,17 +69,17 @@ async function lastFailure(path: string, now: number) {
   return { failure, limits: [...limits.values()] }
 }
 
-/** Nothing has happened in the session since a limit ended its last turn. */
+/** Nothing has happened in the session since a limit ended its last turn. Rejects when its file can't be read now. */
 export const codexStandsStill = async (path: string): Promise<boolean> =>
-  (await lastFailure(path, Date.now())).failure !== undefined
+  lastFailure(await tailOf(path), Date.now()).failure !== undefined
 
 /** The session stands at a limit that was reset since. */
 export const codexLimitIsOver = async (path: string, now = Date.now()): Promise<boolean> =>
-  (await codexStandsStill(path)) && (await readCodexLimit(path, now)) === undefined
+  lastFailure(await readTail(path), now).failure !== undefined && (await readCodexLimit(path, now)) === undefined
 
 /** The usage limit at which a session of Codex stands, by its file. */
 export async function readCodexLimit(path: string, now = Date.now()): Promise<LimitNotice | undefined> {
-  const { failure, limits } = await lastFailure(path, now)
+  const { failure, limits } = lastFailure(await readTail(path), now)
   if (!failure) return undefined
   const { message, turnId, at } = failure
   // A time of day in the message is meant from the moment of the failure on.

@@ -141,6 +141,13 @@ test.each([
   expect(await standsStill(written(records))).toBe(expected)
 })
 
+test.each([claudeStandsStill, codexStandsStill])(
+  'a session that cannot be read now has not gone on: %o',
+  async (standsStill) => {
+    await expect(standsStill(folder)).rejects.toThrow('EISDIR')
+  },
+)
+
 test.each([
   ['before the reset', [refused()], NOW, false],
   ['after the reset', [refused()], WEEK, true],
