@@ -52,10 +52,14 @@ const DEVELOPERS_OWN: readonly [name: string, value: RegExp, reason: string][] =
   ['HOSTNAME', OWN_ADDRESS, 'адрес вашего компьютера'],
 ]
 
+/** Rejects for a file that can't be read now: what the user has excluded there would go out. */
 const readOrEmpty = (root: string, name: string) =>
   projectText(root, name).then(
     (text = '') => text,
-    () => '',
+    (error: unknown) => {
+      if (error instanceof PathGuardError) return ''
+      throw error
+    },
   )
 
 const namesIn = (output: string) => output.split('\0').filter(Boolean)
