@@ -26,9 +26,15 @@ export class ChatRecords {
   ) {}
 
   load(): Promise<void> {
-    this.loading ??= this.storage.scan().then((found) => {
-      for (const meta of found) this.metas.set(meta.id, meta)
-    })
+    this.loading ??= this.storage.scan().then(
+      (found) => {
+        for (const meta of found) this.metas.set(meta.id, meta)
+      },
+      (error) => {
+        this.loading = undefined // whoever asks next finds them, perhaps
+        throw error
+      },
+    )
     return this.loading
   }
 

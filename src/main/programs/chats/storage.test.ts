@@ -1,11 +1,15 @@
 import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ChatMeta } from '#shared/programs/chats'
 import { normalizeChatMeta } from './meta.ts'
+import { ChatRecords } from './records.ts'
 import { isolatedChatStorage, profileChatStorage } from './storage.ts'
 import { createDataFolder } from './testing.ts'
 import { purgeOldTrash } from './trash.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 let data: string
 beforeEach(() => {
@@ -55,6 +59,15 @@ test('a scan takes only the chats that lie where they belong', async () => {
   put('threads/broken/meta.json', 'текст')
   put('agents/empty/agent.json')
   expect((await profileChatStorage.scan()).map(({ id }) => id)).toEqual(['thread', 'own'])
+})
+
+test('chats that cannot be listed now are there as soon as they can', async () => {
+  await profileChatStorage.write(metaOf({ id: 'thread' }))
+  const records = new ChatRecords(profileChatStorage, () => {})
+  vi.mocked(readdir).mockRejectedValueOnce(Object.assign(new Error('EIO'), { code: 'EIO' }))
+  await expect(records.load()).rejects.toThrow('EIO')
+  await records.load()
+  expect(records.list()).toHaveLength(1)
 })
 
 test("the user's files in a thread's own folder go to the trash, from which old ones go for good", async () => {

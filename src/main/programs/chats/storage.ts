@@ -1,7 +1,7 @@
 import { readdir, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { yeltoPath } from '#main/base/platform'
-import { isInside, readWithBackup, writeJsonAtomic } from '#shared/platform'
+import { isInside, orMissing, readWithBackup, readWithRetry, writeJsonAtomic } from '#shared/platform'
 import type { ChatMeta } from '#shared/programs/chats'
 import { normalizeChatMeta, safeChatId } from './meta.ts'
 import { salvageUserFiles } from './trash.ts'
@@ -26,7 +26,7 @@ const CHAT_SERVICE_FILE =
   /^(meta\.json(\..+)?|events(\.\d+)?\.jsonl|system-prompt\.md|(settings|team-mcp)\.json|attachments)$/
 
 async function foldersIn(root: string): Promise<string[]> {
-  const entries = await readdir(root, { withFileTypes: true }).catch(() => []) // no chats yet
+  const entries = (await orMissing(readWithRetry(() => readdir(root, { withFileTypes: true })))) ?? []
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name)
 }
 
@@ -62,7 +62,14 @@ export const worksIn = (meta: ChatMeta, dir: string): boolean => isInside(resolv
 
 async function scanChats(): Promise<ChatMeta[]> {
   const chats = await chatsIn(threadsRoot())
-  for (const id of await foldersIn(yeltoPath('agents'))) chats.push(...(await chatsIn(agentChatsRoot(id), id)))
+  for (const id of await foldersIn(yeltoPath('agents'))) {
+    const own = chatsIn(agentChatsRoot(id), id).catch((error) => {
+      // The others still count.
+      console.error(`[chat] чаты агента ${id} не прочитаны:`, error)
+      return []
+    })
+    chats.push(...(await own))
+  }
   return chats
 }
 

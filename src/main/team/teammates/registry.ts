@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { yeltoPath } from '#main/base/platform'
 import { type AgentContext, returnUserFiles, salvageUserFiles } from '#main/programs/chats'
 import { serialQueue } from '#shared/base'
-import { fileFailure, readWithBackup, writeJsonAtomic } from '#shared/platform'
+import { fileFailure, orMissing, readWithBackup, readWithRetry, writeJsonAtomic } from '#shared/platform'
 import type { TeammateAgent } from '#shared/team/teammates'
 import { type AgentDefaults, normalizeAgent } from './card.ts'
 import { listSkills, readAllMemory } from './home.ts'
@@ -43,7 +43,10 @@ export class AgentsRegistry {
   constructor(private readonly deps: AgentsRegistryDeps) {}
 
   init(): Promise<void> {
-    this.loading ??= this.load()
+    this.loading ??= this.load().catch((error) => {
+      this.loading = undefined // whoever asks next finds them, perhaps
+      throw error
+    })
     return this.loading
   }
 
@@ -155,7 +158,7 @@ export class AgentsRegistry {
   }
 
   private async load() {
-    const entries = await readdir(agentsRoot(), { withFileTypes: true }).catch(() => []) // no agents yet
+    const entries = (await orMissing(readWithRetry(() => readdir(agentsRoot(), { withFileTypes: true })))) ?? []
     for (const entry of entries) {
       if (!entry.isDirectory()) continue
       try {
