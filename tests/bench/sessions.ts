@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { claudeTranscript, claudeTurn } from '#main/programs/conversations/testing'
-import { createPlace, startApplication } from '../journeys/support/application.ts'
+import { createPlace, reloadAtWork, startApplication } from '../journeys/support/application.ts'
 import { startDisplay } from '../journeys/support/display.ts'
 import { SETTLED, savedState, shellPane, workspace } from '../journeys/support/terminal.ts'
 import { atMost, benchmark, median } from './support/measure.ts'
@@ -75,7 +75,7 @@ await benchmark(async (atEnd) => {
   for (let round = 0; round < ROUNDS; round++) {
     await toggle(page).evaluate((button: HTMLElement) => button.click())
     // A new page has no list of its own: it is the main process that is warm.
-    await page.reload()
+    await reloadAtWork(page)
     await toggle(page).waitFor()
     await sleep(STARTING_MS)
     fresh.push(await timeOfOpening(page))

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { until } from './support/application.ts'
+import { reloadAtWork, until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { SETTLED } from './support/terminal.ts'
 
@@ -108,7 +108,7 @@ test('a routine that is run now answers in a chat of its own', async () => {
 test('after a reload the agent and its chat are there; deleted, it leaves the empty team', async () => {
   await page.getByRole('button', { name: 'Задачи и управление приложением' }).click()
   await page.getByRole('heading', { name: 'YeltoAgent', exact: true }).waitFor()
-  await page.reload()
+  await reloadAtWork(page)
   await team().getByText('Марфа').click()
   await talk().getByText('Тесты зелёные', { exact: true }).waitFor()
   const { home = '' } = (await storedAgent()) ?? {}

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createAgentUser, followStatuses } from './support/agents.ts'
-import { until } from './support/application.ts'
+import { reloadAtWork, until } from './support/application.ts'
 import { startKeyring, type TestKeyring } from './support/keyring.ts'
 import { screenShows, typeLine } from './support/terminal.ts'
 
@@ -89,7 +89,7 @@ test('a server is installed with its key, and a restarted agent has both', async
   user.makeRepository()
   const { page, paneId } = await startWithAgent()
   // No window shows the pane from then on.
-  await page.reload()
+  await reloadAtWork(page)
   await button(page, 'Библиотека').click()
   // From the cache when the application has fetched it by itself meanwhile.
   await page.getByText(/^Каталог .* от 2026-01-02 · 2 позиции/).waitFor()

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { createAgentUser } from './support/agents.ts'
-import { until } from './support/application.ts'
+import { reloadAtWork, until } from './support/application.ts'
 import { film, picture, RED_PDF, tone } from './support/media-files.ts'
 import { savedState, screenShows, typeLine, workspace } from './support/terminal.ts'
 
@@ -108,7 +108,7 @@ test('what an agent names opens beside it and plays; what is dropped joins it', 
     'the saved list',
     () => user.read('.config/YeltoCode/state.json').workspaces[0].panes[1]?.media?.index === 4,
   )
-  await page.reload()
+  await reloadAtWork(page)
   await page.getByRole('button', { name: 'shot.png' }).click()
   await page.getByText('Файла больше нет на диске').waitFor()
 })

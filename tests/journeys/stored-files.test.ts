@@ -5,7 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { openKeychain } from '#desktop'
 import { createKeyStore } from '#main/base/platform'
 import { createAgentHome } from '../agents/home.ts'
-import { until, windowGone } from './support/application.ts'
+import { reloadAtWork, until, windowGone } from './support/application.ts'
 import { filesIn } from './support/files.ts'
 import { createJourney } from './support/journey.ts'
 import { startKeyring } from './support/keyring.ts'
@@ -152,7 +152,7 @@ test('a smaller window shows the same page reduced, also after a reload', async 
 
   await change({ width: 800, height: 500 })
   await scaled({ on: true, scale: 0.5, dsf: 1 })
-  await page.reload()
+  await reloadAtWork(page)
   expect(await page.evaluate(() => yelto.uiScaleInitial)).toEqual({ on: true, scale: 0.5, dsf: 1 })
   await change({ width: 1000, height: 900 })
   await until('the old proportions', async () => (await size()) === '1000 × 625')

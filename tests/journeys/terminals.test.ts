@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
-import { type RunningApplication, until } from './support/application.ts'
+import { type RunningApplication, reloadAtWork, until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, screenOf, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
@@ -35,7 +35,7 @@ test('a shell outlives the reload of its window and the death of the application
   const first = await start()
   const pid = await shellOf(first, 't1')
   const before = await screenOf(first.page, 't1')
-  await first.page.reload()
+  await reloadAtWork(first.page)
   await first.page.locator('[data-pane-id="t1"] .xterm').waitFor()
   // Its view may draw it in another size for a moment.
   await expect.poll(() => screenOf(first.page, 't1')).toBe(before)
@@ -68,7 +68,7 @@ test('a flood loses no line through reloads of the page; when the daemon dies, i
   await typeLine(page, 't1', 'seq 300000; echo do"ne"')
   for (let i = 0; i < 3; i++) {
     await page.waitForTimeout(300)
-    await page.reload()
+    await reloadAtWork(page)
     await page.locator('[data-pane-id="t1"] .xterm').waitFor()
   }
   const screen = await screenShows(page, 't1', /^done$/m, 60_000)

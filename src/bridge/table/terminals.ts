@@ -64,7 +64,10 @@ export const terminals = {
   ptyInputEmpty: request('pty:inputEmpty', list({ paneId })).answers<boolean | null>(),
   /** What the user runs in the pane besides its agent; empty while the shell waits, and where that can't be told. */
   ptyProgram: request('pty:program', list({ paneId })).answers<string>(),
-  /** What runs in the background of the pane, and would end with it; empty when nothing does, and where that can't be told. */
+  /**
+   * What would end with the pane besides its agent: the user's program, or what runs in the background. Empty when nothing
+   * does, and where that can't be told.
+   */
   ptyJob: request('pty:job', list({ paneId })).answers<string>(),
   ptyBuffer: request('pty:buffer', list({ paneId })).answers<string>(),
   ptySnapshot: request('pty:snapshot', list({ paneId })).answers<PtySnapshot | null>(),

@@ -99,6 +99,11 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       atWork: {
         agents: (): string[] => harness.atWork(limitFallback.isWaiting).map(copies.titleOf),
         forget: (): boolean => harness.atWork(limitFallback.isWaiting).some(harness.isGuessed),
+        programs: async (): Promise<string[]> => {
+          const agents = harness.atWork(limitFallback.isWaiting)
+          const running = await sleep.running((paneId) => !agents.includes(paneId))
+          return running.map(([paneId, program]) => `${copies.titleOf(paneId)}: ${program}`)
+        },
         chats: (): string[] => threads.atWork(),
         tasks: (): string[] => taskBoard.atWork(),
         downloads: (): string[] => browser.downloading(),
@@ -155,7 +160,9 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   )
   const continuation = add(createContinuation({ shell, terminals, harness, paneHands, conversations }))
   const renewal = add(createRenewal({ network, terminals, harness, paneHands }))
-  add(createSleep({ settings, shell, terminals, network, harness, paneHands, limitFallback, continuation }))
+  const sleep = add(
+    createSleep({ settings, shell, terminals, network, harness, paneHands, limitFallback, continuation }),
+  )
   const trees = treesInThread(dist)
   const copies = add(
     createCopies({ shell, stored, terminals, harness, trees, continuation, trash: systemOpener.moveToTrash }),

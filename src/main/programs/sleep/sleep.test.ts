@@ -230,6 +230,8 @@ describe.runIf(process.platform === 'linux')('what an agent has sent away', () =
     expect([await idle(), alive()]).toEqual([[], true])
     const told = async () => expect(await sleeping.requests['pty:job'](PANE)).toBe('sleep')
     await vi.waitFor(told, { timeout: 10_000 })
+    expect(await sleeping.running(() => true)).toEqual([[PANE, 'sleep']])
+    expect(await sleeping.running((paneId) => paneId !== PANE)).toEqual([])
   })
 
   test('its own server is no job', async () => {
@@ -237,6 +239,16 @@ describe.runIf(process.platform === 'linux')('what an agent has sent away', () =
     expect(await sleeping.requests['pty:job'](PANE)).toBe('')
     expect(await idle()).toEqual([PANE])
   })
+})
+
+test.each([
+  ['vim', [[PANE, 'vim']]],
+  ['tmux: client', []],
+])('of %s in a terminal the user hears before he ends it; a session of tmux goes on', async (name, told) => {
+  start()
+  await shows('hello')
+  program = name
+  expect(await sleeping.running(() => true)).toEqual(told)
 })
 
 test.each([

@@ -9,8 +9,10 @@ import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import { appendTermDebug, type Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
+import { withDeadline } from '#shared/base'
 import { platform, readJsonSync, writeJsonAtomicSync } from '#shared/platform'
 import { harnessOf } from '#shared/programs/harness'
+import { isMultiplexer } from '#shared/programs/terminals'
 import { PaneSleeper, RENEWAL_REST_MS } from './pane-sleeper.ts'
 
 const MINUTE = 60_000
@@ -18,6 +20,8 @@ const MINUTE = 60_000
 const PASS_MS = 30_000
 const POLL_MS = 100
 const RELEASE_POLLS = 30
+/** A look at the processes takes milliseconds, on a busy machine seconds. */
+const LOOK_MS = 5000
 
 const ALL = { has: () => true }
 
@@ -98,6 +102,12 @@ export function createSleep(deps: SleepDeps) {
     const names = await jobsOf(paneId)
     // A shell only waits for what it runs.
     return names.find((name) => !isShell(name)) ?? names[0] ?? ''
+  }
+
+  /** What would end with the pane besides its agent: the user's own program, or a job. The session of tmux goes on. */
+  async function programIn(paneId: string): Promise<string> {
+    const program = await harness.userProgram(paneId)
+    return (isMultiplexer(program) ? '' : program) || jobIn(paneId)
   }
 
   const save = () => {
@@ -273,12 +283,22 @@ export function createSleep(deps: SleepDeps) {
   const subsystem = {
     requests: {
       'pane:isAsleep': (paneId) => sleeper.isAsleep(paneId) && !has(paneId),
-      'pty:job': (paneId) => (paneId ? jobIn(paneId) : ''),
+      'pty:job': (paneId) => (paneId ? programIn(paneId) : ''),
     },
     start: [{ name: 'sleep', after: ['window'], run: () => setInterval(tick, PASS_MS).unref() }],
   } satisfies Subsystem
 
-  return { ...subsystem, tick }
+  return {
+    ...subsystem,
+    tick,
+    /** The panes in which something runs that would end with them, and its name. */
+    async running(concerns: (paneId: string) => boolean): Promise<[paneId: string, program: string][]> {
+      const panes = terminals.mirror.all().filter((paneId) => has(paneId) && concerns(paneId))
+      const look = (paneId: string) => withDeadline(programIn(paneId), LOOK_MS, () => '').catch(() => '')
+      const programs = await Promise.all(panes.map(look))
+      return panes.flatMap((paneId, at) => (programs[at] ? [[paneId, programs[at]]] : []))
+    },
+  }
 }
 
 export type Sleep = ReturnType<typeof createSleep>

@@ -16,6 +16,8 @@ export interface AtWork {
   agents(): readonly string[]
   /** One of them at least can't go on later: its program begins anew with each start, or was started by hand in a terminal. */
   forget(): boolean
+  /** What runs in terminals besides: programs of the user's, and what agents at rest have left in the background. */
+  programs(): Promise<readonly string[]>
   /** Their agents answer, ask the user, or will go on by themselves. */
   chats(): readonly string[]
   tasks(): readonly string[]
@@ -43,7 +45,8 @@ function questionsAbout(titles: readonly string[], message: string, ends: string
 }
 
 /** Nothing goes on by itself after it: whoever believes that goes home, and finds nothing done. */
-export function questionsAboutWork(atWork: AtWork): MessageBox[] {
+export async function questionsAboutWork(atWork: AtWork): Promise<MessageBox[]> {
+  const programs = await atWork.programs()
   const agents = [...atWork.agents(), ...atWork.chats()]
   const tasks = atWork.tasks()
   const downloads = atWork.downloads()
@@ -53,6 +56,13 @@ export function questionsAboutWork(atWork: AtWork): MessageBox[] {
       agents,
       agents.length === 1 ? 'Агент ещё работает или ждёт вас.' : `Агенты ещё работают или ждут вас: ${agents.length}.`,
       `Если выйти, работа прервётся. ${atWork.forget() ? SOME_GO_ON : GOES_ON} ${MINIMISE}`,
+    ),
+    ...questionsAbout(
+      programs,
+      programs.length === 1
+        ? 'В терминале ещё выполняется программа.'
+        : `В терминалах ещё выполняются программы: ${programs.length}.`,
+      'Если выйти, эта работа прервётся. Чтобы она шла дальше, сверните окно.',
     ),
     ...questionsAbout(
       tasks,

@@ -23,6 +23,7 @@ export async function createTestShell(
     atWork: {
       agents: () => [],
       forget: () => false,
+      programs: async () => [],
       chats: () => [],
       tasks: () => [],
       downloads: () => [],

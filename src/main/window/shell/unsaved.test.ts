@@ -43,11 +43,12 @@ test('a question that nobody can answer any more does not keep the application r
   await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
 })
 
-test('a crashed window that closes ends agents at work only when the user says so, or closes the next one too', async () => {
+test.each([
+  ['agents at work', { agents: () => ['Вход'] }],
+  ['programs in terminals', { programs: async () => ['Вход'] }],
+])('a crashed window that closes ends %s only when the user says so, or closes the next one too', async (_, atWork) => {
   const quit = vi.fn()
-  const { shell, desktop, main } = await createTestShell(createSettingsInForce(), quit, undefined, {
-    agents: () => ['Вход'],
-  })
+  const { shell, desktop, main } = await createTestShell(createSettingsInForce(), quit, undefined, atWork)
   const { windows } = shell.ui()
   main.close()
   await vi.waitFor(() => expect(desktop.dialogs.boxes).toMatchObject([{ detail: expect.stringContaining('Вход') }]))
@@ -123,7 +124,7 @@ test('what the disk does not take is told to all pages, and the user is asked be
   expect(desktop.dialogs.boxes).toHaveLength(1)
 })
 
-test.each(['agents', 'chats', 'tasks', 'downloads', 'publications'])(
+test.each(['agents', 'programs', 'chats', 'tasks', 'downloads', 'publications'])(
   '%s that are at work end with the application only when the user says so',
   async (kind) => {
     const quit = vi.fn()

@@ -28,7 +28,7 @@ export function createUnsavedGuard(dialogs: Dialogs, all: () => readonly Desktop
   let asking: DesktopWindow | undefined
   return async (
     windows: readonly DesktopWindow[],
-    atEnd: readonly MessageBox[] = [],
+    atEnd: () => Promise<readonly MessageBox[]> = async () => [],
     lastly: (over: DesktopWindow) => Promise<boolean> = async () => true,
   ): Promise<boolean> => {
     if (asking) {
@@ -41,7 +41,7 @@ export function createUnsavedGuard(dialogs: Dialogs, all: () => readonly Desktop
       const staying = all().filter((window) => !windows.includes(window) && !window.isDestroyed())
       const kept = await filesOf(staying)
       const unsaved = [...new Set(await filesOf(windows))].filter((path) => !kept.includes(path))
-      const questions = [...(unsaved.length > 0 ? [questionAbout(unsaved)] : []), ...atEnd]
+      const questions = [...(unsaved.length > 0 ? [questionAbout(unsaved)] : []), ...(await atEnd())]
       for (const [at, question] of questions.entries()) {
         // The next one has the same button in the same place, where a second click or Enter would agree to it unread.
         const box = at === 0 ? question : { ...question, careful: true as const }

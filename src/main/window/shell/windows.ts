@@ -110,13 +110,16 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
 
   const all = () => [...(main ? [main] : []), ...popouts.values()]
   const mayClose = createUnsavedGuard(deps.dialogs, all, deps.draftsGivenUp)
-  const questionsAtEnd = () => [...questionsAboutDisk(deps.unwritten()), ...questionsAboutWork(deps.atWork)]
+  const questionsAtEnd = async () => [
+    ...questionsAboutDisk(deps.unwritten()),
+    ...(await questionsAboutWork(deps.atWork)),
+  ]
   /** Questions about the end that are open, or about to open. */
   let asked = 0
   const mayEnd = async (windows: DesktopWindow[]) => {
     asked++
     try {
-      return await mayClose(windows, questionsAtEnd(), deps.atWork.mayLeavePages)
+      return await mayClose(windows, questionsAtEnd, deps.atWork.mayLeavePages)
     } finally {
       asked--
     }
@@ -141,7 +144,10 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
   /** A main window whose page has crashed closes without a word. */
   const quitIfAllowed = async () => {
     // Who closes the window under the question has answered it. Else a page that never comes up would keep him here.
-    if (popouts.size === 0 && asked === 0 && questionsAtEnd().length > 0) {
+    const asks = popouts.size === 0 && asked === 0 && (await questionsAtEnd()).length > 0
+    // He may have started the application once more meanwhile, and has a window again.
+    if (main || quitting()) return
+    if (asks) {
       asked++
       // Not before it stands: the browser may end with the last window, and comes back with this one.
       openMain(async (window) => {

@@ -17,7 +17,7 @@ const bridge = {
   markPaneFresh: vi.fn(),
   ptyKill: vi.fn(),
   ptyHas: vi.fn(async () => false),
-  ptyProgram: vi.fn(async () => ''),
+  ptyJob: vi.fn(async () => ''),
   ptySpawnBackground: vi.fn(),
   controlRespond: vi.fn(),
   onControlInvoke: vi.fn(),
@@ -96,7 +96,7 @@ test('work in the background leaves the user where they are', async () => {
 
 test('an agent puts no workspace away in which something still runs', async () => {
   const { workspaceId } = await withShell()
-  bridge.ptyProgram.mockResolvedValueOnce('node')
+  bridge.ptyJob.mockResolvedValueOnce('node')
   await expect(run('archiveWorkspace', { workspaceId })).rejects.toThrow('ещё идёт работа: node')
   expect(bridge.ptyKill).not.toHaveBeenCalled()
   expect(await run('archiveWorkspace', { workspaceId })).toMatchObject({ ok: true, archived: true })

@@ -35,7 +35,7 @@ const EFFECTS: Record<ActionId, string | [own: string, main: string]> = {
   'pane-next': ['workspace a', 'workspace a, raiseWorkspace'],
   'pane-prev': ['workspace a', 'workspace a, raiseWorkspace'],
   'pane-max': ['workspace a', 'workspace a, raiseWorkspace'],
-  'pane-close': ['workspace a, ptyProgram, ptyJob, paneDraft, ptyKill, scrollbackDelete', 'raiseWorkspace'],
+  'pane-close': ['workspace a, ptyJob, paneDraft, ptyKill, scrollbackDelete', 'raiseWorkspace'],
   layout: ['workspace a', 'workspace a, raiseWorkspace'],
   'layout-tile': ['workspace a', 'workspace a, raiseWorkspace'],
   'new-workspace': [MAIN_ONLY, 'activeWorkspaceId, workspace new'],
@@ -142,7 +142,6 @@ beforeEach(() => {
     dockWorkspace: async () => true,
     settingsSave: async () => SETTINGS,
     enginesDetect: async () => [],
-    ptyProgram: async () => '',
   })
   const bridge = yelto
   globalThis.yelto = new Proxy(bridge, {

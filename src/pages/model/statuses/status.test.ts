@@ -4,6 +4,7 @@ import { screen } from '@testing-library/react'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { press } from '#pages/kit/ui/testing'
+import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
 import { type AgentStatusEvent, START_QUESTION } from '#shared/programs/harness'
 import { cleanAnswer } from './activity.ts'
@@ -44,14 +45,15 @@ test('a pane finishes when it turns idle, not when its answer is reported', () =
   expect(store().statuses.a?.completion?.text).toBe('Готово')
 })
 
-test('follows the main process: what is known, what changes, and panes that end; at work, agents hold the window', async () => {
+test('follows the main process: what is known, what changes, and panes that end; terminals hold the window', async () => {
   const main = fakeBridge({ agentStatuses: async () => [event('waiting', 1)] })
   onTestFinished(initAgentStatuses())
   await Promise.resolve()
   expect(store().statuses.a?.status).toBe('waiting')
   const closes = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  useStore.setState({ workspaces: [workspace('w', [pane('a')]), { ...workspace('x', [pane('b')]), archived: true }] })
   expect(closes()).toBe(false)
-  main.emit('onAgentStatus', event('idle', 2))
+  useStore.getState().removePane('w', 'a')
   expect(closes()).toBe(true)
   main.emit('onPtyExit', { paneId: 'a', exitCode: 0 })
   expect(store()).toMatchObject({ statuses: {}, finishedAt: {} })
@@ -83,14 +85,13 @@ test('an answer becomes one short line', () => {
   expect(cleanAnswer('а'.repeat(500))).toHaveLength(240)
 })
 
-test.each<[string, AgentStatusEvent['status'] | undefined, string, RegExp | undefined, string?]>([
+test.each<[string, AgentStatusEvent['status'] | undefined, string, RegExp | undefined]>([
   ['an agent at work', 'working', '', /агенты ещё работают или ждут вас \(1\)/],
   ['both', 'working', 'node', /ждут вас \(1\).*ещё идёт работа: node/],
   ['a program in a terminal', undefined, 'node', /ещё идёт работа: node/],
-  ['a program in the background', undefined, '', /ещё идёт работа: python/, 'python'],
   ['nothing at work', 'idle', '', undefined],
-])('an archive with %s', async (_, status, program, question, job = '') => {
-  fakeBridge({ ptyProgram: async () => program, ptyJob: async () => job })
+])('an archive with %s', async (_, status, program, question) => {
+  fakeBridge({ ptyJob: async () => program })
   if (status) store().apply(event(status, 1))
   const answer = confirmArchive(workspace('w', [pane('a', { agent: 'claude' }), pane('b')]))
   if (question) {

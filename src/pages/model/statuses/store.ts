@@ -1,7 +1,9 @@
 import { create } from 'zustand'
 import { holdWindow } from '#pages/kit/system'
+import { useStore } from '#pages/model/workspaces'
 import { without } from '#shared/base'
 import { type AgentStatus, type AgentStatusEvent, START_QUESTION } from '#shared/programs/harness'
+import { isTerminalKind } from '#shared/window/state'
 
 interface AgentStatusStore {
   statuses: Readonly<Record<string, AgentStatusEvent>>
@@ -47,12 +49,16 @@ export function asksUser(paneId: string): boolean {
 export const isInTurn = (paneId: string): boolean =>
   asksUser(paneId) || useAgentStatusStore.getState().statuses[paneId]?.status === 'working'
 
-const isAnyAtWork = () => Object.values(useAgentStatusStore.getState().statuses).some(({ status }) => status !== 'idle')
+/** Its agent may be at work, or the user's own program, and end with the application: what runs, the main process knows. */
+const hasTerminal = () =>
+  useStore
+    .getState()
+    .workspaces.some(({ archived, panes }) => !archived && panes.some(({ agent }) => isTerminalKind(agent)))
 
-/** Follows the agents of all panes; the returned function ends it. The user is asked before he ends them in their work. */
+/** Follows the agents of all panes; the returned function ends it. */
 export function initAgentStatuses(): () => void {
   const { apply, applyAll, clear } = useAgentStatusStore.getState()
-  const ends = [yelto.onAgentStatus(apply), yelto.onPtyExit(({ paneId }) => clear(paneId)), holdWindow(isAnyAtWork)]
+  const ends = [yelto.onAgentStatus(apply), yelto.onPtyExit(({ paneId }) => clear(paneId)), holdWindow(hasTerminal)]
   yelto.agentStatuses().then(applyAll, (error) => console.error('[agents] статусы не получены:', error))
   return () => {
     for (const end of ends) end?.()

@@ -371,9 +371,8 @@ test.each<[string, Partial<Pane>, AgentStatus | undefined, string, string]>([
     'В панели «Терминал 2» ещё выполняется vim. Закрыть?',
   ],
   ['a shell at its prompt', {}, undefined, '', ''],
-  ['tmux, whose session goes on', {}, undefined, 'tmux: client', ''],
 ])('closing %s', async (_, more, status, program, question) => {
-  fakeBridge({ ptyProgram: async () => program })
+  fakeBridge({ ptyJob: async () => program })
   useStore.setState({ workspaces: [workspace('w', [pane('own', more)])] })
   useAgentStatusStore.getState().applyAll(status ? [{ paneId: 'own', status, event: '', ts: 1 }] : [])
   let may: ReturnType<typeof mayClosePane> = false

@@ -141,7 +141,7 @@ test.each([
   ['Перенести и перезапустить', 'node'],
   ['Без истории', 'python'],
 ])('«%s» asks first when the agent has left %s running in the pane', async (button, job) => {
-  fakeBridge({ sessionPlan, sessionHandoff: write, ptyProgram: async () => '', ptyJob: async () => job })
+  fakeBridge({ sessionPlan, sessionHandoff: write, ptyJob: async () => job })
   await handOff('codex')
   await press(button)
   const question = screen.getByRole('alertdialog')

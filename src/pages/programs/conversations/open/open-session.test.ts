@@ -191,7 +191,6 @@ test('a pane in which a job of its agent runs on changes its program only when t
   fakeBridge({
     sessionHandoff: handoff,
     ptyHas: async () => true,
-    ptyProgram: async () => '',
     ptyJob: async () => 'node',
   })
   setUp(workspace('a', [held]))

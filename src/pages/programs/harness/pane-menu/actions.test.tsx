@@ -106,7 +106,7 @@ test('a restart is told to have failed where no window can do it', async () => {
 })
 
 test('a restart asks first when the user works in the shell that the agent has left', async () => {
-  fakeBridge({ ...bridge, ptyProgram: async () => 'vim' })
+  fakeBridge({ ...bridge, ptyJob: async () => 'vim' })
   const respawn = vi.fn()
   respawners.set('p', respawn)
   const answer = restart(setting())

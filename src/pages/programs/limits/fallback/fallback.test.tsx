@@ -111,7 +111,7 @@ test('a switch that fails says why and can be tried again', async () => {
 })
 
 test('who goes on elsewhere is asked first when the agent has left something running', async () => {
-  main = fakeBridge({ limitFallbackContinue, ptyProgram: async () => '', ptyJob: async () => 'python' })
+  main = fakeBridge({ limitFallbackContinue, ptyJob: async () => 'python' })
   await renderPage(<LimitFallbackBanner paneId="p" />)
   act(() => useLimitFallbackStore.setState({ offers: [offer] }))
   fireEvent.click(screen.getByRole('button', { name: /Codex/ }))
