@@ -179,6 +179,16 @@ test.concurrent.each<State>([
   { name: 'Claude Code at rest', pane: CLAUDE, before: free },
   { name: 'Claude Code at work', pane: CLAUDE, before: after('думай 8', 'esc to interrupt') },
   {
+    name: 'Claude Code that is started anew while the text waits for the end of its turn',
+    pane: CLAUDE,
+    async before(pane) {
+      await after('думай 60', 'esc to interrupt')(pane)
+      harness.hooks.claude({ paneId: pane.paneId, event: 'UserPromptSubmit', firedAt: Date.now() })
+      setTimeout(terminals.kill, 500, pane.paneId)
+    },
+    options: { afterTurn: true, wait: 60_000 },
+  },
+  {
     name: 'Claude Code whose last turn failed until the human signs in',
     pane: CLAUDE,
     async before(pane) {

@@ -87,6 +87,8 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
   const events = createEvents<PaneHandsEvents>('pane-hands')
   let renew = async (_paneId: string): Promise<boolean> => false
 
+  const isUp = (paneId: string) => terminals.has(paneId) && !terminals.isEnding(paneId)
+
   async function until(holds: () => boolean, ms: number): Promise<boolean> {
     const end = clock.now() + ms
     while (!holds() && clock.now() < end) await pause(clock, START_POLL_MS)
@@ -118,7 +120,7 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
   async function ensure(paneId: string, options: WaitOptions & { draft?(): string } = {}): Promise<Ensured> {
     const { signal, wait = 0, onWait, draft } = options
     events.emit('wanted', paneId)
-    if (terminals.has(paneId) && !terminals.isEnding(paneId)) return { ok: true, fresh: false }
+    if (isUp(paneId)) return { ok: true, fresh: false }
     await until(() => !terminals.has(paneId), END_MS)
 
     let refused = false
@@ -180,11 +182,12 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
       const isFree = !afterTurn || (await turnOver(paneId, end, signal, () => tell(AWAITS_HUMAN)))
       if (signal?.aborted) return { ok: false, reason: STOPPED }
       if (!isFree) return { ok: false, reason: BUSY }
-      // The user may have changed the network or the account during the turn that was waited for.
-      if (wake && afterTurn && (await renew(paneId))) ensured = await ensure(paneId, options)
+      // The user may have changed the network or the account meanwhile, or be starting the pane's program anew.
+      const isRenewed = wake && afterTurn && (await renew(paneId))
+      if (isRenewed || (wake && !isUp(paneId))) ensured = await ensure(paneId, options)
       if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
-      const isUp = skipWait && !ensured?.fresh
-      const answer = await prompts.submit(paneId, text, { skipWait: isUp, forAgent, signal })
+      const isReady = skipWait && !ensured?.fresh
+      const answer = await prompts.submit(paneId, text, { skipWait: isReady, forAgent, signal })
       if (answer.ok) events.emit('given', paneId, text)
       if (answer.ok) return answer
       const { reason, until: way, typed } = answer
