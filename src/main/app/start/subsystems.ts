@@ -387,6 +387,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     browserTools.stages.browserTools,
     extensionSessions.stages.extensionSessions,
     harness.stages.attach,
+    network.stages.way,
   ])
   add(terminals.createLauncher(stages))
 

@@ -91,6 +91,20 @@ test('who has switched the terminal pool on is not sent out without it', async (
   expect(terminals.has('p')).toBe(false)
 })
 
+test('an agent does not start on a way that the user has closed since it was planned', async () => {
+  let isStrict = false
+  const choose = async () => void (isStrict && (await network.setPolicy({ mode: 'strict' })))
+  terminals.stages.push({ name: 'slow', run: choose }, network.stages.way)
+  start('custom', 'sleep 60')
+  await eventually(() => expect(terminals.has('p')).toBe(true))
+  terminals.requests['pty:kill']({ paneId: 'p' })
+  await eventually(() => expect(terminals.has('p')).toBe(false))
+  isStrict = true
+  start('custom', 'sleep 60')
+  await told('Защита сети изменилась')
+  expect(terminals.has('p')).toBe(false)
+})
+
 test('a tunnel that is not up yet, or no longer, is still a way out for the programs that use it', async () => {
   const { added } = await network.requests['net:addProxies']('http://127.0.0.1:9', '')
   await network.setPolicy({ mode: 'strict', defaultProxyId: added[0]!.id })

@@ -27,6 +27,7 @@ const ANNOUNCE_MS = 30
 const ENGINE_START_MS = 6000
 /** Nothing listens there. */
 const CLOSED_PROXY = 'http://127.0.0.1:9'
+const WAY_CLOSED = 'Защита сети изменилась, пока агент запускался: прежний путь закрыт. Запустите агента ещё раз.'
 
 interface TunnelSource extends Pick<TunnelDeps, 'folder' | 'parsedProxy' | 'proxyPort'> {
   /** Where its tunnels listen, or will again. */
@@ -136,6 +137,12 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       starts.note(paneId, { agent, named: options.accountId, accountId, terms })
     },
   }
+  /** After all others: the user may have closed the planned way while they prepared the program. */
+  const way: LaunchStage = {
+    name: 'way',
+    run: ({ options, extras }) =>
+      options.agent === 'shell' || hasWay(extras.env, waysLeft()) ? undefined : { refuse: WAY_CLOSED },
+  }
   terminals.on('spawned', ({ options: { paneId, agent }, extras }) => {
     // Another stage of the launch may have given the pane another tunnel.
     starts.note(paneId, { agent, ...starts.get(paneId), proxy: pickEnv(extras.env, 'HTTPS_PROXY') })
@@ -197,7 +204,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
         guard.installTunnelEngine((percent) => page.isDestroyed() || page.send('net:engineProgress', percent)),
       'net:engineRemove': guard.removeTunnelEngine,
     },
-    stages: { plan },
+    stages: { plan, way },
     start: [{ name: 'netGuard', after: ['settings', 'ptyd'], run: guard.start }],
     upkeep: [{ name: 'removed-accounts', run: () => guard.tidyRemoved() }],
     quit: { kills: [{ name: 'netGuard', run: () => Promise.all([guard.shutdownNetGuard(), starts.settled()]) }] },
