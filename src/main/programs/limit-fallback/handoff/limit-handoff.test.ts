@@ -99,3 +99,16 @@ test.each<[string, Partial<PaneLink> | undefined, LimitCandidateSpec, number, st
   await expect(go('p', candidate, LIMIT)).rejects.toThrow(reason)
   expect([log, handoff.mock.calls, seeds.stashSeed.mock.calls]).toEqual([[], [], []])
 })
+
+test.each([
+  ['another program', { provider: 'codex', sessionId: '' }],
+  ['another conversation', { sessionId: 'other' }],
+] as const)('%s that the user has begun in the pane during the move stays', async (_, begun) => {
+  const moved = await handoff()
+  handoff.mockImplementationOnce(async () => {
+    pane = { ...pane!, ...begun, spawnAt: 2 }
+    return moved
+  })
+  await expect(go('p', CODEX, LIMIT)).rejects.toThrow('В панели уже другая беседа')
+  expect([log, seeds.stashSeed.mock.calls]).toEqual([[], []])
+})

@@ -9,6 +9,7 @@ import type { LimitCandidateSpec, LimitHandoffResult, LimitNotice } from '#share
 import type { LaunchPatch } from '#shared/programs/sessions'
 import type { Pane } from '#shared/window/state'
 
+const OTHER_SESSION = 'В панели уже другая беседа, поэтому перенесённая в ней не открыта.'
 const POOLED = 'Claude Pool управляет подписками внутри защищённого шлюза; смена токена панели запрещена.'
 
 type AtLimit = Pick<Pane, 'changedAtLimit'>
@@ -78,6 +79,10 @@ export function createLimitHandoff(deps: LimitHandoffDeps) {
     const { sessionId } = handoff
     if (!handoff.ok) throw new Error(handoff.error || 'Не удалось перенести беседу.')
     if (!sessionId) throw new Error('История сохранена, но CLI не вернул сессию для запуска.')
+    // The user may not have waited: what he has begun there since stays.
+    const now = deps.pane(paneId)
+    const isOther = now?.provider !== pane.provider || now.sessionId !== pane.sessionId
+    if (now && pane.sessionId && isOther) throw new Error(OTHER_SESSION)
     const patch: LaunchPatch = handoff.patch ?? { agent: provider, agentSessionId: sessionId, resume: true }
     handoffs.seeds.stashSeed(paneId, {
       ...patch,
