@@ -146,6 +146,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     conversations,
     handoffs,
     changePane: paneHands.change,
+    isAtWork: (paneId) => harness.statusOf(paneId) === 'working',
     setOptions: (change) => shell.inPage('setPaneOpts', { ...change, restart: false }),
   })
   const fallback: LimitFallbackService = new LimitFallbackService({

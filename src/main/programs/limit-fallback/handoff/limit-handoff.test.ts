@@ -11,6 +11,7 @@ const CODEX: LimitCandidateSpec = { provider: 'codex', kind: 'provider', label: 
 const CODEX_2: LimitCandidateSpec = { ...CODEX, accountId: 'team' }
 
 let pane: PaneLink | undefined
+let isAtWork: boolean
 let messages: number
 let log: unknown[][]
 const seeds = { stashSeed: vi.fn(), dropSeed: vi.fn(), willContinue: () => false }
@@ -40,12 +41,14 @@ const go = createLimitHandoff({
     log.push(change)
     return true
   },
+  isAtWork: () => isAtWork,
   setOptions: async (change) => log.push(['setOptions', change]),
 })
 
 beforeEach(() => {
   vi.clearAllMocks()
   pane = { paneId: 'p', provider: 'claude', sessionId: 's', conversationId: 'c', cwd: '/w', spawnAt: 1 }
+  isAtWork = false
   messages = 3
   log = []
 })
@@ -101,14 +104,16 @@ test.each<[string, Partial<PaneLink> | undefined, LimitCandidateSpec, number, st
 })
 
 test.each([
-  ['another program', { provider: 'codex', sessionId: '' }],
-  ['another conversation', { sessionId: 'other' }],
-] as const)('%s that the user has begun in the pane during the move stays', async (_, begun) => {
+  ['another program', { provider: 'codex', sessionId: '' }, 'В панели уже другая беседа'],
+  ['another conversation', { sessionId: 'other' }, 'В панели уже другая беседа'],
+  ['a new turn', {}, 'Агент в панели снова работает'],
+] as const)('%s that has begun in the pane during the move is not cut off', async (_, begun, reason) => {
   const moved = await handoff()
   handoff.mockImplementationOnce(async () => {
     pane = { ...pane!, ...begun, spawnAt: 2 }
+    isAtWork = true
     return moved
   })
-  await expect(go('p', CODEX, LIMIT)).rejects.toThrow('В панели уже другая беседа')
+  await expect(go('p', CODEX, LIMIT)).rejects.toThrow(reason)
   expect([log, seeds.stashSeed.mock.calls]).toEqual([[], []])
 })

@@ -10,6 +10,7 @@ import type { LaunchPatch } from '#shared/programs/sessions'
 import type { Pane } from '#shared/window/state'
 
 const OTHER_SESSION = 'В панели уже другая беседа, поэтому перенесённая в ней не открыта.'
+const AT_WORK = 'Агент в панели снова работает, поэтому беседа осталась в ней.'
 const POOLED = 'Claude Pool управляет подписками внутри защищённого шлюза; смена токена панели запрещена.'
 
 type AtLimit = Pick<Pane, 'changedAtLimit'>
@@ -19,6 +20,7 @@ export interface LimitHandoffDeps {
   conversations: Pick<Conversations, 'prepareHandoffRequest' | 'planHandoff' | 'handoff'>
   handoffs: Pick<Handoffs, 'seeds' | 'accountStoreEnv'>
   changePane: PaneHands['change']
+  isAtWork(paneId: string): boolean
   /** Changes the pane's record only. */
   setOptions(change: { paneId: string; accountId: string; effort?: string } & AtLimit): Promise<unknown>
 }
@@ -53,6 +55,8 @@ export function createLimitHandoff(deps: LimitHandoffDeps) {
     { text, resetsAt }: LimitNotice,
   ): Promise<LimitHandoffResult> {
     const { paneId } = pane
+    // Some programs don't tell that a limit has ended their turn.
+    const seemsAtWork = deps.isAtWork(paneId)
     const request = {
       ...(await conversations.prepareHandoffRequest({ paneId, to: provider })),
       env: handoffs.accountStoreEnv({ agent: provider, accountId }),
@@ -83,6 +87,7 @@ export function createLimitHandoff(deps: LimitHandoffDeps) {
     const now = deps.pane(paneId)
     const isOther = now?.provider !== pane.provider || now.sessionId !== pane.sessionId
     if (now && pane.sessionId && isOther) throw new Error(OTHER_SESSION)
+    if (!seemsAtWork && deps.isAtWork(paneId)) throw new Error(AT_WORK)
     const patch: LaunchPatch = handoff.patch ?? { agent: provider, agentSessionId: sessionId, resume: true }
     handoffs.seeds.stashSeed(paneId, {
       ...patch,

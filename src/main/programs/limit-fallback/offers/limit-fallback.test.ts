@@ -222,6 +222,17 @@ test('a conversation that could not move waits for its reset, and the user hears
   expect([shown().waitAt, waitAt]).toEqual([undefined, undefined])
 })
 
+test('who has gone on in the pane during the move is not called to decide', async () => {
+  policy.mode = 'auto'
+  handoff = async () => {
+    service.resumed('p')
+    throw new Error('Агент снова работает')
+  }
+  await report()
+  await settle(16_000)
+  expect([moves, waitAt]).toEqual([[CLAUDE_2.label], undefined])
+})
+
 test('a wait of the last run goes on, though the conversation could move now', async () => {
   policy.mode = 'auto'
   waitAt = START + 3 * HOUR + 3 * MINUTE

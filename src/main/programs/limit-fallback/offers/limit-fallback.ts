@@ -454,7 +454,9 @@ export class LimitFallbackService {
       if (this.deps.hasDraft(paneId)) return this.stay(open)
       const result = await this.continue(paneId, id, choice, true)
       if (result.ok && !result.restarted) this.deps.stranded(paneId)
-      if (!result.ok && this.shown(paneId, id)?.offer.error) this.deps.failed(offer)
+      // Who has gone on there by then has nothing to decide.
+      const isOver = this.episodes.get(paneId)?.closed
+      if (!result.ok && !isOver && this.shown(paneId, id)?.offer.error) this.deps.failed(offer)
     })
   }
 
