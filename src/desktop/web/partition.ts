@@ -83,11 +83,12 @@ export function createPartition({
         for (const [view, targetId] of [...views]) if (targetId) view.end('lost')
       },
     })
+    // At once: a browser that dies from here on is forgotten by `onExit`.
+    running = started
     const cookies = sessionCookies.map(({ expires: _never, ...cookie }) => cookie)
     await started.devtools
       .send('Storage.setCookies', { cookies })
       .catch((error) => console.error('[desktop] cookies:', error.message))
-    running = started
     return started
   }
 
