@@ -1,6 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { type HostingServer, isUsable, type OwnServerInput, type RentedServerAction } from '#shared/online/hosting'
+import {
+  type HostingServer,
+  isUsable,
+  type OwnServerInput,
+  type RentedServerAction,
+  SERVERS_HIDDEN,
+} from '#shared/online/hosting'
 import type { Checks } from './checks.ts'
 import type { Cloud } from './cloud/client.ts'
 import type { CloudService, Overview } from './cloud/overview.ts'
@@ -110,7 +116,9 @@ export function createServers({ folder, cloud, overview, checks, link, domainOfA
         if (found && isUsable(found)) return found
         throw new HostError('NOT_FOUND', `Сервер «${hint}» не найден. Доступны: ${names || 'нет'}`)
       }
+      const { hidesServers } = overview.state()
       if (usable.length === 0) {
+        if (hidesServers) throw new HostError('NO_SERVER', `${SERVERS_HIDDEN}. Повторите позже.`)
         const next = 'Закажите сервер или добавьте свой в разделе «Хостинг» приложения YeltoCode.'
         throw new HostError('NO_SERVER', `Серверов для публикации нет. ${next}`)
       }
@@ -121,9 +129,8 @@ export function createServers({ folder, cloud, overview, checks, link, domainOfA
         const away = `Сервер ${gone.join(', ')} сейчас недоступен`
         throw new HostError('AMBIGUOUS', `${away}. Чтобы публиковать на другой, укажи server: ${names}`)
       }
-      if (!overview.value() && overview.state().state === 'unavailable') {
-        const away = 'Облако YeltoCode не отвечает, и его серверов не видно'
-        throw new HostError('AMBIGUOUS', `${away}. Чтобы публиковать на свой, укажи server: ${names}`)
+      if (hidesServers) {
+        throw new HostError('AMBIGUOUS', `${SERVERS_HIDDEN}. Чтобы публиковать на свой, укажи server: ${names}`)
       }
       return usable[0]!
     },

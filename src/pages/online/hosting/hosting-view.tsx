@@ -3,7 +3,7 @@ import { knows } from '#pages/kit/system'
 import { Badge, Button, IconButton, Notice, Progress, tip } from '#pages/kit/ui'
 import { ScreenActions } from '#pages/model/headers'
 import { openAccount } from '#pages/online/account'
-import { type HostingServer, isUsable, KEY_REFUSED } from '#shared/online/hosting'
+import { type HostingServer, isUsable, KEY_REFUSED, SERVERS_HIDDEN } from '#shared/online/hosting'
 import { rub } from './format.ts'
 import { OrderPanel } from './order-panel.tsx'
 import { KeyCard, OwnServerPanel } from './own-server.tsx'
@@ -130,8 +130,9 @@ function Screen() {
             {panel === 'own' && <OwnServerPanel publicKey={publicKey} onAdded={onAdded} />}
             {snapshot && servers.length === 0 && (
               <p className="ui-hint">
-                Серверов пока нет. {canOrder ? 'Закажите сервер YeltoCode или подключите' : 'Подключите'} свой VPS на
-                Ubuntu или Debian с доступом по SSH.
+                {cloud?.hidesServers
+                  ? `${SERVERS_HIDDEN}.`
+                  : `Серверов пока нет. ${canOrder ? 'Закажите сервер YeltoCode или подключите' : 'Подключите'} свой VPS на Ubuntu или Debian с доступом по SSH.`}
               </p>
             )}
             {servers.map((server) => (

@@ -121,6 +121,13 @@ async function open(servers: HostingServer[] = [], served = {}, jobs: HostingJob
   return bridge
 }
 
+test('rented servers that can not be seen are not told as missing', async () => {
+  const cloud = { state: 'unavailable', hidesServers: true } as const
+  const snapshot: HostingSnapshot = { cloud, servers: [], publicKey: null, sshAvailable: true, jobs: [] }
+  await open([], { hostingSnapshot: async () => snapshot })
+  expect([seen(/серверов не видно/), seen(/Серверов пока нет/)]).toEqual([true, false])
+})
+
 test.each([
   ['canceled', 'Оплата не прошла'],
   ['succeeded', /^Оплата прошла/],

@@ -8,6 +8,8 @@ export const TOO_SLOW = 'Сервер слишком долго не отвеч�
 export const BROKEN_OFF = 'Связь с сервером прервалась'
 /** The same, when ssh does not say why. */
 export const UNEXPLAINED = 'SSH завершился с ошибкой'
+/** Why nobody can tell which servers the user has. */
+export const SERVERS_HIDDEN = 'Облако YeltoCode не отвечает, и его серверов не видно'
 
 const NAME_TAKEN = 'На сервере уже есть приложение'
 

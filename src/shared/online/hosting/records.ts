@@ -109,6 +109,8 @@ export interface HostingCloudState {
   /** "absent": this build knows no cloud. */
   state: 'ok' | 'signed-out' | 'prelaunch' | 'unavailable' | 'absent'
   error?: string
+  /** It has said nothing yet in this run: nobody knows whether the user has servers there. */
+  hidesServers?: true
   mode?: string
   salesOpen?: boolean
   email?: string

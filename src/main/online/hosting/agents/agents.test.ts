@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import type { HostedApp, HostingServer } from '#shared/online/hosting'
+import { createOverview } from '../cloud/overview.ts'
 import { CloudError, HostError } from '../errors.ts'
 import type { HostingService } from '../service.ts'
 import { destructiveCommand, execNeedsConfirm } from './command-rules.ts'
@@ -275,10 +276,21 @@ test('an agent hears how things stand now, and what it can do about them', async
   await expect(use('hosting_env', { app: 'site', set: { A: '1' } })).rejects.toThrow('action=prepare')
 })
 
+test('while the cloud has said nothing, an agent does not take it for one without servers', async () => {
+  const overview = createOverview(async () => Promise.reject(new CloudError('UNAVAILABLE', 'нет сети')))
+  await overview.load()
+  const snapshot = async () => ({ cloud: overview.state(), servers: [], sshAvailable: true, jobs: [] }) as never
+  const { use } = agent({ snapshot })
+  const told = await use('hosting_status')
+  expect(told).toContain('серверов не видно')
+  expect(told).not.toContain('hosting_order')
+  await expect(use('hosting_server', { action: 'check' })).rejects.toThrow('серверов не видно')
+})
+
 test('of two servers with one name none is switched off by chance', async () => {
   const servers = [machine, { ...machine, id: 'own:2', host: '10.0.0.2' }]
   const serverAction = vi.fn(async () => {})
-  const { use } = agent({ snapshot: async () => ({ servers }) as never, serverAction })
+  const { use } = agent({ snapshot: async () => ({ cloud: {}, servers }) as never, serverAction })
   await expect(use('hosting_server', { action: 'stop', server: 'vps' })).rejects.toThrow('vps [own:1], vps [own:2]')
   await use('hosting_server', { action: 'stop', server: 'own:2' })
   expect(serverAction).toHaveBeenCalledExactlyOnceWith('own:2', 'stop')

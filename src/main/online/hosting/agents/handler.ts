@@ -12,6 +12,7 @@ import {
   keyCommand,
   knownAppName,
   nameTaken,
+  SERVERS_HIDDEN,
 } from '#shared/online/hosting'
 import { isInside } from '#shared/platform'
 import type { HostedAddon } from '../apps.ts'
@@ -68,14 +69,16 @@ const status: HostingTool = async ({ args, service, signal }) => {
     await within(Promise.allSettled(stale.map(({ id }) => service.inspect(id))), INSPECT_MS, signal)
     snapshot = await service.snapshot()
   }
-  const { servers, publicKey, sshAvailable, jobs } = snapshot
+  const { cloud, servers, publicKey, sshAvailable, jobs } = snapshot
   const nameOf = (id: string) => servers.find((server) => server.id === id)?.name ?? id
   const lines = servers.filter(isMeant).flatMap((server) => {
     const needsKey = server.source === 'own' && server.runtime.state === 'unreachable' && publicKey
     const advice = 'Если ключ приложения не добавлен, пользователь выполняет на сервере'
     return [serverLine(server), ...appLines(server), ...(needsKey ? [`  ${advice}: ${keyCommand(publicKey)}`] : [])]
   })
-  if (servers.length === 0) {
+  if (cloud.hidesServers) {
+    lines.push(`${SERVERS_HIDDEN}: повтори позже, прежде чем предлагать пользователю новый.`)
+  } else if (servers.length === 0) {
     lines.push(
       'Серверов нет. Варианты: hosting_plans → hosting_order (сервер в облаке YeltoCode, оплату подтверждает пользователь) или hosting_server action=add (свой сервер Ubuntu/Debian с доступом root по SSH).',
     )

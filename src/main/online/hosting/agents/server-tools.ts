@@ -2,7 +2,14 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { ConsentRequest } from '#main/window/shell'
 import { messageOf, numberOnly } from '#shared/base'
-import { type HostingPlan, type HostingServer, hostingLocationName, keyCommand, priceAt } from '#shared/online/hosting'
+import {
+  type HostingPlan,
+  type HostingServer,
+  hostingLocationName,
+  keyCommand,
+  priceAt,
+  SERVERS_HIDDEN,
+} from '#shared/online/hosting'
 import { CloudError } from '../errors.ts'
 import { namedServer } from '../servers.ts'
 import type { HostingService } from '../service.ts'
@@ -20,14 +27,18 @@ const HOSTNAME = /^[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?$/
 /** Unlike a publication, these may mean any server. */
 async function findServer({ args, service }: HostingCall): Promise<HostingServer> {
   const hint = optText(args, 'server', 100)
-  const { servers } = await service.snapshot()
+  const { cloud, servers } = await service.snapshot()
   const names = servers.map(({ name }) => name).join(', ')
+  const none = cloud.hidesServers ? SERVERS_HIDDEN : 'Серверов нет'
   if (!hint) {
     if (servers.length === 1) return servers[0]!
-    throw new Error(servers.length > 0 ? `Укажи server: ${names}` : 'Серверов нет')
+    throw new Error(servers.length > 0 ? `Укажи server: ${names}` : none)
   }
   const found = namedServer(servers, hint)
-  if (!found) throw new Error(`Сервер «${hint}» не найден. Есть: ${names || 'нет'}`)
+  if (!found) {
+    const unseen = cloud.hidesServers ? `. ${SERVERS_HIDDEN}` : ''
+    throw new Error(`Сервер «${hint}» не найден. Есть: ${names || 'нет'}${unseen}`)
+  }
   return found
 }
 

@@ -128,7 +128,8 @@ export function createOverview(cloud: Cloud['cloud']) {
         return { state: 'ok', mode, salesOpen, email, wallet }
       }
       const state = STATES[error?.code as keyof typeof STATES] ?? 'unavailable'
-      return { state, ...(error && { error: error.message }) }
+      const hidesServers = !value && !((error?.code ?? '') in STATES)
+      return { state, ...(error && { error: error.message }), ...(hidesServers && { hidesServers }) }
     },
   }
 }
