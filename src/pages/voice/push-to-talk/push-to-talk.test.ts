@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
 
+import { screen } from '@testing-library/react'
+import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { useSettingsStore } from '#pages/model/settings'
@@ -202,6 +204,18 @@ test('the text for a pane that was closed is on the clipboard', async () => {
   expect(usePushToTalk.getState()).toMatchObject({ phase: 'error', error: 'Панель закрыта — текст в буфере обмена.' })
   await pass(5000)
   expect(phase()).toBe('idle')
+})
+
+test('what can not be copied either stays to be read', async () => {
+  await press()
+  recognise('раз два')
+  useStore.setState({ workspaces: [workspace('w1', [])] })
+  main.clipboardWrite.mockRejectedValueOnce(new Error('буфер занят'))
+  pttRelease()
+  await act(() => pass(900))
+  expect(phase()).toBe('idle')
+  expect(screen.getByRole('alertdialog').textContent).toMatch(/раз два.*буфер занят/s)
+  await act(async () => screen.getByRole('button', { name: 'Закрыть' }).click())
 })
 
 test.each([

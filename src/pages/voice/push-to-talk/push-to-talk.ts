@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { record } from '#pages/kit/system'
+import { tellWhy } from '#pages/kit/ui'
 import { currentTerminalPane, terminalPaneAlive } from '#pages/model/actions'
 import { typeIntoPane } from '#pages/programs/terminal'
 import type { SpeechPurpose } from '#shared/voice'
@@ -159,6 +160,16 @@ function begin(target: SpeechTarget): void {
 
 type Injected = 'voice_ptt_injected' | 'voice_dictation_injected'
 
+/** The pane is closed, and what was said stands nowhere else. */
+function keepSpoken(text: string): void {
+  yelto
+    .clipboardWrite(text)
+    .then(
+      () => pttBusy() || fail('Панель закрыта — текст в буфере обмена.'),
+      tellWhy(`Панель закрыта, и скопировать сказанное не удалось:\n\n${text}\n\nПричина`),
+    )
+}
+
 /** Speech for the pane that the user works in; false when there is none. */
 function beginForPane(injected: Injected): boolean {
   const pane = currentTerminalPane()
@@ -172,8 +183,8 @@ function beginForPane(injected: Injected): boolean {
     purpose: 'dictation',
     deliver(text) {
       if (!terminalPaneAlive(id)) {
-        void yelto.clipboardWrite(text)
-        return 'Панель закрыта — текст в буфере обмена.'
+        keepSpoken(text)
+        return undefined
       }
       typeIntoPane(id, `${text} `, true)
       record(injected, { len: text.length })
