@@ -278,6 +278,12 @@ test.each([
   await expect(run(cmd, payload)).rejects.toThrow(reason)
 })
 
+test('a pane in the archive is not told to be on the canvas', async () => {
+  const { workspaceId, paneId } = await withShell()
+  store().setWorkspaceArchived(workspaceId, true)
+  await expect(run('addToCanvas', { paneId })).rejects.toThrow('в архиве')
+})
+
 test('what is shown of a workspace in a window of its own comes up there, and the main window stays where it is', async () => {
   const raiseWorkspace = vi.fn()
   fakeBridge({ ...bridge, raiseWorkspace })

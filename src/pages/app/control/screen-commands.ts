@@ -4,7 +4,7 @@ import { showCodeScreen } from '#pages/model/modes'
 import { drawsWorkspace, useStore, type WorkspaceStore } from '#pages/model/workspaces'
 import { gotoAttention } from '#pages/window/workspaces'
 import type { Workspace } from '#shared/window/state'
-import { comeForward, placeOf, show, workspaceOf } from './places.ts'
+import { comeForward, openWorkspaceOf, placeOf, show, workspaceOf } from './places.ts'
 
 const store = () => useStore.getState()
 
@@ -63,7 +63,7 @@ export const screenCommands = {
 
   addToCanvas({ paneId, workspaceId }) {
     if (paneId) {
-      store().addToMainCanvas(needHere(placeOf(paneId).workspace), paneId)
+      store().addToMainCanvas(needHere(openWorkspaceOf(placeOf(paneId).workspace.id)), paneId)
       return { ok: true, paneId }
     }
     if (!workspaceId) throw new Error('нужен paneId или workspaceId')
