@@ -24,6 +24,18 @@ test('another default profile is for new panes: those that there are keep theirs
   expect(panes.map(({ browser }) => browser?.profileId)).toEqual(['main', 'work', undefined])
 })
 
+test('caches that stay are not passed over in silence', async () => {
+  const profiles = ['main', 'work'].map((id) => ({ id, name: id, createdAt: 1 }))
+  const answers = [1, 2]
+  const browserClearCaches = async () => answers.shift() ?? 0
+  fakeBridge({ browserProfilesList: async () => ({ profiles, defaultId: 'main' }), browserClearCaches })
+  await act(async () => void render(<ProfileList />))
+  for (const told of [1, 0]) {
+    await act(async () => void fireEvent.click(screen.getByRole('button', { name: /Очистить кэш/ })))
+    expect(screen.queryAllByText(/не у всех профилей/)).toHaveLength(told)
+  }
+})
+
 test('a name that is being typed stays when a browser pane reads the profiles', async () => {
   const profiles = [{ id: 'main', name: 'Основной', createdAt: 1 }]
   const browserProfilesRename = vi.fn(async () => ({ profiles, defaultId: 'main' }))

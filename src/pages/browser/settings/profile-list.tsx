@@ -20,10 +20,6 @@ function keepProfileOfPanes(byDefault: string): void {
   }
 }
 
-async function clearCaches(): Promise<void> {
-  await yelto.browserClearCaches().catch((error) => console.error('[browser] очистка кэша не удалась:', error))
-}
-
 interface ProfileRowProps {
   profile: BrowserProfile
   busy: boolean
@@ -119,6 +115,11 @@ export function ProfileList() {
   function wait(work: Promise<void>) {
     setBusy(true)
     void work.finally(() => setBusy(false))
+  }
+  async function clearCaches() {
+    setFailure('')
+    const cleared = await yelto.browserClearCaches().catch(() => 0)
+    if (cleared < profiles.length) setFailure('Кэш очищен не у всех профилей. Попробуйте ещё раз.')
   }
   function add() {
     setNewName('')
