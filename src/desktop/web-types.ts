@@ -301,8 +301,8 @@ export interface WebSurface {
    * is not asked. The newest caller counts.
    */
   takeFileChoices(take: (give: (paths: readonly string[]) => Promise<void>) => unknown): () => void
-  /** The image of the last `contextMenu`. */
-  copyImage(): void
+  /** The image of the last `contextMenu`. Rejects when it does not get onto the clipboard. */
+  copyImage(): Promise<void>
   /** Shows the element of the last `contextMenu` in this page's developer tools. */
   inspect(tools: WebView): void
   /** A menu at a point of the view. Answers the index of the chosen item. */

@@ -287,8 +287,7 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
       fileTakers.push(take)
       return () => fileTakers.splice(fileTakers.indexOf(take), 1)
     },
-    copyImage: () =>
-      void copyImage().catch((error) => console.error('[desktop] картинка не скопирована:', error.message)),
+    copyImage,
     inspect(tools) {
       if (!lastMenu) return
       // Every view of this desktop is the engine's.

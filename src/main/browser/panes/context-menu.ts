@@ -1,9 +1,10 @@
 import type { Clipboard, WebHit, WebView } from '#desktop'
-import { foldSpaces } from '#shared/base'
+import { foldSpaces, messageOf } from '#shared/base'
 import { isWebUrl, searchUrl } from '#shared/browser'
 import type { Picks } from './agents/picks.ts'
 import type { Commands } from './commands.ts'
 import type { TabPlace } from './records.ts'
+import type { Reports } from './reports.ts'
 import type { Tabs } from './tabs.ts'
 
 const QUOTE_LENGTH = 32
@@ -15,6 +16,7 @@ interface MenuActions {
   openTab(url: string, activate: boolean): void
   search(text: string): void
   copy(text: string): void
+  copyImage(): void
   reload(): void
   openExternal(url: string): void
   inspect(): void
@@ -48,7 +50,7 @@ function contextMenuItems(hit: WebHit, view: WebView, actions: MenuActions): (Me
     hit.mediaType === 'image' &&
       /^(?:https?|data|blob):/i.test(srcURL) && [
         item('Открыть картинку в новой вкладке', () => actions.openTab(srcURL, true)),
-        item('Копировать картинку', surface.copyImage),
+        item('Копировать картинку', actions.copyImage),
         item('Копировать адрес картинки', () => actions.copy(srcURL)),
       ],
     hit.isEditable
@@ -90,17 +92,21 @@ export interface ContextMenuDeps {
   commands: Pick<Commands, 'reload' | 'openExternal' | 'inspect'>
   picks: Pick<Picks, 'pickAtPoint'>
   clipboard: Pick<Clipboard, 'writeText'>
+  reports: Pick<Reports, 'showNotice'>
   searchTemplate(): string
 }
 
-export function createContextMenu({ tabs, commands, picks, clipboard, searchTemplate }: ContextMenuDeps) {
+export function createContextMenu({ tabs, commands, picks, clipboard, reports, searchTemplate }: ContextMenuDeps) {
   return function wireContextMenu(place: TabPlace, view: WebView): void {
     const { pane } = place
+    /** The next paste would bring what was copied before. */
+    const tellFailure = (error: unknown) => reports.showNotice(pane, `Скопировать не удалось: ${messageOf(error)}`)
     const actions: MenuActions = {
       point: ({ x, y }) => picks.pickAtPoint(pane, x / view.zoom(), y / view.zoom()),
       openTab: (url, activate) => tabs.openTab(pane, url, { activate }),
       search: (text) => tabs.openTab(pane, searchUrl(text, searchTemplate())),
-      copy: (text) => clipboard.writeText(text).catch((error) => console.error('[browser] не скопировано:', error)),
+      copy: (text) => clipboard.writeText(text).catch(tellFailure),
+      copyImage: () => view.surface.copyImage().catch(tellFailure),
       reload: () => commands.reload(pane, false),
       openExternal: commands.openExternal,
       inspect: () => commands.inspect(place),

@@ -594,6 +594,19 @@ test('a page’s dialog waits until its tab is seen, and a thousand of them can 
   expect(await ask()).toEqual({ accept: true })
 })
 
+test('what the menu of a page could not copy is told: the next paste would bring something else', async () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  const { surface, human } = lastView()
+  surface.showMenu.mockImplementation(async (items) =>
+    items.findIndex((item) => item !== 'separator' && item.label === 'Копировать картинку'),
+  )
+  surface.copyImage.mockRejectedValueOnce(new Error('картинка слишком большая'))
+  const hit = { linkURL: '', srcURL: 'https://a.example/p.avif', mediaType: 'image', selectionText: '' } as const
+  human('contextMenu', { ...hit, x: 1, y: 1, isEditable: false, editFlags: {} })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(pane.notice).toBe('Скопировать не удалось: картинка слишком большая')
+})
+
 test('a deleted profile is erased, and its panes go on in the default one', async () => {
   const { manager } = browser
   const { pane, window } = browser.show('p', 'https://a.example/')

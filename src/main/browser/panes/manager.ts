@@ -76,7 +76,7 @@ export function createTabManager(deps: ManagerDeps) {
     answerForAgent: agents.answerDialog,
   })
   views.on('created', createKeys({ ...deps, tabs, commands, picks }))
-  views.on('created', createContextMenu({ ...deps, tabs, commands, picks }))
+  views.on('created', createContextMenu({ ...deps, tabs, commands, picks, reports }))
 
   return {
     ...life,

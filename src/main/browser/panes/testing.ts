@@ -41,9 +41,9 @@ function fakeView(partition: string, handlers: ViewHandlers) {
     edit: vi.fn(),
     keepCopies: vi.fn(),
     takeFileChoices: () => () => {},
-    copyImage: vi.fn(),
+    copyImage: vi.fn(async () => {}),
     inspect: vi.fn(),
-    showMenu: vi.fn(),
+    showMenu: vi.fn<WebSurface['showMenu']>(async () => undefined),
   } satisfies WebSurface
 
   function end(by: WebViewEvents['closed'][0]) {
