@@ -11,7 +11,7 @@ import { patchedMeta } from './chat-rules.ts'
 import type { ChatManagerDeps } from './deps.ts'
 import type { ChatEngine, EngineTurn } from './engine.ts'
 import type { EventPath } from './event-path.ts'
-import { explain, WORK_ENDED } from './failures.ts'
+import { BROKEN_OFF, explain, WORK_ENDED } from './failures.ts'
 import { handOver } from './hand-over.ts'
 import { conversationOf, foldEvents, recallOf, rememberedTurns } from './history.ts'
 import { prepareLaunch, projectFolder } from './launch.ts'
@@ -25,8 +25,6 @@ const withoutTrust = (own: readonly string[]) =>
   `Агент работает без настроек проекта${own.length > 0 ? ` (не запускаются и ${own.join(', ')})` : ''}: ` +
   'доверие к папке не подтверждено. ' +
   'YeltoCode спросит о нём при вашем следующем сообщении, а если вы уже отказались — после перезапуска.'
-
-const BROKEN_OFF = 'Запуск агента прерван — отправьте сообщение ещё раз'
 
 /** Enough of the journal to see whether it ends inside a turn. */
 const LAST_EVENTS = 100

@@ -4,6 +4,7 @@ import type { ExtensionSessions } from '#main/library/extension-sessions'
 import type { Library } from '#main/library/items'
 import {
   type AgentSession,
+  BROKEN_OFF,
   ChatManager,
   type ChatManagerDeps,
   isAtWork,
@@ -193,8 +194,8 @@ export function createChatService(deps: ChatServiceDeps) {
   }
 
   /** By chat: its messages wait until the user has said whether he trusts the project, and go on in their order. */
-  const questions = new Map<string, { close: AbortController; answer: Promise<boolean> }>()
-  async function ask({ id, cwd, engine, agentId }: ChatMeta, { signal }: AbortController): Promise<boolean> {
+  const questions = new Map<string, { close: AbortController; refusal: Promise<string | undefined> }>()
+  async function ask({ id, cwd, engine, agentId }: ChatMeta, { signal }: AbortController) {
     if (agentId) await agents.registry.init()
     // Claude Code takes skills from the places of a teammate too.
     const places = engine === 'claude' ? agents.registry.get(agentId ?? '')?.places : undefined
@@ -206,18 +207,19 @@ export function createChatService(deps: ChatServiceDeps) {
         answered = manager.waitForUser(id, question)
       }
       const trusts = await shell.trusts(folder, engine, { signal, asked, more }).finally(() => answered())
-      if (trusts === undefined) return false
+      if (trusts === undefined) return NO_ANSWER
     }
-    return true
+    // To see whether there is something to ask takes a moment, too.
+    return signal.aborted ? BROKEN_OFF : undefined
   }
-  /** False when he has left that open. */
-  function mayStart(chat: ChatMeta): Promise<boolean> {
+  /** Why the chat's messages may not be sent: he has left that open, or has stopped them meanwhile. */
+  function refusalOf(chat: ChatMeta): Promise<string | undefined> {
     const known = questions.get(chat.id)
-    if (known) return known.answer
+    if (known) return known.refusal
     const close = new AbortController()
-    const answer = ask(chat, close).finally(() => questions.delete(chat.id))
-    questions.set(chat.id, { close, answer })
-    return answer
+    const refusal = ask(chat, close).finally(() => questions.delete(chat.id))
+    questions.set(chat.id, { close, refusal })
+    return refusal
   }
 
   /** What is said in a task's chat is the task's next turn. Nothing for other chats. */
@@ -247,7 +249,8 @@ export function createChatService(deps: ChatServiceDeps) {
         const sent = await sendToTask(input.chatId, input.text)
         if (sent) return sent
         const chat = manager.get(input.chatId)
-        if (chat && !(await mayStart(chat))) return { ok: false, error: NO_ANSWER }
+        const refusal = chat && (await refusalOf(chat))
+        if (refusal) return { ok: false, error: refusal }
         // What he has chosen for the chat while he was asked holds, and not what came with the message.
         const now = manager.get(input.chatId)
         const outdated = OPTION_NAMES.filter((name) => now?.[name] !== chat?.[name])

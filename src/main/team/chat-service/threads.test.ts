@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createSettingsInForce } from '#main/base/platform'
 import { systemClock } from '#main/base/timing'
@@ -184,6 +185,18 @@ test('before a teammate starts, the user is asked about its places too', async (
   const { id } = await threads.manager.create({ kind: 'thread', engine: 'claude', cwd: agents.project })
   expect(await threads.requests['chat:send']({ chatId: id, text: 'привет' })).toMatchObject({ ok: false })
   expect(asked).toEqual([agents.project, '/place'])
+})
+
+test('«Стоп» while it is looked up whether there is something to ask keeps the message from the agent', async () => {
+  const trusts = async () => {
+    await setImmediate()
+    await threads.requests['chat:stop'](chatId)
+    return true
+  }
+  const { threads, agents } = startThreads({ shell: { broadcast() {}, tellAtWork() {}, trusts } })
+  const { id: chatId } = await threads.manager.create({ engine: 'claude', cwd: agents.project })
+  const sent = await threads.requests['chat:send']({ chatId, text: 'привет' })
+  expect([sent, agents.runs('claude')]).toEqual([{ ok: false, error: expect.stringContaining('прерван') }, []])
 })
 
 test('what the user chooses for a chat while he is asked holds, and not what came with the message', async () => {
