@@ -330,18 +330,33 @@ test('a pane that was closed', async () => {
   expect(await paneHands.submit('closed', 'моя задача')).toEqual({ ok: false, reason: 'терминал уже закрыт' })
 })
 
-test('a shell that takes no pastes runs each line of a text as it stands, and none without an Enter', async () => {
-  const paneId = `plain-${process.pid}`
-  const pane = new TestPane(paneId, { paneId, workspaceId: 'w', cwd: agents.project, cols: 100, rows: 30, ...SHELL })
-  panes.set(paneId, pane.options)
-  await atShell(pane)
-  pane.press("PS1='plain $ ' exec dash\r")
-  await pane.shows(/^plain \$ ?$/m)
-  expect(await paneHands.submit(paneId, 'cd /usr\necho "1 $PWD"')).toEqual({ ok: true })
-  await pane.shows(/1 \/usr$/m)
-  expect(await paneHands.press(paneId, { text: 'cd /\r\necho "2 $PWD"\n', enter: true })).toEqual({ ok: true })
-  await pane.shows(/2 \/$/m)
-  expect(await paneHands.press(paneId, { text: 'echo\n  3', enter: false })).toEqual({ ok: true })
-  await pane.shows(/plain \$ echo 3$/m)
-  expect(pane.screen()).not.toContain('not found')
-}, 60_000)
+test.each([
+  ['a shell', SHELL],
+  ['the shell that an agent has left', { agent: 'custom', customCommand: 'claude --version' }],
+])(
+  '%s that takes no pastes runs each line of a text as it stands, and none without an Enter',
+  async (_, program) => {
+    const paneId = `plain-${program.agent}-${process.pid}`
+    const pane = new TestPane(paneId, {
+      paneId,
+      workspaceId: 'w',
+      cwd: agents.project,
+      cols: 100,
+      rows: 30,
+      ...program,
+    })
+    panes.set(paneId, pane.options)
+    await atShell(pane)
+    pane.press("PS1='plain $ ' exec dash\r")
+    await pane.shows(/^plain \$ ?$/m)
+    const submitted = await paneHands.submit(paneId, 'cd /usr\necho "1 $PWD"')
+    expect(submitted.ok).toBe(program === SHELL)
+    if (submitted.ok) await pane.shows(/1 \/usr$/m)
+    expect(await paneHands.press(paneId, { text: 'cd /\r\necho "2 $PWD"\n', enter: true })).toEqual({ ok: true })
+    await pane.shows(/2 \/$/m)
+    expect(await paneHands.press(paneId, { text: 'echo\n  3', enter: false })).toEqual({ ok: true })
+    await pane.shows(/plain \$ echo 3$/m)
+    expect(pane.screen()).not.toContain('not found')
+  },
+  60_000,
+)

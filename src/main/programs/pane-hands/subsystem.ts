@@ -211,7 +211,8 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
     if (ensured.fresh) await prompts.waitForReady(paneId)
     const refusal = await prompts.keysRefusal(paneId)
     if (refusal) return { ok: false, reason: refusal, asksForTrust: true }
-    const send = isShellPane(paneId) ? terminals.sendCommands : terminals.sendText
+    const isShell = isShellPane(paneId) || (await prompts.agentEnded(paneId))
+    const send = isShell ? terminals.sendCommands : terminals.sendText
     if (typeof keys === 'string') terminals.write(paneId, keys)
     else if (!send(paneId, keys.text, keys.enter)) return { ok: false, reason: CLOSED }
     else if (keys.enter) events.emit('given', paneId, keys.text)

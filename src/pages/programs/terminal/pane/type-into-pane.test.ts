@@ -56,16 +56,29 @@ test('a pane that has neither a program nor a view here keeps the texts in their
   for (const end of ends) end()
 })
 
-test('a shell without a view here gets a text of one line; several lines are left for the window that shows it', async () => {
-  const ptyInput = vi.fn()
-  const told = vi.fn()
-  fakeBridge({ ptyInput, ptyHas: async () => true, paneStartStage: async () => 'ready' as const })
-  const ends = [shareLeftInput(), shareValues('left-input', told).end]
-  for (const text of ['раз\nдва', 'три']) typeIntoPane('s', text)
-  await vi.waitFor(() => expect(told.mock.lastCall).toMatchObject(['s', { typed: { draft: 'раз\nдва' } }]))
-  expect(ptyInput.mock.calls).toEqual([['s', 'три']])
-  for (const end of ends) end()
-})
+// An agent may have left its pane to a shell.
+test.each(['shell', 'claude'] as const)(
+  '%s without a view here gets one line; several are left for the window that shows it',
+  async (agent) => {
+    const ptyInput = vi.fn()
+    const told = vi.fn()
+    fakeBridge({
+      ptyInput,
+      ptyHas: async () => true,
+      paneStartStage: async () => 'ready' as const,
+      saveState: async () => undefined,
+      markPaneFresh: vi.fn(),
+    })
+    useStore.getState().createWorkspace({ name: 'app', root: '/work/app', panes: [{ agent }] })
+    const id = useStore.getState().workspaces[0]!.panes[0]!.id
+    const ends = [shareLeftInput(), shareValues('left-input', told).end]
+    for (const text of ['раз\nдва', 'три']) typeIntoPane(id, text)
+    await vi.waitFor(() => expect(told.mock.lastCall).toMatchObject([id, { typed: { draft: 'раз\nдва' } }]))
+    expect(ptyInput.mock.calls).toEqual([[id, 'три']])
+    for (const end of ends) end()
+    useStore.setState({ workspaces: [] })
+  },
+)
 
 test('the user finds the text in the window that shows the pane', () => {
   const raiseWorkspace = vi.fn()

@@ -1,6 +1,6 @@
 import { findPane } from '#pages/model/records'
 import { followChange, useStore } from '#pages/model/workspaces'
-import { harnessOf, isForAgent, programCan } from '#shared/programs/harness'
+import { harnessOf, programCan } from '#shared/programs/harness'
 import { wrapPaste } from './paste.ts'
 import { ask } from './process.ts'
 import { inputDrops } from './registries.ts'
@@ -14,15 +14,17 @@ function typeIntoView(paneId: string, text: string, mayAnswer: boolean): boolean
   return pane !== undefined
 }
 
-/** A shell that takes no pastes would run the lines one by one, and only a view of the pane knows whether it does. */
-const needsView = (paneId: string, text: string): boolean =>
-  /[\r\n]/.test(text) && !isForAgent(findPane(useStore.getState().workspaces, paneId)?.pane)
+/**
+ * A shell that takes no pastes would run the lines one by one, also the one that an agent has left, and only a view of the
+ * pane knows whether it does.
+ */
+const needsView = (text: string): boolean => /[\r\n]/.test(text)
 
 async function typeUnseen(paneId: string, text: string, mayAnswer: boolean): Promise<void> {
   const [runs, stage = 'ready'] = await Promise.all([ask(yelto.ptyHas(paneId)), ask(yelto.paneStartStage(paneId))])
   // The user may have turned to the pane meanwhile.
   if (typeIntoView(paneId, text, mayAnswer)) return
-  if (runs === false || stage !== 'ready' || needsView(paneId, text)) leaveText(paneId, text)
+  if (runs === false || stage !== 'ready' || needsView(text)) leaveText(paneId, text)
   else yelto.ptyInput(paneId, wrapPaste(text))
 }
 
