@@ -146,3 +146,27 @@ test.each<[string, boolean, Step[]]>([
   }
   expect([clicks, mayAct]).toEqual([Number(counts), counts])
 })
+
+test.each([
+  ['at once', 200, 0, false],
+  ['a while later', 900, 0, true],
+  ['elsewhere', 200, 60, true],
+])('what lies behind a button that a click takes away hears the next press %s: %s', async (_, later, away, isHeard) => {
+  onTestFinished(watchPointer())
+  start += 60_000
+  const heard: string[] = []
+  const behind = await renderPage(<p>Панель</p>)
+  for (const type of ['pointerdown', 'mousedown']) behind.addEventListener(type, () => heard.push(type))
+  const button = document.body.appendChild(document.createElement('button'))
+  const tell = (target: Element, type: string, at: number, x = 5) => {
+    const event = new MouseEvent(type, { bubbles: true, cancelable: true, clientX: x, clientY: 5 })
+    return target.dispatchEvent(Object.defineProperties(event, { timeStamp: { value: start + at } }))
+  }
+  tell(button, 'pointermove', 0)
+  for (const type of ['pointerdown', 'mousedown']) tell(button, type, 1000)
+  button.remove()
+  if (away) tell(behind, 'pointermove', 1050, 5 + away)
+  tell(behind, 'pointerdown', 1000 + later, 5 + away)
+  const movesKeyboard = tell(behind, 'mousedown', 1000 + later, 5 + away)
+  expect([heard, movesKeyboard]).toEqual([isHeard ? ['pointerdown', 'mousedown'] : [], isHeard])
+})

@@ -8,6 +8,8 @@ const REST_PX = 10
 const ARRIVAL_MS = 200
 /** So long after its last turn the wheel still moves the page. */
 const SCROLL_MS = 300
+/** Two presses of a double click are no further apart. */
+const DOUBLE_MS = 500
 
 interface Place {
   x: number
@@ -23,6 +25,10 @@ let pressedAt = Number.NEGATIVE_INFINITY
 let scrolledAt = Number.NEGATIVE_INFINITY
 /** What lay under the pointer when it pressed there, also behind a menu or a dialog. */
 let beneath: readonly Element[] = []
+/** What the last press was meant for. */
+let pressed: Element | null = null
+/** That press was the second one of a double click whose first has taken its button away. */
+let isLost = false
 /** The button or option under the pointer, and when it came there by itself. */
 let under: { button: Element | null; cameAt?: number } = { button: null }
 /** The click that did something, of those that follow each other quickly. */
@@ -35,14 +41,30 @@ function follow({ clientX: x, clientY: y, timeStamp: at }: PointerEvent): void {
   beneath = []
 }
 
-function press({ clientX, clientY, timeStamp }: PointerEvent): void {
+const buttonOf = ({ target }: Event): Element | null =>
+  target instanceof Element ? target.closest('button, [role="option"]') : null
+
+function press(event: PointerEvent): void {
+  const { clientX, clientY, timeStamp } = event
+  const button = buttonOf(event)
+  const repeats = stop !== undefined && pressedAt >= stop.at && timeStamp - pressedAt < DOUBLE_MS
+  isLost = repeats && !button && pressed?.isConnected === false
+  if (isLost) event.stopPropagation()
+  else pressed = button
   pressedAt = timeStamp
   beneath = document.elementsFromPoint(clientX, clientY)
 }
 
+/** The keyboard would go to the pane that lies there now, and not to the one to which the first press has led. */
+function keepFocus(event: Event): void {
+  if (!isLost) return
+  event.preventDefault()
+  event.stopPropagation()
+}
+
 /** Comes before the event that tells the pointer's new place, and alone when the page has moved instead. */
 function meet(event: PointerEvent): void {
-  const button = event.target instanceof Element ? event.target.closest('button, [role="option"]') : null
+  const button = buttonOf(event)
   if (button !== under.button) under = { button, cameAt: button && comes(button, event) ? event.timeStamp : undefined }
   follow(event)
 }
@@ -55,13 +77,14 @@ function comes(button: Element, { timeStamp }: PointerEvent): boolean {
   return isThere && (pressedAt >= stop.at || timeStamp - stop.at > ARRIVAL_MS)
 }
 
-/** Notices which buttons come under the resting pointer; the returned function ends it. */
+/** Notices which buttons come under the resting pointer, or go from there; the returned function ends it. */
 export function watchPointer(): () => void {
   const watching = new AbortController()
   const options = { capture: true, passive: true, signal: watching.signal }
   addEventListener('pointerover', meet, options)
   addEventListener('pointermove', follow, options)
   addEventListener('pointerdown', press, options)
+  addEventListener('mousedown', keepFocus, { capture: true, signal: watching.signal })
   addEventListener('wheel', ({ timeStamp }) => (scrolledAt = timeStamp), options)
   addEventListener('click', ({ detail }) => (heardAt = detail === 1 ? undefined : heardAt), options)
   // A finger is nowhere between two touches.
