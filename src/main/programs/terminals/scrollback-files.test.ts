@@ -115,7 +115,7 @@ test.each(['EBUSY', 'EIO'])(
     run = start()
     vi.spyOn(console, 'error').mockReturnValue()
     onTestFinished(() => void vi.mocked(readFile).mockReset())
-  vi.mocked(readFile).mockRejectedValue(Object.assign(new Error(code), { code }))
+    vi.mocked(readFile).mockRejectedValue(Object.assign(new Error(code), { code }))
     expect(await run.requests['scrollback:load']('t1')).toBe('')
     print(run, 'second day')
     await run.files.savePanes(['t1'])
