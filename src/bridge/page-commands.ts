@@ -52,7 +52,7 @@ interface Shown {
   shown: boolean
 }
 
-/** What of the closed panes' work is only in their copies, in words for the user. */
+/** What went with the closed panes, and what of their work is only in their copies, in words for the user. */
 interface Left {
   left?: string
 }

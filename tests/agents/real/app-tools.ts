@@ -15,7 +15,7 @@ export function createRealTools({ settings, terminals, harness }: RealPanes, mor
     shell,
     terminals,
     harness,
-    paneHands: createPaneHands({ shell, terminals, harness }),
+    paneHands: createPaneHands({ shell, terminals, harness, runsIn: async () => '' }),
     handoffs: { handoff: unused },
     conversations: { lists: { listAllSessions: unused } },
     sessions: { adapterFor: unused, contextFor: unused },

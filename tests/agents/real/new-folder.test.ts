@@ -97,7 +97,7 @@ test.each([
       terminals: place.terminals,
       network: place.network,
       harness: place.harness,
-      paneHands: createPaneHands({ shell, terminals: place.terminals, harness: place.harness }),
+      paneHands: createPaneHands({ shell, terminals: place.terminals, harness: place.harness, runsIn: async () => '' }),
       speaker: silentSpeaker,
     })
     requests['yeltWs:setMode']('w1', 'terminals')

@@ -81,7 +81,7 @@ export async function startPanes() {
     commands.push({ cmd, payload: { ...payload } })
     return { ok: true, spawned: true }
   })
-  const paneHands = createPaneHands({ shell, terminals, harness })
+  const paneHands = createPaneHands({ shell, terminals, harness, runsIn: async () => '' })
   const continuation = createContinuation({
     shell: { ...shell, on: () => () => {} },
     terminals,

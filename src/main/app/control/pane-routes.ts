@@ -92,8 +92,8 @@ export const paneRoutes: Readonly<Record<string, Route>> = {
     const paneId = textOrEmpty(call.body.paneId)
     const known = (await listWorkspaces(call)).some(({ panes }) => panes.some(({ id }) => id === paneId))
     if (!known) return fault(404, `панель не найдена: ${paneId}`)
-    await call.deps.shell.inPage('closePane', { paneId })
-    return ok({ ok: true })
+    const { left } = await call.deps.shell.inPage('closePane', { paneId })
+    return ok({ ok: true, ...(left && { left }) })
   },
 
   'POST /panes/agent': checked(AGENT_SWITCH, async ({ deps, body }, change) => {

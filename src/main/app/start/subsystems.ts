@@ -152,7 +152,14 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     }),
   )
   const harness = add(createHarness({ settings, shell, stored, terminals, network, links: conversations.panes }))
-  const paneHands = add(createPaneHands({ shell, terminals, harness }))
+  const paneHands = add(
+    createPaneHands({
+      shell,
+      terminals,
+      harness,
+      runsIn: (paneId): Promise<string> => sleep.runsIn(paneId),
+    }),
+  )
   add(createBegunTexts({ harness, stored }))
   const handoffs = add(createHandoffs({ conversations, shell, stored, terminals, paneHands, network }))
   const limitFallback = add(

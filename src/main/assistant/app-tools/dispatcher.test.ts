@@ -87,6 +87,14 @@ test.each([
   expect(typed).toEqual([])
 })
 
+test('no other model ends what an agent has left running', async () => {
+  const { assign, jobs, typed } = await startDispatcher()
+  jobs.set('p1', 'node')
+  expect(await assign({ model: 'opus' })).toContain('ещё выполняется node')
+  expect(await assign({})).toMatchObject({ delivered: true })
+  expect(typed).toEqual(['p1: собери'])
+})
+
 test('a pane without access to Claude Code leaves its task to a new one of Codex', async () => {
   const { assign, buffers, typed, commands, say, submit } = await startDispatcher()
   buffers.set('p1', NOTICE)

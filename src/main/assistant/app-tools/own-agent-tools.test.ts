@@ -71,13 +71,16 @@ test('a pane that is not there was not closed', async () => {
   expect(await call('pane_close', { paneId: 'p1' })).toBe('Панель закрыта')
 })
 
-test('a pane that changes its program takes its conversation along, and is left alone in its turn', async () => {
-  const { startRun, statuses, commands, handoff } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
+test('a pane that changes its program takes its conversation along, and is left alone while something runs', async () => {
+  const { startRun, statuses, jobs, commands, handoff } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
   const { call } = await startRun()
   const change = (more = {}) => call('pane_switch_agent', { paneId: 'p1', agent: 'codex', ...more })
   statuses.set('p1', { status: 'working' })
   expect(await change()).toContain('посреди хода')
   statuses.clear()
+  jobs.set('p1', 'node')
+  expect(await change()).toContain('ещё выполняется node')
+  jobs.clear()
   handoff.mockResolvedValueOnce({ ok: false, error: 'Сессия занята.' })
   expect(await change()).toContain('Сессия занята.\nСменить агента без беседы')
   expect(commands).toEqual([])

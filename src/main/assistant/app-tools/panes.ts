@@ -19,7 +19,7 @@ const TOKEN_LINES = 20
 export interface PanesDeps {
   terminals: Pick<Terminals, 'has' | 'isLaunching' | 'getBuffer' | 'mirror' | 'on'>
   harness: Pick<Harness, 'prompts' | 'statusEventOf' | 'awaitsAnswer' | 'programInTerminal'>
-  paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'press' | 'change'>
+  paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'press' | 'change' | 'runsIn'>
   inPage: InPage
 }
 
@@ -51,6 +51,7 @@ export function createPanes({ terminals, harness, paneHands, inPage }: PanesDeps
     submit: (paneId: string, text: string, { signal }: Caller) =>
       paneHands.submit(paneId, text, { signal, wait: ANSWER_MS }),
 
+    runsIn: paneHands.runsIn,
     /** Changes the pane in the main window and starts its program anew; answers whether it did. */
     change: paneHands.change,
     /** Changes the pane's options. A running program starts anew with them, and is up again when this returns. */

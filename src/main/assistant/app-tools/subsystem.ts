@@ -36,7 +36,7 @@ export interface AppToolsDeps extends Pick<ToolDeps, 'createFolder'> {
   shell: Pick<Shell, 'broadcast' | 'ui' | 'inPage'>
   terminals: Terminals
   harness: Pick<Harness, 'prompts' | 'statusEventOf' | 'awaitsAnswer' | 'programInTerminal' | 'listModels'>
-  paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'press' | 'change'>
+  paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'press' | 'change' | 'runsIn'>
   handoffs: Pick<Handoffs, 'handoff'>
   conversations: { lists: Pick<Conversations['lists'], 'listAllSessions'> }
   sessions: Pick<SessionRegistry, 'adapterFor' | 'contextFor'>

@@ -46,6 +46,8 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
   const statuses = new Map<string, Partial<AgentStatusEvent>>()
   const buffers = new Map<string, string>()
   const programs = new Map<string, string>()
+  /** By pane: what would end with its program. */
+  const jobs = new Map<string, string>()
   const typed: string[] = []
   const commands: { command: string; payload: Record<string, unknown> }[] = []
   const inPage = fakePage().mockImplementation(async (command, payload) => {
@@ -91,6 +93,7 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
     },
     paneHands: {
       submit,
+      runsIn: async (paneId: string) => jobs.get(paneId) ?? '',
       async press(paneId: string, keys: string | { text: string }) {
         if (buffers.get(paneId) === 'trust?') return { ok: false, reason: 'спрашивает о доверии' }
         alive.add(paneId)
@@ -131,6 +134,6 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
     }
     return { call, url, release }
   }
-  const panes = { alive, starting, statuses, buffers, programs, typed, commands, submit, handoff }
+  const panes = { alive, starting, statuses, buffers, programs, jobs, typed, commands, submit, handoff }
   return { ...tools, ...panes, settings, manager, engines, broadcast, say, startRun }
 }

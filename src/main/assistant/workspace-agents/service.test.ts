@@ -44,6 +44,7 @@ const awaitsAnswer = (id: string) => statuses[id] === 'waiting'
 const hands = () =>
   createPaneHands({
     clock: systemClock,
+    runsIn: async () => '',
     shell: { inPage: fakePage() },
     terminals: { has: () => true, isEnding: () => false } as never,
     harness: {

@@ -56,7 +56,7 @@ beforeAll(async () => {
     },
   })
   const shell = { ...test.shell, inPage }
-  paneHands = createPaneHands({ ...test, shell })
+  paneHands = createPaneHands({ ...test, shell, runsIn: async () => '' })
   service = createWorkspaceAgents({
     stored: { on: () => () => {}, state: noWorkspaces },
     ...test,

@@ -9,15 +9,19 @@ const EXIT_POLLS = 80
 
 export interface ChangeDeps {
   shell: Pick<Shell, 'inPage'>
-  terminals: Pick<Terminals, 'has' | 'kill'> & { watchers: Pick<Terminals['watchers'], 'isWatched' | 'send'> }
+  terminals: Pick<Terminals, 'has' | 'kill' | 'notePane'> & {
+    watchers: Pick<Terminals['watchers'], 'isWatched' | 'send'>
+  }
   /** What the user has written to the pane's program and it has not taken up. */
   leftText(paneId: string): Promise<string>
+  /** The name of what would end with the pane's program, such as a site that its agent has left running. */
+  runsIn(paneId: string): Promise<string>
   /** Starts the pane's program when it has none. `draft`: what it gets of the one before. */
   ensure(paneId: string, options: { draft(): string }): Promise<{ ok: boolean }>
 }
 
 /** Changes panes in the main window and has them start anew, also those that no window shows. */
-export function createChange({ shell, terminals, leftText, ensure }: ChangeDeps) {
+export function createChange({ shell, terminals, leftText, runsIn, ensure }: ChangeDeps) {
   const { has, kill, watchers } = terminals
 
   /** In the window that shows the pane, or where none does. False when the program does not end, or none starts. */
@@ -32,13 +36,18 @@ export function createChange({ shell, terminals, leftText, ensure }: ChangeDeps)
     return (await ensure(paneId, { draft: () => draft })).ok
   }
 
-  /** Answers whether the pane's program was started anew. */
+  /** Answers whether the pane's program was started anew. The user may be away, and reads later what has ended with it. */
   async function change<Name extends 'setPaneOpts' | 'switchPaneAgent' | 'respawnPane'>(
     command: Name,
     options: CommandPayload<Name>,
   ): Promise<boolean> {
+    const { paneId } = options
+    const ended = has(paneId) && (await runsIn(paneId))
     const answer: { restarted?: boolean; respawned?: boolean } = await shell.inPage(command, options)
-    return answer.restarted || answer.respawned || relaunch(options.paneId)
+    const restarted = answer.restarted || answer.respawned || (await relaunch(paneId))
+    if (restarted && ended)
+      terminals.notePane(paneId, `С прежней программой завершилось и то, что здесь шло: ${ended}.`)
+    return restarted
   }
 
   return { change, relaunch }

@@ -44,7 +44,7 @@ beforeAll(() => {
       return { ok: true, spawned: true }
     },
   })
-  paneHands = createPaneHands({ shell: { inPage }, terminals, harness })
+  paneHands = createPaneHands({ shell: { inPage }, terminals, harness, runsIn: async () => '' })
 })
 afterAll(async () => {
   await terminals.shutdown()

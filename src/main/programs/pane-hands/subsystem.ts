@@ -6,7 +6,7 @@ import type { Shell } from '#main/window/shell'
 import { createEvents } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import { behindQueued, type Delivered } from '#shared/programs/terminals'
-import { createChange } from './change.ts'
+import { type ChangeDeps, createChange } from './change.ts'
 
 /** A page that was asked to start a program begins with that at once, unless it is busy. */
 const START_MS = 15_000
@@ -75,14 +75,15 @@ export interface PaneHandsDeps {
   shell: Pick<Shell, 'inPage'>
   terminals: Pick<
     Terminals,
-    'has' | 'isLaunching' | 'isEnding' | 'kill' | 'on' | 'sendCommands' | 'sendText' | 'write' | 'watchers'
+    'has' | 'isLaunching' | 'isEnding' | 'kill' | 'notePane' | 'on' | 'sendCommands' | 'sendText' | 'write' | 'watchers'
   >
   harness: Pick<Harness, 'prompts' | 'statusOf' | 'awaitsAnswer' | 'queuedIn'>
+  runsIn: ChangeDeps['runsIn']
   clock?: Clock
 }
 
 /** The one way in which the application gives a text to a pane, or changes it, whether a window shows the pane or not. */
-export function createPaneHands({ shell, terminals, harness, clock = steadyClock }: PaneHandsDeps) {
+export function createPaneHands({ shell, terminals, harness, runsIn, clock = steadyClock }: PaneHandsDeps) {
   const { prompts } = harness
   const events = createEvents<PaneHandsEvents>('pane-hands')
   let renew = async (_paneId: string): Promise<boolean> => false
@@ -223,7 +224,7 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
     const draft = prompts.begunText(paneId)
     return behindQueued(await harness.queuedIn(paneId), draft)
   }
-  const { change, relaunch } = createChange({ shell, terminals, leftText, ensure })
+  const { change, relaunch } = createChange({ shell, terminals, leftText, runsIn, ensure })
 
   const subsystem = {
     requests: {
@@ -254,6 +255,7 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
     press,
     change,
     relaunch,
+    runsIn,
   }
 }
 

@@ -129,6 +129,7 @@ test('an agent that was cut off is followed by a new one, which gets what the us
   const queuedIn = async () => ['сначала тесты']
   const harness = { ...status, prompts, queuedIn } as unknown as RenewalDeps['harness']
   const paneHands = createPaneHands({
+    runsIn: async () => '',
     shell: { inPage: fakePage({ ensurePane }) },
     terminals,
     harness: { ...harness, prompts: {} as Harness['prompts'] },

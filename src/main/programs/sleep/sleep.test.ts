@@ -106,6 +106,7 @@ beforeEach(() => {
   settings = testSettings({ agentStatusHooks: true, paneSleepMin: 0.001, paneSleepVisible: true })
   terminals = createTestTerminals([page])
   paneHands = createPaneHands({
+    runsIn: async () => '',
     shell: {
       inPage: fakePage({
         ensurePane({ draft: begun }) {

@@ -109,6 +109,8 @@ export function createSleep(deps: SleepDeps) {
     const program = await harness.userProgram(paneId)
     return (isMultiplexer(program) ? '' : program) || jobIn(paneId)
   }
+  /** As far as a look tells. */
+  const runsIn = (paneId: string): Promise<string> => withDeadline(programIn(paneId), LOOK_MS, () => '').catch(() => '')
 
   const save = () => {
     try {
@@ -291,11 +293,11 @@ export function createSleep(deps: SleepDeps) {
   return {
     ...subsystem,
     tick,
+    runsIn,
     /** The panes in which something runs that would end with them, and its name. */
     async running(concerns: (paneId: string) => boolean): Promise<[paneId: string, program: string][]> {
       const panes = terminals.mirror.all().filter((paneId) => has(paneId) && concerns(paneId))
-      const look = (paneId: string) => withDeadline(programIn(paneId), LOOK_MS, () => '').catch(() => '')
-      const programs = await Promise.all(panes.map(look))
+      const programs = await Promise.all(panes.map(runsIn))
       return panes.flatMap((paneId, at) => (programs[at] ? [[paneId, programs[at]]] : []))
     },
   }

@@ -229,11 +229,22 @@ test('the count of the automatic canvas switches it on and keeps to what the can
   expect(await run('setCanvasAuto', { count: 5 })).toEqual({ ok: true, on: true, count: 6, panes: [] })
 })
 
-test('who has a pane closed hears of its work that is only in its copy', async () => {
-  const { paneId } = await withShell()
-  unreleasedLines.mockResolvedValueOnce('Не выпущено: 3 файла')
-  expect(await run('closePane', { paneId })).toEqual({ ok: true, left: 'Не выпущено: 3 файла' })
+test('who has a pane closed hears what went with it, and of its work that is only in its copy', async () => {
+  const { workspaceId, paneId } = await withShell()
+  const close = async (cmd: string, payload: object) => (await run(cmd, payload)).left
+  unreleasedLines.mockResolvedValue('Не выпущено: 3 файла')
+  bridge.ptyJob.mockResolvedValueOnce('node')
+  fakeBridge({ ...bridge, paneDraft: async () => ({ text: 'почини вход', shown: '', queued: [] }) })
+  expect(await close('closePane', { paneId })).toBe(
+    `В панели «Терминал» завершилось то, что ещё выполнялось: node.
+В панели «Терминал» остался неотправленный текст: «почини вход».
+
+Не выпущено: 3 файла`,
+  )
   expect(store().workspaces[0]!.panes).toEqual([])
+  fakeBridge(bridge)
+  expect(await close('closeWorkspace', { workspaceId })).toBe('Не выпущено: 3 файла')
+  unreleasedLines.mockResolvedValue('')
 })
 
 test('a pane stays while the user wants to stay in its web page', async () => {

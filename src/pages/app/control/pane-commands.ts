@@ -6,9 +6,9 @@ import { findPane, type PanePlace } from '#pages/model/records'
 import { drawsWorkspace, useStore } from '#pages/model/workspaces'
 import { placeFor, switchPane } from '#pages/programs/conversations'
 import { attachments, keepDraft, respawnPane, wakeSleepingPane } from '#pages/programs/terminal'
-import { unreleasedLines } from '#pages/project/git'
 import { type AgentOpts, isTerminalKind } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
+import { lostWithPanes } from './lost-with-panes.ts'
 import { behindScreen, isInView, openWorkspaceOf, placeOf, show, workspaceOf } from './places.ts'
 
 const AGENT_OPTIONS = ['model', 'effort', 'permissionMode', 'accountId', 'changedAtLimit'] as const
@@ -94,8 +94,7 @@ export const paneCommands = {
     const place = findPane(store().workspaces, paneId)
     if (place && !(await mayLeavePages([place.pane])))
       throw new Error('человек оставил панель открытой: на её странице есть несохранённое')
-    // The user is asked when he closes a pane himself; here he is told.
-    const left = await unreleasedLines([paneId])
+    const left = place && (await lostWithPanes([place.pane]))
     const workspace = store().workspaces.find(({ panes }) => panes.some(({ id }) => id === paneId))
     if (workspace) {
       yelto.ptyKill(paneId)

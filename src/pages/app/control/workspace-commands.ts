@@ -2,10 +2,10 @@ import type { CommandHandlers, ListedPane, ListedWorkspace } from '#bridge'
 import { isTyping } from '#pages/kit/keyboard'
 import { cutOffByArchive } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
-import { unreleasedLines } from '#pages/project/git'
 import { putAway } from '#pages/window/workspaces'
 import { isTerminalKind, type Pane, type Workspace } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
+import { lostWithPanes } from './lost-with-panes.ts'
 import { behindScreen, comeForward, show, workspaceOf } from './places.ts'
 
 const store = () => useStore.getState()
@@ -101,7 +101,7 @@ export const workspaceCommands = {
 
   async closeWorkspace({ workspaceId }) {
     const { panes } = workspaceOf(workspaceId)
-    const left = await unreleasedLines(panes.map(({ id }) => id))
+    const left = await lostWithPanes(panes)
     await takeAway(workspaceId, 'remove')
     return { ok: true, workspaceId, panes: panes.length, ...(left && { left }) }
   },

@@ -46,9 +46,15 @@ export const shownKeys = (keys: string): string =>
     .map((word) => (keyFor(word) ? word : '…'))
     .join(' ')
 
-/** A new start would break the turn off, and nobody would notice. */
-function requireRest(panes: Panes, paneId: string): void {
+/** A new start would break off the turn, or what runs there besides, and nobody would notice. */
+async function requireRest(panes: Panes, paneId: string): Promise<void> {
   if (panes.statusOf(paneId)?.status === 'working' || panes.awaitsAnswer(paneId)) throw new Error(IN_TURN)
+  const runs = await panes.runsIn(paneId)
+  if (runs) {
+    throw new Error(
+      `в панели ещё выполняется ${runs}, перезапуск это оборвёт. Спроси человека; если он согласен, сначала pane_respawn`,
+    )
+  }
 }
 
 /** The panes of workspaces and of the canvas, and what goes on in them. */
@@ -176,7 +182,7 @@ export const paneTools: readonly Tool[] = [
       const options = { model: sent('model'), effort: sent('effort'), permissionMode: sent('permissionMode') }
       checkOptions(options)
       const restarts = raw('restart') !== false && panes.isAlive(paneId)
-      if (restarts) requireRest(panes, paneId)
+      if (restarts) await requireRest(panes, paneId)
       const isRestarted = restarts && (await panes.change('setPaneOpts', { paneId, ...options, restart: true }))
       if (!restarts) await inPage('setPaneOpts', { paneId, ...options, restart: false })
       note(`настройки панели${options.model ? ` · ${options.model}` : ''}`)
@@ -205,14 +211,14 @@ export const paneTools: readonly Tool[] = [
       if (!home || !pane) throw new Error(`панель не найдена: ${paneId}`)
       if (pane.agent === agent) return `В панели уже ${agent}, ничего не менял`
 
-      requireRest(panes, paneId)
+      await requireRest(panes, paneId)
       let moved: HandoffResult | undefined
       if (agent !== 'shell' && pane.agent !== 'shell' && raw('history') !== false) {
         const { conversationId, cwd } = pane
         moved = await handoff({ paneId, conversationId, cwd: cwd || home.root, to: agent })
         if (!moved.ok) throw new Error(`${moved.error}\nСменить агента без беседы можно с history false.`)
         // What was said there meanwhile did not come along.
-        requireRest(panes, paneId)
+        await requireRest(panes, paneId)
       }
       const patch = moved && (moved.patch ?? { agentSessionId: moved.sessionId, resume: true })
       if (!(await panes.change('switchPaneAgent', { paneId, agent, patch }))) throw new Error(NOT_RESTARTED)

@@ -57,13 +57,16 @@ export function keepDraft(paneId: string, draft: string): void {
   left.set(paneId, { typed: followedBy({ draft, submitted: [], forAgent: true }, typed), at })
 }
 
+/** What the user has written to the pane's program and it has not taken up. */
+export async function begunText(paneId: string): Promise<string> {
+  const draft = await ask(yelto.paneDraft(paneId))
+  return draft ? behindQueued(draft.queued, wholeDraft(draft)) : ''
+}
+
 /** Before the programs of panes end that the user puts away: what he has begun there is for the next ones. */
 export async function keepBegunTexts(paneIds: readonly string[]): Promise<void> {
-  const begun = await Promise.all(paneIds.map(async (id) => [id, await ask(yelto.paneDraft(id))] as const))
-  for (const [id, draft] of begun) {
-    const text = draft && behindQueued(draft.queued, wholeDraft(draft))
-    if (text) keepDraft(id, text)
-  }
+  const begun = await Promise.all(paneIds.map(async (id) => [id, await begunText(id)] as const))
+  for (const [id, text] of begun) if (text) keepDraft(id, text)
 }
 
 /** In short, what the user has typed for the pane's agent and no program has taken: it would go with the pane. */

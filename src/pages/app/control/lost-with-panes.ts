@@ -1,0 +1,25 @@
+import { programInTerminal } from '#pages/model/statuses'
+import { begunText } from '#pages/programs/terminal'
+import { unreleasedLines } from '#pages/project/git'
+import { isTerminalKind, type Pane } from '#shared/window/state'
+
+async function lostWith(pane: Pane): Promise<string[]> {
+  if (!isTerminalKind(pane.agent)) return []
+  const [program, text] = await Promise.all([programInTerminal(pane), begunText(pane.id)])
+  return [
+    ...(program ? [`В панели «${pane.title}» завершилось то, что ещё выполнялось: ${program}.`] : []),
+    ...(text ? [`В панели «${pane.title}» остался неотправленный текст: «${text}».`] : []),
+  ]
+}
+
+/**
+ * What goes with panes that an agent closes. The user is asked about it when he closes them himself; here he is told. To be
+ * called before.
+ */
+export async function lostWithPanes(panes: readonly Pane[]): Promise<string> {
+  const [unreleased, lost] = await Promise.all([
+    unreleasedLines(panes.map(({ id }) => id)),
+    Promise.all(panes.map(lostWith)),
+  ])
+  return [lost.flat().join('\n'), unreleased].filter(Boolean).join('\n\n')
+}
