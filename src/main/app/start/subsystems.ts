@@ -101,8 +101,12 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
         forget: (): boolean => harness.atWork(limitFallback.isWaiting).some(harness.isGuessed),
         programs: async (): Promise<string[]> => {
           const agents = harness.atWork(limitFallback.isWaiting)
-          const running = await sleep.running((paneId) => !agents.includes(paneId))
-          return running.map(([paneId, program]) => `${copies.titleOf(paneId)}: ${program}`)
+          const inPanes = sleep.running((paneId) => !agents.includes(paneId))
+          const [panes, chats] = await Promise.all([inPanes, threads.running()])
+          return [
+            ...panes.map(([paneId, program]) => `${copies.titleOf(paneId)}: ${program}`),
+            ...chats.map((title) => `${title}: работа в фоне`),
+          ]
         },
         chats: (): string[] => threads.atWork(),
         tasks: (): string[] => taskBoard.atWork(),

@@ -343,12 +343,16 @@ test('at the end programs get their time, then no more, and their last events ar
   expect(await manager.send({ chatId: polite.chatId, text: 'ещё' })).toMatchObject({ ok: false })
 })
 
-test('whoever comes back to a chat reads that its timers have ended with the application', async () => {
+test.each([
+  ['timers', { goesOnLater: true }],
+  ['server', { hasBackgroundWork: async () => true }],
+])('whoever comes back to a chat reads that its %s ended with the application', async (_, work) => {
   const { manager, thread, say } = createTestManager()
   const [loop, resting] = [await say(await thread()), await say(await thread())]
   for (const engine of [loop, resting]) engine.end()
   for (const { chatId } of [loop, resting]) await manager.update(chatId, { unread: false })
-  Object.assign(loop, { goesOnLater: true })
+  Object.assign(loop, work)
+  expect((await manager.leavingWork()).map(({ id }) => id)).toEqual([loop.chatId])
   await manager.dispose()
   const next = createTestManager()
   await next.manager.init()

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import { existingFolder } from '#main/base/path-guards'
-import { settledWithin } from '#shared/base'
+import { settledWithin, withDeadline } from '#shared/base'
 import { platform } from '#shared/platform'
 import {
   type ChatEngineId,
@@ -44,6 +44,8 @@ import { turnsText } from './turns-text.ts'
 
 /** How long a removal waits for a program that works in a folder that is about to go. */
 const REMOVE_WAIT_MS = 5000
+/** Some programs have to be asked what they have running. The end of the application does not wait for one that is stuck. */
+const LOOK_MS = 500
 
 const refuse = (error: string): ChatSendResult => ({ ok: false, error })
 
@@ -114,6 +116,14 @@ export class ChatManager {
   /** The chat's agent works on or will do so by itself, also when no turn is under way: for its helpers, or by a timer. */
   goesOn(chatId: string): boolean {
     return this.isUnfinished(chatId) || Boolean(this.live.engineOf(chatId)?.goesOnLater)
+  }
+
+  /** The user's chats at rest with whose programs more would end, such as a site that the agent has started. */
+  async leavingWork(): Promise<ChatMeta[]> {
+    const resting = this.list().filter((chat) => this.isLive(chat.id) && isUsers(chat) && !isAtWork(chat.status))
+    const look = ({ id }: ChatMeta) => withDeadline(this.live.leavesWork(id), LOOK_MS, () => false).catch(() => false)
+    const leaves = await Promise.all(resting.map(look))
+    return resting.filter(({ id }, at) => leaves[at] || this.goesOn(id))
   }
 
   async create(input: NewChat): Promise<ChatMeta> {
@@ -291,14 +301,14 @@ export class ChatManager {
     this.events.close()
     // A turn without a place yet would get one, and start a program that nobody ends.
     for (const { stopping } of this.sending.values()) stopping.abort()
-    for (const chat of this.list()) {
-      // A turn that is cut off tells so itself.
-      if (isUsers(chat) && !isAtWork(chat.status) && this.goesOn(chat.id)) {
-        this.events.emitLocal(chat.id, { type: 'error', message: WORK_ENDED })
-        this.records.put(metaWith(chat, { unread: true }))
-      }
-      this.events.forget(chat.id)
+    // A turn that is cut off tells so itself.
+    for (const { id } of await this.leavingWork()) {
+      const chat = this.get(id)
+      if (!chat) continue
+      this.events.emitLocal(id, { type: 'error', message: WORK_ENDED })
+      this.records.put(metaWith(chat, { unread: true }))
     }
+    for (const { id } of this.list()) this.events.forget(id)
     await Promise.all([this.live.endAll(graceMs), this.records.flush()])
     // The programs have had their last word.
     await Promise.all([this.records.flush(), ...this.removals])

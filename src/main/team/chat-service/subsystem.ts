@@ -308,6 +308,11 @@ export function createChatService(deps: ChatServiceDeps) {
         .list()
         .filter((chat) => (isAtWork(chat.status) || manager.goesOn(chat.id)) && !isOfTask(chat))
         .map(({ agentId, title }) => titleFor(agentId, title)),
+    /** The chats at rest whose agents have left something running that would end with the application. */
+    running: async (): Promise<string[]> =>
+      (await manager.leavingWork())
+        .filter((chat) => !manager.goesOn(chat.id) && !isOfTask(chat))
+        .map(({ agentId, title }) => titleFor(agentId, title)),
     /**
      * Before an update: the chats that work now go on after it. Answers how many they are. A task waits for the user
      * instead, and would neither check nor merge what its agent does without it.

@@ -16,7 +16,7 @@ export interface AtWork {
   agents(): readonly string[]
   /** One of them at least can't go on later: its program begins anew with each start, or was started by hand in a terminal. */
   forget(): boolean
-  /** What runs in terminals besides: programs of the user's, and what agents at rest have left in the background. */
+  /** What runs besides: the user's own in terminals, and what agents at rest have left in the background. */
   programs(): Promise<readonly string[]>
   /** Their agents answer, ask the user, or will go on by themselves. */
   chats(): readonly string[]
@@ -59,9 +59,7 @@ export async function questionsAboutWork(atWork: AtWork): Promise<MessageBox[]> 
     ),
     ...questionsAbout(
       programs,
-      programs.length === 1
-        ? 'В терминале ещё выполняется программа.'
-        : `В терминалах ещё выполняются программы: ${programs.length}.`,
+      programs.length === 1 ? 'Программа ещё выполняется.' : `Программы ещё выполняются: ${programs.length}.`,
       'Если выйти, эта работа прервётся. Чтобы она шла дальше, сверните окно.',
     ),
     ...questionsAbout(
