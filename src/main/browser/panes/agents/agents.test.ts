@@ -108,6 +108,14 @@ test('an agent that goes elsewhere leaves the human the page that he has opened'
   expect(go('docs.example/other', 'boris')).toBe(pane.activeTabId)
 })
 
+test('an agent closes no page of its own in which the human has written', () => {
+  browser.show('p', 'https://a.example/')
+  const own = tools().openTab('p', 'https://form.example/', { owner: { paneId: 'anna' }, activate: true })!
+  browser.views.at(-1)!.human('gesture', true)
+  expect(tools().closeTab('p', own)).toBe(false)
+  expect(urlsAndOwners()).toContainEqual(['https://form.example/', undefined])
+})
+
 test('a page that the human has opened stays his when the agent that looked at it goes elsewhere or closes it', () => {
   const { pane } = browser.show('p', 'https://a.example/')
   browser.manager.commands.navigate(pane, 'https://docs.example/long')

@@ -75,10 +75,10 @@ export function createOwners({ panes, reports, tabs }: OwnersDeps) {
       return opened
     },
 
-    /** False: the human has opened the page, and the tab stays with him. */
+    /** False: the human has opened the page, or has written there, and the tab stays with him. */
     closeTab(pane: BrowserPaneRecord, tabId: string): boolean {
       const tab = pane.tabs.find(({ id }) => id === tabId)
-      if (!tab?.agent?.lent) {
+      if (!tab?.agent || !(tab.agent.lent || tab.hasWriting)) {
         tabs.closeTab(pane, tabId)
         return true
       }
