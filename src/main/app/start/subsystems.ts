@@ -101,7 +101,9 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
         forget: (): boolean => harness.atWork(limitFallback.isWaiting).some(harness.isGuessed),
         programs: async (): Promise<string[]> => {
           const agents = harness.atWork(limitFallback.isWaiting)
-          const inPanes = sleep.running((paneId) => !agents.includes(paneId))
+          // A pane's own command begins anew with the next start, and counts as an agent while it prints.
+          const isOther = (paneId: string) => !agents.includes(paneId) && terminals.output.kindOf(paneId) !== 'custom'
+          const inPanes = sleep.running(isOther)
           const [panes, chats] = await Promise.all([inPanes, threads.running()])
           return [
             ...panes.map(([paneId, program]) => `${copies.titleOf(paneId)}: ${program}`),
