@@ -414,6 +414,17 @@ test('the chat waits for the user exactly while he is asked before his message i
   expect([result.current[0], sessions().drafts.c]).toEqual([undefined, 'вопрос'])
 })
 
+test('with chats a window ends only after the main process has looked what their agents have running', async () => {
+  vi.useRealTimers()
+  const bridge = fakeBridge({ chatsList: async () => [thread('c')] })
+  stores.initThreads()
+  await listed()
+  const objects = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(objects()).toBe(true)
+  bridge.emit('onChatsGone', ['c'])
+  expect(objects()).toBe(false)
+})
+
 test('a remembered thread is dropped only by a list that lacks it', async () => {
   localStorage.setItem('yelto.activeThread', 'c')
   vi.useRealTimers()

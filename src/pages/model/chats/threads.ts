@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { ofWindow, record } from '#pages/kit/system'
+import { holdWindow, ofWindow, record } from '#pages/kit/system'
 import { closeSettingsAndFlush, setUiMode, useSettingsOpen } from '#pages/model/modes'
 import type { ChatMeta, ChatPatch, ThreadSpec } from '#shared/programs/chats'
 import { changeChat, initChatMetas, takeBack, useChatMetas } from './metas.ts'
@@ -109,6 +109,9 @@ export function gotoThread(id: string): void {
 
 let end: (() => void) | undefined
 
+/** The agent of one may have left something running, which ends with the application: that only the main process knows. */
+const hasChats = () => useChatMetas.getState().metas.length > 0
+
 /** Follows the list of chats. The remembered thread is loaded by its screen, so the start does not pay for it. */
 export function initThreads(): () => void {
   if (end) return end
@@ -119,7 +122,7 @@ export function initThreads(): () => void {
     if (unavailable || isUnread) useThreads.setState({ unavailable, failed: isUnread, loaded: true })
     else if (loaded) useThreads.getState().setAll(metas)
   }
-  const ends = [initChatMetas(), useChatMetas.subscribe(synchronise)]
+  const ends = [initChatMetas(), useChatMetas.subscribe(synchronise), holdWindow(hasChats)]
   synchronise()
   end = () => {
     for (const stop of ends) stop()
