@@ -416,6 +416,8 @@ test('the chat waits for the user exactly while he is asked before his message i
 
 test('with chats a window ends only after the main process has looked what their agents have running', async () => {
   vi.useRealTimers()
+  // The lists of the tests before let go.
+  dispatchEvent(new Event('pagehide'))
   const bridge = fakeBridge({ chatsList: async () => [thread('c')] })
   stores.initThreads()
   await listed()
