@@ -138,6 +138,29 @@ test('a first message that finds no chat returns into the input', async () => {
   expect(useAgents.getState().activeChat).toEqual({ a: 'c' })
 })
 
+test('a first message in plan mode keeps the rights that the user has chosen for afterwards', async () => {
+  await renderPage(withParts(<AgentMode />))
+  await announce(agent('a', { engine: 'claude', access: 'full' }))
+  const modes: unknown[] = []
+  fakeBridge({
+    agentChatCreate,
+    async chatUpdate(_, { permissionMode }) {
+      modes.push(permissionMode)
+      return agentChat('c', 'a', { permissionMode })
+    },
+    async chatSend({ permissionMode }) {
+      modes.push(permissionMode)
+      return { ok: true, turnId: 't' }
+    },
+  })
+  await press(/^Права/)
+  await act(async () => screen.getByRole('menuitemradio', { name: /^спрашивать/ }).click())
+  await press('План')
+  type('Сообщение', 'проверь релиз')
+  await press('Отправить')
+  expect(modes).toEqual(['default', 'plan'])
+})
+
 test('what the user adds while his first chat is made goes on in that', async () => {
   await renderPage(withParts(<AgentMode />))
   const { attach } = useChatSessions.getState()

@@ -104,7 +104,7 @@ interface AgentComposerProps extends AgentChatProps {
 }
 
 function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
-  const [chosen, setChosen] = useState<EngineOptions>({})
+  const [chosen, setChosen] = useState<EngineOptions & Pick<ChatMeta, 'modeBeforePlan'>>({})
   const [error, setError] = useState<string>()
   const [movingTo, setMovingTo] = useState<ChatEngineId>()
   const starting = useRef(false)
@@ -140,6 +140,9 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
       .getState()
       .newChat(agent.id)
       .catch(() => undefined)
+    // The new chat has the card's rights: once its plan is approved, it would go back to them.
+    const { modeBeforePlan } = chosen
+    if (made && modeBeforePlan) await useThreads.getState().setOptions(made, { permissionMode: modeBeforePlan })
     starting.current = false
     if (made) return made
     setDraft(key, withReturned(text, useChatSessions.getState().drafts[key]))
@@ -153,6 +156,12 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
     if (!target) return
     void send(target, text, { attachments: paths, ...options })
     if (!id) moveDraft(key, target)
+  }
+
+  function choose(change: EngineOptions) {
+    if (id) return void useThreads.getState().setOptions(id, change)
+    const modeBeforePlan = change.permissionMode === 'plan' ? chosen.permissionMode : undefined
+    setChosen({ ...chosen, ...(change.permissionMode && { modeBeforePlan }), ...change })
   }
 
   async function changeEngine(next: ChatEngineId) {
@@ -183,9 +192,7 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
       onEngineChange={changeEngine}
       options={options}
       modeBeforePlan={chat?.modeBeforePlan}
-      onOptions={(change) =>
-        id ? void useThreads.getState().setOptions(id, change) : setChosen({ ...chosen, ...change })
-      }
+      onOptions={choose}
       tokens={tokens}
       error={error ?? chatError}
       notes={movingTo && id ? [`Переношу беседу в ${HARNESS_CAPS[movingTo].label}…`] : notes}
