@@ -30,6 +30,7 @@ function buildPrograms() {
           main: join(root, 'src/main/main.ts'),
           daemon: join(root, 'src/daemon/main.ts'),
           executor: join(root, 'src/executor/main.ts'),
+          'git-starter': join(root, 'src/main/base/git/worker.ts'),
           'window-hold': join(root, 'src/desktop/browser/hold-worker.ts'),
           'catalog-reader': join(root, 'src/main/library/items/catalog/worker.ts'),
           'extension-checks': join(root, 'src/main/library/extensions/packages/worker.ts'),

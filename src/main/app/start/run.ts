@@ -1,6 +1,7 @@
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { type InstanceLock, launchDesktop, takeTestPort } from '#desktop'
+import { startGitInThread } from '#main/base/git'
 import {
   activateProfile,
   activeProfileId,
@@ -97,6 +98,7 @@ export async function runMain(dist: string): Promise<void> {
     firstWindow: firstLook(),
   })
   const { startApplication } = await import('./application.ts')
+  startGitInThread(dist)
   application = startApplication({ dist, userData }, openDesktop, () => {
     lock?.release()
     if (!next) return

@@ -41,6 +41,7 @@ export { gitStatus } from './status.ts'
 export { fillSubmodules } from './submodules.ts'
 export { createGit } from './subsystem.ts'
 export { bringBackTakenOut, keepTakenOut } from './taken-out.ts'
+export { startGitInThread } from './thread.ts'
 export {
   type Committable,
   committable,

@@ -192,8 +192,19 @@ export const isFolder = (path: string): boolean => path !== '' && existsSync(`${
 /** The system has no room for another program at the moment. Taken for git's answer, that would say "there is no such thing". */
 const NO_ROOM = { codes: ['EMFILE', 'ENFILE', 'EAGAIN', 'ENOMEM'], waitsMs: [50, 100, 200, 400, 800] }
 
+/** Without a thread for it, this process starts git itself. */
+let starter = runHere
+
+export const startGitBy = (other: typeof runHere): void => {
+  starter = other
+}
+
 /** Rejects unless git ends with 0. */
-export const spawnGit = (...run: Parameters<typeof runOnce>): Promise<Buffer> => retry(NO_ROOM, () => runOnce(...run))
+export const spawnGit = (...run: Parameters<typeof runOnce>): Promise<Buffer> => starter(...run)
+
+export function runHere(...run: Parameters<typeof runOnce>): Promise<Buffer> {
+  return retry(NO_ROOM, () => runOnce(...run))
+}
 
 function runOnce(root: string, args: readonly string[], options: GitOptions = {}, guard?: GitGuard): Promise<Buffer> {
   const { long, noPrompt, input, outputLimit = OUTPUT_LIMIT, onOutput } = options

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { guardLoopbackPort } from '#main/base/platform'
-import { connectThreads } from './calls.ts'
+import { connectThreads } from '#main/base/timing'
 import type { BridgeHost, BridgeView, HostedBridge } from './host.ts'
 import type { BridgeThread } from './worker.ts'
 

@@ -1,7 +1,7 @@
 // The bridge's thread.
 
 import { parentPort, workerData } from 'node:worker_threads'
-import { connectThreads } from './calls.ts'
+import { connectThreads } from '#main/base/timing'
 import { type BridgeHost, type BridgeView, createHostedBridge } from './host.ts'
 
 // One broken answer must not end those of all other agents.
