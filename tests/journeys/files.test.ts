@@ -15,6 +15,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { until, windowGone } from './support/application.ts'
+import { answerBox } from './support/dialogs.ts'
 import { createJourney } from './support/journey.ts'
 import { RED_PDF } from './support/media-files.ts'
 import { onScreen } from './support/screen.ts'
@@ -221,7 +222,7 @@ test('a saved prompt is typed into the pane and not sent; a failed save says so'
   expect(await screenOf(page, 't1')).toMatch(/\^\[\[200~first\s+second\^\[\[201~END/)
 })
 
-test('the window does not close over an unsaved file without a question', async () => {
+test('the window does not close over an unsaved file or a running program without a question', async () => {
   await page.getByRole('textbox', { name: 'Найти файл' }).fill('')
   await page.getByRole('checkbox', { name: 'По содержимому' }).uncheck()
   await open('notes.md', 'моё')
@@ -243,6 +244,9 @@ test('the window does not close over an unsaved file without a question', async 
   await editorShows('черновик')
 
   const ended = once(journey.application.process, 'exit')
-  await (await closeWindow()).getByRole('button', { name: 'Закрыть окно' }).click().catch(windowGone)
+  await closeWindow()
+  await answerBox(journey.application, 'Закрыть окно')
+  // What the prompt was typed into.
+  expect(await answerBox(journey.application, 'Выйти')).toContain('Терминал: cat')
   expect(await ended).toEqual([0, null])
 })
