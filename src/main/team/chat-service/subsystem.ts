@@ -278,7 +278,12 @@ export function createChatService(deps: ChatServiceDeps) {
     },
     stages: {
       paneCopy: createPaneCopyStage({
-        chats: list,
+        // A pane that never starts would help nobody.
+        chats: () =>
+          list().catch((error) => {
+            console.error('[chat] чаты не прочитаны, панель запускается без сверки с ними:', error)
+            return []
+          }),
         conversations,
         inPage: shell.inPage,
         notePane: terminals.notePane,

@@ -74,8 +74,10 @@ export function createRoutines({ settings, shell, agents, threads, harness }: Ro
         name: 'routines',
         needs: ['window'],
         async run() {
-          await threads.chats()
-          await agents.registry.init()
+          // Each run asks for them again, and needs to know them all.
+          await Promise.all([threads.chats(), agents.registry.init()]).catch((error) =>
+            console.error('[routines]', error),
+          )
           shell.ui().desktop.power.on('resume', () => scheduler.poke())
           scheduler.start()
         },
