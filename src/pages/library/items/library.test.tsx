@@ -21,6 +21,7 @@ import type { Workspace } from '#shared/window/state'
 import { LibraryDetail } from './detail/library-detail.tsx'
 import { ImportDialog } from './import/import-dialog.tsx'
 import { reloadNote, reloadPluginsIn } from './panes/reload-plugins.ts'
+import { PluginsPage } from './settings/plugins-page.tsx'
 import { MySkills } from './skills/my-skills.tsx'
 import { reachSummary } from './skills/reach.ts'
 import { SkillReachModal } from './skills/skill-reach-modal.tsx'
@@ -369,4 +370,11 @@ test('what was added belongs to the list that was shown, and nothing is added wh
   } finally {
     vi.useRealTimers()
   }
+})
+
+test('what is installed and can not be read is not told as nothing', async () => {
+  bridge.libraryInstalled.mockRejectedValueOnce(new Error('нет доступа'))
+  await renderPage(<PluginsPage onClose={() => {}} onSection={() => {}} />)
+  expect(screen.getByRole('alert').textContent).toContain('нет доступа')
+  expect(screen.queryByText('Пока ничего не установлено.')).toBeNull()
 })

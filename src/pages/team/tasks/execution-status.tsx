@@ -19,7 +19,8 @@ const MOST_SHOWN = 50
 /** The connection to the executor, and what became of the commands that it got. */
 export function ExecutionStatus() {
   const { busy, message, run } = useRunner()
-  const [operations, setOperations] = useState<readonly ExecutionSummary[]>([])
+  /** As last read. */
+  const [operations, setOperations] = useState<readonly ExecutionSummary[]>()
   const [dependent, setDependent] = useState(0)
   const [offline, setOffline] = useState('')
   /** The one operation that the user says to have looked into. */
@@ -100,15 +101,15 @@ export function ExecutionStatus() {
         )}
         <Button onClick={() => refresh()}>Переподключиться и перечитать</Button>
         {message && <p role="alert">{message}</p>}
-        {operations.length === 0 && <p>Команд пока нет.</p>}
-        {operations.slice(0, MOST_SHOWN).map((operation) => (
+        {operations?.length === 0 && <p>Команд пока нет.</p>}
+        {operations?.slice(0, MOST_SHOWN).map((operation) => (
           <Fold key={operation.id} summary={summaryOf(operation)}>
             <p className="task-text">{`${operation.id}\n${operation.scope}`}</p>
             {operation.message && <p>{operation.message}</p>}
             {operation.state === 'unknown' && settling(operation)}
           </Fold>
         ))}
-        <ListRest count={operations.length - MOST_SHOWN} />
+        <ListRest count={(operations?.length ?? 0) - MOST_SHOWN} />
       </fieldset>
     </Fold>
   )

@@ -639,6 +639,13 @@ test('a command of unknown outcome is closed only after its own review', async (
   expect(bridge.executionReview).toHaveBeenCalledWith('two', 'd-two', true)
 })
 
+test('an executor that can not be asked is not told as one without commands', async () => {
+  bridge.executionReconnect.mockRejectedValueOnce(new Error('Исполнитель недоступен'))
+  await renderPage(<FollowedBoard />)
+  await unfold(/^Фоновый исполнитель/)
+  expect([alertText(), screen.queryByText('Команд пока нет.')]).toEqual(['Исполнитель недоступен', null])
+})
+
 test('a task that was begun outlives the application, also when the board is there first', async () => {
   const profile = new Map<string, string>()
   fakeBridge({

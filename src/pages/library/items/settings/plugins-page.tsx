@@ -13,16 +13,21 @@ interface NamesProps {
   unknown?: boolean
 }
 
-const Names = ({ title, names = [], loading, unknown }: NamesProps) => (
+const Names = ({ title, names, loading, unknown }: NamesProps) => (
   <Group title={title}>
-    {names.length > 0 ? (
+    {names && names.length > 0 ? (
       <div className="lib-chips">
         {names.map((name) => (
           <Badge key={name}>{name}</Badge>
         ))}
       </div>
     ) : (
-      <Hint>{loading ? '…' : (unknown && 'Неизвестно: claude не ответил.') || 'Пока ничего не установлено.'}</Hint>
+      <Hint>
+        {(loading && '…') ||
+          (!names && 'Неизвестно.') ||
+          (unknown && 'Неизвестно: claude не ответил.') ||
+          'Пока ничего не установлено.'}
+      </Hint>
     )}
   </Group>
 )
@@ -31,7 +36,7 @@ const Names = ({ title, names = [], loading, unknown }: NamesProps) => (
 export function PluginsPage({ onClose, onSection }: SettingsPageProps) {
   /** The first answer may come from the service's short memory. */
   const force = useRef(false)
-  const { value, loading, reload } = useLoad(
+  const { value, error, loading, reload } = useLoad(
     useCallback(async () => yelto.libraryInstalled(undefined, force.current), []),
   )
 
@@ -63,6 +68,7 @@ export function PluginsPage({ onClose, onSection }: SettingsPageProps) {
             {loading ? 'Проверяю…' : 'Проверить снова'}
           </Button>
         </Row>
+        {error && <Notice kind="fail">Не удалось узнать, что установлено: {error}</Notice>}
         {value?.degraded && (
           <Notice kind="fail" action={{ label: 'Открыть «Агенты»', run: () => onSection('agents') }}>
             Не удалось опросить claude — список может быть неполным. Проверьте, что команда claude из раздела «Агенты»
