@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import { formatCombo, hotkeyFor } from '#pages/kit/hotkeys'
 import { Icon } from '#pages/kit/icons'
 import {
+  AIMED_CLICKS_ONLY,
   Backdrop,
   dismissAndForward,
   ListEmpty,
@@ -79,7 +80,7 @@ function CommandPalette({ onClose }: { onClose(): void }) {
             />
             <kbd>esc</kbd>
           </div>
-          <div id={listId} className="palette-list" role="listbox" aria-label="Найденное">
+          <div id={listId} className="palette-list" role="listbox" aria-label="Найденное" {...AIMED_CLICKS_ONLY}>
             {entries.map((entry, index) => (
               <Row
                 key={entry.id}

@@ -4,7 +4,7 @@ import { fireEvent, screen } from '@testing-library/react'
 import { act } from 'react'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { clickNewcomer, renderPage } from '#pages/kit/ui/testing'
 import { useThreads } from '#pages/model/chats'
 import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { withParts } from '#pages/model/parts/testing'
@@ -140,6 +140,11 @@ test('the selected row stays the same when others come in above it, and when its
   expect([rows()[0], selected()]).toEqual([expect.stringContaining('Тесты'), expect.stringContaining('Вёрстка')])
   await wait('a', 'b')
   expect(selected()).toContain('Вёрстка')
+})
+
+test('a click opens no row that an agent who begins to wait has just moved under the pointer', async () => {
+  await clickNewcomer(document.querySelector('[role=option]')!)
+  expect(rows()).not.toHaveLength(0)
 })
 
 test('a saved prompt is typed into the active pane, which comes into view, and waits there', async () => {
