@@ -346,12 +346,14 @@ test('at the end programs get their time, then no more, and their last events ar
 test.each([
   ['timers', { goesOnLater: true }],
   ['server', { hasBackgroundWork: async () => true }],
-])('whoever comes back to a chat reads that its %s ended with the application', async (_, work) => {
+  ['helper', { awaitsHelpers: true }],
+])('whoever comes back to a chat reads that its %s ended with the application', async (name, work) => {
   const { manager, thread, say } = createTestManager()
   const [loop, resting] = [await say(await thread()), await say(await thread())]
   for (const engine of [loop, resting]) engine.end()
   for (const { chatId } of [loop, resting]) await manager.update(chatId, { unread: false })
   Object.assign(loop, work)
+  if (name === 'helper') loop.ask('of the helper')
   expect((await manager.leavingWork()).map(({ id }) => id)).toEqual([loop.chatId])
   await manager.dispose()
   const next = createTestManager()

@@ -118,9 +118,11 @@ export class ChatManager {
     return this.isUnfinished(chatId) || Boolean(this.live.engineOf(chatId)?.goesOnLater)
   }
 
-  /** The user's chats at rest with whose programs more would end, such as a site that the agent has started. */
+  /** The user's chats between turns with whose programs more would end, such as a site that the agent has started. */
   async leavingWork(): Promise<ChatMeta[]> {
-    const resting = this.list().filter((chat) => this.isLive(chat.id) && isUsers(chat) && !isAtWork(chat.status))
+    // A chat also waits for the user when a helper asks after the turn.
+    const isInTurn = ({ id, status }: ChatMeta) => isAtWork(status) && (this.isBusy(id) || this.isOnItsOwn(id))
+    const resting = this.list().filter((chat) => this.isLive(chat.id) && isUsers(chat) && !isInTurn(chat))
     const look = ({ id }: ChatMeta) => withDeadline(this.live.leavesWork(id), LOOK_MS, () => false).catch(() => false)
     const leaves = await Promise.all(resting.map(look))
     return resting.filter(({ id }, at) => leaves[at] || this.goesOn(id))

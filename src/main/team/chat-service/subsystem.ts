@@ -316,7 +316,7 @@ export function createChatService(deps: ChatServiceDeps) {
     /** The chats at rest whose agents have left something running that would end with the application. */
     running: async (): Promise<string[]> =>
       (await manager.leavingWork())
-        .filter((chat) => !manager.goesOn(chat.id) && !isOfTask(chat))
+        .filter((chat) => !isAtWork(chat.status) && !manager.goesOn(chat.id) && !isOfTask(chat))
         .map(({ agentId, title }) => titleFor(agentId, title)),
     /**
      * Before an update: the chats that work now go on after it. Answers how many they are. A task waits for the user
