@@ -306,6 +306,25 @@ test('the tasks of a team show while it is selected, and wait until it launches 
   screen.getByText('Третий (codex) · ожидает · после Первый, gone')
 })
 
+test.each([
+  ['has a result that the user accepts himself', 'running', { status: 'ready', autoMerge: false }],
+  ['asks', 'running', { status: 'running' }, 'needs_you'],
+  ['is merged in a moment', 'running', { status: 'ready' }, 'idle', null],
+  ['has a doubtful result', 'paused', { status: 'ready' }],
+  ['was cut off', 'paused', { status: 'paused', cutOff: true }, 'idle', null],
+  ['has failed', 'paused', { status: 'paused' }],
+] as const)(
+  'a team whose hidden role %s tells when that waits for the user',
+  async (...[, state, part, chat, told]) => {
+    const steps = [{ id: 'a', title: 'Сборка', taskId: 'R', launched: true }] as TeamRecord['steps']
+    teams = [team('t', { title: 'Все', state, steps })]
+    tasks = [task('R', { ownerTeamId: 't', ...part })]
+    await renderPage(<FollowedBoard />)
+    await act(async () => useChatMetas.getState().setAll([{ id: 'chat-R', status: chat } as ChatMeta]))
+    expect(screen.queryByText(/^Ждёт вас/)?.textContent).toBe(told === null ? undefined : 'Ждёт вас · Сборка')
+  },
+)
+
 test('of many tasks each is found by its words, also a role whose team is not selected, and ended teams stand among them', async () => {
   tasks = Array.from({ length: 300 }, (_, index) =>
     task(`Задача ${index}`, { status: 'done', createdAt: 1000 - index }),

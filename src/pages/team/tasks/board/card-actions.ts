@@ -1,5 +1,6 @@
 import { knows } from '#pages/kit/system'
 import { gotoThread } from '#pages/model/chats'
+import type { ChatMeta } from '#shared/programs/chats'
 import { bringsNothing, type TaskRecord, type TaskStatus, taskIsReadOnly } from '#shared/team/tasks'
 import { type CardPanel, useBoard } from './board-store.ts'
 
@@ -35,6 +36,10 @@ const isUnfinished = (task: TaskRecord) => has(task, 'paused') && !task.chatId &
 
 const failedCheck = ({ candidateSetup = [], checks = [] }: TaskRecord) =>
   [...candidateSetup, ...checks].find(({ ok }) => !ok)
+
+/** The agent of the task waits for an answer. */
+export const asksIn = ({ status, chatId }: TaskRecord, chats: readonly ChatMeta[]): boolean =>
+  status === 'running' && chats.some((chat) => chat.id === chatId && chat.status === 'needs_you')
 
 /** Something has been written for the agent that has not reached it. */
 const isUnheard = ({ order }: TaskRecord) => order !== undefined && !order.heard

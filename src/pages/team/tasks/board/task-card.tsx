@@ -7,7 +7,7 @@ import { ModeChange } from '../form/mode-change.tsx'
 import { STATUS_LABELS, usageText } from '../texts.ts'
 import { AgentQuestion } from './agent-question.tsx'
 import { useBoard } from './board-store.ts'
-import { act, actionsOf, adviceFor, previewRuns } from './card-actions.ts'
+import { act, actionsOf, adviceFor, asksIn, previewRuns } from './card-actions.ts'
 import { ArchiveConfirmation, Message, SetupConfirmation } from './card-panels.tsx'
 import { Removal } from './removal.tsx'
 import { Result, TaskHistory } from './task-history.tsx'
@@ -41,9 +41,7 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
   const writing = useBoard(({ panels }) => panels.message === id)
   const resumingSetup = useBoard(({ panels }) => panels.setup === id)
   const isAsked = useBoard((board) => board.busy === id && board.question !== '')
-  const chatAsks = useChatMetas(
-    ({ metas }) => status === 'running' && metas.some((chat) => chat.id === chatId && chat.status === 'needs_you'),
-  )
+  const chatAsks = useChatMetas(({ metas }) => asksIn(task, metas))
   const isChatGone = useChatMetas(
     ({ metas, loaded, failed }) =>
       loaded && !failed && chatId !== undefined && !metas.some((chat) => chat.id === chatId),

@@ -1,9 +1,13 @@
 import { memo } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 import { AIMED_CLICKS_ONLY, Button } from '#pages/kit/ui'
+import { useChatMetas } from '#pages/model/chats'
+import type { ChatMeta } from '#shared/programs/chats'
 import type { TaskRecord, TeamRecord, TeamState, TeamStep } from '#shared/team/tasks'
 import { Fold } from '../fold.tsx'
 import { STATUS_LABELS } from '../texts.ts'
 import { useBoard } from './board-store.ts'
+import { asksIn } from './card-actions.ts'
 import { Removal } from './removal.tsx'
 import { EventLog } from './task-history.tsx'
 
@@ -42,13 +46,22 @@ const Graph = ({ team: { steps, events } }: { team: TeamRecord }) => {
   )
 }
 
-/** A role that has failed holds up its team, until the user has seen to the role. One that was only cut off goes on with it. */
-const isHeldUp = ({ state, steps }: TeamRecord, tasks: readonly TaskRecord[]) =>
-  state === 'paused' &&
-  steps.some(({ taskId, launched }) => {
-    const task = launched && tasks.find(({ id }) => id === taskId)
-    return task && (task.status === 'failed' || (task.status === 'paused' && !task.cutOff))
-  })
+/**
+ * A role may wait for an answer or for the user to accept the result. One that has failed holds up its team until he has
+ * seen to it, and one that was only cut off goes on with the team.
+ */
+const needsUser = ({ state }: TeamRecord, task: TaskRecord, chats: readonly ChatMeta[]) =>
+  asksIn(task, chats) ||
+  (task.status === 'ready' && !task.autoMerge) ||
+  (state === 'paused' && (['failed', 'ready'].includes(task.status) || (task.status === 'paused' && !task.cutOff)))
+
+/** The title of the first role that does. */
+function useWaitingRole(team: TeamRecord): string | undefined {
+  const begun = team.steps.filter(({ launched }) => launched)
+  const tasks = useBoard(useShallow((board) => begun.map(({ taskId }) => board.tasks.find(({ id }) => id === taskId))))
+  const at = useChatMetas(({ metas }) => tasks.findIndex((task) => task && needsUser(team, task, metas)))
+  return begun[at]?.title
+}
 
 export const TeamCard = memo(function TeamCard({ team }: { team: TeamRecord }) {
   const { id, title, mode, state, events, steps, parentTaskId } = team
@@ -58,7 +71,8 @@ export const TeamCard = memo(function TeamCard({ team }: { team: TeamRecord }) {
   const selected = useBoard(({ teamId }) => teamId === id)
   const removing = useBoard(({ panels }) => panels.remove === place)
   const { run, runAtOnce, selectTeam, togglePanel } = useBoard.getState()
-  const heldUp = useBoard(({ tasks }) => isHeldUp(team, tasks))
+  const waiting = useWaitingRole(team)
+  const heldUp = waiting !== undefined
   const action = ACTIONS[state]
   const stops = state === 'running'
   const roles = (
@@ -71,6 +85,11 @@ export const TeamCard = memo(function TeamCard({ team }: { team: TeamRecord }) {
       <h4>
         {title} · {mode}
       </h4>
+      {heldUp && (
+        <small className="task-status" data-asks>
+          Ждёт вас · {waiting}
+        </small>
+      )}
       <p>{events.at(-1)?.message}</p>
       <div className="task-actions" {...AIMED_CLICKS_ONLY}>
         {heldUp && roles}
