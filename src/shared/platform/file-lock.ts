@@ -1,6 +1,8 @@
-import { mkdir, open, readFile, rm, stat } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { randomUUID } from 'node:crypto'
+import { link, mkdir, open, readFile, rename, rm, stat } from 'node:fs/promises'
+import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { serialQueues } from '#shared/base'
 import { pidAlive } from './environment.ts'
 import { PRIVATE_FOLDER } from './private-folders.ts'
 
@@ -10,16 +12,21 @@ const ORPHANED_MS = 3000
 const STALE_MS = 30_000
 const POLL_MS = 15
 
+/** Those of this process take turns without looking at the disk. */
+const turns = serialQueues()
+
 /**
- * Runs a read-change-write of `path` while no other process runs one. Should a lock ever be taken from a process
- * that still works, a change may be lost, but no file is harmed: writers never share a temporary file.
+ * Runs a read-change-write of `path` while nobody else runs one, here or in another process. Should a lock ever be taken
+ * from a process that still works, a change may be lost, but no file is harmed: writers never share a temporary file.
  */
-export async function withFileLock<T>(path: string, task: () => Promise<T>): Promise<T> {
+export const withFileLock = <T>(path: string, task: () => Promise<T>): Promise<T> =>
+  turns.run(resolve(path), () => underFileLock(path, task))
+
+async function underFileLock<T>(path: string, task: () => Promise<T>): Promise<T> {
   const lock = `${path}.lock`
   await mkdir(dirname(path), { recursive: true, mode: PRIVATE_FOLDER })
   while (!(await create(lock))) {
-    if (await isStale(lock)) await rm(lock, { force: true })
-    else await wait(POLL_MS)
+    if (!(await clearStaleLock(lock, isStale))) await wait(POLL_MS)
   }
   const takenAt = Date.now()
   try {
@@ -43,12 +50,43 @@ async function create(lock: string): Promise<boolean> {
   }
 }
 
-async function isStale(lock: string): Promise<boolean> {
+function isStale({ text, writtenAt }: LockFile): boolean {
+  // The clock may have been set back since: a lock from the future is as dead as an old one.
+  const age = Math.abs(Date.now() - writtenAt)
+  return age > STALE_MS || (age > ORPHANED_MS && !pidAlive(Number(text)))
+}
+
+export interface LockFile {
+  text: string
+  writtenAt: number
+}
+
+async function readLock(path: string): Promise<LockFile | undefined> {
   try {
-    // The clock may have been set back since: a lock from the future is as dead as an old one.
-    const age = Math.abs(Date.now() - (await stat(lock)).mtimeMs)
-    return age > STALE_MS || (age > ORPHANED_MS && !pidAlive(Number(await readFile(lock, 'utf8'))))
+    const { mtimeMs } = await stat(path)
+    return { text: await readFile(path, 'utf8'), writtenAt: mtimeMs }
   } catch {
-    return false // released just now
+    return undefined // released just now
   }
+}
+
+/**
+ * Takes away a lock that was left behind; false when it was not. Another process may have judged the same file and put its
+ * own lock there since: that one is put back.
+ */
+export async function clearStaleLock(path: string, isLeft: (lock: LockFile) => boolean): Promise<boolean> {
+  const judged = await readLock(path)
+  if (!judged || !isLeft(judged)) return false
+  const aside = `${path}.${randomUUID()}`
+  try {
+    await rename(path, aside)
+    const taken = await readLock(aside)
+    if (taken?.text === judged.text && taken.writtenAt === judged.writtenAt) return true
+    await link(aside, path)
+  } catch {
+    // Somebody was quicker, and the next try to take the lock finds that out.
+  } finally {
+    await rm(aside, { force: true })
+  }
+  return false
 }

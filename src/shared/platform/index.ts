@@ -3,7 +3,7 @@ export { bytesUpTo, fileDigest, sha256 } from './bytes.ts'
 export { type DamagedFile, damagedFile, lockedFile, onDamagedFile } from './damaged-files.ts'
 export { pickEnv, pidAlive } from './environment.ts'
 export { fileFailure, pathFailure, userMessage } from './file-failure.ts'
-export { withFileLock } from './file-lock.ts'
+export { clearStaleLock, type LockFile, withFileLock } from './file-lock.ts'
 export {
   isMissing,
   isNowhere,

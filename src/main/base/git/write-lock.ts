@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { link, readFile, rename, rm, stat } from 'node:fs/promises'
+import { readFile, rm } from 'node:fs/promises'
 import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { objectOrEmpty, parsedOrNothing, serialQueues } from '#shared/base'
-import { pathKey, pidAlive, writeIfMissing } from '#shared/platform'
+import { clearStaleLock, type LockFile, pathKey, pidAlive, writeIfMissing } from '#shared/platform'
 import { requireOwnRepository } from './ownership.ts'
 import { commonDirOf, topLevelOf } from './repository.ts'
 
@@ -38,33 +38,17 @@ function isFromEarlierStart(text: string): boolean {
 }
 
 /** Our own id counts as stale: within this process the queue lets no second writer come this far. */
-async function staleWriteLock(path: string, text: string): Promise<boolean> {
+function isStale({ text, writtenAt }: LockFile): boolean {
   const pid = pidIn(text)
   if (pid) return pid === process.pid || !pidAlive(pid) || isFromEarlierStart(text)
-  const file = await stat(path).catch(() => undefined)
-  return file !== undefined && Date.now() - file.mtimeMs > NAMELESS_MS
-}
-
-/** Another process may have judged the same file and put its own lock there since: that one is put back. */
-async function clearIfStale(path: string): Promise<void> {
-  const judged = await textOf(path)
-  if (judged === undefined || !(await staleWriteLock(path, judged))) return
-  const aside = `${path}.${randomUUID()}`
-  try {
-    await rename(path, aside)
-    if ((await textOf(aside)) === judged) console.warn(`[git] снят протухший замок записи ${path}`)
-    else await link(aside, path)
-  } catch {
-    // Somebody was quicker, and the next try to take the lock finds that out.
-  }
-  await rm(aside, { force: true })
+  return Date.now() - writtenAt > NAMELESS_MS
 }
 
 /** Rejects with a `GitBusyError` while another process has the lock. In this one, callers take turns themselves. */
 export async function underLock<T>(path: string, operation: () => Promise<T>): Promise<T> {
   const record = JSON.stringify({ pid: process.pid, operationId: randomUUID(), createdAt: Date.now() })
   if (!(await writeIfMissing(path, record))) {
-    await clearIfStale(path)
+    if (await clearStaleLock(path, isStale)) console.warn(`[git] снят протухший замок записи ${path}`)
     if (!(await writeIfMissing(path, record))) throw new GitBusyError()
   }
   try {

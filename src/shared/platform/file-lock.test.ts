@@ -1,0 +1,45 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { clearStaleLock, withFileLock } from './file-lock.ts'
+
+const NOBODY = '999999999'
+
+let folder: string
+let path: string
+let lock: string
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'file-lock-'))
+  path = join(folder, 'list.json')
+  lock = `${path}.lock`
+  writeFileSync(lock, NOBODY)
+  const longAgo = Date.now() / 1000 - 10
+  utimesSync(lock, longAgo, longAgo)
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+test('those who find the lock of a dead process still take turns', async () => {
+  let running = 0
+  const job = async () => {
+    running++
+    await wait(1)
+    return running--
+  }
+  const found = await Promise.all(Array.from({ length: 8 }, () => withFileLock(path, job)))
+  expect(found).toEqual(Array(8).fill(1))
+  expect(readdirSync(folder)).toEqual([])
+})
+
+test('a lock that another process has taken over meanwhile stays its own', async () => {
+  const isCleared = await clearStaleLock(lock, ({ text }) => {
+    rmSync(lock)
+    writeFileSync(lock, String(process.pid))
+    return text === NOBODY
+  })
+  expect(isCleared).toBe(false)
+  expect(readFileSync(lock, 'utf8')).toBe(String(process.pid))
+  expect(readdirSync(folder)).toEqual(['list.json.lock'])
+})
