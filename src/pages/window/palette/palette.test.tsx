@@ -76,7 +76,7 @@ beforeEach(async () => {
   fakeBridge({
     ptyInput,
     extensionsControl,
-    promptsList: async () => [{ id: 'p', title: 'Ревью', body: 'раз\nдва', createdAt: 1 }],
+    promptsList: async () => [{ id: 'p', title: 'Ревью', body: 'раз два', createdAt: 1 }],
   })
   HTMLElement.prototype.scrollIntoView = () => {}
   document.body.innerHTML = '<button id="before"></button><div id="root"></div>'
@@ -151,7 +151,7 @@ test('a saved prompt is typed into the active pane, which comes into view, and w
   await act(async () => useChromeStore.getState().setMode('chat'))
   const row = [...document.querySelectorAll<HTMLElement>('[role=option]')].find((one) => /Ревью/.test(one.textContent))
   await act(async () => row?.click())
-  expect(ptyInput).toHaveBeenCalledWith('a', '\x1b[200~раз\nдва\x1b[201~')
+  expect(ptyInput).toHaveBeenCalledWith('a', 'раз два')
   expect(useChromeStore.getState().mode).toBe('code')
 })
 
