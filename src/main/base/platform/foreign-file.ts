@@ -61,17 +61,19 @@ export async function readOptional(path: string): Promise<string | undefined> {
   }
 }
 
+/** As `writeRevision`, while nothing else in this process changes the file. */
+export const reviseFile: typeof writeRevision = (path, make, write) =>
+  inFileTurn(path, () => writeRevision(path, make, write))
+
 /**
  * Changes a text file that belongs to another program: its permissions stay, and so does a link. `revise` may be called
  * again, and answers the text that it got to leave the file as it is.
  */
-export function reviseForeignText(path: string, revise: (text: string) => string): Promise<void> {
-  return inFileTurn(path, async () => {
-    const make = async () => {
-      const text = (await readOptional(path)) ?? ''
-      const revised = revise(text)
-      return revised === text ? undefined : revised
-    }
-    await writeRevision(path, make, (next, check) => replaceText(path, next, { foreign: true, check }))
-  })
+export async function reviseForeignText(path: string, revise: (text: string) => string): Promise<void> {
+  const make = async () => {
+    const text = (await readOptional(path)) ?? ''
+    const revised = revise(text)
+    return revised === text ? undefined : revised
+  }
+  await reviseFile(path, make, (next, check) => replaceText(path, next, { foreign: true, check }))
 }

@@ -16,10 +16,12 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakePage, listed } from '#bridge/testing'
+import { reviseForeignText } from '#main/base/platform'
 import { BrowserCommandError, PageLog } from '#main/browser/automation'
 import type { AgentTabs } from '#main/browser/panes'
 import type { Launch } from '#main/programs/terminals'
 import { createTestTerminals, testSettings } from '#main/programs/terminals/testing'
+import { addToProject } from './access/claude.ts'
 import { createBrowserTools } from './index.ts'
 
 const AGENT = 'agent-1'
@@ -365,6 +367,21 @@ test('an older Claude Code reads the project file, whose other servers stay', as
   expect(mcpServers).toMatchObject({ mine: { command: 'x' }, 'yelto-browser': { type: 'stdio' } })
   expect(readFileSync(join(project, '.mcp.json.yelto-bak'), 'utf8')).toBe(before)
   expect(execFileSync('git', ['status', '--porcelain'], { cwd: project, encoding: 'utf8' })).toBe('')
+})
+
+test('panes of an older Claude Code that start at once cost the project none of its servers', async () => {
+  const path = join(project, '.mcp.json')
+  writeFileSync(path, '{"mcpServers":{}}')
+  settings.adoptSaved({ ...settings.current(), claudeCmd: installClaude('--model') })
+  const installed = ['a', 'b', 'c', 'd'].map((name) =>
+    reviseForeignText(path, (text) => {
+      const { mcpServers } = JSON.parse(text)
+      return JSON.stringify({ mcpServers: { ...mcpServers, [name]: {} } })
+    }),
+  )
+  await Promise.all([addToProject(project), addToProject(project), ...installed])
+  const { mcpServers } = JSON.parse(readFileSync(path, 'utf8'))
+  expect(Object.keys(mcpServers).sort()).toEqual(['a', 'b', 'c', 'd', 'yelto-browser'])
 })
 
 test.each(['.mcp.json', '.mcp.json.yelto-bak', '.mcp.json.yelto-tmp'])(

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { projectFile } from '#main/base/path-guards'
-import { paneFile } from '#main/base/platform'
+import { paneFile, reviseFile } from '#main/base/platform'
 import { stdioServerEntry } from '#main/base/rpc'
 import { excludeServiceFiles } from '#main/project/files'
 import { isRecord, objectOrEmpty } from '#shared/base'
@@ -31,16 +31,20 @@ export async function writeClaudeConfig(paneId: string): Promise<string> {
 export async function addToProject(cwd: string): Promise<void> {
   const path = join(cwd, '.mcp.json')
   await projectFile(cwd, '.mcp.json')
-  const exists = existsSync(path)
-  const config: unknown = exists ? JSON.parse(await readFile(path, 'utf8')) : {}
-  if (!isRecord(config)) throw new Error(`${path} — не JSON-объект`)
-  const servers = objectOrEmpty(config.mcpServers)
   // biome-ignore lint/suspicious/noTemplateCurlyInString: Claude Code puts the variable's value in
   const entry = entryFor(join(dirname(tokenFilePath('p')), '${YELTO_PANE_ID}.json'))
-  if (JSON.stringify(servers[SERVER_NAME]) === JSON.stringify(entry)) return
-  // Git isn't to offer a file that is for this machine alone.
-  await excludeServiceFiles(cwd)
-  if (exists) await copyFileAtomic(path, `${path}.yelto-bak`)
-  const next = { ...config, mcpServers: { ...servers, [SERVER_NAME]: entry } }
-  await writeJsonAtomic(path, next, { backup: false, foreign: true, tempEnding: '.yelto-tmp' })
+
+  async function withEntry() {
+    const config: unknown = existsSync(path) ? JSON.parse(await readFile(path, 'utf8')) : {}
+    if (!isRecord(config)) throw new Error(`${path} — не JSON-объект`)
+    const servers = objectOrEmpty(config.mcpServers)
+    if (JSON.stringify(servers[SERVER_NAME]) === JSON.stringify(entry)) return
+    return { ...config, mcpServers: { ...servers, [SERVER_NAME]: entry } }
+  }
+  await reviseFile(path, withEntry, async (next, check) => {
+    // Git isn't to offer a file that is for this machine alone.
+    await excludeServiceFiles(cwd)
+    if (existsSync(path)) await copyFileAtomic(path, `${path}.yelto-bak`)
+    await writeJsonAtomic(path, next, { backup: false, foreign: true, tempEnding: '.yelto-tmp', check })
+  })
 }

@@ -4,6 +4,7 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   readlinkSync,
   rmSync,
@@ -12,8 +13,9 @@ import {
   truncateSync,
   utimesSync,
 } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { testRepo } from '#main/base/git/testing'
 import { openDatabase } from '#main/programs/sessions'
 import { openProject, startCopies } from '../testing.ts'
@@ -87,6 +89,26 @@ test('settings go both ways: from the user when he answers, from the agent with 
   ])
   expect(main.read('.claude/settings.local.json')).toBe('{"permissions":["a"]}')
   expect([main.read('infra/terraform.tfstate'), main.read(whereToBuild)]).toEqual(['{"serial":3}', 'dev'])
+})
+
+test('what the user saves in his settings just as a release writes them stays', async () => {
+  const { main, app } = await openProject({ '.gitignore': '.env\n' })
+  main.write({ '.env': 'KEY=1\n' })
+  const copy = await app.launch('pane-a')
+  copy.write({ '.env': 'KEY=1\nAGENT=1\n' })
+  const handle = await open(main.path('.env'))
+  await handle.close()
+  const files = Object.getPrototypeOf(handle)
+  const { sync } = files
+  onTestFinished(() => void vi.restoreAllMocks())
+  vi.spyOn(files, 'sync').mockImplementation(function (this: typeof handle) {
+    const isWritten = readdirSync(main.root).some((name) => /^\.env\..+\.tmp$/.test(name))
+    if (isWritten) main.write({ '.env': 'KEY=1\nUSER=1\n' })
+    return sync.call(this)
+  })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(main.read('.env')).toBe('KEY=1\nUSER=1\n')
+  expect(text).toContain('остались у него прежними: .env')
 })
 
 test('a port that an agent has changed for its own run stays out of the user’s settings', async () => {

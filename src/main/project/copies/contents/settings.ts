@@ -5,6 +5,7 @@ import { isUtf8 } from 'node:buffer'
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ignoredAmong, safeFile } from '#main/base/git'
+import { reviseFile } from '#main/base/platform'
 import { replaceText } from '#shared/platform'
 import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
@@ -75,15 +76,21 @@ export class CopySettings {
     // Where the copy lacks the rule that hides such a file, its agent would commit the user's keys.
     const following = await ignoredAmong(this.place.copy, paths.filter(isFollowing))
     for (const path of [...paths.filter(isSettings), ...following]) {
-      const { common, main, own } = await this.versionsOf(path)
-      // The same again: the agent may have changed or deleted its own.
-      if (main === undefined || main === common) continue
-      const isUntouched = own === common
-      if (!isUntouched && own !== main && following.has(path)) continue
-      const next = isUntouched ? main : own === main ? own : joinedChanges(path, common ?? '', own ?? '', main)
-      if (next === undefined) continue
-      if (next !== own) await this.write(await safeFile(this.place.copy, path), next, join(this.place.repo, path))
-      await this.remember(path, main)
+      const coming = async () => {
+        const { common, main, own } = await this.versionsOf(path)
+        // The same again: the agent may have changed or deleted its own.
+        if (main === undefined || main === common) return
+        const isUntouched = own === common
+        if (!isUntouched && own !== main && following.has(path)) return
+        const next = isUntouched ? main : own === main ? own : joinedChanges(path, common ?? '', own ?? '', main)
+        return next === undefined ? undefined : { next, isNew: next !== own, main }
+      }
+      // Claude Code notes a permission there just as the user gives it.
+      await reviseFile(join(this.place.copy, path), coming, async ({ next, isNew, main }, check) => {
+        const target = await safeFile(this.place.copy, path)
+        if (isNew) await this.write(target, next, join(this.place.repo, path), check)
+        await this.remember(path, main)
+      })
     }
   }
 
@@ -95,18 +102,21 @@ export class CopySettings {
     await this.bring(paths)
     const back = movePaths(copy, repo)
     for (const path of settings) {
-      const { common, main, own } = await this.versionsOf(path)
-      if (own === undefined || own === common || own === main) continue
-      if (main !== common) {
+      const coming = async () => {
+        const { common, main, own } = await this.versionsOf(path)
+        if (own === undefined || own === common || own === main) return
+        if (main === common) return { main, own }
         outcome.inTheWay.push(path)
-        continue
       }
-      const next = main === undefined ? own : withoutOtherValues(path, main, own)
-      if (next !== own) outcome.kept.push(path)
-      if (next === main) continue
-      await this.write(await safeFile(repo, path), back(Buffer.from(next)).toString(), join(copy, path))
-      await this.remember(path, next)
-      outcome.released.push(path)
+      await reviseFile(join(repo, path), coming, async ({ main, own }, check) => {
+        const next = main === undefined ? own : withoutOtherValues(path, main, own)
+        if (next !== main) {
+          await this.write(await safeFile(repo, path), back(Buffer.from(next)).toString(), join(copy, path), check)
+          await this.remember(path, next)
+          outcome.released.push(path)
+        }
+        if (next !== own) outcome.kept.push(path)
+      })
     }
     return outcome
   }
@@ -129,9 +139,9 @@ export class CopySettings {
     return { common, main: main && movePaths(repo, copy)(Buffer.from(main)).toString(), own }
   }
 
-  private async write(target: string, text: string, like: string) {
+  private async write(target: string, text: string, like: string, check: () => Promise<void>) {
     const mode = (await stat(like)).mode & 0o777
-    await replaceText(target, text, { foreign: true, mode })
+    await replaceText(target, text, { foreign: true, mode, check })
   }
 
   private remember = async (path: string, text: string) => replaceText(join(await this.commonFolder, path), text)
