@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { BACKGROUND_NONE, BackgroundPicker, backgroundName } from '#pages/model/backgrounds'
 import { useChromeStore } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
@@ -36,7 +36,9 @@ export function WorkspaceDialogs({ workspace }: { workspace: Workspace }) {
 }
 
 function PromptsDialog({ workspace }: { workspace: Workspace }) {
-  const target = promptTarget(workspace)
+  /** Agents may make another pane the active one meanwhile, or close this one. */
+  const [wanted = promptTarget(workspace)] = useState(() => promptTarget(workspace))
+  const target = workspace.panes.find(({ id }) => id === wanted)?.id
   return (
     <PromptLibrary
       hasTarget={target !== undefined}

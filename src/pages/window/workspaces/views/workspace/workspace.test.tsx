@@ -31,6 +31,8 @@ vi.mock(import('#pages/model/statuses'), async (original) => ({
 }))
 const killed: string[] = []
 const worktreeDialog = vi.hoisted(() => vi.fn((_props: { onClosePanesAt(path: string): number }) => null))
+const promptLibrary = vi.hoisted(() => vi.fn((_props: { hasTarget: boolean; onInsert(text: string): void }) => null))
+vi.mock('#pages/project/files', async (original) => ({ ...(await original<object>()), PromptLibrary: promptLibrary }))
 vi.mock('#pages/project/git', async (original) => ({ ...(await original<object>()), WorktreeModal: worktreeDialog }))
 
 const show = (activeId: string | undefined, poppedOut: string[] = []) =>
@@ -201,6 +203,20 @@ it('offers a prompt only to a pane that can take it', () => {
   const target = (activePaneId: string, count = 3) =>
     promptTarget(workspace('w1', panes.slice(0, count), { activePaneId }))
   expect([target('a'), target('f'), target('f', 2)]).toEqual(['a', undefined, 'a'])
+})
+
+it('types a prompt into the pane from which the library was opened, and into no other when that has gone', async () => {
+  const ptyInput = vi.fn()
+  fakeBridge({ ptyInput, ptyKill() {}, ptyHas: async () => true, paneStartStage: async () => 'ready' as const })
+  useStore.getState().setActivePane('w1', 'a')
+  await show('w1')
+  await act(async () => useChromeStore.getState().setPromptsOpen(true))
+  const library = () => promptLibrary.mock.lastCall![0]
+  await act(async () => useStore.getState().setActivePane('w1', 'b'))
+  await act(async () => library().onInsert('Проверь'))
+  expect(ptyInput.mock.calls).toEqual([['a', 'Проверь']])
+  await act(async () => useStore.getState().removePane('w1', 'a'))
+  expect(library().hasTarget).toBe(false)
 })
 
 it('closes the panes in a worktree that goes, whichever workspace of the project they belong to', async () => {
