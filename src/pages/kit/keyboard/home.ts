@@ -235,7 +235,17 @@ export function isForPane(event: Key): boolean {
 /** The button with the focus, when a letter is pressed that is for its pane. */
 let lettered: Element | null = null
 
+/** The field beside the panes that has got the last letter. */
+let lastField: Element | undefined
+
+/** It has gone by itself in the middle of a text, as when another window deletes the chat: the rest is for nobody. */
+const isTextOrphaned = (): boolean => lastField?.isConnected === false && isNowhere() && isWriting()
+
 function beforeKey(event: KeyboardEvent): void {
+  const { target } = event
+  if (isLetter(event) && target instanceof Element && target.matches(TEXT_FIELDS)) {
+    lastField = regionOf(target) ? target : undefined
+  }
   if (event.key === 'Escape') beforeClosing()
   // Its hotkey keeps it from the others.
   if (event.key === 'F6') pressed = new WeakSet()
@@ -266,7 +276,7 @@ function onKey(event: KeyboardEvent): void {
     const before = early.get(coming.paneId)?.text ?? ''
     early.set(coming.paneId, { text: withKey(before, event), at: performance.now() })
   }
-  if (!bringsText(event)) return
+  if (!bringsText(event) || isTextOrphaned()) return
   const letter = isLetter(event) ? event.key : undefined
   const field = fieldIn(lettered ? regionOf(lettered) : wroteBeside())
   if (field) field.focus({ preventScroll: true })

@@ -79,6 +79,26 @@ test('the rest of a text whose pane has gone is for nobody', () => {
   expect(focused()).toBe('two')
 })
 
+test.each([
+  ['the active pane', () => {}],
+  ['the next chat', (leave: () => void) => leave()],
+])('the rest of a text whose field beside the panes has gone is not for %s', (_name, hide) => {
+  hide(enter('one'))
+  find('#two').dataset.keyRegion = ''
+  const field = find('#two textarea')
+  field.focus()
+  field.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  press('a')
+  field.outerHTML = `<input ${Object.keys(TAKES_LETTERS)[0]}>`
+  for (const key of ['b', ' ']) {
+    press(key)
+    expect(document.activeElement).toBe(document.body)
+  }
+  vi.advanceTimersByTime(REST_MS + 1)
+  press('a')
+  expect(focused()).toBeDefined()
+})
+
 test('what is typed for a new pane before it is drawn reaches it, unless it came by itself', () => {
   const open = (paneId: string, keys: string[], act = () => {}) => {
     const leave = enter('one')
