@@ -139,6 +139,8 @@ function isLeftTerminal(element: Element): boolean {
 
 /** For what closes: `opener` had the keyboard when it opened. */
 export function giveBack(opener: Element | null): void {
+  // It closes by itself, and the rest of what the user writes in it is for nobody.
+  if (isWriting()) return void afterWriting(() => isNowhere() && giveBack(opener))
   const before = remaining(opener)
   const isLost = !before?.isConnected || before === document.body || isLeftTerminal(before)
   if (isLost || (pressed.has(before) && yieldsHome(before))) leave(before)
@@ -235,7 +237,7 @@ export function isForPane(event: Key): boolean {
 /** The button with the focus, when a letter is pressed that is for its pane. */
 let lettered: Element | null = null
 
-/** The field beside the panes that has got the last letter. */
+/** The field that has got the last letter, if it is one beside the panes or over them. */
 let lastField: Element | undefined
 
 /** It has gone by itself in the middle of a text, as when another window deletes the chat: the rest is for nobody. */
@@ -244,7 +246,7 @@ const isTextOrphaned = (): boolean => lastField?.isConnected === false && isNowh
 function beforeKey(event: KeyboardEvent): void {
   const { target } = event
   if (isLetter(event) && target instanceof Element && target.matches(TEXT_FIELDS)) {
-    lastField = regionOf(target) ? target : undefined
+    lastField = target.closest('[data-key-region], [role="dialog"]') ? target : undefined
   }
   if (event.key === 'Escape') beforeClosing()
   // Its hotkey keeps it from the others.

@@ -99,6 +99,20 @@ test.each([
   expect(focused()).toBeDefined()
 })
 
+test('a dialog that goes in the middle of a text gives the keyboard to nobody until the user rests', () => {
+  enter('one')
+  const opener = document.activeElement
+  find('#two').role = 'dialog'
+  find('#two textarea').focus()
+  press('a')
+  find('#two').remove()
+  giveBack(opener)
+  press('b')
+  expect(focused()).toBeUndefined()
+  vi.advanceTimersByTime(REST_MS + 1)
+  expect(focused()).toBe('one')
+})
+
 test('what is typed for a new pane before it is drawn reaches it, unless it came by itself', () => {
   const open = (paneId: string, keys: string[], act = () => {}) => {
     const leave = enter('one')
