@@ -2,8 +2,9 @@
 
 import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { useState } from 'react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
+import { endWriting, watchKeyboard } from '#pages/kit/keyboard'
 import { press, renderPage } from '#pages/kit/ui/testing'
 import { useAttachments, useChatSessions } from '#pages/model/chats'
 import { useSettingsStore } from '#pages/model/settings'
@@ -82,6 +83,21 @@ test.each<[string, Partial<ComposerProps>, string, object, number]>([
   type(text)
   await key('Enter', more)
   expect(onSend.mock.calls).toEqual(Array(sends).fill(['а', []]))
+})
+
+test('the field of a chat that opens by itself does not get the rest of what the user writes elsewhere', async () => {
+  onTestFinished(watchKeyboard())
+  onTestFinished(endWriting)
+  const other = document.body.appendChild(document.createElement('textarea'))
+  other.focus()
+  fireEvent.keyDown(other, { key: 'а' })
+  await renderPage(<Owner autoFocus />)
+  expect(document.activeElement).toBe(other)
+  other.remove()
+  await pass(2000)
+  expect(document.activeElement).toBe(document.body)
+  await pass(2000)
+  expect(document.activeElement).toBe(input())
 })
 
 test('a file is attached once, can be sent without a text, and taken away', async () => {

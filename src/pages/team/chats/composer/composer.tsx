@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { tokensCounted } from '#pages/kit/format'
-import { TAKES_LETTERS, YIELDS_KEYBOARD } from '#pages/kit/keyboard'
+import { afterWriting, isWriting, TAKES_LETTERS, YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { FIRST_CLICK_ONLY, fieldFoot, IconButton, tip } from '#pages/kit/ui'
 import type { Attachments } from '#pages/model/chats'
 import type { ChatEngineId, EngineOptions } from '#shared/programs/chats'
@@ -109,8 +109,13 @@ export function Composer(props: ComposerProps) {
   useLayoutEffect(() => {
     const field = input.current
     if (!field || !props.autoFocus || disabled) return
-    field.focus()
-    field.setSelectionRange(field.value.length, field.value.length)
+    const enter = () => {
+      field.focus()
+      field.setSelectionRange(field.value.length, field.value.length)
+    }
+    if (!isWriting()) return enter()
+    // The chat has opened by itself, and the rest of what the user writes is for the one before.
+    return afterWriting(() => document.activeElement === document.body && enter())
   }, [props.autoFocus, disabled, input])
 
   // The message would say nothing without the picture that it is about.
