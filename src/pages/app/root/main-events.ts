@@ -1,5 +1,5 @@
 import { show } from '#pages/app/control'
-import { expectHome, isTyping, watchKeyboard } from '#pages/kit/keyboard'
+import { endWriting, expectHome, isTyping, watchKeyboard } from '#pages/kit/keyboard'
 import { holdWindow, isPopoutWindow } from '#pages/kit/system'
 import { watchPointer } from '#pages/kit/ui'
 import { currentWorkspace } from '#pages/model/actions'
@@ -21,6 +21,8 @@ const placeOf = (paneId: string) => findPane(useStore.getState().workspaces, pan
 /** Who chose a place wants to see it, and not first what else has happened. */
 function led(): void {
   ledAt = performance.now()
+  // A notice leaves this window the keyboard, so that it hears of no other place.
+  endWriting()
   useChromeStore.getState().closeReturn()
 }
 

@@ -3,7 +3,7 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import { endTyping } from '#pages/kit/keyboard'
+import { endTyping, isWriting } from '#pages/kit/keyboard'
 import { renderPage } from '#pages/kit/ui/testing'
 import { useChromeStore } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
@@ -134,6 +134,22 @@ test('who comes back by a notice sees the place that he chose, and not what else
   tell('onWindowReturned', returned)
   expect(greeted()).toBe(false)
 })
+
+test.each([
+  ['onNotifyGoto', 'w'],
+  ['onNotifyGotoTarget', { kind: 'chat', id: 'c' }],
+] as const)(
+  'what a notice opens by %s has the keyboard at once, also from a user who has just written',
+  async (...event) => {
+    await renderPage(<MainApp />)
+    const field = document.body.appendChild(document.createElement('textarea'))
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
+    expect(isWriting()).toBe(true)
+    tell(...event)
+    expect(isWriting()).toBe(false)
+    field.remove()
+  },
+)
 
 test('the window objects to its end while the main process has something at work', async () => {
   await renderPage(<MainApp />)
