@@ -138,7 +138,7 @@ test('a first message that finds no chat returns into the input', async () => {
   expect(useAgents.getState().activeChat).toEqual({ a: 'c' })
 })
 
-test('a first message in plan mode keeps the rights that the user has chosen for afterwards', async () => {
+test('a new chat keeps the mode that the user has chosen, and the one for after the plan, also when its first message comes back', async () => {
   await renderPage(withParts(<AgentMode />))
   await announce(agent('a', { engine: 'claude', access: 'full' }))
   const modes: unknown[] = []
@@ -148,10 +148,7 @@ test('a first message in plan mode keeps the rights that the user has chosen for
       modes.push(permissionMode)
       return agentChat('c', 'a', { permissionMode })
     },
-    async chatSend({ permissionMode }) {
-      modes.push(permissionMode)
-      return { ok: true, turnId: 't' }
-    },
+    chatSend: async () => ({ ok: false, error: 'Запуск агента прерван' }),
   })
   await press(/^Права/)
   await act(async () => screen.getByRole('menuitemradio', { name: /^спрашивать/ }).click())

@@ -140,9 +140,11 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
       .getState()
       .newChat(agent.id)
       .catch(() => undefined)
-    // The new chat has the card's rights: once its plan is approved, it would go back to them.
-    const { modeBeforePlan } = chosen
-    if (made && modeBeforePlan) await useThreads.getState().setOptions(made, { permissionMode: modeBeforePlan })
+    // The new chat has what the card says. It would go by that once its plan is approved, or when the message comes back.
+    const { modeBeforePlan, ...choices } = chosen
+    const { setOptions } = useThreads.getState()
+    if (made && modeBeforePlan) await setOptions(made, { permissionMode: modeBeforePlan })
+    if (made && Object.keys(choices).length > 0) await setOptions(made, choices)
     starting.current = false
     if (made) return made
     setDraft(key, withReturned(text, useChatSessions.getState().drafts[key]))
