@@ -245,7 +245,8 @@ describe.runIf(process.platform === 'linux')('what an agent has sent away', () =
 test.each([
   ['vim', [[PANE, 'vim']]],
   ['tmux: client', []],
-])('of %s in a terminal the user hears before he ends it; a session of tmux goes on', async (name, told) => {
+  ['less', []],
+])('of %s in a terminal the user hears before he ends it when work would end with it', async (name, told) => {
   start()
   await shows('hello')
   program = name

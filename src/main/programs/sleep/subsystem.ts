@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
-import { type Harness, isShell, marksOf } from '#main/programs/harness'
+import { type Harness, isShell, isViewer, marksOf } from '#main/programs/harness'
 import type { LimitFallback } from '#main/programs/limit-fallback'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
@@ -104,10 +104,13 @@ export function createSleep(deps: SleepDeps) {
     return names.find((name) => !isShell(name)) ?? names[0] ?? ''
   }
 
-  /** What would end with the pane besides its agent: the user's own program, or a job. The session of tmux goes on. */
+  /**
+   * What would end with the pane besides its agent: the user's own program, or a job. The session of tmux goes on, and a page
+   * of the manual is no work.
+   */
   async function programIn(paneId: string): Promise<string> {
     const program = await harness.userProgram(paneId)
-    return (isMultiplexer(program) ? '' : program) || jobIn(paneId)
+    return (isMultiplexer(program) || isViewer(program) ? '' : program) || jobIn(paneId)
   }
   /** As far as a look tells. */
   const runsIn = (paneId: string): Promise<string> => withDeadline(programIn(paneId), LOOK_MS, () => '').catch(() => '')

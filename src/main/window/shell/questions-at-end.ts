@@ -2,10 +2,10 @@ import type { DesktopWindow, MessageBox } from '#desktop'
 import { HARNESS_CAPS, KNOWN_PROGRAMS } from '#shared/programs/harness'
 
 const MOST_NAMED = 8
-const MINIMISE = 'Чтобы она шла дальше, сверните окно.'
-const GOES_ON = 'Продолжить её можно будет при следующем запуске.'
+const MINIMISE = 'Чтобы работа шла дальше, сверните окно.'
+const GOES_ON = 'Беседу с агентом можно будет продолжить при следующем запуске.'
 const resumed = KNOWN_PROGRAMS.map((id) => HARNESS_CAPS[id]).filter(({ resume }) => resume !== 'none')
-const SOME_GO_ON = `Продолжить её при следующем запуске можно будет только в панелях ${resumed.map(({ label }) => label).join(', ')}.`
+const SOME_GO_ON = `Беседу с агентом при следующем запуске можно будет продолжить только в панелях ${resumed.map(({ label }) => label).join(', ')}.`
 
 /**
  * The titles of what would stop with the application: the user is asked before he ends it. That takes a page that objects to
@@ -29,55 +29,73 @@ export interface AtWork {
   mayLeavePages(window: DesktopWindow): Promise<boolean>
 }
 
-function questionsAbout(titles: readonly string[], message: string, ends: string): MessageBox[] {
-  if (titles.length === 0) return []
-  const more = titles.length - MOST_NAMED
-  const named = [...titles.slice(0, MOST_NAMED), ...(more > 0 ? [`…и ещё ${more}`] : [])]
-  const box: MessageBox = {
-    type: 'warning',
-    title: 'YeltoCode',
-    message,
-    detail: [...named, '', ends].join('\n'),
-    buttons: ['Выйти', 'Отмена'],
-    defaultButton: 1,
-  }
-  return [box]
+/** Work of one kind, and what its end means to the user. */
+interface Ending {
+  titles: readonly string[]
+  message: string
+  ends: string
 }
 
-/** Nothing goes on by itself after it: whoever believes that goes home, and finds nothing done. */
+function listOf(titles: readonly string[], most: number): string {
+  const more = titles.length - most
+  return [...titles.slice(0, most), ...(more > 0 ? [`…и ещё ${more}`] : [])].join('\n')
+}
+
+const aboutOne = ({ titles, message, ends }: Ending) => ({
+  message,
+  detail: `${listOf(titles, MOST_NAMED)}\n\n${ends}`,
+})
+
+function aboutAll(endings: readonly Ending[], goesOn: string) {
+  const most = Math.ceil(MOST_NAMED / endings.length)
+  const lists = endings.map(({ titles, message }) => `${message}\n${listOf(titles, most)}`)
+  const ends = ['Если выйти, всё это прервётся и само не продолжится.', goesOn, MINIMISE].filter(Boolean).join(' ')
+  return { message: 'Ещё не всё закончено.', detail: [...lists, ends].join('\n\n') }
+}
+
+/** One for all. Nothing goes on by itself after it: whoever believes that goes home, and finds nothing done. */
 export async function questionsAboutWork(atWork: AtWork): Promise<MessageBox[]> {
   const programs = await atWork.programs()
   const agents = [...atWork.agents(), ...atWork.chats()]
   const tasks = atWork.tasks()
   const downloads = atWork.downloads()
   const publications = atWork.publications()
-  return [
-    ...questionsAbout(
-      agents,
-      agents.length === 1 ? 'Агент ещё работает или ждёт вас.' : `Агенты ещё работают или ждут вас: ${agents.length}.`,
-      `Если выйти, работа прервётся. ${atWork.forget() ? SOME_GO_ON : GOES_ON} ${MINIMISE}`,
-    ),
-    ...questionsAbout(
-      programs,
-      programs.length === 1 ? 'Программа ещё выполняется.' : `Программы ещё выполняются: ${programs.length}.`,
-      'Если выйти, эта работа прервётся. Чтобы она шла дальше, сверните окно.',
-    ),
-    ...questionsAbout(
-      tasks,
-      tasks.length === 1 ? 'Задача ещё в работе.' : `В работе остаются задачи: ${tasks.length}.`,
-      `Если выйти, агенты и проверки остановятся, и сама собой работа не продолжится. ${MINIMISE}`,
-    ),
-    ...questionsAbout(
-      downloads,
-      downloads.length === 1 ? 'Файл ещё скачивается.' : `Файлы ещё скачиваются: ${downloads.length}.`,
-      'Если выйти, скачивание прервётся. Чтобы оно закончилось, сверните окно.',
-    ),
-    ...questionsAbout(
-      publications,
-      publications.length === 1 ? 'Публикация на сервер ещё идёт.' : `Публикации ещё идут: ${publications.length}.`,
-      'Если выйти, публикация прервётся. Чтобы она закончилась, сверните окно.',
-    ),
-  ]
+  const goesOn = atWork.forget() ? SOME_GO_ON : GOES_ON
+  const endings: Ending[] = [
+    {
+      titles: agents,
+      message:
+        agents.length === 1
+          ? 'Агент ещё работает или ждёт вас.'
+          : `Агенты ещё работают или ждут вас: ${agents.length}.`,
+      ends: `Если выйти, работа прервётся. ${goesOn} ${MINIMISE}`,
+    },
+    {
+      titles: programs,
+      message: programs.length === 1 ? 'Программа ещё выполняется.' : `Программы ещё выполняются: ${programs.length}.`,
+      ends: `Если выйти, работа прервётся. ${MINIMISE}`,
+    },
+    {
+      titles: tasks,
+      message: tasks.length === 1 ? 'Задача ещё в работе.' : `В работе остаются задачи: ${tasks.length}.`,
+      ends: `Если выйти, агенты и проверки остановятся, и сама собой работа не продолжится. ${MINIMISE}`,
+    },
+    {
+      titles: downloads,
+      message: downloads.length === 1 ? 'Файл ещё скачивается.' : `Файлы ещё скачиваются: ${downloads.length}.`,
+      ends: 'Если выйти, скачивание прервётся. Чтобы оно закончилось, сверните окно.',
+    },
+    {
+      titles: publications,
+      message:
+        publications.length === 1 ? 'Публикация на сервер ещё идёт.' : `Публикации ещё идут: ${publications.length}.`,
+      ends: 'Если выйти, публикация прервётся. Чтобы она закончилась, сверните окно.',
+    },
+  ].filter(({ titles }) => titles.length > 0)
+  const [first, ...others] = endings
+  if (!first) return []
+  const text = others.length > 0 ? aboutAll(endings, agents.length > 0 ? goesOn : '') : aboutOne(first)
+  return [{ type: 'warning', title: 'YeltoCode', ...text, buttons: ['Выйти', 'Отмена'], defaultButton: 1 }]
 }
 
 /** By then the disk has refused them several times. */

@@ -147,8 +147,18 @@ test.each(['agents', 'programs', 'chats', 'tasks', 'downloads', 'publications'])
   },
 )
 
+test('whatever is at work is asked about in one question', async () => {
+  const quit = vi.fn()
+  const atWork = { agents: () => ['Вход'], programs: async () => ['Терминал: vite'], tasks: () => ['Корзина'] }
+  const { desktop, main } = await createTestShell(createSettingsInForce(), quit, undefined, atWork)
+  desktop.dialogs.answer.button = () => 0
+  main.page.emit('closeRefused')
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
+  expect(desktop.dialogs.boxes).toMatchObject([{ detail: expect.stringMatching(/Вход.*vite.*Корзина/s) }])
+})
+
 test.each([
-  [false, 'Продолжить её можно будет при следующем запуске'],
+  [false, 'Беседу с агентом можно будет продолжить при следующем запуске'],
   [true, 'только в панелях Claude Code, Codex, OpenCode'],
 ])('who ends agents that forget their conversations (%s) is not told that all go on', async (forgets, told) => {
   const atWork = { agents: () => ['Вход'], forget: () => forgets }

@@ -51,6 +51,12 @@ test('a shell at its prompt takes what is typed, one that runs a program does no
   await becomes(true, '')
 })
 
+test('who reads what git shows has no git at work', async () => {
+  await run('/bin/bash', ['--norc', '-i'])
+  program?.write('GIT_PAGER=less LESS= git -p version\r')
+  await vi.waitFor(async () => expect(await programInShell(pane)).toBe('less'), { timeout: 10_000 })
+})
+
 test('a program that hides its environment, as one of another user does, is seen all the same', async () => {
   await run('/bin/sh', ['-i'])
   program?.write('env -i /bin/sleep 100\r')

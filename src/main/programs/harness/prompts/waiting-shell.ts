@@ -8,6 +8,10 @@ import { descendants, firstProcessFile, platform, type RunningProcess } from '#s
 const SHELL = /^-?(?:ba|da|z|k|mk|tc|c|fi|a)?sh$|^-?(?:nu|xonsh|elvish|pwsh)$/
 export const isShell = (program: string): boolean => SHELL.test(program)
 
+/** A program that only shows something, and holds no work that would end with it. */
+export const isViewer = (program: string): boolean =>
+  /^(?:less|more|most|pager|man|info|bat|delta|journalctl|tail|h?top|btop)$/.test(program)
+
 /** Shells that read what is typed into their terminal. One that runs a script has its programs in its own group. */
 const waitingShells = (rows: readonly RunningProcess[]): RunningProcess[] =>
   rows
@@ -154,12 +158,15 @@ export async function programInShell(paneId: string, agent?: string): Promise<st
     const commandLines = await Promise.all(members.map(({ pid }) => platform.processCommandLine(pid)))
     return commandLines.some((line) => namesAgent.test(line) || line.includes(paneId))
   }
+  /** Git often only waits for the viewer of its output. */
+  const nameOf = ({ name, group }: RunningProcess): string =>
+    (name === 'git' && rows.find((row) => row.group === group && isViewer(row.name))?.name) || name
   const names = await Promise.all(
     [...foremost.values()].map(async (process) => {
       const isOwnShell = firstOf(rows, process).group === process.group
       if (isOwnShell || !(await isInOwnTerminal(rows, process, paneId)) || (await isAgents(process))) return ''
       const waits = waiting.includes(process) && !runsScript(await platform.processCommandLine(process.pid))
-      return waits ? '' : process.name
+      return waits ? '' : nameOf(process)
     }),
   )
   return names.find(Boolean) ?? ''
