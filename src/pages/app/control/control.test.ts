@@ -259,6 +259,21 @@ test('a pane stays while the user wants to stay in its web page', async () => {
   expect([isOpen(), browserMayLeavePages.mock.calls]).toEqual([false, [[paneId], [paneId]]])
 })
 
+test('an agent that closes a page hears in time that the user has not answered yet; it closes when he does', async () => {
+  const { workspaceId } = await withShell()
+  const { paneId } = await run('createPane', { workspaceId, agent: 'browser' })
+  let answer = (_leaves: boolean) => {}
+  const browserMayLeavePages = () => new Promise<boolean>((resolve) => (answer = resolve))
+  fakeBridge({ ...bridge, browserMayLeavePages, browserClosePane: vi.fn() })
+  vi.useFakeTimers()
+  const refused = expect(run('closePane', { paneId })).rejects.toThrow('ещё не закрыто')
+  await vi.advanceTimersByTimeAsync(14_000)
+  await refused
+  vi.useRealTimers()
+  answer(true)
+  await vi.waitFor(() => expect(store().workspaces[0]!.panes.some(({ id }) => id === paneId)).toBe(false))
+})
+
 test('a closed session goes on in the copy of the project that has its work', async () => {
   const folder = '/work/app-worktrees/p-1'
   fakeBridge({ ...bridge, parallelPlaceToGoOn: async () => ({ folder, project: '/work/app' }) })

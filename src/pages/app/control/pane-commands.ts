@@ -10,6 +10,7 @@ import { type AgentOpts, isTerminalKind } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
 import { lostWithPanes } from './lost-with-panes.ts'
 import { behindScreen, isInView, openWorkspaceOf, placeOf, show, workspaceOf } from './places.ts'
+import { whileAsked } from './while-asked.ts'
 
 const AGENT_OPTIONS = ['model', 'effort', 'permissionMode', 'accountId', 'changedAtLimit'] as const
 
@@ -46,6 +47,19 @@ function openPlaceOf(paneId: string): PanePlace {
   const place = placeOf(paneId)
   if (place.workspace.archived) throw new Error(`панель не найдена: ${paneId}`)
   return place
+}
+
+async function closePane(paneId: string) {
+  const place = findPane(store().workspaces, paneId)
+  if (place && !(await mayLeavePages([place.pane])))
+    throw new Error('человек оставил панель открытой: на её странице есть несохранённое')
+  const left = place && (await lostWithPanes([place.pane]))
+  const workspace = store().workspaces.find(({ panes }) => panes.some(({ id }) => id === paneId))
+  if (workspace) {
+    yelto.ptyKill(paneId)
+    store().removePane(workspace.id, paneId)
+  }
+  return { ok: true, ...(left && { left }) }
 }
 
 export const paneCommands = {
@@ -90,18 +104,7 @@ export const paneCommands = {
     return { ok: true, spawned: true }
   },
 
-  async closePane({ paneId }) {
-    const place = findPane(store().workspaces, paneId)
-    if (place && !(await mayLeavePages([place.pane])))
-      throw new Error('человек оставил панель открытой: на её странице есть несохранённое')
-    const left = place && (await lostWithPanes([place.pane]))
-    const workspace = store().workspaces.find(({ panes }) => panes.some(({ id }) => id === paneId))
-    if (workspace) {
-      yelto.ptyKill(paneId)
-      store().removePane(workspace.id, paneId)
-    }
-    return { ok: true, ...(left && { left }) }
-  },
+  closePane: ({ paneId }) => whileAsked(closePane(paneId)),
 
   switchPaneAgent({ paneId, patch, bindOnly, agent = patch?.agent }) {
     const { workspace } = placeOf(paneId)

@@ -7,6 +7,7 @@ import { isTerminalKind, type Pane, type Workspace } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
 import { lostWithPanes } from './lost-with-panes.ts'
 import { behindScreen, comeForward, show, workspaceOf } from './places.ts'
+import { whileAsked } from './while-asked.ts'
 
 const store = () => useStore.getState()
 
@@ -51,7 +52,7 @@ function needRoot(root: string | undefined): string {
 }
 
 async function takeAway(workspaceId: string, how: 'archive' | 'remove'): Promise<void> {
-  if (!(await putAway(workspaceId, how)))
+  if (!(await whileAsked(putAway(workspaceId, how))))
     throw new Error('человек оставил окно воркспейса открытым: там несохранённые правки')
 }
 
