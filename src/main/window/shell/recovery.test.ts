@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { DesktopWindow } from '#desktop'
+import type { DesktopWindow, MessageBox } from '#desktop'
 import { attachRecovery } from './recovery.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -7,10 +7,11 @@ afterEach(() => void vi.useRealTimers())
 
 function recovering() {
   const listeners = new Map<string, (details: object) => void>()
-  const page = { on: listeners.set.bind(listeners), address: () => '' }
-  const message = vi.fn(async () => 0)
+  const on = listeners.set.bind(listeners)
+  const page = { on, address: () => '' }
+  const message = vi.fn(async (_box: MessageBox) => 0)
   const reload = vi.fn()
-  attachRecovery({ page, isDestroyed: () => false } as unknown as DesktopWindow, {
+  attachRecovery({ page, on, isDestroyed: () => false } as unknown as DesktopWindow, {
     dialogs: { message } as never,
     hotfix: { folder: () => undefined, noteFailure: () => false },
     quitting: () => false,
@@ -23,7 +24,7 @@ function recovering() {
     await vi.runAllTimersAsync()
     return Date.now() - crashedAt
   }
-  return { crash, message, reload }
+  return { crash, message, reload, close: () => listeners.get('closed')?.({}) }
 }
 
 test('three crashes are waited out ever longer, the fourth is asked about, and the answer starts afresh', async () => {
@@ -41,4 +42,14 @@ test('a crash of more than a minute ago no longer counts', async () => {
   await crash()
   vi.advanceTimersByTime(60_000)
   expect(await crash()).toBe(500)
+})
+
+test('with the crashed window its question goes', async () => {
+  const { crash, message, close } = recovering()
+  message.mockReturnValue(new Promise(() => {}))
+  for (let times = 0; times < 4; times++) await crash()
+  const [box] = message.mock.calls[0]!
+  expect(box.signal?.aborted).toBe(false)
+  close()
+  expect(box.signal?.aborted).toBe(true)
 })

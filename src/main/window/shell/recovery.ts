@@ -23,8 +23,8 @@ export function attachRecovery(window: DesktopWindow, deps: RecoveryDeps) {
   const { page } = window
   let crashes: number[] = []
   let asking = false
-  /** Closes the box about a page that hangs. */
-  let hang: AbortController | undefined
+  /** Closes the box that is open, when it is of no use any more. */
+  let box = new AbortController()
 
   const idle = () => quitting() || window.isDestroyed()
   const reloadAfter = (ms: number) =>
@@ -32,12 +32,13 @@ export function attachRecovery(window: DesktopWindow, deps: RecoveryDeps) {
       if (!idle()) deps.reload(window)
     }, ms)
 
-  const ask = async (box: Parameters<Dialogs['message']>[0], onSecondButton: boolean, action: () => void) => {
+  const ask = async (question: Parameters<Dialogs['message']>[0], onSecondButton: boolean, action: () => void) => {
     if (asking) return
     asking = true
+    box = new AbortController()
     try {
       // The user types on into a page that is only slow.
-      const answer = await dialogs.message({ ...box, careful: true }, window)
+      const answer = await dialogs.message({ ...question, careful: true, signal: box.signal }, window)
       if (!idle() && answer === (onSecondButton ? 1 : 0)) action()
     } catch (error) {
       console.error('[renderer]', error)
@@ -77,11 +78,11 @@ export function attachRecovery(window: DesktopWindow, deps: RecoveryDeps) {
     )
   })
 
-  page.on('responsive', () => hang?.abort())
-  page.on('loaded', () => hang?.abort())
+  page.on('responsive', () => box.abort())
+  page.on('loaded', () => box.abort())
+  window.on('closed', () => box.abort())
   page.on('unresponsive', () => {
     if (idle()) return
-    hang = new AbortController()
     void ask(
       {
         type: 'warning',
@@ -91,7 +92,6 @@ export function attachRecovery(window: DesktopWindow, deps: RecoveryDeps) {
         buttons: ['Подождать', 'Перезагрузить окно'],
         defaultButton: 0,
         cancelButton: 0,
-        signal: hang.signal,
       },
       true,
       () => page.end(),
