@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { runHere, spawnGit, startGitBy } from './process.ts'
 import { runGit } from './runner.ts'
 import { testRepo } from './testing.ts'
@@ -35,4 +35,13 @@ test('git that a thread starts answers and fails as it does here, also after tha
   await expect(runGit(root, ['switch'])).rejects.toMatchObject({ name: 'Error', stderr: 'fatal: bad revision' })
   await expect(runGit(root, ['merge'])).rejects.toThrow('без ответа')
   expect(await runGit(root, ['diff'])).toBe('diff')
+})
+
+test('git answers also where no thread can be started', async () => {
+  const { root, home, head } = testRepo({ 'a.txt': '' })
+  onTestFinished(() => startGitBy(runHere))
+  vi.spyOn(console, 'error').mockReturnValue()
+  startGitInThread(home)
+  await expect(spawnGit(root, ['rev-parse', 'HEAD'])).rejects.toThrow('без ответа')
+  expect(await runGit(root, ['rev-parse', 'HEAD'])).toBe(`${head()}\n`)
 })

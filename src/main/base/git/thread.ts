@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { SHARE_ENV, Worker } from 'node:worker_threads'
 import { connectThreads } from '#main/base/timing'
-import { GitError, type GitOptions, type runHere, startGitBy } from './process.ts'
+import { GitError, type GitOptions, runHere, startGitBy } from './process.ts'
 import type { GitOwner, GitThread } from './worker.ts'
 
 /** An idle application keeps no thread. */
@@ -26,7 +26,10 @@ export function startGitInThread(dist: string): void {
     const worker = new Worker(join(dist, 'git-starter.js'), { env: SHARE_ENV })
     const { call, lose } = connectThreads<GitThread>(worker, { ...owner })
     const started = { worker, call }
-    worker.on('error', (error) => console.error('[git] поток упал:', error))
+    worker.on('error', (error) => {
+      console.error('[git] поток упал, дальше git запускает главный процесс:', error)
+      startGitBy(runHere)
+    })
     worker.on('exit', () => {
       if (running === started) running = undefined
       lose(new Error('Поток git завершился без ответа'))

@@ -4,6 +4,9 @@ import { parentPort } from 'node:worker_threads'
 import { connectThreads } from '#main/base/timing'
 import { GitError, type GitGuard, type GitOptions, runHere } from './process.ts'
 
+// Those who wait for other answers must not lose theirs.
+process.on('uncaughtException', (error) => console.error('[git]', error))
+
 interface GitRun {
   root: string
   args: readonly string[]
