@@ -509,7 +509,8 @@ test('the token of an account is told to no other vendor, at whom the user works
   expect(await told({ ...elsewhere, ANTHROPIC_AUTH_TOKEN: '1' }, '\uFEFF')).toEqual(withKey)
   rmSync(join(folder, '.claude/settings.json'))
   mkdirSync(join(folder, '.claude/settings.json'))
-  await expect(plan('claude', { accountId: id })).rejects.toThrow('EISDIR')
+  vi.spyOn(console, 'error').mockReturnValue()
+  expect((await plan('claude', { accountId: id })).settingsEnv).toMatchObject({ ...keys, ANTHROPIC_BASE_URL: '' })
 })
 
 test('each account brings its own login and its own route', async () => {

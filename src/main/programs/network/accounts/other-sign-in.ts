@@ -20,10 +20,19 @@ const ofVendor = (env: object) => Object.keys(env).filter((name) => name.startsW
 /** For the environment as for the settings of Claude Code. Also a shell's startup files may name a cloud. */
 export const WITHOUT_CLOUDS: Readonly<Env> = emptied(CLOUDS)
 
-/** Rejects for settings that can't be read now: whom they name would get the token. */
+/** What settings that can't be read may name: another vendor, who would get the token as soon as Claude Code can read them. */
+const UNREAD: Readonly<Env> = Object.fromEntries(
+  [...KEYS, HEADERS, 'ANTHROPIC_BASE_URL'].map((name) => [name, 'unread']),
+)
+
 async function settingsOfUser(): Promise<Record<string, unknown>> {
-  const settings = await orMissing(readTextRetry(join(claudeHome(), 'settings.json')))
-  return objectOrEmpty(objectOrEmpty(parsedOrNothing(settings ?? '')).env)
+  try {
+    const settings = await orMissing(readTextRetry(join(claudeHome(), 'settings.json')))
+    return objectOrEmpty(objectOrEmpty(parsedOrNothing(settings ?? '')).env)
+  } catch (error) {
+    console.error('[accounts] настройки Claude Code не прочитаны:', error)
+    return UNREAD
+  }
 }
 
 /**
