@@ -1,9 +1,12 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { rename } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { clearStaleLock, withFileLock } from './file-lock.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 const NOBODY = '999999999'
 
@@ -42,4 +45,10 @@ test('a lock that another process has taken over meanwhile stays its own', async
   expect(isCleared).toBe(false)
   expect(readFileSync(lock, 'utf8')).toBe(String(process.pid))
   expect(readdirSync(folder)).toEqual(['list.json.lock'])
+})
+
+test('a lock that cannot be taken away, as on a disk that is only read by now, is told instead of waited for', async () => {
+  vi.mocked(rename).mockRejectedValueOnce(Object.assign(new Error('EROFS'), { code: 'EROFS' }))
+  await expect(withFileLock(path, async () => 'done')).rejects.toThrow('EROFS')
+  expect(await withFileLock(path, async () => 'done')).toBe('done')
 })

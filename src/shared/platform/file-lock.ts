@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { link, mkdir, open, readFile, rename, rm, stat } from 'node:fs/promises'
+import { link, mkdir, open, readFile, rm, stat } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { serialQueues } from '#shared/base'
 import { pidAlive } from './environment.ts'
+import { orMissing, renameWithRetry } from './file-retry.ts'
 import { PRIVATE_FOLDER } from './private-folders.ts'
 
 /** Far longer than it takes to write a name into a new lock: one of this age without a living owner was left behind. */
@@ -72,19 +73,20 @@ async function readLock(path: string): Promise<LockFile | undefined> {
 
 /**
  * Takes away a lock that was left behind; false when it was not. Another process may have judged the same file and put its
- * own lock there since: that one is put back.
+ * own lock there since: that one is put back. Rejects where nothing can be taken away, as on a disk that is only read by now:
+ * who waits for such a lock would wait for ever.
  */
 export async function clearStaleLock(path: string, isLeft: (lock: LockFile) => boolean): Promise<boolean> {
   const judged = await readLock(path)
   if (!judged || !isLeft(judged)) return false
   const aside = `${path}.${randomUUID()}`
+  if (!(await orMissing(renameWithRetry(path, aside).then(() => true)))) return false // somebody was quicker
   try {
-    await rename(path, aside)
     const taken = await readLock(aside)
     if (taken?.text === judged.text && taken.writtenAt === judged.writtenAt) return true
     await link(aside, path)
   } catch {
-    // Somebody was quicker, and the next try to take the lock finds that out.
+    // There is a new lock already.
   } finally {
     await rm(aside, { force: true })
   }
