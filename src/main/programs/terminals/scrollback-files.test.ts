@@ -135,6 +135,22 @@ test.each(['EBUSY', 'EIO'])(
   },
 )
 
+test('a history that can never be read again stays beside the new one, which is kept from the next quit on', async () => {
+  let run = start()
+  print(run, 'first day')
+  await run.files.savePanes(['t1'])
+  run = start()
+  vi.spyOn(console, 'error').mockReturnValue()
+  onTestFinished(() => void vi.mocked(readFile).mockReset())
+  vi.mocked(readFile).mockRejectedValue(Object.assign(new Error('EIO'), { code: 'EIO' }))
+  await run.requests['scrollback:load']('t1')
+  print(run, 'second day')
+  await run.files.saveOnQuit(5000)
+  expect(history()).toContain('second day')
+  const kept = readdirSync(join(root, 'scrollback')).find((name) => name !== 't1.ans')!
+  expect(readFileSync(join(root, 'scrollback', kept), 'utf8')).toContain('first day')
+})
+
 test('the screen of a running program survives a late request for its history', async () => {
   const run = start(true)
   print(run, 'running')

@@ -220,10 +220,16 @@ export class ScrollbackFiles {
     this.earlier.delete(paneId)
   }
 
-  /** Rejects as long as the earlier history can't be read: it stays then. */
+  /** Rejects as long as the earlier history can't be read: it stays then, at the quit beside the new one. */
   private async behindEarlier(paneId: string, file: string, text: string): Promise<string> {
     if (!this.earlier.has(paneId)) return text
-    const earlier = this.earlier.get(paneId) ?? (await orMissing(readTextRetry(file))) ?? ''
+    const read = () =>
+      orMissing(readTextRetry(file)).catch(async (error) => {
+        if (!this.periodicStopped) throw error
+        // Perhaps nobody can ever read it, and each day's history would be lost.
+        await renameWithRetry(file, `${file}.unread`)
+      })
+    const earlier = this.earlier.get(paneId) ?? (await read()) ?? ''
     this.earlier.set(paneId, earlier)
     if (!earlier) return text
     const { size, body } = untagSnapshot(text)
