@@ -1,5 +1,5 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
-import { rename } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -14,13 +14,17 @@ let folder: string
 let path: string
 let lock: string
 
+function writeOld(file: string, seconds: number) {
+  writeFileSync(file, NOBODY)
+  const longAgo = Date.now() / 1000 - seconds
+  utimesSync(file, longAgo, longAgo)
+}
+
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'file-lock-'))
   path = join(folder, 'list.json')
   lock = `${path}.lock`
-  writeFileSync(lock, NOBODY)
-  const longAgo = Date.now() / 1000 - 10
-  utimesSync(lock, longAgo, longAgo)
+  writeOld(lock, 10)
 })
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
@@ -48,7 +52,16 @@ test('a lock that another process has taken over meanwhile stays its own', async
 })
 
 test('a lock that cannot be taken away, as on a disk that is only read by now, is told instead of waited for', async () => {
-  vi.mocked(rename).mockRejectedValueOnce(Object.assign(new Error('EROFS'), { code: 'EROFS' }))
+  vi.mocked(rm).mockRejectedValueOnce(Object.assign(new Error('EROFS'), { code: 'EROFS' }))
   await expect(withFileLock(path, async () => 'done')).rejects.toThrow('EROFS')
   expect(await withFileLock(path, async () => 'done')).toBe('done')
+})
+
+test('only one at a time takes a lock away, and one that was killed meanwhile holds up nobody', async () => {
+  writeFileSync(`${lock}.clear`, String(process.pid))
+  expect(await clearStaleLock(lock, () => true)).toBe(false)
+  expect(readFileSync(lock, 'utf8')).toBe(NOBODY)
+  writeOld(`${lock}.clear`, 60)
+  expect(await withFileLock(path, async () => 'done')).toBe('done')
+  expect(readdirSync(folder)).toEqual([])
 })

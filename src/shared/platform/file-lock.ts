@@ -1,10 +1,9 @@
-import { randomUUID } from 'node:crypto'
-import { link, mkdir, open, readFile, rm, stat } from 'node:fs/promises'
+import { mkdir, open, rm } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { serialQueues } from '#shared/base'
 import { pidAlive } from './environment.ts'
-import { orMissing, renameWithRetry } from './file-retry.ts'
+import { isMissing, readWithRetry } from './file-retry.ts'
 import { PRIVATE_FOLDER } from './private-folders.ts'
 
 /** Far longer than it takes to write a name into a new lock: one of this age without a living owner was left behind. */
@@ -63,32 +62,40 @@ export interface LockFile {
 }
 
 async function readLock(path: string): Promise<LockFile | undefined> {
+  const file = await readWithRetry(() => open(path)).catch((error) => {
+    if (!isMissing(error)) throw error // else it was released just now
+  })
+  if (!file) return undefined
   try {
-    const { mtimeMs } = await stat(path)
-    return { text: await readFile(path, 'utf8'), writtenAt: mtimeMs }
-  } catch {
-    return undefined // released just now
+    return { writtenAt: (await file.stat()).mtimeMs, text: await file.readFile('utf8') }
+  } finally {
+    await file.close()
   }
 }
 
 /**
- * Takes away a lock that was left behind; false when it was not. Another process may have judged the same file and put its
- * own lock there since: that one is put back. Rejects where nothing can be taken away, as on a disk that is only read by now:
- * who waits for such a lock would wait for ever.
+ * Takes away a lock that was left behind; false when it was not. One process at a time does so: the second would take away
+ * what somebody has put there since. Rejects where nothing can be taken away, as on a disk that is only read by now: who
+ * waits for such a lock would wait for ever.
  */
 export async function clearStaleLock(path: string, isLeft: (lock: LockFile) => boolean): Promise<boolean> {
-  const judged = await readLock(path)
-  if (!judged || !isLeft(judged)) return false
-  const aside = `${path}.${randomUUID()}`
-  if (!(await orMissing(renameWithRetry(path, aside).then(() => true)))) return false // somebody was quicker
-  try {
-    const taken = await readLock(aside)
-    if (taken?.text === judged.text && taken.writtenAt === judged.writtenAt) return true
-    await link(aside, path)
-  } catch {
-    // There is a new lock already.
-  } finally {
-    await rm(aside, { force: true })
+  const isThere = async () => {
+    const lock = await readLock(path)
+    return lock !== undefined && isLeft(lock)
   }
-  return false
+  if (!(await isThere())) return false
+  const turn = `${path}.clear`
+  if (!(await create(turn))) {
+    const { writtenAt = Date.now() } = (await readLock(turn)) ?? {}
+    // It takes a moment, unless the process ended in it.
+    if (Math.abs(Date.now() - writtenAt) > STALE_MS) await rm(turn, { force: true })
+    return false
+  }
+  try {
+    const isStill = await isThere()
+    if (isStill) await rm(path, { force: true })
+    return isStill
+  } finally {
+    await rm(turn, { force: true })
+  }
 }
