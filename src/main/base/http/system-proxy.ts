@@ -82,8 +82,8 @@ function gnomeSettings(): Promise<NodeJS.ProcessEnv> {
   return settings
 }
 
-const namesProxy = (env: NodeJS.ProcessEnv) =>
-  ['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY'].some((name) => pickEnv(env, name))
+export const namesProxy = (env: NodeJS.ProcessEnv): boolean =>
+  ['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY'].some((name) => !!pickEnv(env, name))
 
 const systemSettings = async () => (namesProxy(process.env) ? process.env : gnomeSettings())
 

@@ -1,8 +1,27 @@
 import { profileEnv, stripNestedSessionMarkers } from '#main/base/platform'
+import { pickEnv, platform } from '#shared/platform'
+
+type Env = Record<string, string>
+
+/** Where our own services listen. */
+export const LOOPBACK = 'localhost,127.0.0.1,::1'
+
+/**
+ * Agent programs send a request to this machine through the user's proxy too, unless they are told not to: then whoever runs
+ * that proxy would read the conversation, and our services would hear nothing. Their own settings may name a proxy as well.
+ */
+export function withDirectLoopback(env: Env, windows = platform.isWindows): Env {
+  const names = windows ? ['NO_PROXY'] : ['NO_PROXY', 'no_proxy']
+  const given = names.map((name) => pickEnv(env, name)?.trim() ?? '')
+  // Many programs know "*" only when it stands alone.
+  if (given.includes('*')) return env
+  const hosts = new Set([...given, LOOPBACK].flatMap((list) => list.split(/[\s,]+/)).filter(Boolean))
+  return { ...env, ...Object.fromEntries(names.map((name) => [name, [...hosts].join(',')])) }
+}
 
 /** For programs that the application itself starts. */
-export function ownEnvironment(): Record<string, string> {
-  const env = { ...process.env, ...profileEnv() } as Record<string, string>
+export function ownEnvironment(): Env {
+  const env = { ...process.env, ...profileEnv() } as Env
   stripNestedSessionMarkers(env)
   return env
 }

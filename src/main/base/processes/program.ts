@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { wellFormedJson } from '#shared/base'
 import { encodeFrame, pickEnv, platform, requireFolder } from '#shared/platform'
+import { withDirectLoopback } from './environment.ts'
 import { readMessages } from './read-messages.ts'
 import { endWithApplication } from './watchdog.ts'
 import { admitProgram } from './ways.ts'
@@ -36,7 +37,7 @@ export function startProgram(path: string, args: readonly string[], { cwd, env, 
   // On Windows Node itself keeps children that are not detached in a job that ends with this process.
   const child = spawn(plan.bin, plan.args, {
     cwd,
-    env,
+    env: withDirectLoopback(env),
     detached: !platform.isWindows,
     windowsHide: true,
     windowsVerbatimArguments: plan.verbatim,

@@ -1,9 +1,18 @@
+import { LOOPBACK } from '#main/base/processes'
 import { literal, shellKind } from './launch-parts.ts'
 
 type Env = Record<string, string>
 
 /** Other shells, such as nu or xonsh, know no `eval`, `export` and `NAME=value command` of this form. */
 const IS_USUAL = /(?:^|\/)(?:ba|da|z|k|mk|a|fi)?sh$/
+
+const mergedBy = (hosts: string) => `export NO_PROXY=${hosts} no_proxy=${hosts}`
+
+/** Does what `withDirectLoopback` does, for a proxy that only the startup files name. */
+const DIRECT_LOOPBACK = {
+  posix: `case "\${NO_PROXY-},\${no_proxy-}" in "*,"*|*",*") ;; *) ${mergedBy(`"\${NO_PROXY:+$NO_PROXY,}\${no_proxy:+$no_proxy,}${LOOPBACK}"`)};; esac`,
+  fish: `contains -- "*" $NO_PROXY $no_proxy; or ${mergedBy(`(string join , $NO_PROXY $no_proxy ${LOOPBACK})`)}`,
+}
 
 /**
  * The command is typed into a shell that has read its startup files by then, and these often name a proxy, a key or a
@@ -16,6 +25,8 @@ export function pinned(env: Env, shell: string): { env: Env; prefix: string } | 
   const settings = [...own, ['YELTO_LAUNCH_ENV', '']].map(
     ([name, value = '']) => `export ${name}=${literal[shellKind(shell)](value)}`,
   )
+  // Where a tunnel is prescribed, only this machine goes round it.
+  if (!('NO_PROXY' in env)) settings.push(DIRECT_LOOPBACK[shellKind(shell) === 'fish' ? 'fish' : 'posix'])
   return { env: { YELTO_LAUNCH_ENV: settings.join('; ') }, prefix: 'eval "$YELTO_LAUNCH_ENV"; ' }
 }
 

@@ -144,6 +144,29 @@ it.each([
   expect(build(custom, { env: pinnedEnv, pinnedEnv: { SAME: 'same' } }).launchCmd).toBe(command)
 })
 
+it.each([
+  ['bash', '', 'localhost,127.0.0.1,::1'],
+  ['sh', 'export no_proxy=.corp; ', '.corp,localhost,127.0.0.1,::1'],
+  ['bash', 'export no_proxy="*"; ', '*'],
+])('in %s our tools are asked directly after "%s"', (name, startup, wanted) => {
+  for (const each of ['NO_PROXY', 'no_proxy', 'HTTP_PROXY', 'http_proxy']) vi.stubEnv(each, undefined)
+  const { launchCmd, env } = build(
+    { agent: 'codex' },
+    { env: { YELTO_BROWSER_TOKEN: 't' } },
+    {},
+    { shell: `/bin/${name}` },
+  )
+  const seen = `codex() { echo "\${NO_PROXY-} \${no_proxy-} $YELTO_BROWSER_TOKEN"; }; set -u; ${startup}${launchCmd}`
+  const [upper = '', lower = '', token] = execFileSync(name, ['-c', seen], { env, encoding: 'utf8' })
+    .trimEnd()
+    .split(' ')
+  expect([upper, lower, token]).toEqual([wanted === '*' ? '' : wanted, wanted, 't'])
+
+  vi.stubEnv('http_proxy', 'http://proxy')
+  expect(build({ agent: 'claude' }).env.NO_PROXY).toBe('localhost,127.0.0.1,::1')
+  expect(build({}).env).not.toHaveProperty('NO_PROXY')
+})
+
 it.each(['bash', 'sh'])(
   'an agent in %s is the user’s own where his PATH begins with a folder of the project',
   (name) => {

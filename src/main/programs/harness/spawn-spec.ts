@@ -2,6 +2,7 @@ import { mkdirSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { PtySpawnSpec } from '#daemon/terminals'
+import { namesProxy } from '#main/base/http'
 import {
   activeProfileId,
   claudeHome,
@@ -10,6 +11,7 @@ import {
   profileEnv,
   stripNestedSessionMarkers,
 } from '#main/base/platform'
+import { withDirectLoopback } from '#main/base/processes'
 import { claudeSkillOverrides, codexSkillsOverride } from '#main/programs/skills'
 import type { BuildSpawnSpec, SpawnExtras, SpawnOptions } from '#main/programs/terminals'
 import { messageOf } from '#shared/base'
@@ -109,7 +111,9 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
 
     const harness = harnessOf(options)
     const trustedHarness = options.engineId === 'opencode'
-    const baseEnv = inheritedEnv(isClaude || isCodex ? services.storedSecretEnv() : {}, extras.env)
+    const inherited = inheritedEnv(isClaude || isCodex ? services.storedSecretEnv() : {}, extras.env)
+    // Without a proxy it would only hide what the startup files say.
+    const baseEnv = agent !== 'shell' && namesProxy(inherited) ? withDirectLoopback(inherited) : inherited
     const ownPath = extras.untrusted?.path ?? baseEnv.PATH ?? ''
     // No shell comes between them, which would set it anew.
     if (extras.untrusted && platform.directAgentLaunch) baseEnv.PATH = ownPath
@@ -175,7 +179,10 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       : preparePtyLaunch(shell, command, (name) => platform.findExecutable(name, baseEnv))
     const { file, args } = ostrelLaunch(started?.file ?? shell.file, prepared.args, extras.env)
     const typed = platform.isWindows ? undefined : prepared.launchCmd
-    const pin = typed ? pinned({ ...extras.pinnedEnv, ...opencodeEnv }, shell.file) : undefined
+    // Codex asks our tools by itself, and must find them whatever proxy the startup files name.
+    const { YELTO_BROWSER_TOKEN = '' } = extras.env
+    const access = isCodex && YELTO_BROWSER_TOKEN ? { YELTO_BROWSER_TOKEN } : {}
+    const pin = typed ? pinned({ ...extras.pinnedEnv, ...opencodeEnv, ...access }, shell.file) : undefined
     const isAgent = harness !== undefined && harness !== 'generic'
     // Installers put programs into folders that the user's shells may not search; our PATH has them.
     const needsPath = platform.shellsSearchWorkingFolder() || (isAgent && !platform.shellsFind(harness))
@@ -209,7 +216,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
         ...pin?.env,
         ...path?.env,
         // always set, so that no pane inherits the access of another
-        YELTO_BROWSER_TOKEN: extras.env.YELTO_BROWSER_TOKEN ?? '',
+        YELTO_BROWSER_TOKEN,
         TERM: 'xterm-256color',
         YELTO_PANE_ID: paneId,
         YELTO_WORKSPACE_ID: options.workspaceId ?? '',

@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto'
+import { LOOPBACK } from '#main/base/processes'
 import { platform } from '#shared/platform'
 
 /** Below the ports that systems hand out to outgoing connections, which would take ours while we are not running. */
@@ -27,7 +28,7 @@ export function anyLocalPort(taken: readonly (number | undefined)[]): number {
 
 /** Sends a program's requests to the tunnel. Loopback stays direct: hooks and our own services live there. */
 export function proxyEnv(url: string, windows = platform.isWindows): Record<string, string> {
-  const upper = { HTTPS_PROXY: url, HTTP_PROXY: url, NO_PROXY: 'localhost,127.0.0.1,::1' }
+  const upper = { HTTPS_PROXY: url, HTTP_PROXY: url, NO_PROXY: LOOPBACK }
   const lower = Object.entries(upper).map(([name, value]) => [name.toLowerCase(), value])
   return windows ? upper : { ...upper, ...Object.fromEntries(lower) }
 }
