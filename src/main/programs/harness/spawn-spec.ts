@@ -181,7 +181,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
     const typed = platform.isWindows ? undefined : prepared.launchCmd
     // Codex asks our tools by itself, and must find them whatever proxy the startup files name.
     const { YELTO_BROWSER_TOKEN = '' } = extras.env
-    const access = isCodex && YELTO_BROWSER_TOKEN ? { YELTO_BROWSER_TOKEN } : {}
+    const access: Record<string, string> = isCodex && YELTO_BROWSER_TOKEN ? { YELTO_BROWSER_TOKEN } : {}
     const pin = typed ? pinned({ ...extras.pinnedEnv, ...opencodeEnv, ...access }, shell.file) : undefined
     const isAgent = harness !== undefined && harness !== 'generic'
     // Installers put programs into folders that the user's shells may not search; our PATH has them.

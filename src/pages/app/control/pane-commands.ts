@@ -59,7 +59,7 @@ async function closePane(paneId: string) {
     yelto.ptyKill(paneId)
     store().removePane(workspace.id, paneId)
   }
-  return { ok: true, ...(left && { left }) }
+  return { ok: true as const, ...(left && { left }) }
 }
 
 export const paneCommands = {

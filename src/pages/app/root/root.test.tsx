@@ -136,20 +136,17 @@ test('who comes back by a notice sees the place that he chose, and not what else
 })
 
 test.each([
-  ['onNotifyGoto', 'w'],
-  ['onNotifyGotoTarget', { kind: 'chat', id: 'c' }],
-] as const)(
-  'what a notice opens by %s has the keyboard at once, also from a user who has just written',
-  async (...event) => {
-    await renderPage(<MainApp />)
-    const field = document.body.appendChild(document.createElement('textarea'))
-    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
-    expect(isWriting()).toBe(true)
-    tell(...event)
-    expect(isWriting()).toBe(false)
-    field.remove()
-  },
-)
+  ['workspace', () => tell('onNotifyGoto', 'w')],
+  ['chat', () => tell('onNotifyGotoTarget', { kind: 'chat', id: 'c' })],
+])('the %s that a notice opens has the keyboard at once, also from a user who has just written', async (_, open) => {
+  await renderPage(<MainApp />)
+  const field = document.body.appendChild(document.createElement('textarea'))
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
+  expect(isWriting()).toBe(true)
+  open()
+  expect(isWriting()).toBe(false)
+  field.remove()
+})
 
 test('the window objects to its end while the main process has something at work', async () => {
   await renderPage(<MainApp />)
