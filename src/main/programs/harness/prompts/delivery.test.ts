@@ -19,6 +19,7 @@ const undisturbed = {
   lastEnter: undefined as 'taken' | 'kept' | undefined,
   atShell: false,
   isShellPane: false,
+  takesPastes: true,
   box: '',
 }
 const screen = { ...blank, ...undisturbed }
@@ -67,8 +68,9 @@ beforeEach(() => {
     },
     systemClock,
     {
+      takesPastes: () => screen.takesPastes,
       typeText: (_paneId, text) => typed.push({ at: Date.now(), text, enter: false }) > 0,
-      sendCommands: (_paneId, text, enter) => typed.push({ at: Date.now(), text, enter }) > 0,
+      sendCommands: (_paneId, text, enter) => typed.push({ at: Date.now(), text: `${text} (commands)`, enter }) > 0,
       sendText(_paneId, text, enter) {
         if (enter) onEnter()
         return typed.push({ at: Date.now(), text, enter }) > 0
@@ -231,6 +233,17 @@ test.each([
   Object.assign(screen, state)
   expect(await timed(prompts.submit('p', 'задача', { skipWait: true }))).toEqual([refused(reason), 1800])
   expect(typed).toEqual([])
+})
+
+test.each([
+  ['a shell', { atShell: true, isShellPane: true }, true],
+  ['what takes no pastes in a shell, such as the shell of a server', { isShellPane: true, takesPastes: false }, true],
+  ['an agent that was started in a shell', { isShellPane: true }, false],
+  ['an agent that has not told yet that it takes pastes', { takesPastes: false }, false],
+])('%s gets a text as commands or as a paste', async (_, state, asCommands) => {
+  Object.assign(screen, state)
+  await timed(prompts.submit('p', 'cd /\nls', { skipWait: true }))
+  expect(typed[0]?.text).toBe(asCommands ? 'cd /\nls (commands)' : 'cd /\nls')
 })
 
 test('it minds a question, and a draft whose keys it has not seen', async () => {

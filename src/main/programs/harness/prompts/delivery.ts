@@ -127,6 +127,8 @@ export interface ReadinessProbe {
 }
 
 interface Keyboard {
+  /** The pane's program takes a marked paste for text. */
+  takesPastes(paneId: string): boolean
   /** Types a text of which no letter may act as a key; false when the pane has no process. */
   typeText(paneId: string, text: string): boolean
   /** Types a text into a pane; false when it has no process. */
@@ -463,7 +465,9 @@ export class PromptDelivery {
 
   private async type(paneId: string, prompt: string, { atShell, signal, letHumanType }: Typing): Promise<Submitted> {
     const before = this.probe.readBuffer(paneId)
-    const isGiven = atShell
+    // In a shell the user may have gone on to another one, by ssh say.
+    const takesCommands = atShell || (this.probe.isShellPane(paneId) && !this.keyboard.takesPastes(paneId))
+    const isGiven = takesCommands
       ? this.keyboard.sendCommands(paneId, prompt, false, true)
       : this.keyboard.typeText(paneId, prompt)
     if (!isGiven) return refused(NO_PROGRAM)
