@@ -34,7 +34,7 @@ import { parseDotenv } from './project/dotenv.ts'
 import { parseIgnore, skipReason } from './project/ignore.ts'
 import { hostingRequests } from './requests.ts'
 import { createServers } from './servers.ts'
-import { createHostingService, type HostingService } from './service.ts'
+import { createHostingService, type HostingService, type HostingServiceDeps } from './service.ts'
 import { armoured, publicFromPrivate, readOrMakeKey } from './ssh/key.ts'
 import { parseHostReply } from './ssh/reply.ts'
 
@@ -203,6 +203,20 @@ test('a page hears of each line once, however fast a build prints them', () => {
   expect(jobs.publishing()).toEqual(['deploy'])
 })
 
+/** Reaches its servers by a script that stands in for ssh. */
+const serviceWith = (deps: Partial<HostingServiceDeps> & Pick<HostingServiceDeps, 'folder' | 'cloud' | 'sshBinary'>) =>
+  createHostingService({
+    paymentHosts: [],
+    addressDomain: 'apps.example',
+    tls: '',
+    mirror: '',
+    runtime: () => import('./server/index.ts'),
+    openProject: () => Promise.reject(new Error('not here')),
+    emit() {},
+    openUrl() {},
+    ...deps,
+  })
+
 test('a rented server is waited for while it starts, and is ready also when the cloud does not answer just then', async () => {
   const ssh = join(folder, 'ready-ssh')
   const { RUNTIME_VERSION: version } = await import('./server/index.ts')
@@ -215,22 +229,15 @@ test('a rented server is waited for while it starts, and is ready also when the 
   const services = [{ id: '1', hostname: 'vps', ipv4: '10.0.0.1', status: 'active' }]
   const cloud = vi.fn().mockResolvedValueOnce({ services }).mockRejectedValue(new Error('нет связи'))
   const states: string[] = []
-  const service: HostingService = createHostingService({
+  const service: HostingService = serviceWith({
     folder: join(folder, 'ready'),
     cloud,
-    paymentHosts: [],
-    addressDomain: 'apps.example',
-    tls: '',
-    mirror: '',
     sshBinary: () => ssh,
-    runtime: () => import('./server/index.ts'),
-    openProject: () => Promise.reject(new Error('not here')),
     emit({ state }) {
       states.push(state)
       // Has the cloud asked again.
       service.server('cloud:unknown').catch(() => {})
     },
-    openUrl() {},
   })
   expect(await service.prepare('cloud:1')).toMatchObject({
     runtime: { state: 'ready' },
@@ -259,19 +266,8 @@ test.each([
   ]
   const ssh = join(own, 'ssh')
   writeFileSync(ssh, `#!/bin/sh\ncase "$*" in ${answers.join('\n')} esac\n`, { mode: 0o755 })
-  const service: HostingService = createHostingService({
-    folder: own,
-    cloud: () => Promise.reject(new CloudError('SIGNED_OUT', 'Войдите')),
-    paymentHosts: [],
-    addressDomain: 'apps.example',
-    tls: '',
-    mirror: '',
-    sshBinary: () => ssh,
-    runtime: () => import('./server/index.ts'),
-    openProject: () => Promise.reject(new Error('not here')),
-    emit() {},
-    openUrl() {},
-  })
+  const cloud = () => Promise.reject(new CloudError('SIGNED_OUT', 'Войдите'))
+  const service = serviceWith({ folder: own, cloud, sshBinary: () => ssh })
   const { id } = await service.addOwnServer({ name: 'vps', host })
   await service.prepare(id)
   const asked = existsSync(`${ssh}.setup`) ? readFileSync(`${ssh}.setup`, 'utf8').replaceAll("'", '') : ''
