@@ -129,6 +129,8 @@ test('a start script that asks makes the pane wait for the human, and nothing el
   expect(harness.requests['attention:list']()).toMatchObject([{ text: 'Enter passphrase for id_ed25519:' }])
   expect(await harness.prompts.submit('p', 'ответь 42')).toMatchObject({ ok: false, until: 'answered' })
   expect(harness.statusOf('p')).toBe('waiting')
+  // Who quits now loses nothing.
+  expect(harness.atWork(() => false)).toEqual([])
   type('geheim\r')
   await settled(() => expect(harness.requests['attention:list']()).toEqual([]))
   // The agent is still to come.
@@ -182,6 +184,7 @@ test('Codex: screen and hooks make one status, and its session is learned', asyn
   expect(harness.statusOf('p')).toBeUndefined() // it has finished nothing yet
   type('спроси; думай 1; ответь 42\r')
   await isNow('waiting')
+  expect(harness.atWork(() => false)).toEqual(['p'])
   const asks = { title: 'Codex', text: expect.stringMatching(/^Would you like to run.* npm test$/) }
   await settled(() => expect(harness.requests['attention:list']()).toMatchObject([asks]))
   await settled(() => expect(terminals.getBuffer('p')).toContain('Yes, proceed'))

@@ -193,7 +193,13 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     /** The pane's screen shows its program at work, whatever that has reported. */
     showsWork: (paneId: string) =>
       screenOf(paneHarness(paneId))?.status(terminals.mirror.rows(paneId) ?? []) === 'working',
-    atWork: (goesOn: (paneId: string) => boolean) => statuses.atWork(goesOn),
+    /** The panes whose agents the end would cut off. One that only asks something at its start has nothing to lose. */
+    atWork: (goesOn: (paneId: string) => boolean): string[] =>
+      statuses.atWork(goesOn).filter((paneId) => {
+        // Of a program of an earlier run it is not known what came before its question.
+        const hasBegun = statuses.hasBegun(paneId) || !terminals.output.launchOf(paneId)
+        return hasBegun || !isOpenQuestion(statuses.agentStatusEventOf(paneId))
+      }),
     /** By its status the pane asks the human something. After a failed turn it waits for him too, but takes prompts. */
     awaitsAnswer: (paneId: string) => isOpenQuestion(statuses.agentStatusEventOf(paneId)),
     /** The last news of the pane's status. */
