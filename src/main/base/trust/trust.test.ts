@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -220,13 +220,15 @@ test('a folder of the user’s own stays his when that can’t be written down',
   expect(log).toHaveBeenCalledWith('[trust]', expect.any(Error))
 })
 
-test('answers that cannot be read now are not replaced by a new one', async () => {
+test('answers that cannot be read now are not replaced by a new one, which holds all the same', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const [first, second] = ['one', 'two'].map((name) => repository(name)) as [string, string]
   await trustFolder(first)
   vi.mocked(readFile).mockRejectedValueOnce(Object.assign(new Error('EIO'), { code: 'EIO' }))
   await expect(trustFolder(second)).rejects.toThrow('сейчас не читается')
+  expect(await isTrusted(second)).toBe(true)
   await trustFolder(second)
+  expect(readFileSync(yeltoPath('trusted-folders.json'), 'utf8')).toContain(second)
   expect(await Promise.all([first, second].map(isTrusted))).toEqual([true, true])
 })
 

@@ -72,6 +72,9 @@ async function ownAnswers(): Promise<OwnAnswers & { blocked: boolean }> {
   return { folders: onlyTexts(folders), madeHere: onlyTexts(madeHere), blocked }
 }
 
+/** Projects that the user has said he trusts, and no file could take that: his word holds until the application ends. */
+const unwritten = new Set<string>()
+
 /** Folders that the application makes for its agents, by their paths in its own folder. */
 const OF_AGENTS = /^(?:threads[\\/][^\\/]+[\\/]files|agents[\\/][^\\/]+[\\/]home)$/
 
@@ -83,7 +86,7 @@ async function isAnswered(place: Place): Promise<boolean> {
   const { folders, madeHere } = await ownAnswers()
   const [home, own] = await Promise.all([homeFolder(), realpath(yeltoPath()).catch(() => yeltoPath())])
   const places = [place.project, ...foldersAbove(place, home)]
-  if (places.some((each) => folders.includes(each))) return true
+  if (places.some((each) => folders.includes(each) || unwritten.has(each))) return true
   const isMadeHere = places.some((each) => madeHere.includes(each) || OF_AGENTS.test(relative(own, each)))
   return isMadeHere && !(await wasCloned(place.project))
 }
@@ -262,7 +265,14 @@ const remember = (list: keyof OwnAnswers, project: string): Promise<void> =>
     await writeJsonAtomic(answersFile(), { ...answers, [list]: [...answers[list], project] })
   })
 
-export const trustFolder = async (folder: string): Promise<void> => remember('folders', (await placeOf(folder)).project)
+/** Rejects when only this process knows of it. */
+export async function trustFolder(folder: string): Promise<void> {
+  const { project } = await placeOf(folder)
+  await remember('folders', project).catch((error) => {
+    unwritten.add(project)
+    throw error
+  })
+}
 
 async function rememberWhenEmpty(folder: string): Promise<void> {
   const place = await placeOf(folder)
