@@ -225,11 +225,11 @@ test('answers that cannot be read now are not replaced by a new one, which holds
   const [first, second] = ['one', 'two'].map((name) => repository(name)) as [string, string]
   await trustFolder(first)
   vi.mocked(readFile).mockRejectedValueOnce(Object.assign(new Error('EIO'), { code: 'EIO' }))
-  await expect(trustFolder(second)).rejects.toThrow('сейчас не читается')
-  expect(await isTrusted(second)).toBe(true)
   await trustFolder(second)
-  expect(readFileSync(yeltoPath('trusted-folders.json'), 'utf8')).toContain(second)
-  expect(await Promise.all([first, second].map(isTrusted))).toEqual([true, true])
+  const written = () => JSON.parse(readFileSync(yeltoPath('trusted-folders.json'), 'utf8')).folders
+  expect([written().length, await isTrusted(second)]).toEqual([1, true])
+  await trustFolder(second)
+  expect([written().length, await isTrusted(first)]).toEqual([2, true])
 })
 
 test('the copies of a bare repository are the project of the folder that holds them', async () => {

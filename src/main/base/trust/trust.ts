@@ -254,23 +254,20 @@ export async function untrustedSettings(
 }
 
 const writes = serialQueue()
-const NOT_READ =
-  'Список папок, которым вы доверяете, сейчас не читается, и ответ не сохранён. Проверьте доступ к папке данных и повторите.'
-
 const remember = (list: keyof OwnAnswers, project: string): Promise<void> =>
   writes.run(async () => {
     const { blocked, ...answers } = await ownAnswers()
     if (answers[list].includes(project)) return
-    if (blocked) throw new Error(NOT_READ)
+    if (blocked) throw new Error('список доверенных папок не читается, ответ не записан')
     await writeJsonAtomic(answersFile(), { ...answers, [list]: [...answers[list], project] })
   })
 
-/** Rejects when only this process knows of it. */
+/** Agents start all the same where that can't be written down. */
 export async function trustFolder(folder: string): Promise<void> {
   const { project } = await placeOf(folder)
   await remember('folders', project).catch((error) => {
+    console.error('[trust]', error)
     unwritten.add(project)
-    throw error
   })
 }
 
