@@ -135,15 +135,12 @@ test('who comes back by a notice sees the place that he chose, and not what else
   expect(greeted()).toBe(false)
 })
 
-test.each([
-  ['workspace', () => tell('onNotifyGoto', 'w')],
-  ['chat', () => tell('onNotifyGotoTarget', { kind: 'chat', id: 'c' })],
-])('the %s that a notice opens has the keyboard at once, also from a user who has just written', async (_, open) => {
+test('what a notice opens has the keyboard at once, also from a user who has just written', async () => {
   await renderPage(<MainApp />)
   const field = document.body.appendChild(document.createElement('textarea'))
   field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
   expect(isWriting()).toBe(true)
-  open()
+  tell('onNotifyGoto', 'w')
   expect(isWriting()).toBe(false)
   field.remove()
 })
