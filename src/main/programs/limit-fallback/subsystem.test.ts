@@ -136,16 +136,23 @@ test.each([
     storeEnv,
   }
   const terminals = createEvents<Record<string, unknown[]>>('terminals')
+  const rows = () => ['❯ ', '  Continuing automatically at 5pm · esc to cancel']
+  const [press, draft] = [vi.fn(), { begun: false }]
   const harness = createEvents<Record<string, unknown[]>>('harness')
   const deps = {
     settings: testSettings({ limitFallbackMode: mode, limitAutoResume: true }),
     shell: { broadcast() {} },
-    terminals: { ...terminals, mirror: { on() {} }, output: { launchOf() {} } },
+    terminals: { ...terminals, has: () => true, mirror: { on() {}, rows }, output: { launchOf() {} } },
     network: { accountOfPane() {} },
-    harness: { ...harness, attention: { attentionPush() {} } },
+    harness: {
+      ...harness,
+      statusOf: () => 'waiting',
+      prompts: { hasDraft: () => draft.begun },
+      attention: { attentionPush() {} },
+    },
     limits: { candidates: () => [], noteRefusal() {} },
     conversations: { on() {}, panes: { paneSession: () => link } },
-    paneHands: {},
+    paneHands: { press },
     handoffs: {},
   }
   const { isWaiting, requests, quit } = createLimitFallback(deps as unknown as LimitFallbackDeps)
@@ -171,7 +178,15 @@ test.each([
   await toldAnew()
   expect(isWaiting('p')).toBe(true)
 
+  // A program that waits by itself too is told as well, unless the user's text in its line is in the way.
+  draft.begun = true
   requests['limits:fallbackCancelWait']('p', `${offer()?.id}`)
+  expect([press.mock.calls, offer()?.error]).toEqual([[], expect.stringContaining('нажмите там Esc')])
+  draft.begun = false
+  requests['limits:fallbackWait']('p', `${offer()?.id}`)
+  expect(offer()?.error).toBeUndefined()
+  requests['limits:fallbackCancelWait']('p', `${offer()?.id}`)
+  expect([press.mock.calls, offer()?.error]).toEqual([[['p', '\x1b']], undefined])
   restart()
   await toldAnew()
   expect(isWaiting('p')).toBe(false)

@@ -3,7 +3,7 @@ import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { Conversations, PaneLink } from '#main/programs/conversations'
 import type { Handoffs } from '#main/programs/handoffs'
-import { blockingDialog, type Harness, limitNoticeOf, sendsLine } from '#main/programs/harness'
+import { awaitsReset, blockingDialog, type Harness, limitNoticeOf, sendsLine } from '#main/programs/harness'
 import type { Limits } from '#main/programs/limits'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
@@ -24,12 +24,14 @@ import {
 } from './session-files/claude-limit.ts'
 import { codexLimitIsOver, codexStandsStill } from './session-files/codex-limit.ts'
 import { createCodexLimits } from './session-files/codex-reports.ts'
-import { fireLimitWait } from './waits/fire-wait.ts'
+import { ESCAPE, fireLimitWait } from './waits/fire-wait.ts'
 import { type LimitWait, LimitWaits, waitFile } from './waits/limit-waits.ts'
 
 const MINUTE_MS = 60_000
 const GAVE_UP = 'Не удалось продолжить после сброса лимита: панель не была готова. Напишите «Продолжай» сами.'
 const LATE = 'Лимит сброшен больше суток назад, поэтому сам агент уже не продолжит. Напишите «Продолжай» сами.'
+const GOES_ON_ITSELF =
+  'Claude Code всё же продолжит сам: отменить мешает ваш текст в его строке. Сотрите текст и нажмите там Esc.'
 const STRANDED = 'История перенесена. Перезапустите эту панель, чтобы продолжить.'
 
 export interface LimitFallbackDeps {
@@ -95,6 +97,15 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     const use = serving(paneId)
     if (use) limits.noteRefusal(use, notice)
     fallback.report(paneId, notice)
+  }
+
+  /** Claude Code waits for the reset too, whatever becomes of our own wait. */
+  function stopOwnWait(paneId: string): string | undefined {
+    if (!terminals.has(paneId) || !awaitsReset(rows(paneId)) || harness.statusOf(paneId) === 'working') return undefined
+    // There Escape would mean the text in its line.
+    if (harness.prompts.hasDraft(paneId)) return GOES_ON_ITSELF
+    void paneHands.press(paneId, ESCAPE)
+    return undefined
   }
 
   /** Offers of which the user knows only the limit. */
@@ -181,6 +192,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
       return waits.arm({ paneId, conversationId, provider, sessionId, ...who, resetsAt: limit.resetsAt })
     },
     disarm: (paneId) => void waits.cancel(paneId),
+    stopOwnWait,
     armed: (paneId) => waits.get(paneId),
     callOff: (limit) => waits.callOff(limit),
     calledOff: (paneId) => waits.calledOff(paneId),

@@ -2,7 +2,7 @@ import { foldSpaces } from '#shared/base'
 import { parseLimitReset } from '#shared/programs/harness'
 import type { LimitNotice } from '#shared/programs/limits'
 import { claudeAsksToChoose } from './claude.ts'
-import { isPromptRow, latestResponse, type Rows, screenLines } from './rows.ts'
+import { filled, isPromptRow, latestResponse, type Rows, screenLines } from './rows.ts'
 
 type Limit = Pick<LimitNotice, 'kind' | 'model'>
 /** With the words in which it stands on the screen. */
@@ -28,6 +28,9 @@ const DECOR = /^[\s│┃╭╰╮╯─┆⎿●•∷■✕×!⚠]+/
 const GUTTER = /^[\s│]*⎿/
 const WORKING = /esc to interrupt/i
 const AUTO_RESUMED = /^[\s●•∷]*usage limit reset · continuing automatically/i
+const OWN_WAIT = /\bcontinuing\s+(?:automatically|shortly)\b.*\besc\s+to\s+cancel\b/i
+/** It stands below the input line, where narrow panes break its words. */
+const OWN_WAIT_ROWS = 6
 const WAIT_CHOICE = /stop and wait for limit/i
 /** In the narrowest panes its words take so many rows. */
 const AUTO_RESUMED_ROWS = 4
@@ -152,6 +155,9 @@ export function limitNoticeOf(provider: string, screen: string, now: number): Li
 /** Claude Code asks what to do about its limit. Once that has been reset, nobody need answer. */
 export const asksAboutLimit = (rows: Rows): boolean =>
   claudeAsksToChoose(rows) && rows.some((row) => WAIT_CHOICE.test(row))
+
+/** Claude Code is about to go on by itself after the reset, unless Escape calls that off. */
+export const awaitsReset = (rows: Rows): boolean => OWN_WAIT.test(filled(rows).slice(-OWN_WAIT_ROWS).join(' '))
 
 /** Claude Code waited for the reset by itself and went on. */
 export const limitAutoResumed = (screen: string): boolean =>

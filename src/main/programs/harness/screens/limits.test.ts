@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { limitAutoResumed, limitLine, limitNoticeOf } from './limit-notice.ts'
+import { awaitsReset, limitAutoResumed, limitLine, limitNoticeOf } from './limit-notice.ts'
 import { CLAUDE, CODEX } from './recorded.ts'
 
 // 12:00 in Moscow
@@ -75,4 +75,14 @@ it('drops a notice that has passed', () => {
   const narrow =
     "⎿ You've hit your weekly limit · resets\n  4:43am (UTC)\n● Usage limit reset · Continuing\n  automatically"
   expect([limitNoticeOf('claude', narrow, NOW), limitAutoResumed(narrow)]).toEqual([undefined, true])
+})
+
+it.each([
+  [['    Continuing automatically at 5:48pm · esc to cancel'], true],
+  [['  Continuing automatically at', '  5:48pm · esc to', '  cancel'], true],
+  [['    Continuing shortly · esc to cancel'], true],
+  [['  automatic continue cancelled', '❯', '  ? for shortcuts'], false],
+])('sees whether Claude Code will go on by itself: %j', (rows, awaits) => {
+  const notice = ['∷ Usage limit reached · set to continue automatically at 5:48pm', '❯ ', '  ⚠ Usage limit reached']
+  expect(awaitsReset([...notice, ...rows, '  ⏵⏵ auto mode on (shift+tab to cycle)', ''])).toBe(awaits)
 })

@@ -77,6 +77,7 @@ beforeEach(() => {
       if (provider !== 'opencode') waitAt = resetsAt + 3 * MINUTE
       return waitAt
     },
+    stopOwnWait: () => undefined,
     disarm: () => {
       waitAt = undefined
     },

@@ -43,6 +43,8 @@ export interface LimitFallbackDeps {
   /** Answers when the pane will go on; nothing for a program that cannot wait. */
   arm(pane: PaneLink, limit: LimitNotice & { resetsAt: number }, byUser: boolean): number | undefined
   disarm(paneId: string): void
+  /** Has the pane's program not wait for the reset either; answers what the user has to do for that, if anything. */
+  stopOwnWait(paneId: string): string | undefined
   /** The pane's armed wait: when it fires, the reset that it is for, and whether the user asked for it. */
   armed(paneId: string): { fireAt: number; resetsAt: number; byUser?: true } | undefined
   /** Outlives the offer, the pane's program and the application. */
@@ -264,7 +266,7 @@ export class LimitFallbackService {
     if (open?.offer.waitAt === undefined) return
     this.deps.disarm(paneId)
     this.stopCountdown(open)
-    Object.assign(open.offer, { waitAt: undefined, mode: 'ask' })
+    Object.assign(open.offer, { waitAt: undefined, mode: 'ask', error: this.deps.stopOwnWait(paneId) })
     open.declined = true
     this.remember(open)
     this.tell()
@@ -279,7 +281,7 @@ export class LimitFallbackService {
     this.stopCountdown(open)
     open.declined = false
     this.remember(open)
-    offer.mode = 'ask'
+    Object.assign(offer, { mode: 'ask', error: undefined })
     const at = this.arm(offer, resetsAt, true)
     this.tell()
     return at === undefined ? refused('Не удалось поставить ожидание.') : { ok: true, at }

@@ -22,7 +22,7 @@ export interface FireWaitDeps extends Pick<PaneHands, 'raise' | 'submit' | 'pres
   resumed(paneId: string): void
 }
 
-const ESCAPE = '\x1b'
+export const ESCAPE = '\x1b'
 const RETRY: WaitOutcome = { status: 'retry' }
 
 /** Has a pane go on after its limit was reset, unless it has moved on or cannot take a prompt now. */
