@@ -160,7 +160,7 @@ export class HeadlessTaskRuntime {
     this.tasks.dispose()
     await this.chats.dispose(DISPOSE_GRACE_MS)
     // The last turns have ended with it. Their tasks still write down what they have cost.
-    await this.tasks.settled().catch(() => {}) // they could not be read
+    await this.tasks.settled()
     this.grants.forget()
   }
 

@@ -17,7 +17,7 @@ export class TaskArchive {
 
   /** The project's archive commands go on in the background. */
   archive(id: string): Promise<void> {
-    return this.records.serial(async () => {
+    return this.records.serial(id, async () => {
       const record = this.records.get(id)
       if (!ARCHIVABLE.includes(record.status) || this.records.isOccupied(id)) {
         throw new TaskRefusal('Остановите выполнение и предпросмотр перед архивированием')
@@ -34,7 +34,7 @@ export class TaskArchive {
     const status = statusOutsideArchive(archived)
     // Other tasks need not wait for the copy.
     if (archived.status === 'archived' && status === 'paused') await this.preparation.bringBack(archived)
-    await this.records.serial(async () => {
+    await this.records.serial(id, async () => {
       const record = this.records.get(id)
       if (record.status !== 'archived') throw new TaskRefusal('Задача не в архиве')
       const message = 'Восстановлено из архива; команды повторно не выполнялись'

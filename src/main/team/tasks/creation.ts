@@ -17,7 +17,7 @@ export class TaskCreation {
   /** A failure after the first entry in the journal is the record's, not the call's. */
   async create(input: Partial<TaskCreateInput>): Promise<TaskRecord> {
     const request = normalizeRequest(input)
-    return this.records.serial(async () => {
+    return this.records.serialIn(request.folder, async () => {
       const known = this.records.find(request.id)
       if (known?.requestHash === request.requestHash) return known
       if (known || this.records.isDamaged(request.id)) {
@@ -48,7 +48,7 @@ export class TaskCreation {
 
   /** Goes on after the set-up commands that have succeeded; the user has confirmed to repeat the one in doubt. */
   resumeSetup(id: string, digest: string, confirmed: boolean): Promise<void> {
-    return this.records.serial(async () => {
+    return this.records.serial(id, async () => {
       const record = this.records.get(id)
       const { workspace, workspaceProfile: profile, status, chatId, setupChecks = [] } = record
       if (!confirmed || profile?.digest !== digest) {
@@ -76,7 +76,7 @@ export class TaskCreation {
 
   /** Goes on where a restart or a failure cut the creation off, unless a set-up command may have run: that is for the user to say. */
   finish(id: string): Promise<TaskRecord> {
-    return this.records.serial(async () => {
+    return this.records.serial(id, async () => {
       const record = this.records.get(id)
       const { status, chatId, workspace, workspaceProfile: profile, root, folder, begunFor } = record
       const mayHaveRun = workspace !== undefined && profile?.config.setup.length !== 0

@@ -62,7 +62,7 @@ export class TaskModeChange {
     if (!isFilled(instruction, MOST_INSTRUCTION)) throw new Error('Укажите результат следующего хода')
     const quality = qualityFor(readOnly, input.quality)
 
-    return this.records.serial(async () => {
+    return this.records.serial(id, async () => {
       const record = this.records.get(id)
       if (record.events.length !== expectedSequence) {
         throw new TaskRefusal('Задача изменилась. Просмотрите и подтвердите политику снова.')

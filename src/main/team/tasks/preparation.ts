@@ -109,7 +109,7 @@ export class CopyPreparation {
     const changed = await restoreFiles(workspace.worktree)
     const leftBySetup = await newFilesIn(workspace.worktree)
     if (changed.length > 0) await run.save('preparing', `Файлы, изменённые подготовкой, возвращены: ${named(changed)}`)
-    await this.records.serial(async () => {
+    await this.records.serial(run.id, async () => {
       run.continueOrEnd()
       const copy = leftBySetup.length > 0 ? { ...workspace, leftBySetup } : workspace
       const record = { ...this.records.get(run.id), workspace: copy }

@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { headOf } from '#main/base/git'
-import { isRecord, serialQueue } from '#shared/base'
-import { PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
+import { isRecord, serialQueues } from '#shared/base'
+import { PRIVATE_FOLDER, pathKey, writeJsonAtomic } from '#shared/platform'
 import {
   goesOnByItself,
   isUuid,
@@ -85,7 +85,8 @@ export class TaskRecords {
   /** Their journals lack what has happened. */
   private readonly stuck = new Set<string>()
   private readonly issues: RecoveryIssue[] = []
-  private readonly queue = serialQueue()
+  /** By folder: a merge there may run the project's hooks for minutes, and the tasks of other projects go on. */
+  private readonly queues = serialQueues()
   private loading?: Promise<void>
 
   constructor(private readonly deps: TaskRecordsDeps) {}
@@ -108,7 +109,7 @@ export class TaskRecords {
     if (value) this.records.set(id, value)
     else this.records.delete(id)
     if (issue) this.issues.push(issue)
-    if (value && issue) await this.serial(() => this.pauseRestored(value, issue))
+    if (value && issue) await this.serial(id, () => this.pauseRestored(value, issue))
   }
 
   /** The newest first. Those that nobody has asked for may be in brief. */
@@ -152,8 +153,19 @@ export class TaskRecords {
   }
 
   /** Every change of a record goes through here, so that no two build on the same old one. */
-  serial<T>(job: () => T | Promise<T>): Promise<T> {
-    return this.queue.run(job)
+  serial<T>(id: string, job: () => T | Promise<T>): Promise<T> {
+    const { folder, root = '' } = this.records.get(id) ?? {}
+    return this.serialIn(folder ?? root, job)
+  }
+
+  /** The same for all tasks that were given from the folder. */
+  serialIn<T>(folder: string, job: () => T | Promise<T>): Promise<T> {
+    return this.queues.run(pathKey(folder), job)
+  }
+
+  /** Resolves when the changes asked for so far have ended, in whatever project. */
+  settled(): Promise<void> {
+    return this.queues.settled()
   }
 
   /** When the write fails, the task stays as it was, unless `onFailure` takes that. */
@@ -227,7 +239,7 @@ export class TaskRecords {
       // Another change may have brought it along.
       if (this.stuck.has(id) && !this.isDisposed) await this.write(this.get(id))
     }
-    const again = () => this.serial(write).catch(later)
+    const again = () => this.serial(id, write).catch(later)
     const later = () => void setTimeout(again, WRITE_AGAIN_MS).unref()
     later()
   }

@@ -79,7 +79,7 @@ export class TaskRemoval {
 
   /** Goes on in the background. `discard`: the user knows of the files that only the copies have. */
   remove(id: string, discard: boolean): Promise<void> {
-    return this.records.serial(async () => {
+    return this.records.serial(id, async () => {
       const record = this.records.get(id)
       const { status } = record
       if (!REMOVABLE.includes(status) || this.records.isOccupied(id)) {
@@ -115,7 +115,7 @@ export class TaskRemoval {
       run.continueOrEnd()
       if (chat) await this.deps.removeChat(chat)
     }
-    await this.records.serial(async () => {
+    await this.records.serial(id, async () => {
       run.continueOrEnd()
       await this.records.forget(id)
       run.release()

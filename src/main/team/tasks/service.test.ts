@@ -72,7 +72,7 @@ test('a failed check goes back to the agent until the repairs are used up, and t
     expect(prompt).toContain('\nподсказка\n')
   }
   expect(project.head()).toBe(before)
-  expect((await service.settled()).repairing).toEqual(new Set())
+  expect((await service.afterChanges(input.id)).repairing).toEqual(new Set())
 })
 
 test('a repaired task merges, and to others it never looks as if it waited', async () => {
@@ -83,7 +83,7 @@ test('a repaired task merges, and to others it never looks as if it waited', asy
   const agent = taskService(project, (copy) => copy.commit({ [++turns === 1 ? 'wrong.txt' : 'hello.txt']: '' }), {
     changed(told) {
       if (told.status === 'paused' && !goesOnByItself(told)) stoodStill.push(...messages(told).slice(-1))
-      void agent.service.settled().then(({ tasks: [task], repairing }) => {
+      void agent.service.afterChanges(told.id).then(({ tasks: [task], repairing }) => {
         if (task && !repairing.has(task.id)) seen.add(task.status)
       })
     },
@@ -250,7 +250,7 @@ test('a task starts by itself when there is a place for its agent', async () => 
   const input = taskInput(project.root, { mode: 'plan' })
   await service.create(input)
   expect((await service.start(input.id)).status).toBe('queued')
-  expect((await service.settled()).repairing.has(input.id)).toBe(true)
+  expect((await service.afterChanges(input.id)).repairing.has(input.id)).toBe(true)
   hasPlace = true
   await vi.advanceTimersByTimeAsync(5000)
   await reaches(input.id, 'done')
@@ -502,8 +502,29 @@ test('a stop that comes while the turn ends also stops the check that follows it
   await service.create(input)
   await service.start(input.id)
   await service.stop(input.id)
-  await vi.waitFor(async () => expect((await service.settled()).tasks[0]?.status).toBe('paused'))
+  await vi.waitFor(async () => expect((await service.afterChanges(input.id)).tasks[0]?.status).toBe('paused'))
   expect([project.head(), service.list()[0]?.mergedCommit]).toEqual([before, undefined])
+})
+
+test('the tasks of one project go on while a hook of another one holds up its merge', async () => {
+  vi.stubEnv('YELTO_GIT_TRUST_LOCAL', '1')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const [busy, other] = [taskProject(), taskProject()]
+  const { service, reaches } = taskService(busy, writesHello)
+  const [merging, next] = [taskInput(busy.root), taskInput(other.root)]
+  await service.create(merging)
+  const gate = busy.path('../gate')
+  writeFileSync(busy.path('.git/hooks/post-merge'), `#!/bin/sh\nwhile [ ! -e '${gate}' ]; do sleep 0.05; done\n`, {
+    mode: 0o755,
+  })
+  await service.start(merging.id)
+  await reaches(merging.id, 'merging')
+  await service.create(next)
+  await service.start(next.id)
+  await reaches(next.id, 'done')
+  expect((await service.get(merging.id)).status).toBe('merging')
+  writeFileSync(gate, '')
+  await reaches(merging.id, 'done')
 })
 
 test('a turn that ends just before the application does is not checked any more', async () => {

@@ -66,10 +66,18 @@ export class TaskService {
     return this.records.list()
   }
 
-  /** After all changes under way. A paused task whose id is in `repairing` goes on by itself. */
-  async settled(): Promise<{ tasks: TaskRecord[]; repairing: ReadonlySet<string> }> {
+  /** Resolves when all changes asked for so far have ended. */
+  settled(): Promise<void> {
+    return this.records.settled()
+  }
+
+  /**
+   * The tasks after all changes under way in the project of this one. A paused task whose id is in `repairing` goes on by
+   * itself.
+   */
+  async afterChanges(id: string): Promise<{ tasks: TaskRecord[]; repairing: ReadonlySet<string> }> {
     await this.init()
-    return this.records.serial(() => {
+    return this.records.serial(id, () => {
       const tasks = this.list()
       const repairing = tasks.filter(({ id }) => this.records.goesOn(id)).map(({ id }) => id)
       return { tasks, repairing: new Set(repairing) }
@@ -124,12 +132,13 @@ export class TaskService {
   /** Tasks that were stopped or put away before their first turn. Only their team can start them. */
   async queueAgain(ids: readonly string[]): Promise<void> {
     await this.init()
-    await this.records.serial(async () => {
-      for (const record of this.list()) {
-        if (!ids.includes(record.id) || record.status !== 'paused' || !record.chatId) continue
+    for (const id of ids) {
+      await this.records.serial(id, async () => {
+        const record = this.records.find(id)
+        if (record?.status !== 'paused' || !record.chatId) return
         await this.records.save(record, 'queued', 'Можно запускать агента', { error: undefined })
-      }
-    })
+      })
+    }
   }
 
   /** `order` stands in for the task's own instruction in this turn. `isMessage`: see `TaskTurns.start`. */
@@ -190,7 +199,7 @@ export class TaskService {
     const stopped = chatId && status === 'running' ? this.deps.stop(chatId) : undefined
     stopped?.catch(() => {}) // told below
     // The turn's end comes behind this, so the journal says who has stopped it.
-    await this.records.serial(async () => {
+    await this.records.serial(id, async () => {
       const goesOn = this.abort(id) || wentOn // also what began while this waited
       await stopped
       const record = this.records.get(id)
@@ -260,7 +269,7 @@ export class TaskService {
 
   async orphanCandidates(root: string): Promise<OrphanCandidate[]> {
     await this.init()
-    return this.records.serial(() => {
+    return this.records.serialIn(root, () => {
       const { used, finished } = this.copies()
       return inspectOrphanCandidates(root, used, finished)
     })
@@ -270,7 +279,7 @@ export class TaskService {
     const { root = '', path = '', digest = '', confirmed } = input
     if (confirmed !== true) throw new Error('Подтвердите удаление чистой временной копии')
     await this.init()
-    return this.records.serial(() => {
+    return this.records.serialIn(root, () => {
       if (this.list().some(({ id, status }) => isBusy(status) || this.records.isOccupied(id))) {
         throw new Error('Остановите задачи и preview перед очисткой')
       }

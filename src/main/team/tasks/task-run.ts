@@ -29,7 +29,7 @@ export class TaskRun {
   }
 
   save(status: TaskStatus, message: string, patch?: TaskPatch): Promise<TaskRecord> {
-    return this.records.serial(() => {
+    return this.records.serial(this.id, () => {
       this.continueOrEnd()
       return this.records.save(this.records.get(this.id), status, message, patch)
     })
@@ -37,7 +37,7 @@ export class TaskRun {
 
   /** The last word of the run. With it the task is free, for whoever looks at it through the queue. */
   finish(status: TaskStatus, message: string, patch?: TaskPatch): Promise<void> {
-    return this.records.serial(async () => {
+    return this.records.serial(this.id, async () => {
       this.continueOrEnd()
       await this.records.note(this.records.get(this.id), status, message, patch)
       this.release()

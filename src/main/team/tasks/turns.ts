@@ -70,6 +70,9 @@ async function faultOfAnalysis({ workspace }: TaskRecord): Promise<string | unde
 
 /** The agent's turns in the task's chat. */
 export class TaskTurns {
+  /** A task that has waited for a place begins. */
+  private takesPlace = false
+
   constructor(
     private readonly records: TaskRecords,
     private readonly deps: Pick<TaskServiceDeps, 'createChat' | 'hasChat' | 'send' | 'hasPlace'>,
@@ -80,7 +83,7 @@ export class TaskTurns {
    * fault put right passes its signal. `isMessage`: when the turn is refused, who wrote it has it back.
    */
   start(id: string, given?: TurnOrder, retry?: AbortSignal, isMessage = false): Promise<TaskRecord> {
-    return this.records.serial(async () => {
+    return this.records.serial(id, async () => {
       if (retry?.aborted) throw new Error('Автоисправление остановлено')
       const record = this.records.get(id)
       const { status, workspace, chatId, mode } = record
@@ -155,10 +158,14 @@ export class TaskTurns {
       while (workspace && chatId && !run.isOver) {
         await pause(LOOK_FOR_PLACE_MS, undefined, { signal: run.signal })
         if (Date.now() < from || !(await this.deps.hasPlace(chatId))) continue
-        await this.records.serial(async () => {
+        await this.records.serial(id, async () => {
           run.continueOrEnd()
-          if (!(await this.deps.hasPlace(chatId))) return
-          await this.begin(this.records.get(id), workspace, chatId)
+          // One that has just been given a place doesn't hold it yet.
+          if (this.takesPlace || !(await this.deps.hasPlace(chatId))) return
+          this.takesPlace = true
+          await this.begin(this.records.get(id), workspace, chatId).finally(() => {
+            this.takesPlace = false
+          })
           run.release()
         })
       }
@@ -168,12 +175,13 @@ export class TaskTurns {
   }
 
   /** Calls `validate` within the queue, so that no stop comes between the turn and the check of its result. */
-  ended(event: ChatEvent<'turn.end'>, validate: (record: TaskRecord) => Promise<unknown>): Promise<void> {
-    return this.records.serial(async () => {
-      const record = this.records
-        .list()
-        .find(({ chatId, turnId }) => chatId === event.chatId && turnId === event.turnId)
-      if (!record) return
+  async ended(event: ChatEvent<'turn.end'>, validate: (record: TaskRecord) => Promise<unknown>): Promise<void> {
+    const { id } = this.records.list().find(({ chatId }) => chatId === event.chatId) ?? {}
+    if (!id) return
+    await this.records.serial(id, async () => {
+      // Which turn it has begun is only noted in its own turn of the queue.
+      const record = this.records.find(id)
+      if (record?.chatId !== event.chatId || record.turnId !== event.turnId) return
       const { usage: before = { ...EMPTY_USAGE, costSource: 'unavailable' } } = record
       const usage = addUsage(before, event.usage && withCostSource(event.usage))
       const isStopped = event.status === 'stopped'

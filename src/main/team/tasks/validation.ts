@@ -79,7 +79,7 @@ export class TaskValidation {
   ) {}
 
   check(id: string): Promise<void> {
-    return this.records.serial(() => this.begin(this.records.get(id)))
+    return this.records.serial(id, () => this.begin(this.records.get(id)))
   }
 
   /**
@@ -224,9 +224,9 @@ export class TaskValidation {
     await this.turns.start(run.id, undefined, run.signal)
   }
 
-  /** The whole of it holds the queue: no task changes while a merge is under way. */
+  /** The whole of it holds the queue: no task of the project changes while a merge is under way. */
   private integrate(id: string, run?: TaskRun): Promise<Outcome> {
-    return this.records.serial(async () => {
+    return this.records.serial(id, async () => {
       if (run?.isOver) return 'paused'
       const record = this.records.get(id)
       const { status, candidate, workspace } = record

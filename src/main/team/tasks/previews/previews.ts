@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { messageOf } from '#shared/base'
+import { messageOf, serialQueue } from '#shared/base'
 import type { AllocatedPort, CommandResult, TaskRecord, TaskWorkspace, WorkspaceConfig } from '#shared/team/tasks'
 import type { runQualityCommand } from '../commands/command.ts'
 import type { TaskPatch, TaskRecords } from '../records.ts'
@@ -18,35 +18,40 @@ const LAST_ROUND_MS = 500
 
 /** Runs the project's own `run` command in a task's copy. The task's status stays what it is. */
 export class Previews {
+  /** Nobody else may take a port before it is noted. */
+  private readonly allocations = serialQueue()
+
   constructor(
     private readonly records: TaskRecords,
     private readonly runCommand: typeof runQualityCommand,
   ) {}
 
   run(id: string): Promise<void> {
-    return this.records.serial(async () => {
-      const record = this.records.get(id)
-      const { workspace, workspaceProfile: profile, status } = record
-      const { run, ports = [] } = profile?.config ?? {}
-      if (!workspace || !profile || !run || NOT_BEFORE.includes(status) || this.records.previews.has(id)) {
-        throw new TaskRefusal('Нет доступной команды run или она уже выполняется')
-      }
-      const others = this.records.list().filter(({ preview }) => preview?.state === 'running')
-      const inUse = others.flatMap(({ allocatedPorts = [] }) => allocatedPorts.map(({ port }) => port))
-      const allocatedPorts = await allocatePorts(ports, inUse)
-      const message = 'Запущена согласованная команда run; порты переданы через YELTO_PORT_*'
-      await this.records.save(record, status, message, { preview: { state: 'running' }, allocatedPorts })
+    return this.records.serial(id, () => this.allocations.run(() => this.begin(id)))
+  }
 
-      const controller = new AbortController()
-      this.records.previews.set(id, controller)
-      this.finish(id, controller, workspace, { ...profile.config, run }, allocatedPorts).catch((error) =>
-        console.error('[tasks] run:', error),
-      )
-      if (allocatedPorts.length === 0) return
-      this.observe(id, controller, profile.config, allocatedPorts).catch((error) =>
-        console.error('[tasks] ports:', error),
-      )
-    })
+  private async begin(id: string) {
+    const record = this.records.get(id)
+    const { workspace, workspaceProfile: profile, status } = record
+    const { run, ports = [] } = profile?.config ?? {}
+    if (!workspace || !profile || !run || NOT_BEFORE.includes(status) || this.records.previews.has(id)) {
+      throw new TaskRefusal('Нет доступной команды run или она уже выполняется')
+    }
+    const others = this.records.list().filter(({ preview }) => preview?.state === 'running')
+    const inUse = others.flatMap(({ allocatedPorts = [] }) => allocatedPorts.map(({ port }) => port))
+    const allocatedPorts = await allocatePorts(ports, inUse)
+    const message = 'Запущена согласованная команда run; порты переданы через YELTO_PORT_*'
+    await this.records.save(record, status, message, { preview: { state: 'running' }, allocatedPorts })
+
+    const controller = new AbortController()
+    this.records.previews.set(id, controller)
+    this.finish(id, controller, workspace, { ...profile.config, run }, allocatedPorts).catch((error) =>
+      console.error('[tasks] run:', error),
+    )
+    if (allocatedPorts.length === 0) return
+    this.observe(id, controller, profile.config, allocatedPorts).catch((error) =>
+      console.error('[tasks] ports:', error),
+    )
   }
 
   /** The end of the command is recorded like any other. */
@@ -55,7 +60,7 @@ export class Previews {
   }
 
   private save(id: string, message: string, patch: TaskPatch) {
-    return this.records.serial((): Promise<TaskRecord> => {
+    return this.records.serial(id, (): Promise<TaskRecord> => {
       const record = this.records.get(id)
       return this.records.note(record, record.status, message, patch)
     })
@@ -115,7 +120,7 @@ export class Previews {
           : told
             ? `Часть preview уже отвечает: ${checks}.`
             : 'Не все проверки preview прошли за 30 секунд. Если проект ещё запускается, подождите; иначе проверьте YELTO_PORT_* и health в workspace.json.'
-        await this.records.serial(async () => {
+        await this.records.serial(id, async () => {
           const record = this.records.get(id)
           if (isOver() || record.preview?.state !== 'running') return
           await this.records.save(record, record.status, message, { allocatedPorts: ports })

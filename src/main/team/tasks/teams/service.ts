@@ -170,7 +170,7 @@ export class TeamService {
       if (team.state === 'done') throw new TaskRefusal('Команда уже завершена')
       if (team.state === 'running') return
       await this.deps.tasks.finishCreation(team.parentTaskId).catch(() => {}) // a missing task is told below
-      const { tasks } = await this.deps.tasks.settled()
+      const { tasks } = await this.deps.tasks.afterChanges(team.parentTaskId)
       if (!tasks.some((task) => task.id === team.parentTaskId && this.owns(team, task)))
         throw new Error('Интеграционная копия не создана. Создайте новую команду; журнал сохранён.')
       const waiting = team.steps.filter((step) => !step.launched).map(({ taskId }) => taskId)
@@ -218,7 +218,7 @@ export class TeamService {
       const { state, steps, parentTaskId } = this.get(id)
       const taskIds = [...new Set([parentTaskId, ...steps.map((step) => step.taskId)])]
       // A role may go on by itself while its team is paused; without the others' copy it could not end.
-      const { tasks: all, repairing } = await tasks.settled()
+      const { tasks: all, repairing } = await tasks.afterChanges(parentTaskId)
       const isAtWork = ({ id: taskId, status, preview }: TaskRecord) =>
         taskIds.includes(taskId) && (isBusy(status) || repairing.has(taskId) || preview?.state === 'running')
       if (state === 'running' || all.some(isAtWork))
@@ -296,7 +296,7 @@ export class TeamService {
   }
 
   private async stopTasks(team: TeamRecord, statuses: readonly TaskStatus[]) {
-    const { tasks, repairing } = await this.deps.tasks.settled()
+    const { tasks, repairing } = await this.deps.tasks.afterChanges(team.parentTaskId)
     const own = new Set(team.steps.map(({ taskId }) => taskId))
     for (const { id, status } of tasks)
       if (own.has(id) && (statuses.includes(status) || repairing.has(id))) await this.deps.tasks.stop(id)
@@ -313,7 +313,7 @@ export class TeamService {
 
   private async launchReady(id: string) {
     const team = this.get(id)
-    const { tasks, repairing } = await this.deps.tasks.settled()
+    const { tasks, repairing } = await this.deps.tasks.afterChanges(team.parentTaskId)
     if (this.stopping.has(id)) return // its roles have been stopped, and none needs attention
     const byId = new Map(tasks.map((task) => [task.id, task]))
     const parent = byId.get(team.parentTaskId)
