@@ -204,6 +204,18 @@ describe('saving', () => {
   })
 })
 
+test('a mistake of who waits for the screen keeps nobody behind him waiting', async () => {
+  const report = vi.spyOn(console, 'error').mockReturnValue()
+  onTestFinished(() => report.mockRestore())
+  const mirror = new ScrollbackMirror()
+  mirror.feed('t1', 'готово')
+  mirror.afterParsed('t1', () => {
+    throw new Error('a mistake')
+  })
+  expect((await mirror.snapshot('t1', () => 1))?.data).toContain('готово')
+  expect(report).toHaveBeenCalledOnce()
+})
+
 test('restored history is not announced as a screen', async () => {
   const onScreen = vi.fn()
   const mirror = new ScrollbackMirror()

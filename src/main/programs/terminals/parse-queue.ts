@@ -75,7 +75,12 @@ export class ParseQueue {
     if (!job) return false
     if (typeof job === 'function') {
       this.jobs.shift()
-      job()
+      try {
+        job()
+      } catch (error) {
+        // Whoever waits behind it has no part in that, and the snapshots of all panes wait for each other.
+        console.error('[mirror]', error)
+      }
       return this.jobs.length > 0
     }
     const piece = nextParseStep(job.text, this.offset)
