@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { endWriting } from '#pages/kit/keyboard'
 import { knows } from '#pages/kit/system'
 import type { ChatMeta, ChatPatch } from '#shared/programs/chats'
 
@@ -14,6 +15,7 @@ interface ChatMetas {
   /** Some are new or have changed. */
   take(changed: readonly ChatMeta[]): void
   patch(id: string, fields: Partial<ChatMeta>): void
+  /** The user has made it here, and it opens now. */
   add(meta: ChatMeta): void
   remove(...ids: string[]): void
 }
@@ -31,6 +33,8 @@ export const useChatMetas = create<ChatMetas>()((set, get) => ({
   },
   patch: (id, fields) => set({ metas: get().metas.map((meta) => (meta.id === id ? { ...meta, ...fields } : meta)) }),
   add(meta) {
+    // What he has typed since he asked for it was meant for it, and so is the rest.
+    endWriting()
     // The list that holds a new chat may come before the answer that made it.
     if (!get().metas.some(({ id }) => id === meta.id)) set({ metas: [meta, ...get().metas] })
   },

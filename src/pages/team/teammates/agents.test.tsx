@@ -3,6 +3,7 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
+import { watchKeyboard } from '#pages/kit/keyboard'
 import { press, renderPage } from '#pages/kit/ui/testing'
 import { useChatMetas, useChatSessions } from '#pages/model/chats'
 import { useChromeStore } from '#pages/model/modes'
@@ -174,6 +175,21 @@ test('what the user adds while his first chat is made goes on in that', async ()
     false,
     true,
   ])
+})
+
+test('who types at once has the keyboard in the new chat, however long it takes to make it', async () => {
+  onTestFinished(watchKeyboard())
+  useAgents.setState({ activeChat: { a: 'old' } })
+  useChatMetas.setState({ metas: [agentChat('old', 'a')] })
+  await renderPage(withParts(<AgentMode />))
+  let make = (_: ChatMeta) => {}
+  agentChatCreate.mockReturnValueOnce(new Promise((resolve) => (make = resolve)))
+  await press('Новый чат')
+  const before = field('Сообщение')
+  fireEvent.keyDown(before, { key: 'п' })
+  await act(async () => make(agentChat('c', 'a')))
+  expect(field('Сообщение')).not.toBe(before)
+  expect(document.activeElement).toBe(field('Сообщение'))
 })
 
 test('a chat that a routine begins does not get the first message of the user', async () => {
