@@ -2,9 +2,9 @@ import { useMemo } from 'react'
 import { create } from 'zustand'
 import { knows, ofWindow, record } from '#pages/kit/system'
 import { tellWhy } from '#pages/kit/ui'
-import { changeChat, forgetTyped, takeBack, useChatMetas, useChatSessions } from '#pages/model/chats'
+import { changeChat, forgetTyped, takeBack, useChatMetas, useChatSessions, useThreads } from '#pages/model/chats'
 import { closeSettingsAndFlush, setUiMode, useChromeStore, useSettingsOpen } from '#pages/model/modes'
-import type { ChatMeta } from '#shared/programs/chats'
+import type { ChatMeta, EngineOptions } from '#shared/programs/chats'
 import type { AgentPatch, AgentSpec, TeammateAgent } from '#shared/team/teammates'
 
 /** The sections of an agent's screen. */
@@ -39,7 +39,8 @@ interface Agents {
 
   openChat(agentId: string, chatId: string | null): void
   /** Opens the new chat and answers its id. Rejects with the reason when the main process refuses. */
-  newChat(agentId: string): Promise<string | undefined>
+  /** The chat takes the options one after the other. */
+  newChat(agentId: string, options?: readonly EngineOptions[]): Promise<string | undefined>
   renameChat(chatId: string, title: string): void
   deleteChat(chatId: string): void
   markRead(chatId: string): void
@@ -152,10 +153,14 @@ export const useAgents = create<Agents>()((set, get) => ({
     if (chatId) get().markRead(chatId)
   },
 
-  async newChat(agentId) {
+  async newChat(agentId, options = []) {
     const meta = await yelto.agentChatCreate(agentId)
     if (!meta) return undefined
     useChatMetas.getState().add(meta)
+    // Before it opens: until then, what the user types goes on where he has begun it.
+    for (const change of options) {
+      if (Object.keys(change).length > 0) await useThreads.getState().setOptions(meta.id, change)
+    }
     get().openChat(agentId, meta.id)
     record('agent_chat_created')
     return meta.id

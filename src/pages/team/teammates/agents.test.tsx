@@ -165,10 +165,15 @@ test('what the user adds while his first chat is made goes on in that', async ()
   act(() => attach('agent:a', ['/a.png']))
   let make = (_: ChatMeta) => {}
   agentChatCreate.mockReturnValueOnce(new Promise((resolve) => (make = resolve)))
+  let keep = (_: ChatMeta) => {}
+  fakeBridge({ agentChatCreate, chatSend, chatUpdate: () => new Promise((resolve) => (keep = resolve)) })
+  await press('План')
   await press('Отправить')
-  type('Сообщение', 'и ещё')
+  type('Сообщение', 'и')
   act(() => attach('agent:a', ['/b.txt']))
   await act(async () => make(agentChat('c', 'a')))
+  type('Сообщение', `${field('Сообщение').value} ещё`)
+  await act(async () => keep(agentChat('c', 'a')))
   expect(chatSend.mock.calls).toMatchObject([[{ chatId: 'c', attachments: ['/a.png'] }]])
   expect([field('Сообщение').value, !!screen.queryByText('a.png'), !!screen.queryByText('b.txt')]).toEqual([
     'и ещё',

@@ -136,15 +136,13 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
     if (starting.current) return undefined
     starting.current = true
     setDraft(key, '')
-    const made = await useAgents
-      .getState()
-      .newChat(agent.id)
-      .catch(() => undefined)
     // The new chat has what the card says. It would go by that once its plan is approved, or when the message comes back.
     const { modeBeforePlan, ...choices } = chosen
-    const { setOptions } = useThreads.getState()
-    if (made && modeBeforePlan) await setOptions(made, { permissionMode: modeBeforePlan })
-    if (made && Object.keys(choices).length > 0) await setOptions(made, choices)
+    const wanted = [...(modeBeforePlan ? [{ permissionMode: modeBeforePlan }] : []), choices]
+    const made = await useAgents
+      .getState()
+      .newChat(agent.id, wanted)
+      .catch(() => undefined)
     starting.current = false
     if (made) return made
     setDraft(key, withReturned(text, useChatSessions.getState().drafts[key]))
