@@ -14,6 +14,8 @@ export interface SessionListRow extends Pick<ConversationLink, 'conversationId' 
   path?: string
   links?: LinkEntry[]
   activity?: number
+  /** the conversation went on in another of its sessions since */
+  behind?: true
   preview?: string
   /** a run without a human */
   background?: true

@@ -24,6 +24,20 @@ test('a conversation is one row, shown as its head and under its label', async (
   expect((await lists.listAllSessions(PROJECT, false, { nativeRows: true, background: true })).sessions).toHaveLength(3)
 })
 
+test('a row tells that the user went on in a program that the conversation had left', async () => {
+  const { conversations, conversationId, claude, handTo } = createWorld()
+  await handTo('codex')
+  const rows = async () => (await conversations.lists.listAllSessions(PROJECT)).sessions
+  const isInStep = [expect.not.objectContaining({ behind: true })]
+  expect(await rows()).toEqual(isInStep)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+  claude.add(...claudeTurn('в2', 'о2'))
+  expect(await rows()).toMatchObject([{ provider: 'codex', behind: true }])
+  await conversations.syncConversation(conversationId)
+  await handTo('codex')
+  expect(await rows()).toEqual(isInStep)
+})
+
 test('a conversation under another name keeps its first words', async () => {
   const { conversations, conversationId } = createWorld()
   await conversations.setLabel(conversationId, { title: 'Вход' })

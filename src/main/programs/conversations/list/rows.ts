@@ -36,6 +36,7 @@ export function conversationRows(
         ...(isRenamed && !shown.preview && { preview: shown.title }),
         mtime: Math.max(...group.map(({ mtime }) => mtime)),
         activity: sessionWhen(newest),
+        ...(sessionWhen(newest) > sessionWhen(shown) && { behind: true }),
         ...(label?.pinned && { pinned: true }),
       }
     }),

@@ -136,9 +136,10 @@ test.each([
 })
 
 test.each([
-  ['claude', ['handoff']],
-  ['codex', ['sync c', 'handoff']],
-] as const)('what was said in %s after a move away from there is taken along first', async (provider, expected) => {
+  ['nowhere else', 'claude', {}, ['handoff']],
+  ['in a pane of a program that it had left', 'codex', {}, ['sync c', 'handoff']],
+  ['in a terminal, in a program that it had left', 'claude', { behind: true }, ['sync c', 'handoff']],
+] as const)('what was said %s since the last move is taken along', async (_where, provider, row, expected) => {
   const steps: string[] = []
   fakeBridge({
     async sessionSync(id) {
@@ -151,7 +152,7 @@ test.each([
     },
   })
   setUp(workspace('a'))
-  expect(await open(provider, { lastLaunch: { provider, sessionId: 'x', at: 1 } })).toMatchObject({ ok: true })
+  expect(await open(provider, { ...row, lastLaunch: { provider, sessionId: 'x', at: 1 } })).toMatchObject({ ok: true })
   expect(steps).toEqual(expected)
 })
 

@@ -145,7 +145,7 @@ export async function openSessionAs(
     return { ...opened, openedIn: { workspaceId: target.id, workspaceName: target.name } }
   }
 
-  const { conversationId, lastLaunch } = session
+  const { conversationId, lastLaunch, behind } = session
   if (!knows('sessionHandoff') || !conversationId) {
     if (provider === session.provider) return openNew(session.id, conversationId)
     return { ok: false, error: BRIDGE_UNAVAILABLE }
@@ -153,7 +153,7 @@ export async function openSessionAs(
 
   // The user may have gone on in a program that he had moved it from: that is the conversation now. Of a pane it is known.
   let parted: string | undefined
-  if (!pane && lastLaunch && lastLaunch.provider !== session.provider) {
+  if (!pane && (behind || (lastLaunch && lastLaunch.provider !== session.provider))) {
     const { forkedTo, error } = await syncConversation(conversationId)
     if (cancelled?.()) return { ok: false, cancelled: true }
     // What opens now lacks what was said in the branch.
