@@ -121,6 +121,19 @@ test.each([
   expect(app.continuation.isRunning(PANE)).toBe(false)
 })
 
+test('an agent that the user stops while an update is prepared does not go on after it', async () => {
+  const goesOn = () => existsSync(yeltoPath('resume-turns.json'))
+  await spawn()
+  hook('UserPromptSubmit')
+  await print(CLAUDE_WORKS)
+  expect([app.continuation.freeze(), goesOn()]).toEqual([1, true])
+  await type('\x1b')
+  await print(
+    ['\x1b[2J\x1b[H❯ почини', '  ⎿  Interrupted · What should Claude do instead?', RULE, '❯ ', RULE].join('\r\n'),
+  )
+  await eventually(() => expect(goesOn()).toBe(false))
+})
+
 test('a lost turn does not go on in another conversation that the pane has got since', async () => {
   await spawn()
   hook('UserPromptSubmit')

@@ -48,6 +48,9 @@ export function createContinuation({ shell, terminals, harness, paneHands, conve
     const asks = status === 'waiting' && !error
     if (isTurnAgent(agent) && !asks) turns.status(paneId, status, agent)
   })
+  harness.on('unanswered', (paneId, end) => end === 'stopped' && turns.ended(paneId))
+  // Some answer while they work on in the background.
+  harness.on('answered', (paneId) => harness.statusOf(paneId) !== 'working' && turns.ended(paneId))
   harness.on('claudeHook', ({ paneId, event, transcriptPath }) => {
     if (event === 'Stop') void conversations.panes.noteFile(paneId, transcriptPath)
   })

@@ -79,6 +79,21 @@ test('a quit leaves what works as offers, an update lets it go on', () => {
   expect(start().load()).toEqual(['a'])
 })
 
+test('a turn that came to its own end before the update ended the programs does not go on, unless it got more to do', () => {
+  const turns = start()
+  for (const paneId of ['killed', 'stopped', 'again']) turns.status(paneId, 'working', 'claude')
+  turns.freeze()
+  turns.status('killed', 'idle', 'claude')
+  for (const paneId of ['stopped', 'again']) {
+    turns.status(paneId, 'idle', 'claude')
+    turns.ended(paneId)
+  }
+  expect(start().load()).toEqual(['killed'])
+  turns.status('again', 'working', 'claude')
+  turns.close()
+  expect(start().load()).toEqual(['killed', 'again'])
+})
+
 test('a turn that ended while an update was tried does not go on after a later crash', () => {
   const turns = start()
   turns.status('a', 'working', 'claude')

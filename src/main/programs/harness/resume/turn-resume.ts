@@ -51,6 +51,10 @@ export class TurnResume {
   /** under way when the last run ended */
   private left: Turns = new Map()
   private frozenUntil = 0
+  /** What goes on after the update, whatever its end does to the programs. */
+  private readonly frozen: Turns = new Map()
+  /** Of these, the turns that have come to their own end since. */
+  private readonly over = new Set<string>()
   /** The file lacks what changed while it was frozen. */
   private behind = false
   private closed = false
@@ -81,8 +85,16 @@ export class TurnResume {
     const before = this.working.get(paneId)
     this.working.set(paneId, { agent, seenAt: this.deps.clock.now() })
     const withdrawn = this.offered.delete(paneId)
+    if (this.over.delete(paneId)) this.write(true)
     if (before?.agent !== agent || withdrawn) this.write()
     if (withdrawn) this.deps.onOffer()
+  }
+
+  /** The turn has brought its answer, or the user has stopped it: this is no work of an update that ends the programs. */
+  ended(paneId: string): void {
+    if (!this.isFrozen() || !this.frozen.has(paneId)) return
+    this.over.add(paneId)
+    this.write(true)
   }
 
   /** The pane's process ended normally, which interrupts nothing. */
@@ -159,8 +171,11 @@ export class TurnResume {
   /** An update is about to end the application. Answers how many panes will go on after it. */
   freeze(): number {
     this.frozenUntil = this.deps.clock.now() + FREEZE_MS
+    this.frozen.clear()
+    this.over.clear()
+    for (const [paneId, entry] of [...this.pending, ...this.working]) this.frozen.set(paneId, entry)
     this.write(true)
-    return new Set([...this.working.keys(), ...this.pending.keys()]).size
+    return this.frozen.size
   }
 
   /** The application quits: pane exits from now on do not count as finished turns. */
@@ -169,14 +184,18 @@ export class TurnResume {
     this.closed = true
   }
 
+  private isFrozen(): boolean {
+    return this.deps.clock.now() < this.frozenUntil
+  }
+
   private write(evenFrozen = false) {
     const { store, clock } = this.deps
-    const now = clock.now()
-    const frozen = now < this.frozenUntil
-    this.behind = frozen && !evenFrozen
-    if (this.closed || this.behind) return
-    for (const entry of this.working.values()) entry.seenAt = now
-    const panes = new Map([...this.pending, ...this.working])
+    const frozen = this.isFrozen()
+    this.behind = frozen
+    if (this.closed || (frozen && !evenFrozen)) return
+    for (const entry of this.working.values()) entry.seenAt = clock.now()
+    const panes = new Map(frozen ? this.frozen : [...this.pending, ...this.working])
+    if (frozen) for (const paneId of this.over) panes.delete(paneId)
     const offer = [...this.offered].filter(([paneId]) => !panes.has(paneId))
     try {
       if (panes.size + offer.length === 0) store.remove()
