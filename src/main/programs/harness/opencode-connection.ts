@@ -66,8 +66,11 @@ export interface OpenCodeConnectionEnv {
 export interface OpenCodeConnection extends EventSource<{ changed: [] }> {
   setOpenCodeRouterSource(source: OpenCodeRouterSource): void
   openCodeConnectionView(): OpenCodeConnectionView
-  /** `input` comes from a page: `{router: true, model}` or `{provider, apiKey, model, baseUrl?, protocol?}`. */
-  saveOpenCodeConnection(input: unknown): Promise<OpenCodeConnectionView>
+  /**
+   * `input` comes from a page: `{router: true, model}` or `{provider, apiKey, model, baseUrl?, protocol?}`. To get the
+   * router's key takes a while: `approve` is asked after that, and keeps the old connection by failing.
+   */
+  saveOpenCodeConnection(input: unknown, approve?: () => Promise<unknown>): Promise<OpenCodeConnectionView>
   removeOpenCodeConnection(): Promise<OpenCodeConnectionView>
   openCodeConnectionEnv(): OpenCodeConnectionEnv
   /** As `openCodeConnectionEnv`, once the router runs when the connection leads through it. */
@@ -149,11 +152,11 @@ export function createOpenCodeConnection({
     })
   }
 
-  async function saveRouter(model: unknown) {
+  async function routerRecord(model: unknown): Promise<ConnectionRecord> {
     if (!router) throw new Error('Yelto Router ещё не запущен в приложении')
     if (!isModelId(model)) throw new Error('Выберите модель Yelto Router')
     await router.ensure()
-    await write({
+    return {
       version: 2,
       provider: 'compatible',
       model,
@@ -161,16 +164,16 @@ export function createOpenCodeConnection({
       protocol: 'chat-completions',
       ciphertext: '',
       source: ROUTER,
-    })
+    }
   }
 
-  async function saveOwn(input: Fields) {
+  function ownRecord(input: Fields): ConnectionRecord {
     const { provider, apiKey, model, protocol, baseUrl } = checkedInput(input)
-    if (!apiKey) return write({ version: 2, provider, model, baseUrl, protocol, ciphertext: '' })
+    if (!apiKey) return { version: 2, provider, model, baseUrl, protocol, ciphertext: '' }
     if (!keychain.available()) throw new Error(`API-ключ не сохранён. ${NO_KEYCHAIN}`)
     const secret: Secret = { apiKey, provider, baseUrl: baseUrl ?? '' }
     const ciphertext = Buffer.from(keychain.encrypt(JSON.stringify(secret))).toString('base64')
-    await write({ version: 2, provider, model, baseUrl, protocol, ciphertext })
+    return { version: 2, provider, model, baseUrl, protocol, ciphertext }
   }
 
   function openKey({ version, provider, baseUrl = '', ciphertext }: ConnectionRecord): string {
@@ -209,9 +212,13 @@ export function createOpenCodeConnection({
       router = source
     },
     openCodeConnectionView: view,
-    async saveOpenCodeConnection(input) {
+    async saveOpenCodeConnection(input, approve) {
       if (!isRecord(input)) throw new Error('Проверьте параметры подключения')
-      return change(() => (input.router === true ? saveRouter(input.model) : saveOwn(input)))
+      return change(async () => {
+        const record = input.router === true ? await routerRecord(input.model) : ownRecord(input)
+        await approve?.()
+        await write(record)
+      })
     },
     removeOpenCodeConnection: () => change(() => rm(path, { force: true })),
     openCodeConnectionEnv: connectionEnv,

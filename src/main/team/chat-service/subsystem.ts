@@ -159,8 +159,9 @@ export function createChatService(deps: ChatServiceDeps) {
     Promise.all(manager.list({ engine: 'opencode' }).map(({ id }) => manager.endProgram(id, 'connection')))
 
   async function saveOpenCodeConnection(input: Parameters<typeof connection.saveOpenCodeConnection>[0]) {
-    await requireOpenCodeAtRest('Остановите задания OpenCode перед сменой подключения')
-    const view = await connection.saveOpenCodeConnection(input)
+    const requireRest = () => requireOpenCodeAtRest('Остановите задания OpenCode перед сменой подключения')
+    await requireRest()
+    const view = await connection.saveOpenCodeConnection(input, requireRest)
     await closeOpenCode()
     return view
   }

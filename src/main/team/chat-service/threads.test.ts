@@ -123,12 +123,17 @@ test('after an update only turns that it cut off go on', async () => {
 
 test('the connection of OpenCode cannot change under a turn, and a turn after a change of it or the route has the new one', async () => {
   let key = 'first'
+  let fetchKey = async () => {}
   const connection = {
     openCodeConnectionEnvReady: async () => ({
       env: { YELTO_OPENCODE_API_KEY: key, YELTO_OPENCODE_PROVIDER: 'openai', YELTO_OPENCODE_MODEL: 'm' },
       model: 'openai/m',
     }),
-    saveOpenCodeConnection: async (next: string) => (key = next),
+    async saveOpenCodeConnection(next: string, approve: () => Promise<unknown>) {
+      await fetchKey()
+      await approve()
+      key = next
+    },
   }
   const network = createEvents<{ choicesChanged: [] }>('network')
   const planSpawn = vi.fn(async () => ({ env: { ROUTE: 'tunnel' }, settingsEnv: {} }))
@@ -144,7 +149,12 @@ test('the connection of OpenCode cannot change under a turn, and a turn after a 
   const reach = (status: string) =>
     expect.poll(async () => (await requests['chats:list']())[0]?.status, { timeout: 30_000 }).toBe(status)
 
-  await requests['chat:send']({ chatId, text: 'спроси ls' })
+  fetchKey = async () => {
+    await requests['chat:send']({ chatId, text: 'спроси ls' })
+    await reach('needs_you')
+  }
+  await expect(requests['opencode:saveConnection']('second')).rejects.toThrow('перед сменой подключения')
+  fetchKey = async () => {}
   await reach('needs_you')
   expect(planSpawn).toHaveBeenCalledWith(expect.objectContaining({ paneId: `chat:${chatId}`, agent: 'custom' }))
   await expect(requests['opencode:saveConnection']('second')).rejects.toThrow('перед сменой подключения')
