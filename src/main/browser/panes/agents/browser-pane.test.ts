@@ -27,7 +27,11 @@ const ensure = createBrowserPanes({
   tabs: async () => tabs,
   inPage: fakePage({
     list: () => listed(workspaces, 'w1'),
-    createPane: (payload) => ({ paneId: `new-${created.push(payload)}` }),
+    createPane(payload) {
+      const paneId = `new-${created.push(payload)}`
+      workspaces[0]?.panes?.push(shared(paneId))
+      return { paneId }
+    },
   }),
 })
 
@@ -80,4 +84,17 @@ test('a window that shows the new pane keeps its page; without a workspace there
   expect(raised).not.toHaveBeenCalled()
   workspaces = []
   await expect(after(ensure({ workspaceId: 'gone' }))).rejects.toThrow('воркспейс не найден: gone')
+})
+
+test.each([
+  ['that was there', [shared('one')]],
+  ['that was made for the agent', []],
+])('a pane %s and that the user closes meanwhile is not raised again', async (_name, panes) => {
+  workspaces = [{ id: 'w1', panes }]
+  const asked = ensure({})
+  asked.catch(() => {})
+  await vi.advanceTimersByTimeAsync(500)
+  workspaces = [{ id: 'w1', panes: [] }]
+  await expect(after(asked)).rejects.toThrow('не удалось поднять браузер-панель')
+  expect(raised).not.toHaveBeenCalled()
 })

@@ -31,10 +31,15 @@ function paneServing({ panes }: ListedWorkspace, forPaneId: string | undefined):
   return (forPaneId && own) || browsers.find((pane) => scopeOf(pane) === 'workspace')
 }
 
+const notRaised = (paneId: string) => new Error(`не удалось поднять браузер-панель ${paneId}`)
+
 /** Finds the browser pane in which an agent works, or makes one, also where no window shows the workspace. */
 export function createBrowserPanes({ tabs, inPage }: BrowserPaneDeps) {
   /** By workspace: two agents that look at the same moment must not make a pane each. */
   const creating = new Map<string, Promise<string>>()
+
+  const isListed = async (paneId: string) =>
+    (await inPage('list', {})).workspaces.some(({ panes }) => panes.some(({ id }) => id === paneId))
 
   async function workspaceFor({ forPaneId, workspaceId }: BrowserPaneWish): Promise<ListedWorkspace> {
     const { activeWorkspaceId, workspaces } = await inPage('list', {})
@@ -69,7 +74,7 @@ export function createBrowserPanes({ tabs, inPage }: BrowserPaneDeps) {
     const agents = await tabs()
     const target = (paneId: string, created: boolean): BrowserPaneTarget => {
       const summary = agents.describePane(paneId)
-      if (!summary) throw new Error(`не удалось поднять браузер-панель ${paneId}`)
+      if (!summary) throw notRaised(paneId)
       return { paneId, tabId: summary.tabId, headless: summary.headless, created }
     }
     if (wish.paneId && agents.hasPane(wish.paneId)) return target(wish.paneId, false)
@@ -85,6 +90,8 @@ export function createBrowserPanes({ tabs, inPage }: BrowserPaneDeps) {
       await pause(MOUNT_CHECK_MS)
     }
     if (!agents.hasPane(paneId)) {
+      // The user may have closed it meanwhile.
+      if ((found || !known) && !(await isListed(paneId))) throw notRaised(paneId)
       const { tabs: saved, activeIndex, profileId } = found?.browser ?? {}
       await agents.ensureHeadless(paneId, {
         ...(saved?.length && { tabs: saved, activeIndex }),
