@@ -464,6 +464,31 @@ test('a worktree is named by whose work lies in it, and that of a closed pane ca
   expect(props.onCreate.mock.calls).toEqual([['claude', [{ cwd: '/app-worktrees/p-2', title: 'Оплата' }]]])
 })
 
+test('whoever removes a worktree by force is asked anew when its agent has written more meanwhile', async () => {
+  const item = { path: '/app-worktrees/x', branch: 'x', isMain: false, detached: false, locked: false }
+  const files: ChangedFile[] = []
+  const write = (path: string) => files.push({ path, status: 'untracked', staged: false, unstaged: true })
+  const gitRemoveWorktree = vi.fn(async () => ({ ok: true }))
+  fakeBridge({
+    gitInfo: async () => ({ repo: true, hasCommits: true }),
+    gitListWorktrees: async () => ({ ok: true, items: [item] }),
+    gitStatus: async () => snapshot({ files: [...files] }),
+    parallelList: async () => [],
+    tasksList: async () => [],
+    gitRemoveWorktree,
+  })
+  await renderPage(<WorktreeForm root={root} onCreate={vi.fn()} onClose={vi.fn()} onClosePanesAt={() => 0} />)
+  write('a.ts')
+  await press('🗑 Удалить')
+  await press('Удалить принудительно')
+  write('b.ts')
+  await press('Удалить')
+  await vi.waitFor(() => expect(screen.getByRole('alertdialog').textContent).toContain('(2): a.ts, b.ts'))
+  expect(gitRemoveWorktree).not.toHaveBeenCalled()
+  await press('Удалить')
+  await vi.waitFor(() => expect(gitRemoveWorktree).toHaveBeenCalledOnce())
+})
+
 test('whoever removes a worktree by force is told that its files could not be read', async () => {
   const item = { path: '/app-worktrees/x', branch: 'x', isMain: false, detached: false, locked: false }
   fakeBridge({

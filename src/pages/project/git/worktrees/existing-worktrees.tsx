@@ -32,6 +32,12 @@ function removalQuestion(
   return lines.join('\n')
 }
 
+/** Nothing: it is not known. */
+async function changedFiles(path: string): Promise<string[] | undefined> {
+  const status = await yelto.gitStatus(path).catch(() => undefined)
+  return status && !status.error ? status.files.map((file) => file.path) : undefined
+}
+
 interface ExistingWorktreesProps {
   root: string
   /** where the application puts its worktrees */
@@ -58,6 +64,15 @@ export function ExistingWorktrees(props: ExistingWorktreesProps) {
   const [removing, setRemoving] = useState<string>()
   const [failure, setFailure] = useState<{ path: string; text: string }>()
 
+  async function isConfirmed(item: WorktreeItem, force: boolean, changed: string[] | undefined): Promise<boolean> {
+    const text = removalQuestion(item, owners?.get(item.path), deleteBranch, changed)
+    if (!(await askUser({ text, confirm: 'Удалить', danger: true }))) return false
+    if (!force || !changed) return true
+    // An agent may have written more while the question was open.
+    const now = await changedFiles(item.path)
+    return now?.every((file) => changed.includes(file)) || isConfirmed(item, force, now)
+  }
+
   /** Throws what the row is to show. */
   async function remove(item: WorktreeItem, force: boolean) {
     const { path, branch } = item
@@ -65,16 +80,13 @@ export function ExistingWorktrees(props: ExistingWorktreesProps) {
       throw new Error('Это копия задачи: её убирает сама задача («Задачи» → очистка), иначе задача сломается.')
     }
     // Without the list git itself still refuses to drop changes unasked.
-    const status = await yelto.gitStatus(path).catch(() => undefined)
-    const isKnown = status && !status.error
-    const changed = isKnown ? status.files.map((file) => file.path) : force ? undefined : []
+    const changed = (await changedFiles(path)) ?? (force ? undefined : [])
     if (changed && changed.length > 0 && !force) {
       throw new Error(
         `В копии есть незакоммиченные изменения (${changed.length}). Закоммитьте их или удалите принудительно.`,
       )
     }
-    const text = removalQuestion(item, owners?.get(path), deleteBranch, changed)
-    if (!(await askUser({ text, confirm: 'Удалить', danger: true }))) return
+    if (!(await isConfirmed(item, force, changed))) return
     if (onClosePanesAt(path) > 0) await new Promise((resolve) => setTimeout(resolve, PANES_END_MS))
     const result = await yelto.gitRemoveWorktree(root, { path, branch: branch || undefined, deleteBranch, force })
     if (!result?.ok) throw new Error(result?.error || 'Не удалось удалить worktree.')
