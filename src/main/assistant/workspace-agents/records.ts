@@ -128,8 +128,8 @@ export class AgentRecords {
   private readonly stateFile: string
   private readonly pendingFile: string
   private readonly unreportedFile: string
-  /** The state file is there and cannot be read: nothing takes its place. */
-  private readonly isLocked: boolean
+  /** The files that are there and cannot be read: nothing takes their place. */
+  private readonly locked = new Set<string>()
 
   constructor(
     dir: string,
@@ -139,11 +139,9 @@ export class AgentRecords {
     this.stateFile = join(dir, STATE)
     this.pendingFile = join(dir, PENDING)
     this.unreportedFile = join(dir, UNREPORTED)
-    const { value: stored, blocked } = readWithBackupSync<Record<string, unknown>>(this.stateFile)
-    this.isLocked = blocked
-    for (const [id, value] of Object.entries(stored ?? {}))
+    for (const [id, value] of Object.entries(this.read<Record<string, unknown>>(this.stateFile) ?? {}))
       if (isRecord(value)) this.records.set(id, storedRecord(value))
-    for (const [paneId, tasks] of Object.entries(readJsonSync<Record<string, unknown>>(this.pendingFile) ?? {})) {
+    for (const [paneId, tasks] of Object.entries(this.read<Record<string, unknown>>(this.pendingFile) ?? {})) {
       const known = (onlyObjects(tasks) as unknown as PendingPaneTask[]).filter(
         ({ task, workspaceId, sentAt, cutOff }) =>
           typeof task === 'string' &&
@@ -152,7 +150,7 @@ export class AgentRecords {
       )
       if (known.length > 0) this.pending.set(paneId, known)
     }
-    for (const owed of onlyObjects(readJsonSync(this.unreportedFile))) {
+    for (const owed of onlyObjects(this.read(this.unreportedFile))) {
       const { requestId, workspaceId, summaries, errors } = owed
       if (this.records.has(objectOrEmpty(owed.task).workspaceId as string))
         this.unreported.add(owed as unknown as TaskAnswer)
@@ -163,6 +161,12 @@ export class AgentRecords {
           errors: onlyObjects(errors) as unknown as JobError[],
         })
     }
+  }
+
+  private read<T>(file: string): T | null {
+    const { value, blocked } = readWithBackupSync<T>(file)
+    if (blocked) this.locked.add(file)
+    return value
   }
 
   /** Some workspace's agent was used, in this run or in an earlier one. */
@@ -228,16 +232,19 @@ export class AgentRecords {
     this.saving = undefined
     return this.writes.run(async () => {
       try {
-        if (this.isLocked) throw new Error(`${this.stateFile} не прочитан`)
-        const compact = { pretty: false, backup: false }
-        await writeJsonAtomic(this.stateFile, Object.fromEntries([...this.records].filter(hasContent)), compact)
-        await writeJsonAtomic(this.pendingFile, Object.fromEntries(this.pending), compact)
+        // What the other files hold goes by it.
+        if (this.locked.has(this.stateFile)) throw new Error(`${this.stateFile} не прочитан`)
+        const write = async (file: string, value: unknown) => {
+          if (!this.locked.has(file)) await writeJsonAtomic(file, value, { pretty: false, backup: false })
+        }
+        await write(this.stateFile, Object.fromEntries([...this.records].filter(hasContent)))
+        await write(this.pendingFile, Object.fromEntries(this.pending))
         // In one file: what is retold is no longer an answer that waits for it.
         const news = [...this.news].map(([requestId, told]) => ({ requestId, ...told }))
-        await writeJsonAtomic(this.unreportedFile, [...this.unreported, ...news], compact)
+        await write(this.unreportedFile, [...this.unreported, ...news])
       } catch (error) {
         console.warn('[YeltoAgent/ws] состояние не записано:', error)
-        if (!this.isLocked) this.saving ??= this.clock.after(RETRY_MS, () => void this.flush())
+        if (!this.locked.has(this.stateFile)) this.saving ??= this.clock.after(RETRY_MS, () => void this.flush())
       }
     })
   }

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -662,6 +662,21 @@ test('log and open tasks outlive a restart, and a damaged file is kept', async (
   expect(service.view('w').log).toEqual([])
   await service.dispose()
   expect(readdirSync(dir).filter((name) => name.includes('.broken-'))).toHaveLength(1)
+})
+
+test('tasks that cannot be read are not written over', async () => {
+  await service.dispose()
+  const files = ['pending.json', 'unreported.json']
+  for (const file of files) {
+    rmSync(join(dir, file), { force: true })
+    symlinkSync(file, join(dir, file)) // leads nowhere but to itself
+  }
+  service = start()
+  service.setMode('w', 'terminals')
+  await service.dispose()
+  expect(readFileSync(join(dir, 'workspaces.json'), 'utf8')).toContain('terminals')
+  const links = readdirSync(dir, { withFileTypes: true }).filter((entry) => entry.isSymbolicLink())
+  expect(links.map(({ name }) => name).sort()).toEqual(files)
 })
 
 test('of a deleted workspace nothing stays, also when its agent was at work; one that is merely missing has a week', async () => {
