@@ -8,6 +8,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type AppPage, createMemoryDesktop, type PageMessages } from '#desktop'
 import { claudeHome, configuration, yeltoPath } from '#main/base/platform'
 import type { Conversations } from '#main/programs/conversations'
+import type { Handoffs } from '#main/programs/handoffs'
 import type { Harness } from '#main/programs/harness'
 import type { Sleep } from '#main/programs/sleep'
 import { seemingTerminals } from '#main/programs/terminals/testing'
@@ -152,6 +153,23 @@ test('a lost turn does not go on behind what the user has sent while its program
   expect(app.continuation.isRunning(PANE)).toBe(true)
   expect(await ask('pane:submit', PANE, 'стой, сначала почини вход')).toEqual({ ok: true })
   expect(app.continuation.isRunning(PANE)).toBe(false)
+})
+
+test('a pane that the user goes on in himself is not told to go on at a later start, however late he did', async () => {
+  const { seeds } = app.all.find((subsystem): subsystem is Handoffs => 'seeds' in subsystem)!
+  /** By the note that the pane then gets. */
+  async function waitsForStart() {
+    await print('\x1b[2J\x1b[H')
+    seeds.noteNotRestarted(PANE)
+    await parsed()
+    return app.terminals.mirror.screen(PANE)?.includes('не перезапускалась')
+  }
+  await spawn()
+  seeds.stashSeed(PANE, { agent: 'claude', agentSessionId: SESSION, seedPrompt: 'Продолжай', seedReadyRequired: true })
+  vi.advanceTimersByTime(11 * MINUTE)
+  expect(await waitsForStart()).toBe(true)
+  hook('UserPromptSubmit')
+  expect(await waitsForStart()).toBe(false)
 })
 
 test('who chooses in Claude Code to wait for the end of its limit keeps the offer of the application', async () => {

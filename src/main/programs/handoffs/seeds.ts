@@ -162,10 +162,12 @@ export function createSeeds(backend: SeedBackend) {
       })
     },
 
-    /** Drops the pane's seed, also when it is about to be typed. */
+    /** The user goes on himself: nothing tells the pane to do so any more, now or at a later start. */
     dropSeed(paneId: string) {
-      seeds.delete(paneId)
-      typing.get(paneId)?.stop.abort()
+      if (seeds.get(paneId)?.patch.seedReadyRequired) seeds.delete(paneId)
+      const { patch, stop } = typing.get(paneId) ?? {}
+      if (!patch?.seedReadyRequired) return
+      stop?.abort()
       typing.delete(paneId)
     },
 

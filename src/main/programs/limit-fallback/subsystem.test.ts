@@ -58,7 +58,7 @@ test('the promised wait for a reset outlives all that gives the agent nothing to
     limits: { candidates: () => [], noteRefusal() {}, noteServed() {}, isOfOthers: () => false },
     conversations: { on() {}, panes: { paneSession: () => pane } },
     paneHands: {},
-    handoffs: { seeds: { willContinue: () => false } },
+    handoffs: { seeds: { willContinue: () => false, dropSeed() {} } },
   }
   const { isWaiting } = createLimitFallback(deps as unknown as LimitFallbackDeps)
 
@@ -153,7 +153,7 @@ test.each([
     limits: { candidates: () => [], noteRefusal() {} },
     conversations: { on() {}, panes: { paneSession: () => link } },
     paneHands: { press },
-    handoffs: {},
+    handoffs: { seeds: { dropSeed() {} } },
   }
   const { isWaiting, requests, quit } = createLimitFallback(deps as unknown as LimitFallbackDeps)
   end = async () => void (await Promise.all(quit.saves.map(({ run }) => run())))

@@ -226,7 +226,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   function takenOver(paneId: string) {
     fallback.resumed(paneId)
     waits.cancel(paneId)
-    if (seeds.willContinue(paneId)) seeds.dropSeed(paneId)
+    seeds.dropSeed(paneId)
   }
 
   const codexLimits = createCodexLimits({
