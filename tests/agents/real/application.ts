@@ -12,6 +12,23 @@ import { PROGRAMS } from './programs.ts'
 const SETTINGS = '.config/YeltoCode/settings.json'
 const NO_NETWORK = 'http://127.0.0.1:9'
 
+/** Gives the pane's program a prompt, however long that takes to start: on a busy machine it may be over a minute. */
+export async function givePrompt(
+  user: Pick<ReturnType<typeof createAgentUser>, 'call'>,
+  paneId: string,
+  text: string,
+): Promise<void> {
+  let answer: unknown
+  const isTaken = async () => {
+    const { value } = await user.call('POST', '/panes/submit', { paneId, text, waitReady: true })
+    answer = value
+    return value.ok === true
+  }
+  await until(`${paneId} takes "${text}"`, isTaken, 120_000).catch((cause) => {
+    throw new Error(JSON.stringify(answer), { cause })
+  })
+}
+
 /** Says yes when the pane's program asks whether it may use a tool. */
 export async function allowTool(page: Page, paneId: string): Promise<void> {
   const question = /1\.\s*Yes/

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { closeServer, listenOn } from '#main/base/http/testing'
 import { createAgentUser } from '../../journeys/support/agents.ts'
 import { until } from '../../journeys/support/application.ts'
+import { givePrompt } from './application.ts'
 import { startModelService } from './model-service.ts'
 import { PROGRAMS } from './programs.ts'
 
@@ -115,9 +116,7 @@ test.each<[name: string, pane: { agent: string; command?: string; engineId?: str
     `вызови browser_fill_form ${JSON.stringify({ fields, submitRef: '<Создать>' })}`,
     'ответь готово',
   ].join('; ')
-  expect((await user.call('POST', '/panes/submit', { paneId, text, waitReady: true })).value).toMatchObject({
-    ok: true,
-  })
+  await givePrompt(user, paneId, text)
   await until('the account', () => signedUp.length > 0, 60_000)
   expect(Object.fromEntries(new URLSearchParams(signedUp[0]))).toEqual({
     mail: 'anna@example.org',

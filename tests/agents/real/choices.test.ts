@@ -5,7 +5,7 @@ import { startTarget } from '#main/base/http/testing'
 import { startSocks } from '#main/programs/network/testing'
 import { until } from '../../journeys/support/application.ts'
 import { startKeyring } from '../../journeys/support/keyring.ts'
-import { createRealUser } from './application.ts'
+import { createRealUser, givePrompt } from './application.ts'
 
 const { user, prepare } = createRealUser()
 const TOKEN = `sk-ant-oat01-${'Zq_9-'.repeat(19)}`
@@ -45,7 +45,7 @@ test('after a change of account and proxy nothing reaches the model by the old w
   async function askAll(label: string) {
     const before = asked('задача')
     const texts = ['pane', 'chat'].map((name) => `${label}-${name}; ответь 42`)
-    await user.call('POST', '/panes/submit', { paneId, text: texts[0], waitReady: true })
+    await givePrompt(user, paneId, texts[0]!)
     await page.evaluate(([chatId, text]) => yelto.chatSend({ chatId, text }), [chatId, texts[1]!] as const)
     const task = () => page.evaluate(async (id) => (await yelto.tasksList()).find((each) => each.id === id), taskId)
     await until('its rest', async () => ['queued', 'paused'].includes((await task())?.status ?? ''), START_MS)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { until } from '../../journeys/support/application.ts'
-import { allowTool, createRealUser } from './application.ts'
+import { allowTool, createRealUser, givePrompt } from './application.ts'
 
 const { user, prepare } = createRealUser()
 
@@ -16,7 +16,7 @@ test('Claude Code and Codex change one project in their copies and release in tu
   const script = `node "${user.path('.yeltocode/yelto-release.mjs')}"`
   for (const [agent, paneId] of Object.entries(panes)) {
     const text = `спроси echo ${agent} > ${agent}.txt && ${script} start ${agent} && ${script} done`
-    expect((await user.call('POST', '/panes/submit', { paneId, text, waitReady: true })).value.ok).toBe(true)
+    await givePrompt(user, paneId, text)
     await allowTool(page, paneId)
     const told = (body: string) =>
       body.includes(`echo ${agent}`) && body.includes('ВЫПУЩЕНО. Очередь выпуска освобождена.')
@@ -37,7 +37,7 @@ test('a conversation that Claude Code began in the main folder goes on in a copy
   const { paneId } = (await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1' })).value
   const say = async (word: string) => {
     await until('the pane', () => page.evaluate((id) => yelto.ptyHas(id), paneId))
-    await user.call('POST', '/panes/submit', { paneId, text: `ответь ${word}`, waitReady: true })
+    await givePrompt(user, paneId, `ответь ${word}`)
     await until(word, async () => (await page.evaluate((id) => yelto.lastResponse(id), paneId)) === word, 60_000)
   }
   await say('раз')

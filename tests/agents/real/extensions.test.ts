@@ -4,15 +4,13 @@ import { expect, test } from 'vitest'
 import { until } from '../../journeys/support/application.ts'
 import { answerBox } from '../../journeys/support/dialogs.ts'
 import { installExtension, manage, NOTES } from '../../journeys/support/extensions.ts'
-import { createRealUser } from './application.ts'
+import { createRealUser, givePrompt } from './application.ts'
 
 const { user, prepare } = createRealUser()
 
-/** A program that is not ready in time has not been given anything. */
 async function say(agent: string, text: string) {
   const { paneId } = (await user.call('POST', '/panes', { agent, workspaceId: 'w1' })).value
-  const send = async () => (await user.call('POST', '/panes/submit', { paneId, text, waitReady: true })).value.ok
-  await until('the prompt is taken', send, 120_000)
+  await givePrompt(user, paneId, text)
 }
 
 test.each(['claude', 'codex'])('%s writes a note when the user allows it', async (agent) => {

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { folderAt } from '#main/base/git/testing'
 import { until } from '../../journeys/support/application.ts'
 import { screenShows } from '../../journeys/support/terminal.ts'
-import { allowTool, createRealUser } from './application.ts'
+import { allowTool, createRealUser, givePrompt } from './application.ts'
 
 const { user, prepare } = createRealUser()
 
@@ -80,7 +80,7 @@ test('Claude Code gets a real server and a plugin, uses the server in its own co
   const { paneId } = (await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1', title: 'Раз' })).value
   await screenShows(page, paneId, '❯', 60_000)
   const text = 'вызови everything.echo {"message": "слышно"}; ответь 42'
-  await user.call('POST', '/panes/submit', { paneId, text, waitReady: true })
+  await givePrompt(user, paneId, text)
   await allowTool(page, paneId)
   const heard = await until('the answer of the server', () =>
     model.bodies.find((body) => body.includes('Echo: слышно')),

@@ -6,6 +6,7 @@ import { createAgentUser } from '../../journeys/support/agents.ts'
 import { until } from '../../journeys/support/application.ts'
 import { startKeyring } from '../../journeys/support/keyring.ts'
 import { screenShows } from '../../journeys/support/terminal.ts'
+import { givePrompt } from './application.ts'
 import { startModelService } from './model-service.ts'
 import { PROGRAMS } from './programs.ts'
 import { claudeToken, codexLogin, subscriptionFiles } from './subscriptions.ts'
@@ -53,7 +54,7 @@ function start(env: Record<string, string> = {}): Promise<Page> {
 /** Has the program work until its vendor refuses; answers the pane. */
 async function reachLimit(agent: string): Promise<string> {
   const { paneId } = (await user.call('POST', '/panes', { agent, workspaceId: 'w1' })).value
-  await user.call('POST', '/panes/submit', { paneId, text: 'лимит сразу', waitReady: true })
+  await givePrompt(user, paneId, 'лимит сразу')
   return paneId
 }
 const asked = (prompt: string) =>
@@ -112,7 +113,7 @@ test('a conversation moves on by itself, with all that the user has set up, and 
     ids.push(id)
   }
   const { paneId } = (await user.call('POST', '/panes', { agent: 'codex', workspaceId: 'w1' })).value
-  await user.call('POST', '/panes/submit', { paneId, text: 'почини вход', waitReady: true })
+  await givePrompt(user, paneId, 'почини вход')
 
   const waits = () => existsSync(user.path(WAITS)) && user.read(WAITS).waits[0]?.accountId === ids[1]
   await until('the wait on the last account', waits, 4 * START_MS)

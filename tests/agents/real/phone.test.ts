@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { until } from '../../journeys/support/application.ts'
 import { startAdb } from '../../phones/android/index.ts'
 import { startIphone } from '../../phones/iphone/index.ts'
-import { createRealUser } from './application.ts'
+import { createRealUser, givePrompt } from './application.ts'
 
 const SETTINGS = '.config/YeltoCode/settings.json'
 
@@ -29,7 +29,7 @@ test.each(['claude', 'codex'])('%s finds the phone by itself, reads its screen a
     `вызови phone_tap ${JSON.stringify({ text: 'Отправить' })}`,
     'ответь готово',
   ].join('; ')
-  expect((await user.call('POST', '/panes/submit', { paneId, text, waitReady: true })).value.ok).toBe(true)
+  await givePrompt(user, paneId, text)
   await until('the message', () => phone.app.sent.length > 0, 90_000)
   expect(phone.app.sent).toEqual(['привет'])
   // The model is told what its touch has done.

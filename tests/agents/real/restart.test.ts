@@ -3,8 +3,8 @@ import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import { statusOf } from '../../journeys/support/agents.ts'
 import { until } from '../../journeys/support/application.ts'
-import { savedState, screenOf, screenShows, workspace } from '../../journeys/support/terminal.ts'
-import { createRealUser } from './application.ts'
+import { savedState, screenShows, workspace } from '../../journeys/support/terminal.ts'
+import { createRealUser, givePrompt } from './application.ts'
 import { programOf } from './programs.ts'
 import { OPENCODE } from './turns.ts'
 
@@ -52,18 +52,7 @@ async function open(opencodeMajor: 1 | 2) {
     }
     await screenShows(page, paneId, `· ${model} local`)
   }
-  /** On a busy machine the programs need long to start. */
-  const submit = async (paneId: string, text: string) => {
-    let reason: unknown
-    const taken = async () => {
-      const { value } = await user.call('POST', '/panes/submit', { paneId, text, waitReady: true })
-      reason = value.reason ?? value.error
-      return value.ok === true
-    }
-    await until(`${paneId} takes "${text}"`, taken, 120_000).catch(async (cause) => {
-      throw new Error(`${reason}\n${await screenOf(page, paneId)}`, { cause })
-    })
-  }
+  const submit = (paneId: string, text: string) => givePrompt(user, paneId, text)
   /** The request that this prompt led to. */
   const asked = (prompt: string) =>
     until(

@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { until } from '../../journeys/support/application.ts'
-import { createRealUser } from './application.ts'
+import { createRealUser, givePrompt } from './application.ts'
 import { PROGRAMS } from './programs.ts'
 
 const { user, prepare } = createRealUser()
@@ -30,7 +30,7 @@ test('a skill that is switched off or out of reach is in nothing that the progra
 
   for (const agent of ['claude', 'codex']) {
     const { paneId } = (await user.call('POST', '/panes', { agent, workspaceId: 'w1' })).value
-    await user.call('POST', '/panes/submit', { paneId, text: `ответь ${agent}`, waitReady: true })
+    await givePrompt(user, paneId, `ответь ${agent}`)
     const sent = await until(
       `what ${agent} sends`,
       () => model.bodies.find((body) => body.includes(`ответь ${agent}`)),

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createAgentUser, statusOf } from '../../journeys/support/agents.ts'
 import { until } from '../../journeys/support/application.ts'
 import { screenShows } from '../../journeys/support/terminal.ts'
+import { givePrompt } from './application.ts'
 import { startModelService } from './model-service.ts'
 import { PROGRAMS } from './programs.ts'
 
@@ -51,7 +52,7 @@ test('the usage panel shows the tokens that the model reported to Claude Code an
     await screenShows(page, paneId, /[›❯]/, 60_000)
     for (const [turn, tokens] of turns.entries()) {
       const text = `потрать ${tokens}; ответь итог${turn}`
-      expect((await user.call('POST', '/panes/submit', { paneId, text, waitReady: true })).value.ok).toBe(true)
+      await givePrompt(user, paneId, text)
       await until(
         'the answer',
         async () => (await page.evaluate((id) => yelto.lastResponse(id), paneId)) === `итог${turn}`,
