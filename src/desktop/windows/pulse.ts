@@ -48,7 +48,8 @@ export function watchPulse(session: Session, emit: Events<PageEvents>['emit'], o
       if (now - heardAt < QUIET_MS || now - askedAt >= QUIET_MS) ask()
     } else if (!questionOpen) {
       onMissed()
-      if (++missed === MISSED_PULSES) emit('unresponsive')
+      // Again and again: who has chosen to wait may have enough of it, and can't close a window whose page hangs.
+      if (++missed % MISSED_PULSES === 0) emit('unresponsive')
     }
   }, PULSE_MS)
   timer.unref()
