@@ -468,7 +468,7 @@ test('whoever removes a worktree by force is asked anew when its agent has writt
   const item = { path: '/app-worktrees/x', branch: 'x', isMain: false, detached: false, locked: false }
   const files: ChangedFile[] = []
   const write = (path: string) => files.push({ path, status: 'untracked', staged: false, unstaged: true })
-  const gitRemoveWorktree = vi.fn(async () => ({ ok: true }))
+  const gitRemoveWorktree = vi.fn(async () => ({ ok: true as const, branchDeleted: false }))
   fakeBridge({
     gitInfo: async () => ({ repo: true, hasCommits: true }),
     gitListWorktrees: async () => ({ ok: true, items: [item] }),
