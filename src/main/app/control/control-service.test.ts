@@ -30,6 +30,7 @@ let answers: Record<string, (payload: Record<string, unknown>) => object>
 let deps: ControlDeps
 let paneEvents: Events<{ gone: [paneId: string] }>
 let change: Mock<() => Promise<boolean>>
+let tellEnded: Mock<() => void>
 
 const unused = () => expect.fail('This test has no use for it')
 
@@ -56,6 +57,7 @@ beforeEach(async () => {
     return refusal ?? { ok: true as const }
   }
   change = vi.fn(async () => true)
+  tellEnded = vi.fn()
   paneEvents = createEvents('panes')
   deps = {
     settings: testSettings({ controlPort: await freePort() }),
@@ -73,7 +75,7 @@ beforeEach(async () => {
       on: paneEvents.on as Terminals['on'],
     },
     harness: { hooks: { claude() {}, codex() {}, opencode() {} }, prompts: { waitForReady: async () => true } },
-    paneHands: { submit: give, press: give, change },
+    paneHands: { submit: give, press: give, change, ending: async () => tellEnded },
     browser: { agents: unused, ensureBrowserPane: unused },
     copies: { parallelHandle: unused },
     ownAgent: { submit: unused },
@@ -185,13 +187,15 @@ test.each([
   expect((await call('POST', path, body)).status).toBe(200)
 })
 
-test('a pane that no window shows gets its new program too', async () => {
+test('a pane that no window shows gets its new program too, and the user hears what has ended with the old one', async () => {
   const switched = async (respawned: boolean, more = {}) => {
     answers.switchPaneAgent = () => ({ ok: true, respawned })
     return (await call('POST', '/panes/agent', { paneId: 'x', agent: 'codex', ...more })).value
   }
-  expect(await switched(true)).toEqual({ ok: true, respawned: true })
   expect(await switched(false, { bindOnly: true })).toEqual({ ok: true, respawned: false })
+  expect(tellEnded).not.toHaveBeenCalled()
+  expect(await switched(true)).toEqual({ ok: true, respawned: true })
+  expect(tellEnded).toHaveBeenCalledOnce()
   expect(change).not.toHaveBeenCalled()
   expect(await switched(false)).toEqual({ ok: true, respawned: true })
   expect(change).toHaveBeenCalledWith('respawnPane', { paneId: 'x' })

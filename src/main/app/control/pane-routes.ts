@@ -99,7 +99,9 @@ export const paneRoutes: Readonly<Record<string, Route>> = {
   'POST /panes/agent': checked(AGENT_SWITCH, async ({ deps, body }, change) => {
     const paneId = textOrEmpty(body.paneId)
     if (!paneId) return fault(400, 'нужен paneId')
+    const tellEnded = await deps.paneHands.ending(paneId)
     const answer = await deps.shell.inPage('switchPaneAgent', { ...change, paneId })
+    if (answer.respawned) tellEnded()
     if (change.bindOnly || answer.respawned) return ok(answer)
     // No window shows the pane, and its old program would go on under the new one's name.
     return ok({

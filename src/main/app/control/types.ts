@@ -15,7 +15,7 @@ export interface ControlDeps {
   shell: Pick<Shell, 'inPage' | 'ui'>
   terminals: Pick<Terminals, 'has' | 'getBuffer' | 'notePane' | 'on'>
   harness: Pick<Harness, 'hooks'> & { prompts: Pick<Harness['prompts'], 'waitForReady'> }
-  paneHands: Pick<PaneHands, 'submit' | 'press' | 'change'>
+  paneHands: Pick<PaneHands, 'submit' | 'press' | 'change' | 'ending'>
   copies: Pick<Copies, 'parallelHandle'>
   browser: Pick<Browser, 'agents' | 'ensureBrowserPane'>
   ownAgent: Pick<OwnAgentService, 'submit'>

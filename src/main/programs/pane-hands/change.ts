@@ -36,19 +36,29 @@ export function createChange({ shell, terminals, leftText, runsIn, ensure }: Cha
     return (await ensure(paneId, { draft: () => draft })).ok
   }
 
-  /** Answers whether the pane's program was started anew. The user may be away, and reads later what has ended with it. */
+  /**
+   * To be asked before the pane's program is replaced. Answers what then tells the user, who may be away, what has ended
+   * with it.
+   */
+  async function ending(paneId: string): Promise<() => void> {
+    const ended = has(paneId) && (await runsIn(paneId))
+    return () => {
+      if (ended) terminals.notePane(paneId, `С прежней программой завершилось и то, что здесь шло: ${ended}.`)
+    }
+  }
+
+  /** Answers whether the pane's program was started anew. */
   async function change<Name extends 'setPaneOpts' | 'switchPaneAgent' | 'respawnPane'>(
     command: Name,
     options: CommandPayload<Name>,
   ): Promise<boolean> {
     const { paneId } = options
-    const ended = has(paneId) && (await runsIn(paneId))
+    const tellEnded = await ending(paneId)
     const answer: { restarted?: boolean; respawned?: boolean } = await shell.inPage(command, options)
     const restarted = answer.restarted || answer.respawned || (await relaunch(paneId))
-    if (restarted && ended)
-      terminals.notePane(paneId, `С прежней программой завершилось и то, что здесь шло: ${ended}.`)
+    if (restarted) tellEnded()
     return restarted
   }
 
-  return { change, relaunch }
+  return { change, ending, relaunch }
 }

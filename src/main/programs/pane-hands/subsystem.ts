@@ -224,7 +224,7 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
     const draft = prompts.begunText(paneId)
     return behindQueued(await harness.queuedIn(paneId), draft)
   }
-  const { change, relaunch } = createChange({ shell, terminals, leftText, runsIn, ensure })
+  const { change, ending, relaunch } = createChange({ shell, terminals, leftText, runsIn, ensure })
 
   const subsystem = {
     requests: {
@@ -254,6 +254,7 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
     submit,
     press,
     change,
+    ending,
     relaunch,
     runsIn,
   }
