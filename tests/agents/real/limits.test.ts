@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
@@ -84,6 +84,8 @@ test.each(['claude', 'codex'])('%s goes on after the reset, also when the applic
   await user.crashMain()
   const [wait] = user.read(WAITS).waits
   user.write(WAITS, { v: 1, waits: [{ ...wait, fireAt: Date.now() - 1000 }] })
+  // As after the reset, up to which the account counts as used up.
+  rmSync(user.path('.yeltocode/limit-refusals.json'), { force: true })
   await start()
   await asked('Продолжай')
   await until('the end of the wait', () => user.read(WAITS).waits.length === 0)
