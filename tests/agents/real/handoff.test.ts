@@ -22,6 +22,7 @@ beforeEach(async () => {
     adapters: sessionRegistry,
     isPaneAlive: () => false,
     isLimitLine: () => false,
+    inChats: async () => [],
   })
 })
 afterEach(async () => {

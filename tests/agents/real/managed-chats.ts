@@ -21,6 +21,7 @@ export function startChats({ home, settings, modelUrl }: ChatsPlace) {
     adapters: sessionRegistry,
     isPaneAlive: () => false,
     isLimitLine: () => false,
+    inChats: async () => [],
   })
   const connection = {
     env: {

@@ -155,6 +155,8 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       adapters: sessionRegistry,
       isPaneAlive: terminals.has,
       isLimitLine: (provider, line, next) => limitLine(provider, line, next, Date.now()) !== undefined,
+      inChats: async (): Promise<(string | undefined)[]> =>
+        (await threads.chats()).list().map(({ nativeSessionId }) => nativeSessionId),
     }),
   )
   const harness = add(createHarness({ settings, shell, stored, terminals, network, links: conversations.panes }))

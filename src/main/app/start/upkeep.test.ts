@@ -11,12 +11,14 @@ test('what nobody needs is removed after the start and every day, also when one 
   const failed = vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => failed.mockRestore())
   const order: string[] = []
+  const kept = vi.fn()
   const slow = () => new Promise<void>((resolve) => setTimeout(() => resolve(void order.push('slow')), 1000))
   const steps = [
     { name: 'slow', run: slow },
     { name: 'broken', run: () => Promise.reject(new Error('занято')) },
     { name: 'last', run: () => order.push('last') },
-  ]
+    { name: 'keeper', keeps: true, run: () => kept() },
+  ] as const
   const isDue = vi.fn(async () => true)
   startUpkeep(steps, isDue)
   expect(order).toEqual([])
@@ -25,6 +27,7 @@ test('what nobody needs is removed after the start and every day, also when one 
   isDue.mockResolvedValueOnce(false).mockRejectedValueOnce(new Error('диск полон'))
   await vi.advanceTimersByTimeAsync(4 * 86_400_000)
   expect([isDue.mock.calls.length, order.length, failed.mock.calls.length]).toEqual([5, 6, 4])
+  expect(kept).toHaveBeenCalledTimes(5)
 })
 
 test.each<[string, { days: number[]; lost?: number; removes: number[] }]>([

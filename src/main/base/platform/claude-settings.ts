@@ -36,6 +36,10 @@ async function readSettingsRaw(path = claudeSettingsPath()): Promise<JsonObject>
   return settings
 }
 
+/** Whether the user has chosen himself for how long Claude Code keeps its sessions. */
+export const choosesClaudeCleanup = async (home?: string): Promise<boolean> =>
+  'cleanupPeriodDays' in (await readSettingsRaw(claudeSettingsPath(home)))
+
 export async function loadClaudeConfig(): Promise<ClaudeConfig> {
   const path = claudeSettingsPath()
   const exists = existsSync(path)

@@ -1,3 +1,3 @@
 export { QUIT_DEADLINES } from './deadlines.ts'
 export { lazy } from './lazy.ts'
-export type { Life, QuitPhase, StartStep, Step, Subsystem } from './subsystem.ts'
+export type { Life, QuitPhase, StartStep, Step, Subsystem, UpkeepStep } from './subsystem.ts'

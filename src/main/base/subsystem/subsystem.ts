@@ -12,7 +12,7 @@ export interface Subsystem {
   stages?: Record<string, { name: string }>
   start?: readonly StartStep<Milestone>[]
   /** Removes what nobody needs any more: soon after the start, and daily, since the application may run for weeks. */
-  upkeep?: readonly Step[]
+  upkeep?: readonly UpkeepStep[]
   quit?: { [Phase in QuitPhase]?: readonly Step[] }
 }
 
@@ -43,6 +43,11 @@ export type QuitPhase = 'first' | 'kills' | 'saves' | 'finals' | 'last'
 export interface Step {
   name: string
   run(): unknown
+}
+
+export interface UpkeepStep extends Step {
+  /** It runs also while nothing may be removed. */
+  keeps?: true
 }
 
 /** How the application ends, for everything that has to know or may ask for it. */

@@ -1,7 +1,7 @@
 import type { Settings, StateStore } from '#main/base/platform'
 import { profileEnv } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
-import type { SessionRegistry } from '#main/programs/sessions'
+import { keepClaudeSessions, type SessionRegistry } from '#main/programs/sessions'
 import { createEvents } from '#shared/base'
 import type { BridgeProgress, ConversationLink, NativeSession, SyncResult } from '#shared/programs/conversations'
 import { providerCommands } from '#shared/programs/sessions'
@@ -22,6 +22,8 @@ export interface ConversationsDeps extends Pick<Run, 'isPaneAlive' | 'isLimitLin
   settings: Pick<Settings, 'current'>
   state: Pick<StateStore, 'loadState'>
   adapters: Pick<SessionRegistry, 'adapterFor' | 'contextFor' | 'locateForPane'>
+  /** The sessions with which chats go on. */
+  inChats(): Promise<readonly (string | undefined)[]>
 }
 
 interface ConversationEvents {
@@ -92,9 +94,27 @@ export function createConversations(deps: ConversationsDeps) {
     await links.flushLinks()
   }
 
-  async function collectGarbage() {
+  /** The ids of conversations and sessions that panes name, also in archived workspaces. */
+  async function namedByPanes() {
     const panes = (await state.loadState()).workspaces.flatMap((workspace) => workspace.panes)
-    const named = new Set(panes.flatMap(({ conversationId, agentSessionId }) => [conversationId, agentSessionId]))
+    return new Set(panes.flatMap(({ conversationId, agentSessionId }) => [conversationId, agentSessionId]))
+  }
+
+  async function keepSessions() {
+    const named = await namedByPanes()
+    // Without the session a chat still has its journal.
+    for (const sessionId of await deps.inChats().catch(() => [])) named.add(sessionId)
+    for (const [conversationId, { pinned }] of await labels.loadLabels()) if (pinned) named.add(conversationId)
+    for (const { conversationId, links: entries } of await links.listLinks()) {
+      if (named.has(conversationId)) for (const { sessionId } of entries) named.add(sessionId)
+    }
+    await keepClaudeSessions(
+      (sessionId) => named.has(sessionId) || named.has(derivedConversationId({ provider: 'claude', sessionId })),
+    )
+  }
+
+  async function collectGarbage() {
+    const named = await namedByPanes()
     await links.gcLinks({
       isWanted: (link) => named.has(link.conversationId) || link.links.some(({ sessionId }) => named.has(sessionId)),
       locate(entry) {
@@ -105,7 +125,10 @@ export function createConversations(deps: ConversationsDeps) {
     })
   }
   const subsystem = {
-    upkeep: [{ name: 'conversations', run: collectGarbage }],
+    upkeep: [
+      { name: 'kept-sessions', keeps: true, run: keepSessions },
+      { name: 'conversations', run: collectGarbage },
+    ],
     quit: { saves: [{ name: 'links', run: flushLinks }] },
   } satisfies Subsystem
 

@@ -2,12 +2,12 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
-import { noWorkspaces } from '#main/base/platform/testing'
 import { createSessionRegistry, type SessionAdapter, sessionRegistry } from '#main/programs/sessions'
 import { blocksText, type CanonMessage, type CanonRole, isHandshake } from '#shared/programs/canon'
 import { messageOf, sessionOf } from '#shared/programs/canon/testing'
 import type { ProviderId } from '#shared/programs/sessions'
 import { normalizeSettings } from '#shared/programs/settings'
+import type { Pane, Workspace } from '#shared/window/state'
 import { derivedConversationId } from './providers.ts'
 import { createConversations } from './subsystem.ts'
 import { claudeTranscript, claudeTurn } from './testing.ts'
@@ -75,14 +75,18 @@ export function createWorld() {
   const options = { ...settings.sessionBridge }
   const opencode = memoryOpencode()
   const livePanes = new Set<string>()
+  const stored = { panes: [] as Partial<Pane>[], chats: [] as string[] }
   const sessionsDir = join(home, 'sessions')
   const conversations = createConversations({
     sessionsDir,
     settings: { current: () => ({ ...settings, sessionBridge: options }) },
-    state: noWorkspaces,
+    state: {
+      loadState: async () => ({ version: 2, workspaces: [{ archived: true, panes: stored.panes } as Workspace] }),
+    },
     adapters: createSessionRegistry({ ...sessionRegistry.ADAPTERS, opencode: opencode.adapter }),
     isPaneAlive: (paneId) => livePanes.has(paneId),
     isLimitLine: (_provider, line) => line.startsWith('Лимит'),
+    inChats: async () => stored.chats,
   })
 
   function newClaude(question: string, answer: string) {
@@ -100,6 +104,7 @@ export function createWorld() {
     options,
     opencode,
     livePanes,
+    stored,
     conversations,
     claude,
     newClaude,

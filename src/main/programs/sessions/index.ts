@@ -1,3 +1,4 @@
+export { keepClaudeSessions } from './claude/kept-sessions.ts'
 export { projectDir as claudeProjectDir } from './claude/project-key.ts'
 export { claudeModelToKeep, servedClaudeModel } from './claude/served-model.ts'
 export { queuedClaudePrompts } from './claude/transcript.ts'

@@ -84,6 +84,7 @@ function createWorld(home: string, major: 1 | 2) {
       adapters: createSessionRegistry(sessionRegistry.ADAPTERS),
       isPaneAlive: () => false,
       isLimitLine: () => false,
+      inChats: async () => [],
     })
   return { cwd, programs, start }
 }

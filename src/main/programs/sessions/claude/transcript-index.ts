@@ -88,7 +88,7 @@ export function resetClaudeSessionCache(): void {
   known.clear()
 }
 
-const transcriptAt = (projects: string, key: string, id: string): string => join(projects, key, id + TRANSCRIPT)
+export const transcriptAt = (projects: string, key: string, id: string): string => join(projects, key, id + TRANSCRIPT)
 
 const directPath = (projects: string, cwd: string, id: string): string => transcriptAt(projects, projectKey(cwd), id)
 
