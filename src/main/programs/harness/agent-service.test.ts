@@ -62,7 +62,7 @@ async function start(pane: Partial<SpawnOptions>) {
   const options = { paneId: 'p', workspaceId: 'w', cwd: agents.project, agent: 'claude', ...pane }
   posted = []
   terminals.requests['pty:spawn'](options)
-  await settled(() => expect(terminals.getBuffer('p')).toMatch(/shortcuts|ctrl\+p/))
+  await settled(() => expect(terminals.getBuffer(options.paneId)).toMatch(/shortcuts|ctrl\+p/))
   // The greeting comes in the background, and would overtake the posts of a prompt typed faster than a human can.
   const greeting = GREETINGS[options.agent]
   if (greeting) await settled(() => expect(posted).toContain(greeting))
@@ -118,6 +118,19 @@ test('a pane goes on in the branch that the user has begun in Claude Code', asyn
   await settled(() => expect(terminals.getBuffer('p')).toMatch(BRANCHED))
   const [, sessionId] = BRANCHED.exec(terminals.getBuffer('p')) ?? []
   await settled(() => expect(shell.inPage).toHaveBeenCalledWith('bindCodexSession', { paneId: 'p', sessionId }))
+})
+
+test('an agent that was told to leave is not taken for lost, unlike one that breaks off', async () => {
+  await syncClaudeHooks(true)
+  const told = vi.fn()
+  harness.on('unanswered', told)
+  await start({ paneId: 'q' })
+  await start({})
+  terminals.sendText('p', '/exit', true)
+  await settled(async () => expect(await harness.prompts.agentEnded('p')).toBe(true))
+  terminals.sendText('q', 'выйди 1', true)
+  await settled(() => expect(told).toHaveBeenCalledWith('q', 'lost'))
+  expect(told).toHaveBeenCalledOnce()
 })
 
 test('a start script that asks makes the pane wait for the human, and nothing else answers it', async () => {

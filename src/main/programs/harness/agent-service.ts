@@ -50,7 +50,7 @@ export interface AgentServiceDeps {
   statuses: AgentStatuses
   links: Pick<PaneLinks, 'paneSession' | 'holderOf'>
   titles: PaneTitles
-  prompts: Pick<PromptDelivery, 'noteAgentEvent' | 'awaitsLaunch' | 'asksBeforeLaunch' | 'entersWork'>
+  prompts: Pick<PromptDelivery, 'noteAgentEvent' | 'awaitsLaunch' | 'asksBeforeLaunch' | 'entersTurn'>
   autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure' | 'waiting'>
 }
 
@@ -308,9 +308,9 @@ export function createAgentService(deps: AgentServiceDeps) {
     seen.set(paneId, shownQuestion(mirror.rows(paneId) ?? []))
   })
   // A prompt that the application types begins a turn like one from the keyboard.
-  terminals.on('submitted', (paneId) => {
+  terminals.on('submitted', (paneId, text) => {
     runtime.input(paneId, '\r')
-    if (prompts.entersWork(paneId)) lostPrograms.prompted(paneId)
+    if (prompts.entersTurn(paneId, text)) lostPrograms.prompted(paneId)
   })
   terminals.on('adopted', outlived.catchUp)
   terminals.on('spawned', ({ options }) => codexTurns.follow(options.paneId, false))

@@ -26,8 +26,8 @@ export interface TerminalEvents {
   input: [paneId: string, data: string, typesText: boolean]
   /** The human scrolls what the program shows. */
   scrolled: [paneId: string]
-  /** The application itself pressed Enter in the pane. */
-  submitted: [paneId: string]
+  /** The application itself pressed Enter in the pane. `text`: what it typed in one piece with that. */
+  submitted: [paneId: string, text: string]
   /** A batch of the program's output, before any page gets it. */
   output: [paneId: string, data: string]
   /** The program ended. Not announced while the application quits. */

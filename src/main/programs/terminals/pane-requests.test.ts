@@ -115,7 +115,7 @@ test('only an Enter that reached a program counts as submitted', () => {
   expect([sendText('t1', 'draft', false), sendText('none', 'text', true)]).toEqual([true, false])
   expect(submitted).not.toHaveBeenCalled()
   sendText('t1', 'text', true)
-  expect(submitted.mock.calls).toEqual([['t1']])
+  expect(submitted.mock.calls).toEqual([['t1', 'text']])
 })
 
 test('input that is marked as binary reaches the program as one byte for each character', () => {

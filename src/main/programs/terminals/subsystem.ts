@@ -116,7 +116,7 @@ export function createTerminals(deps: TerminalsDeps) {
 
   function sendText(paneId: string, text: string, enter: boolean): boolean {
     const sent = backend().sendText(paneId, text, enter)
-    if (sent && enter) events.emit('submitted', paneId)
+    if (sent && enter) events.emit('submitted', paneId, text)
     return sent
   }
 

@@ -557,3 +557,22 @@ test('the same of what the application sends', async () => {
   await timed(prompts.submit('p', 'задача', { skipWait: true }))
   expect([works, prompts.entersWork('p')]).toEqual([[false, true], true])
 })
+
+test.each([
+  ['задача', true, true],
+  ['/usage', false, false],
+  // Whoever ends the program relies on nothing that it had promised.
+  ['/exit', true, false],
+  ['quit', true, false],
+  ['/exit-codes в README', true, true],
+])('whether %j from the application is work, and begins a turn that the program reports', async (text, works, turn) => {
+  const entered: boolean[][] = []
+  onEnter = () => {
+    entered.push([prompts.entersWork('p'), prompts.entersTurn('p', '')])
+    Object.assign(screen, { input: 'free', output: `${screen.output}.` })
+  }
+  await timed(prompts.submit('p', text, { skipWait: true }))
+  expect(entered).toEqual([[works, turn]])
+  // Other agents may send a line in one piece.
+  expect(prompts.entersTurn('p', text)).toBe(turn)
+})

@@ -3,7 +3,7 @@ import { pause } from '#main/base/timing'
 import { serialQueues } from '#shared/base'
 import { emptyTyped, feedTyped, type PaneDraft, wholeDraft } from '#shared/programs/terminals'
 import type { InputState } from './readiness.ts'
-import { afterKeys, type BegunLine, givesWork, isEdited, sendsLine } from './typed-line.ts'
+import { afterKeys, type BegunLine, givesWork, isEdited, sendsLine, tellsToLeave } from './typed-line.ts'
 
 const READY_FLOOR_MS = 2500
 const READY_CEILING_MS = 20_000
@@ -189,8 +189,8 @@ export class PromptDelivery {
   private readonly typed = new Set<string>()
   /** The lines that the humans of panes have just sent, as far as that can be told. */
   private readonly sentLines = new Map<string, string>()
-  /** Panes in which the application sends such a line now. */
-  private readonly entersIdly = new Set<string>()
+  /** By pane: the line that the application sends now. */
+  private readonly entering = new Map<string, string>()
   /** OpenCode changes its screen for the first prompt, and loses what is typed meanwhile. */
   private readonly taking = new Map<string, Promise<void>>()
   /** by pane: how many prompts the application will give its new program */
@@ -314,7 +314,15 @@ export class PromptDelivery {
 
   /** The same of the Enter that the application is pressing. */
   entersWork(paneId: string): boolean {
-    return !this.entersIdly.has(paneId)
+    const line = this.entering.get(paneId)
+    return line === undefined || givesWork(line)
+  }
+
+  /** With that Enter a turn begins, of which the program will report. `text`: what came in one piece with it. */
+  entersTurn(paneId: string, text: string): boolean {
+    const line = this.entering.get(paneId) ?? text
+    // An Enter alone sends what was typed before.
+    return line === '' || (givesWork(line) && !tellsToLeave(line))
   }
 
   /** Where the human's next keys go: an answer is no part of his line, which may wait behind the question. */
@@ -515,9 +523,9 @@ export class PromptDelivery {
     for (let presses = 0; presses < MAX_ENTERS && !hasTyped(); presses++) {
       const before = this.probe.readBuffer(paneId)
       const hasText = this.inputState(paneId) === 'draft'
-      if (!givesWork(text)) this.entersIdly.add(paneId)
+      this.entering.set(paneId, text)
       const isPressed = this.keyboard.sendText(paneId, '', true)
-      this.entersIdly.delete(paneId)
+      this.entering.delete(paneId)
       if (!isPressed) return NO_PROGRAM
       const fate = await this.textSent(paneId, before, hasText, waits)
       if (fate !== 'kept') return fate === 'sent' ? undefined : NOT_SEEN_TAKEN

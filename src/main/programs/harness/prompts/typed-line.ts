@@ -27,6 +27,9 @@ export function givesWork(line: string): boolean {
   return text !== '' && !(name && IDLE_COMMANDS.some((command) => command.startsWith(name)))
 }
 
+/** Whether the line tells an agent program to end. */
+export const tellsToLeave = (line: string): boolean => /^(?:\/(?:exit?|quit?)|exit|quit|:q)$/.test(line.trim())
+
 /** Whether only the screen tells what the line holds: the human has recalled, completed or rearranged it since it began. */
 export function isEdited(before: boolean, data: string): boolean {
   const keys = data.replace(NEW_LINES, '')
