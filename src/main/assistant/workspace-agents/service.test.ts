@@ -320,6 +320,19 @@ test('who gave a task hears why its turn has failed', async () => {
   ])
 })
 
+test.each<[string, BrainAnswer, string]>([
+  ['is at its limit', { ok: false, error: 'Кончился лимит', failure: 'limit' }, 'Кончился лимит'],
+  ['gives no answer', { ok: false, error: 'нет' }, 'Агент воркспейса не смог подготовить отчёт'],
+  ['says something else', { ok: true, text: 'Сделано!' }, 'Агент воркспейса ответил не по формату'],
+])('who gave a task gets the words of its pane when the brain that should retell them %s', async (_, said, error) => {
+  answers = [sends('раз'), said]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+  await delivered()
+  service.deliveries.onCompletion('a', '42 строки', Date.now())
+  const text = `«Пан a» ответил: 42 строки\nОшибка: ${error}`
+  await until(() => expect(reports).toEqual([{ requestId: 'r', workspaceId: 'w', text, error }]))
+})
+
 test('an answer counts however long it took, unless a later task waits behind it', async () => {
   answers = [sends('раз'), { reply: 'Сделано', send: [] }, sends('два'), sends('три')]
   await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })

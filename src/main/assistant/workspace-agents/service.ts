@@ -327,12 +327,18 @@ export class WorkspaceAgents {
   }
 
   private async runResult(turn: Turn, result: PaneAnswer): Promise<void> {
-    const { workspaceId, requestId } = turn
+    const { workspaceId, requestId, signal } = turn
     const workspace = await this.deps.workspace(workspaceId)
     if (!workspace) throw new Error(GONE)
-    const answer = await this.ask(turn, resultTurn(result, await this.roster(workspace, false)), false)
-    if (answer !== undefined) await this.apply(turn, answer)
-    else if (requestId) throw new Error('Агент воркспейса не смог подготовить отчёт')
+    try {
+      const answer = await this.ask(turn, resultTurn(result, await this.roster(workspace, false)), false)
+      if (answer !== undefined) await this.apply(turn, answer)
+      else if (requestId) throw new Error('Агент воркспейса не смог подготовить отчёт')
+    } catch (error) {
+      // Who gave the task must not give it again only because nobody could retell the answer.
+      if (!signal.aborted) this.jobs.note(requestId, { summary: `«${result.title}» ответил: ${result.answer}` })
+      throw error
+    }
   }
 
   private takeAnswer(paneId: string, pending: PendingPaneTask, answer: string) {
