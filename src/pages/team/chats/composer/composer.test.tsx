@@ -5,7 +5,7 @@ import { useState } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { endWriting, watchKeyboard } from '#pages/kit/keyboard'
-import { press, renderPage } from '#pages/kit/ui/testing'
+import { button, clickNewcomer, press, renderPage } from '#pages/kit/ui/testing'
 import { useAttachments, useChatSessions } from '#pages/model/chats'
 import { useSettingsStore } from '#pages/model/settings'
 import { fakeMicrophone } from '#pages/voice/testing'
@@ -83,6 +83,32 @@ test.each<[string, Partial<ComposerProps>, string, object, number]>([
   type(text)
   await key('Enter', more)
   expect(onSend.mock.calls).toEqual(Array(sends).fill(['а', []]))
+})
+
+test('who clicks as a turn begins or ends neither stops it nor sends what he has not finished', async () => {
+  const onStop = vi.fn()
+  await renderPage(<Owner onStop={onStop} />)
+  type('а')
+  for (const [busy, before, after] of [
+    [true, 'Отправить', 'Остановить'],
+    [false, 'Остановить', 'Отправить'],
+  ] as const) {
+    const pressed = button(before)
+    await renderPage(<Owner onStop={onStop} busy={busy} />)
+    expect(pressed.isConnected).toBe(false)
+    await clickNewcomer(button(after))
+  }
+  expect([onStop.mock.calls, onSend.mock.calls]).toEqual([[], []])
+})
+
+test('where a message can be sent during a turn, its button keeps its place beside the one that stops', async () => {
+  await renderPage(<Owner allowWhileBusy />)
+  type('а')
+  const send = button('Отправить')
+  await renderPage(<Owner allowWhileBusy busy />)
+  expect(button('Остановить').parentElement?.lastElementChild).toBe(send)
+  await press('Отправить')
+  expect(onSend).toHaveBeenCalledExactlyOnceWith('а', [])
 })
 
 test('the field of a chat that opens by itself does not get the rest of what the user writes elsewhere', async () => {

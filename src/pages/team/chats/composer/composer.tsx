@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { tokensCounted } from '#pages/kit/format'
 import { afterWriting, isWriting, TAKES_LETTERS, YIELDS_KEYBOARD } from '#pages/kit/keyboard'
-import { FIRST_CLICK_ONLY, fieldFoot, IconButton, tip } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, fieldFoot, IconButton, tip } from '#pages/kit/ui'
 import type { Attachments } from '#pages/model/chats'
 import type { ChatEngineId, EngineOptions } from '#shared/programs/chats'
 import { FileChip } from '../file-chip.tsx'
@@ -76,7 +76,7 @@ function useNotice(): [text: string | undefined, show: (text: string) => void] {
 /** The text input of every chat. What a send means is its owner's business. */
 export function Composer(props: ComposerProps) {
   const { value, onChange, attachments, busy, disabled, readOnly, ofTask, root, error, compact, onOptions } = props
-  const { engine = 'claude', tokens = 0, voiceFrom = 'chat' } = props
+  const { allowWhileBusy, engine = 'claude', tokens = 0, voiceFrom = 'chat' } = props
   const takesCommands = !!onOptions && !ofTask
   const ownInput = useRef<HTMLTextAreaElement>(null)
   const input = props.textareaRef ?? ownInput
@@ -141,11 +141,11 @@ export function Composer(props: ComposerProps) {
       props.onVoiceError?.(message, code)
     },
   })
-  const canSend = !disabled && !dictation.active && !dictation.processing && (!busy || props.allowWhileBusy)
+  const canSend = !disabled && !dictation.active && !dictation.processing && (!busy || allowWhileBusy)
   const ready = canSend && (value.trim() !== '' || !!attachments?.paths.length)
 
   function send() {
-    if (busy && !props.allowWhileBusy && value.trim()) return showNotice(STILL_BUSY)
+    if (busy && !allowWhileBusy && value.trim()) return showNotice(STILL_BUSY)
     if (canSend && files.areComing) return setHeld(true)
     if (!ready) return
     if (commands.run()) return
@@ -172,6 +172,36 @@ export function Composer(props: ComposerProps) {
     event.preventDefault()
     send()
   }
+
+  // By their keys the one never becomes the other while it is pressed.
+  const stopButton = (
+    <IconButton
+      key="stop"
+      icon="stop"
+      label="Остановить ход"
+      aria-label="Остановить"
+      onClick={() => {
+        props.onStop()
+        // The button goes away with the turn.
+        input.current?.focus()
+      }}
+      {...AIMED_CLICKS_ONLY}
+    />
+  )
+  const sendButton = (
+    <IconButton
+      key="send"
+      icon="send"
+      label="Отправить (Enter)"
+      aria-label="Отправить"
+      disabled={!ready && canSend ? 'Сначала напишите сообщение' : !ready}
+      onClick={() => {
+        input.current?.focus()
+        send()
+      }}
+      {...AIMED_CLICKS_ONLY}
+    />
+  )
 
   return (
     <div className="composer" data-busy={busy || undefined} data-disabled={disabled || undefined} {...files.dropZone}>
@@ -224,31 +254,10 @@ export function Composer(props: ComposerProps) {
           )}
           <div className="composer-end">
             {tokens > 0 && <small {...tip('Токенов за беседу (вход + выход)')}>{tokensCounted(tokens)}</small>}
+            {/* Where both are there, none of them, nor the microphone, moves when a turn begins or ends. */}
+            {allowWhileBusy && busy && !dictation.active && stopButton}
             {dictation.button}
-            {dictation.active ? null : busy ? (
-              <IconButton
-                icon="stop"
-                label="Остановить ход"
-                aria-label="Остановить"
-                onClick={() => {
-                  props.onStop()
-                  // The button goes away with the turn.
-                  input.current?.focus()
-                }}
-                {...FIRST_CLICK_ONLY}
-              />
-            ) : (
-              <IconButton
-                icon="send"
-                label="Отправить (Enter)"
-                aria-label="Отправить"
-                disabled={!ready && canSend ? 'Сначала напишите сообщение' : !ready}
-                onClick={() => {
-                  input.current?.focus()
-                  send()
-                }}
-              />
-            )}
+            {!dictation.active && (busy && !allowWhileBusy ? stopButton : sendButton)}
           </div>
         </footer>
       </div>
