@@ -55,14 +55,24 @@ export interface PaneAnswer {
   answer: string
   /** The human has stopped the agent since it gave the task. */
   isStopped?: boolean
+  /** A command, a server or a timer works on in the background, and the pane may answer once more. */
+  isUnfinished?: boolean
 }
 
-export function resultTurn({ paneId, title, task, answer, isStopped }: PaneAnswer, roster: readonly string[]): string {
+const UNFINISHED =
+  'После хода в терминале ещё что-то работает в фоне: команда, сервер или таймер. Если поэтому итог задачи ещё впереди, ' +
+  'скажи это в reply, а следующих шагов пока не отправляй: терминал ответит ещё раз.'
+
+export function resultTurn(
+  { paneId, title, task, answer, isStopped, isUnfinished }: PaneAnswer,
+  roster: readonly string[],
+): string {
   return [
     `ОТВЕТ ТЕРМИНАЛА id: ${paneId} «${oneLine(title, NAME)}» на задачу «${oneLine(task, TASK)}»:`,
     cut(answer, ANSWER),
     '',
     ...(isStopped ? ['Человек с тех пор остановил тебя: следующих шагов не отправляй, send пустой.', ''] : []),
+    ...(isUnfinished ? [UNFINISHED, ''] : []),
     'ТЕРМИНАЛЫ СЕЙЧАС:',
     ...listed(roster),
   ].join('\n')

@@ -22,6 +22,8 @@ const RESULT = 1200
 /** How long a pane that is started anew has to go on with its task before that counts as ended. */
 const GO_ON_MS = 2 * 60_000
 const GO_ON_POLL_MS = 500
+/** What works in the background may begin turns for days: a timer, or a watch on a log. */
+const MOST_LATER_ANSWERS = 5
 const CLOSED = 'Терминал закрыт до ответа'
 const ASKS = 'спрашивает вас — ответьте ему там, и я отправлю задачу'
 /** For a failure without a word, which must not pass for a delivery. */
@@ -54,6 +56,8 @@ export interface DeliveriesDeps {
   willContinue(paneId: string): boolean
   /** The end of its process has cut off the pane's turn, which goes on in the next one. */
   goesOn(paneId: string): boolean
+  /** A command or a timer of the pane's agent works on after its turn, and can begin the next one. */
+  leavesWork(paneId: string): boolean
   submit: PaneHands['submit']
   /** A pane has answered; the task is none that only the user waits for. */
   answered(paneId: string, task: PendingPaneTask, answer: string): void
@@ -65,6 +69,8 @@ export class PaneDeliveries {
   private readonly closings = new Map<string, AbortController>()
   private readonly idleChecks = new Map<string, { cancel(): void }>()
   private readonly lastSent = new Map<string, string>()
+  /** By pane, the answered task of which something goes on in the background: what that comes to is told as well. */
+  private readonly unfinished = new Map<string, { task: PendingPaneTask; left: number }>()
 
   constructor(private readonly deps: DeliveriesDeps) {}
 
@@ -137,12 +143,21 @@ export class PaneDeliveries {
       jobs.finish(head.requestId, { error: 'Ответа от терминала не было', title: head.title })
       head = this.head(paneId)
     }
-    if (!head || !answer || this.isBefore(head, endedAt) || this.isBefore(head, startedAt)) return
-    this.drop(paneId, head)
-    if (!records.has(head.workspaceId)) return
-    this.takeUp(head)
-    log.add(head.workspaceId, { kind: 'result', paneId, title: head.title, text: answer.slice(0, RESULT) })
-    if (head.requestId || records.of(head.workspaceId).mode === 'agent') this.deps.answered(paneId, head, answer)
+    const { task, left } = head ? { task: head, left: MOST_LATER_ANSWERS } : (this.unfinished.get(paneId) ?? {})
+    if (!task || !answer || this.isBefore(task, endedAt) || this.isBefore(task, startedAt)) return
+    if (left && !task.isOvertaken && this.deps.leavesWork(paneId)) this.unfinished.set(paneId, { task, left: left - 1 })
+    else this.unfinished.delete(paneId)
+    if (head) this.drop(paneId, head)
+    if (!records.has(task.workspaceId)) return
+    if (head) this.takeUp(head)
+    else jobs.resume(task.requestId, task.workspaceId)
+    log.add(task.workspaceId, { kind: 'result', paneId, title: task.title, text: answer.slice(0, RESULT) })
+    if (task.requestId || records.of(task.workspaceId).mode === 'agent') this.deps.answered(paneId, task, answer)
+  }
+
+  /** Something of the task that the pane has answered goes on in the background. */
+  isUnfinished(paneId: string): boolean {
+    return this.unfinished.has(paneId)
   }
 
   /**
@@ -164,17 +179,22 @@ export class PaneDeliveries {
     jobs.finish(head.requestId, { error: reason, title: head.title })
   }
 
-  /** The pane's task has broken off, and the pane may go on with it. */
-  isCutOff(paneId: string): boolean {
-    return this.head(paneId)?.cutOff !== undefined
+  /** Whether the pane's next answers belong to a task depends on what else it gets to do. */
+  heedsPrompts(paneId: string): boolean {
+    return this.head(paneId) !== undefined || this.isUnfinished(paneId)
   }
 
   /** The pane has got something to do. `continues`: only to go on with what had broken off. */
   onPrompt(paneId: string, continues: boolean): void {
     const head = this.head(paneId)
-    if (!head?.cutOff) return
     // A task that is just being delivered is one of its own, whatever it says.
-    if (continues && !this.closings.has(paneId)) this.takeUp(head)
+    const goesOn = continues && !this.closings.has(paneId)
+    if (!goesOn) {
+      this.unfinished.delete(paneId)
+      if (head) head.isOvertaken = true
+    }
+    if (!head?.cutOff) return
+    if (goesOn) this.takeUp(head)
     else this.giveUp(paneId, head, head.cutOff)
   }
 
@@ -240,6 +260,7 @@ export class PaneDeliveries {
     this.idleChecks.get(paneId)?.cancel()
     this.idleChecks.delete(paneId)
     this.lastSent.delete(paneId)
+    this.unfinished.delete(paneId)
     const tasks = this.deps.records.pending.get(paneId) ?? []
     const goesOn = !isForGood && tasks.length === 1 && this.deps.goesOn(paneId)
     for (const task of tasks) {
@@ -255,13 +276,16 @@ export class PaneDeliveries {
   /** Panes finish what they have got, and whatever was to follow it does not come any more. */
   stopTasksOf(workspaceId: string): void {
     const { records } = this.deps
-    for (const task of [...records.pending.values()].flat()) if (task.workspaceId === workspaceId) task.isStopped = true
+    const tasks = [...[...records.pending.values()].flat(), ...[...this.unfinished.values()].map(({ task }) => task)]
+    for (const task of tasks) if (task.workspaceId === workspaceId) task.isStopped = true
     records.persist()
   }
 
   forgetTasksOf(workspaceId: string): void {
     for (const [paneId, tasks] of [...this.deps.records.pending])
       if (tasks.some((task) => task.workspaceId === workspaceId)) this.forgetPane(paneId, true)
+    for (const [paneId, { task }] of this.unfinished)
+      if (task.workspaceId === workspaceId) this.unfinished.delete(paneId)
   }
 
   private head(paneId: string): PendingPaneTask | undefined {

@@ -50,6 +50,8 @@ export interface PendingPaneTask {
   cutOff?: string
   /** Why parts of the same job that other panes had got are lost for good. */
   othersLost?: JobError[]
+  /** The pane has got something else to do since: only its next answer is this task's. */
+  isOvertaken?: true
   /** The human has stopped the workspace's agent since: the answer is told, and leads to nothing more. */
   isStopped?: true
 }

@@ -29,6 +29,8 @@ let outlives: boolean
 let isOffered: boolean
 /** The pane's turn goes on in its next process. */
 let goesOn: boolean
+/** The pane's turn has left a command at work. */
+let leavesWork: boolean
 /** What the brain says to each message, in order. */
 let answers: (BrainAnswer | object)[]
 const heard: string[] = []
@@ -84,6 +86,7 @@ const start = () =>
     failureOf: () => failure,
     willContinue: () => false,
     goesOn: () => goesOn,
+    leavesWork: () => leavesWork,
     alive: () => true,
     programIn: async () => '',
     essence: async () => ({}),
@@ -140,6 +143,7 @@ beforeEach(() => {
   enabled = true
   outlives = false
   goesOn = false
+  leavesWork = false
   isOffered = false
   answers = []
   lookUps = []
@@ -331,6 +335,38 @@ test.each<[string, BrainAnswer, string]>([
   service.deliveries.onCompletion('a', '42 строки', Date.now())
   const text = `«Пан a» ответил: 42 строки\nОшибка: ${error}`
   await until(() => expect(reports).toEqual([{ requestId: 'r', workspaceId: 'w', text, error }]))
+})
+
+test.each<[string, (() => void) | undefined, string[]]>([
+  ['reports what it has come to', undefined, ['Идёт', 'Сделано']],
+  ['gets something else to do', () => service.deliveries.onPrompt('a', false), ['Идёт']],
+  ['is started anew', () => service.deliveries.forgetPane('a'), ['Идёт']],
+])('a pane whose command works on after its answer and that %s is heard accordingly', async (_, meanwhile, told) => {
+  answers = [sends('раз'), { reply: 'Идёт', send: [] }, { reply: 'Сделано', send: [] }]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+  await delivered()
+  leavesWork = true
+  service.deliveries.onCompletion('a', 'запустил, доложу', Date.now())
+  await until(() => expect(reports).toHaveLength(1))
+  expect(heard[1]).toContain('работает в фоне')
+  meanwhile?.()
+  leavesWork = false
+  // Only the turn that the command begins is its report.
+  for (const answer of ['собрано', 'другое']) service.deliveries.onCompletion('a', answer, Date.now())
+  await until(() => expect(service.status('w').busy).toBe(false))
+  expect(reports.map(({ text }) => text)).toEqual(told)
+  expect(heard.slice(2).join()).not.toContain('работает в фоне')
+})
+
+test('what the user has queued behind a task is not taken for the report of its command', async () => {
+  answers = [sends('раз'), { reply: 'Идёт', send: [] }]
+  await service.submit({ workspaceId: 'w', text: 'раз' })
+  await delivered()
+  leavesWork = true
+  service.deliveries.onPrompt('a', false)
+  for (const answer of ['запустил, доложу', 'ответ человеку']) service.deliveries.onCompletion('a', answer, Date.now())
+  await until(() => expect(kinds().at(-1)).toBe('reply'))
+  expect(kinds().filter((kind) => kind === 'result')).toHaveLength(1)
 })
 
 test('an answer counts however long it took, unless a later task waits behind it', async () => {

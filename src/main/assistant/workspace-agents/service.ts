@@ -23,7 +23,7 @@ import { type RosterDeps, type RosterPane, type RosterWorkspace, rosterOf, routa
 
 export interface WorkspaceAgentsDeps
   extends Omit<BrainsDeps, 'records'>,
-    Pick<DeliveriesDeps, 'submit' | 'willContinue' | 'goesOn'>,
+    Pick<DeliveriesDeps, 'submit' | 'willContinue' | 'goesOn' | 'leavesWork'>,
     RosterDeps {
   /** Nothing for one that is gone or in the archive. */
   workspace(id: string): Promise<RosterWorkspace | undefined>
@@ -347,12 +347,13 @@ export class WorkspaceAgents {
     if (!this.deps.settings().enabled) return this.jobs.finish(requestId, { error: SWITCHED_OFF })
     const result = { paneId, task: pending, answer }
     if (requestId) this.records.unreported.add(result)
+    const isUnfinished = this.deliveries.isUnfinished(paneId)
     const retold = this.enqueue(
       workspaceId,
       (signal) =>
         this.runResult(
           { workspaceId, request: '', requestId, result, signal },
-          { paneId, title, task, answer, isStopped },
+          { paneId, title, task, answer, isStopped, isUnfinished },
         ),
       requestId,
     )

@@ -6,19 +6,21 @@ import { yeltoPath } from '#main/base/platform'
 import { noWorkspaces } from '#main/base/platform/testing'
 import { testSettings } from '#main/programs/terminals/testing'
 import { silentSpeaker } from '#main/voice/testing'
+import type { WorkspaceAgentMode } from '#shared/assistant'
 import { createWorkspaceAgents } from './subsystem.ts'
 
-test('a task whose pane tells its end before the window has opened is reported all the same', () => {
+/** The application starts while the pane `p` has this task, and its program lives on; `tell` brings the news of panes. */
+function startWith(task: object, mode: WorkspaceAgentMode) {
   const write = (name: string, value: object) => {
     const path = yeltoPath('yelt-agent', name)
     mkdirSync(dirname(path), { recursive: true })
     writeFileSync(path, JSON.stringify(value))
   }
-  const task = { workspaceId: 'w', requestId: 'r', task: 'раз', title: 'Агент', sentAt: Date.now(), delivered: true }
-  write('workspaces.json', { w: { log: [{ id: 'l', at: 1, kind: 'user', text: 'раз' }] } })
-  write('pending.json', { p: [task] })
+  const sent = { workspaceId: 'w', task: 'раз', title: 'Агент', sentAt: Date.now(), delivered: true }
+  write('workspaces.json', { w: { mode, log: [{ id: 'l', at: 1, kind: 'user', text: 'раз' }] } })
+  write('pending.json', { p: [{ ...sent, ...task }] })
 
-  const listeners = new Map<string, (...news: string[]) => void>()
+  const listeners = new Map<string, (...news: unknown[]) => void>()
   const on = (name: string, listener: () => void) => listeners.set(name, listener)
   const service = createWorkspaceAgents({
     settings: testSettings(),
@@ -32,10 +34,31 @@ test('a task whose pane tells its end before the window has opened is reported a
     paneHands: { on: () => () => {}, submit: async () => ({ ok: true }) },
     speaker: silentSpeaker,
   })
+  const tell = (name: string, ...news: unknown[]) => listeners.get(name)?.(...news)
+  tell('adopted', 'p')
+  return { service, tell }
+}
+
+test('a task whose pane tells its end before the window has opened is reported all the same', () => {
+  const { service, tell } = startWith({ requestId: 'r' }, 'agent')
   const report = vi.fn()
   service.on('report', report)
-  listeners.get('adopted')?.('p')
-  listeners.get('unanswered')?.('p', 'stopped')
+  tell('unanswered', 'p', 'stopped')
   for (const { run } of service.start) run()
   expect(report).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ requestId: 'r', error: expect.any(String) }))
+})
+
+test('what a command comes to that has worked on after the turn of its task stands in the log too', () => {
+  const { service, tell } = startWith({}, 'terminals')
+  for (const { run } of service.start) run()
+  for (const [answer, goesOnLater] of [
+    ['запустил', true],
+    ['собрано', false],
+    ['другое', false],
+  ]) {
+    tell('claudeHook', { paneId: 'p', event: 'Stop', goesOnLater })
+    tell('answered', 'p', answer)
+  }
+  const { log } = service.requests['yeltWs:get']('w')
+  expect(log.flatMap((entry) => (entry.kind === 'result' ? entry.text : []))).toEqual(['запустил', 'собрано'])
 })

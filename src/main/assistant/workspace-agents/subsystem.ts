@@ -59,6 +59,9 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
   const adopted = new Set<string>()
   terminals.on('adopted', (paneId) => void adopted.add(paneId))
 
+  /** Panes whose last turn has left a command or a timer at work. */
+  const leaveWork = new Set<string>()
+
   async function workspace(wanted: string): Promise<ListedWorkspace | undefined> {
     const { workspaces } = await shell.inPage('list', {})
     return workspaces.find(({ id, archived }) => id === wanted && !archived)
@@ -96,6 +99,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       isOffered: continuation.isOffered,
       failureOf: (paneId) => harness.statusEventOf(paneId)?.error,
       willContinue: harness.willContinue,
+      leavesWork: (paneId) => leaveWork.has(paneId),
       goesOn: (paneId) => continuation.goesOn(paneId) || renewal.goesOn(paneId),
       alive: terminals.has,
       programIn: harness.programInTerminal,
@@ -128,6 +132,12 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     if (before.yeltEnabled && !now.yeltEnabled) service?.switchOff(workspaceIds)
   })
 
+  // Comes before the answer of the turn.
+  harness.on('claudeHook', ({ paneId, event, goesOnLater }) => {
+    if (event !== 'Stop') return
+    if (goesOnLater) leaveWork.add(paneId)
+    else leaveWork.delete(paneId)
+  })
   harness.on('answered', (paneId, answer, endedAt, startedAt) =>
     tell((deliveries) => deliveries.onCompletion(paneId, answer, endedAt, startedAt)),
   )
@@ -142,13 +152,14 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     if (!text || givesWork(text)) service?.deliveries.onPrompt(paneId, isContinuation(text))
   })
   terminals.on('input', (paneId, data) => {
-    if (!sendsLine(data) || !service?.deliveries.isCutOff(paneId)) return
+    if (!sendsLine(data) || !service?.deliveries.heedsPrompts(paneId)) return
     // An answer to the program gives it nothing to do: it may be about the limit at which it has stopped.
     if (!harness.prompts.asksHuman(paneId) && harness.prompts.hasSentWork(paneId))
       service.deliveries.onPrompt(paneId, isContinuation(harness.prompts.sentLine(paneId) ?? ''))
   })
   terminals.on('exited', ({ paneId }) => {
     adopted.delete(paneId)
+    leaveWork.delete(paneId)
     service?.deliveries.forgetPane(paneId)
   })
   terminals.on('removed', (paneId) => service?.deliveries.closePane(paneId))
