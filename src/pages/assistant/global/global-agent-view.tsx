@@ -1,4 +1,4 @@
-import { Fragment, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { Fragment, type KeyboardEvent, memo, useLayoutEffect, useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { Button, fieldFoot, IconButton, Notice, Progress, replaceText, useHomeField } from '#pages/kit/ui'
@@ -182,7 +182,14 @@ const Tasks = ({ tasks }: { tasks: readonly GlobalTask[] }) =>
     </div>
   )
 
-function Conversation({ chat: { id, messages, tasks }, thinking }: { chat: GlobalChat; thinking: boolean }) {
+/** After years it is long, and must not be drawn anew with every letter that the user types. */
+const Conversation = memo(function Conversation({
+  chat: { id, messages, tasks },
+  thinking,
+}: {
+  chat: GlobalChat
+  thinking: boolean
+}) {
   const before = messages.at(-2)
   // A report that could not be read is no reason to give its task again.
   const words = before?.kind === 'user' ? before.text : RESUME_TEXT
@@ -208,4 +215,4 @@ function Conversation({ chat: { id, messages, tasks }, thinking }: { chat: Globa
       )}
     </>
   )
-}
+})

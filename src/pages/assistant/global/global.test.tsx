@@ -39,6 +39,16 @@ test('a task stands where it was given, also one of an older version', async () 
   expect(page.textContent).toMatch(/вчера.*задача old.*отчёт.*сегодня.*задача new.*ответ/)
 })
 
+test('what the user types has no message drawn anew', async () => {
+  const messages = [say('1', 'сделай')]
+  await show(messages)
+  const draw = vi.spyOn(messages, 'map')
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'а' } })
+  expect(draw).not.toHaveBeenCalled()
+  await show(messages)
+  expect(draw).toHaveBeenCalled()
+})
+
 test('a task that still waits for its workspace can be taken back', async () => {
   const yeltGlobalStop = vi.fn(async () => {})
   fakeBridge({ yeltGlobalStop })
