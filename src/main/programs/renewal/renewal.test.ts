@@ -37,6 +37,7 @@ test('agents that a closed network cuts off end at once and go on by the new way
         statuses[paneId] = 'idle'
         if (paneId === asking) asking = undefined
       },
+      isEnding: () => true,
       notePane: vi.fn(),
       on: () => () => {},
     },
@@ -51,6 +52,7 @@ test('agents that a closed network cuts off end at once and go on by the new way
     paneHands: {
       on: () => () => {},
       expect: () => () => {},
+      ending: async () => () => {},
       ensure: async (paneId: string) => ({ ok: paneId !== 'refused' }),
       submit: async (paneId: string, text: string) => {
         steps.push(`${paneId}: ${text}`)
@@ -82,7 +84,7 @@ test('who goes on himself in an agent that starts anew does not have it go on wi
   )
   createRenewal({
     network: { on: network.on, panesCutOff: () => [{ paneId: 'p', agent: 'claude' }] },
-    terminals: { on: terminals.on, kill() {}, notePane },
+    terminals: { on: terminals.on, isEnding: () => true, kill() {}, notePane },
     harness: {
       on: () => () => {},
       statusOf: () => 'working',
@@ -91,7 +93,13 @@ test('who goes on himself in an agent that starts anew does not have it go on wi
       prompts: { begunText: () => '', asksHuman: () => isAsked },
       queuedIn: async () => [],
     },
-    paneHands: { on: () => () => {}, expect: () => expected.over, ensure: async () => ({ ok: true }), submit },
+    paneHands: {
+      on: () => () => {},
+      expect: () => expected.over,
+      ending: async () => () => {},
+      ensure: async () => ({ ok: true }),
+      submit,
+    },
   } as unknown as RenewalDeps)
   network.emit('choicesChanged')
   await vi.waitFor(() => expect(submit).toHaveBeenCalled())
@@ -106,7 +114,7 @@ test('who goes on himself in an agent that starts anew does not have it go on wi
   expect(notePane).toHaveBeenCalledExactlyOnceWith('p', expect.stringContaining('Беседа сохранится'))
 })
 
-test('an agent that was cut off is followed by a new one, which gets what the user was just typing', async () => {
+test('an agent that was cut off is followed by a new one, which gets what the user was just typing, and he hears what has ended', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'renewal-'))
   vi.stubEnv('YELTO_DATA_DIR', folder)
   const terminals = createTestTerminals([])
@@ -129,7 +137,7 @@ test('an agent that was cut off is followed by a new one, which gets what the us
   const queuedIn = async () => ['сначала тесты']
   const harness = { ...status, prompts, queuedIn } as unknown as RenewalDeps['harness']
   const paneHands = createPaneHands({
-    runsIn: async () => '',
+    runsIn: async () => 'vite',
     shell: { inPage: fakePage({ ensurePane }) },
     terminals,
     harness: { ...harness, prompts: {} as Harness['prompts'] },
@@ -154,6 +162,7 @@ test('an agent that was cut off is followed by a new one, which gets what the us
   await until(() => started.length > 0)
   expect(given).toHaveBeenCalledWith('сначала тесты\nчерновик')
   expect(terminals.has('p')).toBe(true)
+  await until(() => terminals.mirror.screen('p').includes('завершилось и то, что здесь шло: vite'))
 })
 
 test('whose further account is signed out hears where to sign in: the program would send him to the main one', () => {

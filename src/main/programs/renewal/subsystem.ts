@@ -19,11 +19,11 @@ const signedOut = (account: string) =>
 
 export interface RenewalDeps {
   network: Pick<Network, 'on' | 'panesBehind' | 'panesCutOff' | 'accountOfPane' | 'getAccount'>
-  terminals: Pick<Terminals, 'kill' | 'notePane' | 'on'>
+  terminals: Pick<Terminals, 'isEnding' | 'kill' | 'notePane' | 'on'>
   harness: Pick<Harness, 'on' | 'statusOf' | 'isGuessed' | 'awaitsAnswer' | 'userProgram' | 'queuedIn'> & {
     prompts: Pick<Harness['prompts'], 'asksHuman' | 'begunText'>
   }
-  paneHands: Pick<PaneHands, 'on' | 'ensure' | 'expect' | 'submit' | 'change'>
+  paneHands: Pick<PaneHands, 'on' | 'ensure' | 'expect' | 'submit' | 'change' | 'ending'>
 }
 
 /** Starts the agents of panes anew whose route or login the user has changed. Those at rest are put to sleep by `sleep`. */
@@ -60,12 +60,15 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
     const waiting = harness.queuedIn(paneId)
     terminals.notePane(paneId, isGuessed ? CUT_OFF : CUT_OFF + GOES_ON)
     if (inTurn) goingOn.add(paneId)
+    // The end does not wait for this look. One that comes after it would take the agent's tool servers for jobs.
+    const ending = paneHands.ending(paneId).then((tellEnded) => (terminals.isEnding(paneId) ? tellEnded : () => {}))
     terminals.kill(paneId)
     // His line comes behind it, which would else keep it out.
     const isOver = inTurn ? paneHands.expect(paneId) : () => {}
     try {
       const queued = await waiting
       const started = await paneHands.ensure(paneId, { draft: () => behindQueued(queued, line.draft) }).finally(forget)
+      void ending.then((tellEnded) => tellEnded())
       // The guard may refuse it, and has told so in the pane.
       if (started.ok && inTurn) await resume(paneId)
     } finally {
