@@ -62,7 +62,7 @@ test.each([
   { name: 'кодекс', trust: '\r' },
 ])('$name gets its task after the user has answered its question of trust', async ({ name, trust }) => {
   const events: AgentRunEvent[] = []
-  await startOwnAgent(newFolder(), events).submit({ text: `новый ${name} сделай всё; ответь 42` })
+  await startOwnAgent(newFolder(), events).submit({ text: `новый ${name}: сделай всё; ответь 42` })
   await place.until(() => place.prompts.asksHuman(PANE))
   expect(place.model.requests).toEqual([])
   await answer(trust)
@@ -79,10 +79,13 @@ test.each([
   "a workspace's task for $agent outlives a question of trust that is long open",
   async ({ agent, trust }) => {
     const cwd = newFolder()
+    let isOver = false
     const panes = [{ id: PANE, title: 'Бот', agent }]
     const inPage = fakePage({
       list: () => listed([{ id: 'w1', panes }]),
       ensurePane() {
+        // A further task, to which the pane's answer has led, would start this program in the place of the next test.
+        if (isOver) return { ok: true, spawned: false }
         place.spawn({ agent, cwd })
         return { ok: true, spawned: true }
       },
@@ -111,6 +114,7 @@ test.each([
     await answer(trust)
     await place.until(() => log().some((entry) => entry.kind === 'route' && entry.state === 'delivered'))
     await place.until(() => place.model.requests.some(({ prompts }) => prompts.join() === 'ответь 42'))
+    isOver = true
     for (const { run } of quit.kills) await run()
   },
 )
