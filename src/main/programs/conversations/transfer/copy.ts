@@ -9,7 +9,7 @@ import type { ProviderId } from '#shared/programs/sessions'
 import { splitDiverged } from './branch.ts'
 import { allWarnings, type Delivery, deliverCounted, recordDelivery, writtenSession } from './deliver.ts'
 import { collectSource } from './kept.ts'
-import { prepareNative } from './prepare.ts'
+import { describeContext, prepareMove } from './prepare-move.ts'
 import { DISABLED, type Run, stepProgress } from './run.ts'
 import { ensureConversation, leftUnread, NO_SOURCE, requestedSource, SOURCE_MISSING } from './source.ts'
 import { withWaiting } from './waiting.ts'
@@ -51,8 +51,11 @@ export async function transferCopy(run: Run, target: ProviderId): Promise<Handof
   // The source will still take them up.
   const session = withWaiting(collected.session)
 
-  const prepared = await prepareNative(session, run.cfg, { target })
-  const delivery = await deliverCounted(run, { link: source, prepared, from: head, target, extra: { copy: true } })
+  const move = await prepareMove(run, session, target)
+  const { session: prepared } = move
+  const told = await describeContext(run, session, move)
+  const extra = { copy: true, ...told.extra }
+  const delivery = await deliverCounted(run, { link: source, prepared, from: head, target, extra })
   if (typeof delivery === 'string') return failed('failed', delivery)
   const copy = await separateCopy(run, source, session, delivery)
   const link = copy ?? (await links.upsertLink({ conversationId, handoff: delivery.record }))
@@ -62,6 +65,7 @@ export async function transferCopy(run: Run, target: ProviderId): Promise<Handof
     leftUnread(source, head),
     collected.warnings,
     own,
+    told.warnings,
     delivery.record.warnings,
     prepared.report.warnings,
   )

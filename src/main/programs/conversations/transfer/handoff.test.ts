@@ -376,6 +376,42 @@ describe('a hand-off', () => {
     expect(said(claude.path)).toBe([before, ...there].join(' '))
   })
 
+  test.each([false, true])(
+    'brings of what no model takes at once the latest, names the whole, and goes on from there (compacted: %s)',
+    async (compacted) => {
+      const { claudeHome, handTo, conversations, conversationId, sessionsDir } = createWorld()
+      const { path: rollout = '' } = await handTo('codex')
+      const plan = () => conversations.planHandoff({ conversationId, to: 'claude' })
+      const work = (from: number, to: number) => {
+        for (let turn = from; turn < to; turn++) addCodexTurn(rollout, `в${turn}`, `о${turn}${'.'.repeat(50_000)}`)
+      }
+      work(2, 12)
+      expect(await plan()).toMatchObject({ truncated: false, messages: 22 })
+      if (compacted) appendRecords(rollout, { type: 'compacted', payload: { message: '', replacement_history: [] } })
+      work(12, 16)
+      const lost = compacted ? '23 сообщения' : '17 сообщений'
+      expect((await plan()).losses).toEqual([`не поместилось в бюджет переноса — ${lost}`])
+
+      const copy = await conversations.transferCopy({ conversationId, to: 'claude', cwd: PROJECT })
+      const { path = '', sessionId = '' } = await handTo('claude')
+      const transcript = join(sessionsDir, conversationId, 'transcript.md')
+      for (const written of [copy.path, path]) {
+        expect(spokenTexts(written!).find(isHandshake)).toContain(transcript)
+      }
+      expect(bytesOf(transcript)[0]).toMatch(/в1.*в8.*в15/s)
+      expect(said(path).length).toBeLessThan(300_000)
+      const latest = said(path).replaceAll('.', '')
+      expect(latest).toMatch(/в12 о12 в13 о13 в14 о14 в15 о15$/)
+      expect(latest).not.toContain('в8')
+
+      claudeTranscript(claudeHome, PROJECT, sessionId).add(...claudeTurn('в16', 'о16'))
+      expect(await handTo('codex')).toMatchObject({ path: rollout, messages: 2 })
+      addCodexTurn(rollout, 'в17', 'о17')
+      expect((await handTo('claude')).path).toBe(path)
+      expect(said(path).replaceAll('.', '')).toBe(`${latest} в16 о16 в17 о17`)
+    },
+  )
+
   test('is refused when switched off, without a source, and while another live pane holds it', async () => {
     const { handTo, conversations, options, livePanes, claude } = createWorld()
     expect(await conversations.handoff({ to: 'codex' })).toMatchObject({ code: 'no-source' })

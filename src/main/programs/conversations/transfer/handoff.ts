@@ -1,4 +1,3 @@
-import { messageOf } from '#shared/base'
 import {
   type ConversationLink,
   failedHandoff,
@@ -25,7 +24,7 @@ import {
 import { checkTarget, wentOn } from './growth.ts'
 import { collectSource, goneButKept } from './kept.ts'
 import { ctxForEntry, pathOf } from './native.ts'
-import { prepareNative } from './prepare.ts'
+import { describeContext, prepareMove } from './prepare-move.ts'
 import { DISABLED, type Run, stepProgress } from './run.ts'
 import { ensureConversation, leftUnread, NO_SOURCE, requestedSource, SOURCE_MISSING } from './source.ts'
 import { withWaiting } from './waiting.ts'
@@ -50,19 +49,13 @@ async function prepareHandoff(
   entry?: LinkEntry,
 ) {
   const { purpose, reason } = run.req
-  const warnings: string[] = []
-  if (purpose !== 'continue') {
-    return { prepared: await prepareNative(session, run.cfg, { target, entry }), extra: { reason }, warnings }
-  }
   const source = ownMessages ? withWaiting({ ...session, messages: [...ownMessages] }) : session
-  const { session: prepared, lastRequest, ...context } = await workingContext(source, target, run.isLimitLine)
-  let transcriptPath: string | undefined
-  try {
-    if (context.omitted > 0) transcriptPath = await run.sidecars.writeTranscript(session)
-  } catch (error) {
-    warnings.push(`полный транскрипт не записан: ${messageOf(error)}`)
-  }
-  return { prepared, extra: { reason, context: { ...context, transcriptPath }, lastRequest }, warnings }
+  const prepared =
+    purpose === 'continue'
+      ? await workingContext(source, target, run.isLimitLine)
+      : await prepareMove(run, session, target, entry)
+  const { extra, warnings } = await describeContext(run, session, prepared)
+  return { prepared: prepared.session, extra: { reason, ...extra }, warnings }
 }
 
 async function recordHandoff(run: Run, before: ConversationLink, collected: CollectedCanon, delivery: Delivery) {

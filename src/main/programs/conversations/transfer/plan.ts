@@ -7,7 +7,8 @@ import { allWarnings, sessionInTarget } from './deliver.ts'
 import { takesMore } from './growth.ts'
 import { HistoryChanged } from './join.ts'
 import { collectSource } from './kept.ts'
-import { countBlocks, lossesFor, prepareNative } from './prepare.ts'
+import { countBlocks, lossesFor } from './prepare.ts'
+import { prepareMove } from './prepare-move.ts'
 import { DISABLED, type Run } from './run.ts'
 import { leftUnread, NO_SOURCE, requestedSource, SOURCE_MISSING, virtualLink } from './source.ts'
 import { withWaiting } from './waiting.ts'
@@ -35,7 +36,7 @@ export async function planHandoff(run: Run, target: ProviderId): Promise<Handoff
     const session = withWaiting(collected.session)
     const held = run.req.fork || run.req.fromPaneId ? undefined : sessionInTarget(run, link, head, target)
     const entry = held && (await takesMore(run, link, held)) ? held : undefined
-    const prepared = await prepareNative(session, run.cfg, { target, entry })
+    const { session: prepared } = await prepareMove(run, session, target, entry)
     // Not by the lengths of the two lists: the answers that are made up for open calls would hide dropped messages.
     const dropped = session.messages.length - prepared.messages.filter(({ synthetic }) => !synthetic).length
     const losses = lossesFor(prepared, caps)

@@ -61,9 +61,15 @@ export async function prepareForWrite(
 
 const ONLY_SUMMARY = 'источник сжал контекст: от ранней части беседы переносится только его сводка'
 
+export const withOnlySummary = (session: CanonSession): CanonSession => ({
+  ...session,
+  report: { ...session.report, warnings: [...session.report.warnings, ONLY_SUMMARY] },
+})
+
 /**
  * `entry`: the session that is to be continued. Into Claude Code and Codex a conversation moves whole, wherever it comes
- * from: after a day's work in another program the limit would cost them the middle of that day.
+ * from: after a day's work in another program the limit would cost them the middle of that day. Whether their models can
+ * take it all is up to `prepareMove`.
  */
 export async function prepareNative(
   session: CanonSession,
@@ -75,9 +81,8 @@ export async function prepareNative(
   const prepared = isWhole
     ? whole(session)
     : await prepareForWrite(session, { maxMessages: cfg.maxCarryMessages }, entry)
-  const { messages, report } = prepared
-  if (!isCompactSummary(messages[0]) || heldBy(entry, messages) > 0) return prepared
-  return { ...prepared, report: { ...report, warnings: [...report.warnings, ONLY_SUMMARY] } }
+  const { messages } = prepared
+  return isCompactSummary(messages[0]) && heldBy(entry, messages) === 0 ? withOnlySummary(prepared) : prepared
 }
 
 export const countBlocks = ({ messages }: CanonSession, counts: (block: CanonBlock) => boolean): number =>

@@ -28,7 +28,7 @@ const LIMIT_COMMAND = /^<(?:local-command-stdout|command-name)>.*(?:rate-limit-o
 /** Codex tells of commands, helpers and skills in the user's name. In markup of the user's own no name is like these. */
 const CODEX_RECORD = /^<(?:[a-z]+(?:_[a-z]+)+|skill)[\s>]/
 
-interface WorkingContext {
+export interface WorkingContext {
   session: CanonSession
   /** messages that are not carried word for word, of `total` */
   omitted: number

@@ -1,0 +1,49 @@
+import { messageOf } from '#shared/base'
+import { blocksText, CARRY_LIMITS, type CanonSession } from '#shared/programs/canon'
+import type { LinkEntry } from '#shared/programs/conversations'
+import type { ProviderId } from '#shared/programs/sessions'
+import { heldBy, prepareNative, withOnlySummary } from './prepare.ts'
+import type { Run } from './run.ts'
+import { type WorkingContext, workingContext } from './working-context.ts'
+
+type Prepared = WorkingContext | { session: CanonSession }
+
+/** Whether the target's model could take all that it does not hold yet. */
+function fits({ messages }: CanonSession, entry?: LinkEntry): boolean {
+  let room = CARRY_LIMITS.maxChars
+  return messages.slice(heldBy(entry, messages)).every(({ blocks }) => {
+    room -= blocksText(blocks).length
+    return room >= 0
+  })
+}
+
+/**
+ * The conversation as the target gets it. It also has what was said before each compaction, so a long one may be several
+ * times what a model takes, and the program could only refuse the next prompt: of such a one it gets the working context.
+ */
+export async function prepareMove(
+  run: Run,
+  session: CanonSession,
+  target: ProviderId,
+  entry?: LinkEntry,
+): Promise<Prepared> {
+  const whole = await prepareNative(session, run.cfg, { target, entry })
+  // Its own records tell a program how long they are.
+  if (session.meta.sourceProvider === target || fits(whole, entry)) return { session: whole }
+  const context = await workingContext(session, target, run.isLimitLine)
+  return context.compacted ? { ...context, session: withOnlySummary(context.session) } : context
+}
+
+/** What the hand-off text says of a working context. What that leaves out of the `whole` is written into a file. */
+export async function describeContext(run: Run, whole: CanonSession, prepared: Prepared) {
+  const warnings: string[] = []
+  if (!('omitted' in prepared)) return { extra: {}, warnings }
+  const { session: _, lastRequest, ...context } = prepared
+  let transcriptPath: string | undefined
+  try {
+    if (context.omitted > 0) transcriptPath = await run.sidecars.writeTranscript(whole)
+  } catch (error) {
+    warnings.push(`полный транскрипт не записан: ${messageOf(error)}`)
+  }
+  return { extra: { context: { ...context, transcriptPath }, lastRequest }, warnings }
+}
