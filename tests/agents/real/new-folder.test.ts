@@ -85,7 +85,7 @@ test.each([
       list: () => listed([{ id: 'w1', panes }]),
       ensurePane() {
         // A further task, to which the pane's answer has led, would start this program in the place of the next test.
-        if (isOver) return { ok: true, spawned: false }
+        if (isOver) return { ok: true, alive: true }
         place.spawn({ agent, cwd })
         return { ok: true, spawned: true }
       },
