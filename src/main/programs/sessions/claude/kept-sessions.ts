@@ -21,9 +21,10 @@ export async function keepClaudeSessions(isWanted: (sessionId: string) => boolea
     return { path, mtime: (await stat(path).catch(() => undefined))?.mtimeMs ?? Number.POSITIVE_INFINITY }
   })
   const oldest = Date.now() - SEEMS_AT_MOST_MS
-  const old = files.filter(({ mtime }) => mtime < oldest).sort((one, other) => one.mtime - other.mtime)
+  const old = files.filter(({ mtime }) => mtime < oldest).sort((one, other) => other.mtime - one.mtime)
   for (const [at, { path }] of old.entries()) {
-    const time = new Date(oldest + at)
+    // All of them are older than the limit, so that the next run finds them together again.
+    const time = new Date(oldest - 1 - at)
     await utimes(path, time, time).catch(() => {}) // deleted meanwhile
   }
 }
