@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { folderAt } from '#main/base/git/testing'
 import type { TaskRecord } from '#shared/team/tasks'
 import { prepareMergeCandidate } from './candidates.ts'
+import { TaskRecords } from './records.ts'
 import { taskInput, taskProject, taskService } from './testing.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
@@ -121,4 +122,23 @@ test('a journal that is beyond repair stays as it is, and its id is taken', asyn
   expect([service.list(), service.recoveryIssues()]).toEqual([[], [expect.objectContaining({ recovered: false })]])
   await expect(service.create(taskInput(project.root, { id }))).rejects.toThrow('уже использован')
   expect(readFileSync(path(), 'utf8')).toBe('{')
+})
+
+test('changes wait for those of the same repository, from whichever of its folders, and for no others', async () => {
+  const [project, other] = [taskProject({ 'sub/a.txt': '' }), taskProject()]
+  const records = new TaskRecords({ directory: project.home, changed() {}, gone() {}, endWork: async () => {} })
+  const order: string[] = []
+  let end: (() => void) | undefined
+  const merge = records.serialIn(project.root, async () => {
+    await new Promise<void>((resolve) => {
+      end = resolve
+    })
+    order.push('merge')
+  })
+  await vi.waitFor(() => expect(end).toBeDefined())
+  const next = records.serialIn(project.path('sub'), () => order.push('subfolder'))
+  await records.serialIn(other.root, () => order.push('other'))
+  end?.()
+  await Promise.all([merge, next])
+  expect(order).toEqual(['other', 'merge', 'subfolder'])
 })

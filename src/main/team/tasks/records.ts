@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { headOf } from '#main/base/git'
+import { commonDirOf, headOf } from '#main/base/git'
 import { isRecord, serialQueues } from '#shared/base'
 import { PRIVATE_FOLDER, pathKey, writeJsonAtomic } from '#shared/platform'
 import {
@@ -85,8 +85,10 @@ export class TaskRecords {
   /** Their journals lack what has happened. */
   private readonly stuck = new Set<string>()
   private readonly issues: RecoveryIssue[] = []
-  /** By folder: a merge there may run the project's hooks for minutes, and the tasks of other projects go on. */
+  /** By repository: a merge there may run the project's hooks for minutes, and the tasks of other projects go on. */
   private readonly queues = serialQueues()
+  /** The repository of each folder, as it was first found: a task never changes its queue. */
+  private readonly repositories = new Map<string, Promise<string>>()
   private loading?: Promise<void>
 
   constructor(private readonly deps: TaskRecordsDeps) {}
@@ -154,18 +156,19 @@ export class TaskRecords {
 
   /** Every change of a record goes through here, so that no two build on the same old one. */
   serial<T>(id: string, job: () => T | Promise<T>): Promise<T> {
-    const { folder, root = '' } = this.records.get(id) ?? {}
+    const { folder, root = id } = this.records.get(id) ?? {}
     return this.serialIn(folder ?? root, job)
   }
 
-  /** The same for all tasks that were given from the folder. */
-  serialIn<T>(folder: string, job: () => T | Promise<T>): Promise<T> {
-    return this.queues.run(pathKey(folder), job)
+  /** The same for all tasks of the folder's repository: the user may have opened several of its folders. */
+  async serialIn<T>(folder: string, job: () => T | Promise<T>): Promise<T> {
+    return this.queues.run(await this.repositoryOf(folder), job)
   }
 
   /** Resolves when the changes asked for so far have ended, in whatever project. */
-  settled(): Promise<void> {
-    return this.queues.settled()
+  async settled(): Promise<void> {
+    await Promise.all(this.repositories.values())
+    await this.queues.settled()
   }
 
   /** When the write fails, the task stays as it was, unless `onFailure` takes that. */
@@ -220,6 +223,14 @@ export class TaskRecords {
   dispose(): void {
     this.isDisposed = true
     for (const runs of [this.checks, this.lifecycle, this.previews]) for (const run of runs.values()) run.abort()
+  }
+
+  private repositoryOf(folder: string): Promise<string> {
+    const known = this.repositories.get(folder)
+    if (known) return known
+    const found = commonDirOf(folder).then(pathKey, () => pathKey(folder)) // it may be gone
+    this.repositories.set(folder, found)
+    return found
   }
 
   private journalOf(id: string): string {
