@@ -256,6 +256,19 @@ test('a task starts by itself when there is a place for its agent', async () => 
   await reaches(input.id, 'done')
 })
 
+test('of two projects whose tasks start at once, one waits for the only place, and its agent is not asked in vain', async () => {
+  const projects = [taskProject(), taskProject()] as const
+  const asked: string[] = []
+  const { service } = taskService(projects[0], () => undefined, {
+    hasPlace: () => asked.length === 0,
+    send: async (chatId) => ({ ok: asked.push(chatId) === 1, turnId: crypto.randomUUID() }),
+  })
+  const tasks = await Promise.all(projects.map(({ root }) => service.create(taskInput(root))))
+  const begun = await Promise.all(tasks.map(({ id }) => service.start(id)))
+  expect(begun.map(({ status }) => status).sort()).toEqual(['queued', 'running'])
+  expect(asked).toHaveLength(1)
+})
+
 test('a task that has met a usage limit goes on after its reset', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
   onTestFinished(() => void vi.useRealTimers())

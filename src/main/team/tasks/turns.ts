@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { authorIn, changedEntries, headOf } from '#main/base/git'
+import { serialQueue } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import { addUsage, type ChatEvent, type ChatUsage, EMPTY_USAGE } from '#shared/programs/chats'
 import { TASK_MODES, type TaskRecord, type TaskWorkspace, type TurnOrder, taskIsReadOnly } from '#shared/team/tasks'
@@ -70,8 +71,8 @@ async function faultOfAnalysis({ workspace }: TaskRecord): Promise<string | unde
 
 /** The agent's turns in the task's chat. */
 export class TaskTurns {
-  /** A task that has waited for a place begins. */
-  private takesPlace = false
+  /** Also of tasks in different projects: one that has just been given a place doesn't hold it yet. */
+  private readonly starts = serialQueue()
 
   constructor(
     private readonly records: TaskRecords,
@@ -104,7 +105,7 @@ export class TaskTurns {
         order &&= { ...order, instruction: withTask(record, order.instruction) }
       }
       const next = { ...record, chatId: chat, order: given ?? order }
-      const begun = await this.begin(next, workspace, chat, isMessage ? { order } : {})
+      const begun = await this.starts.run(() => this.begin(next, workspace, chat, isMessage ? { order } : {}))
       this.records.checks.delete(id) // not before: a failure up to here is the validation's to tell
       return begun
     })
@@ -158,16 +159,13 @@ export class TaskTurns {
       while (workspace && chatId && !run.isOver) {
         await pause(LOOK_FOR_PLACE_MS, undefined, { signal: run.signal })
         if (Date.now() < from || !(await this.deps.hasPlace(chatId))) continue
-        await this.records.serial(id, async () => {
+        const begin = async () => {
           run.continueOrEnd()
-          // One that has just been given a place doesn't hold it yet.
-          if (this.takesPlace || !(await this.deps.hasPlace(chatId))) return
-          this.takesPlace = true
-          await this.begin(this.records.get(id), workspace, chatId).finally(() => {
-            this.takesPlace = false
-          })
+          if (!(await this.deps.hasPlace(chatId))) return
+          await this.begin(this.records.get(id), workspace, chatId)
           run.release()
-        })
+        }
+        await this.records.serial(id, () => this.starts.run(begin))
       }
     }
     run.carryOut(startLater, 'paused').catch((error) => console.error('[tasks] place:', error))
