@@ -1,7 +1,7 @@
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gitFailure } from '#main/base/git'
-import { cut, isRecord, serialQueue } from '#shared/base'
+import { cut, isRecord, serialQueues } from '#shared/base'
 import { PRIVATE_FOLDER, sha256, writeJsonAtomic } from '#shared/platform'
 import {
   isBusy,
@@ -84,8 +84,9 @@ const sameJson = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringif
 export class TeamService {
   private readonly teams = new Map<string, TeamRecord>()
   private readonly issues: RecoveryIssue[] = []
-  private readonly queue = serialQueue()
-  /** Their stop waits for what the queue is just doing. */
+  /** By team: one waits for the merges of its own project, and those of other projects go on. */
+  private readonly queues = serialQueues()
+  /** Their stop waits for what their queue is just doing. */
   private readonly stopping = new Set<string>()
   private isDisposed = false
   private loading?: Promise<void>
@@ -132,7 +133,7 @@ export class TeamService {
       throw new Error('Сократите цель до 40 000 и описание ролей до 30 000 символов')
     const requestHash = sha256(JSON.stringify({ task, mode, roles }))
 
-    return this.queue.run(async () => {
+    return this.queues.run(task.id, async () => {
       const known = this.teams.get(task.id)
       if (known?.requestHash === requestHash) return known
       if (known || this.issues.some(({ file }) => file === this.journalOf(task.id)))
@@ -165,7 +166,7 @@ export class TeamService {
 
   async start(id: string): Promise<void> {
     await this.init()
-    await this.queue.run(async () => {
+    await this.queues.run(id, async () => {
       const team = this.get(id)
       if (team.state === 'done') throw new TaskRefusal('Команда уже завершена')
       if (team.state === 'running') return
@@ -181,18 +182,14 @@ export class TeamService {
         if (launched) await this.deps.tasks.resume(taskId).catch((error) => console.warn('[teams] resume:', error))
       }
     })
-    await this.changed()
+    await this.bringOn(id)
   }
 
   /** Brings all running teams on. Called after every change of a task. */
   async changed(): Promise<void> {
     await this.init()
-    await this.queue.run(async () => {
-      for (const { id } of this.sorted()) {
-        if (this.isDisposed) return
-        if (this.get(id).state === 'running') await this.advance(id)
-      }
-    })
+    const running = this.sorted().filter(({ state }) => state === 'running')
+    await Promise.all(running.map(({ id }) => this.bringOn(id)))
   }
 
   async stop(id: string): Promise<void> {
@@ -203,7 +200,7 @@ export class TeamService {
     for (const task of this.deps.tasks.list()) {
       if (own.has(task.id) && task.status === 'running') this.deps.tasks.stop(task.id).catch(() => {}) // told below
     }
-    await this.queue.run(async () => {
+    await this.queues.run(id, async () => {
       this.stopping.delete(id)
       const message = 'Остановка команды: файлы и результаты сохранены'
       await this.pause(this.get(id), message, {}, [...ACTIVE, 'ready'])
@@ -214,7 +211,7 @@ export class TeamService {
   async remove(id: string, discard: boolean): Promise<void> {
     await this.init()
     const { tasks } = this.deps
-    await this.queue.run(async () => {
+    await this.queues.run(id, async () => {
       const { state, steps, parentTaskId } = this.get(id)
       const taskIds = [...new Set([parentTaskId, ...steps.map((step) => step.taskId)])]
       // A role may go on by itself while its team is paused; without the others' copy it could not end.
@@ -235,7 +232,7 @@ export class TeamService {
     const { tasks } = this.deps
     await tasks.removalsSettled()
     for (const taskId of taskIds) if (await tasks.has(taskId)) return
-    await this.queue.run(async () => {
+    await this.queues.run(id, async () => {
       for (const file of [`${this.journalOf(id)}.bak`, this.journalOf(id)]) await rm(file, { force: true })
       this.teams.delete(id)
       this.announce()
@@ -300,6 +297,12 @@ export class TeamService {
     const own = new Set(team.steps.map(({ taskId }) => taskId))
     for (const { id, status } of tasks)
       if (own.has(id) && (statuses.includes(status) || repairing.has(id))) await this.deps.tasks.stop(id)
+  }
+
+  private bringOn(id: string): Promise<void> {
+    return this.queues.run(id, async () => {
+      if (!this.isDisposed && this.teams.get(id)?.state === 'running') await this.advance(id)
+    })
   }
 
   private async advance(id: string) {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { withGitWrite } from '#main/base/git'
 import { writeJsonAtomic } from '#shared/platform'
 import type { TeamCreateInput, TeamRecord, TeamRole, TeamState } from '#shared/team/tasks'
 import { type AgentTurn, type TaskProject, taskInput, taskProject, taskService } from '../testing.ts'
@@ -219,6 +220,22 @@ test('a team that is stopped while the copy of its next role is made starts no a
   expect([prompts, await teams.list()]).toMatchObject([[], [{ state: 'paused' }]])
   await teams.start(id)
   expect(prompts).toHaveLength(1)
+})
+
+test('a team starts while git in the project of another one is held up', async () => {
+  const [busy, project] = [taskProject(), taskProject()]
+  const { teams } = teamOf(project, () => ({ turnId: 'none' }))
+  let end = () => {}
+  const hook = new Promise<void>((resolve) => {
+    end = resolve
+  })
+  const held = withGitWrite(busy.root, () => hook)
+  const waiting = teams.create(request(busy))
+  const { id } = await teams.create(request(project))
+  await teams.start(id)
+  expect((await teams.list()).map(({ state }) => state).sort()).toEqual(['queued', 'running'])
+  end()
+  await Promise.all([held, waiting])
 })
 
 test('a team that is stopped while the disk is full stands still', async () => {
