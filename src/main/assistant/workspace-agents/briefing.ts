@@ -57,14 +57,20 @@ export interface PaneAnswer {
   isStopped?: boolean
   /** A command, a server or a timer works on in the background, and the pane may answer once more. */
   isUnfinished?: boolean
+  /** It has answered the same task before. */
+  isLater?: boolean
 }
 
 const UNFINISHED =
   'После хода в терминале ещё что-то работает в фоне: команда, сервер или таймер. Если поэтому итог задачи ещё впереди, ' +
   'скажи это в reply, а следующих шагов пока не отправляй: терминал ответит ещё раз.'
 
+const LATER =
+  'На эту задачу терминал уже отвечал, а это пришло после работы в фоне. Шаги, которые ты с тех пор уже отправил, ' +
+  'не отправляй ещё раз.'
+
 export function resultTurn(
-  { paneId, title, task, answer, isStopped, isUnfinished }: PaneAnswer,
+  { paneId, title, task, answer, isStopped, isUnfinished, isLater }: PaneAnswer,
   roster: readonly string[],
 ): string {
   return [
@@ -72,6 +78,7 @@ export function resultTurn(
     cut(answer, ANSWER),
     '',
     ...(isStopped ? ['Человек с тех пор остановил тебя: следующих шагов не отправляй, send пустой.', ''] : []),
+    ...(isLater ? [LATER, ''] : []),
     ...(isUnfinished ? [UNFINISHED, ''] : []),
     'ТЕРМИНАЛЫ СЕЙЧАС:',
     ...listed(roster),

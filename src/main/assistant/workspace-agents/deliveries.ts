@@ -69,8 +69,6 @@ export class PaneDeliveries {
   private readonly closings = new Map<string, AbortController>()
   private readonly idleChecks = new Map<string, { cancel(): void }>()
   private readonly lastSent = new Map<string, string>()
-  /** By pane, the answered task of which something goes on in the background: what that comes to is told as well. */
-  private readonly unfinished = new Map<string, { task: PendingPaneTask; left: number }>()
 
   constructor(private readonly deps: DeliveriesDeps) {}
 
@@ -143,21 +141,29 @@ export class PaneDeliveries {
       jobs.finish(head.requestId, { error: 'Ответа от терминала не было', title: head.title })
       head = this.head(paneId)
     }
-    const { task, left } = head ? { task: head, left: MOST_LATER_ANSWERS } : (this.unfinished.get(paneId) ?? {})
+    const task = head ?? records.unfinished.get(paneId)
     if (!task || !answer || this.isBefore(task, endedAt) || this.isBefore(task, startedAt)) return
-    if (left && !task.isOvertaken && this.deps.leavesWork(paneId)) this.unfinished.set(paneId, { task, left: left - 1 })
-    else this.unfinished.delete(paneId)
+    this.endWaiting(paneId)
     if (head) this.drop(paneId, head)
     if (!records.has(task.workspaceId)) return
     if (head) this.takeUp(head)
     else jobs.resume(task.requestId, task.workspaceId)
+    const { laterAnswers = 0 } = task
+    if (laterAnswers < MOST_LATER_ANSWERS && !task.isOvertaken && this.deps.leavesWork(paneId))
+      records.unfinished.set(paneId, { ...task, laterAnswers: laterAnswers + 1 })
     log.add(task.workspaceId, { kind: 'result', paneId, title: task.title, text: answer.slice(0, RESULT) })
     if (task.requestId || records.of(task.workspaceId).mode === 'agent') this.deps.answered(paneId, task, answer)
   }
 
   /** Something of the task that the pane has answered goes on in the background. */
   isUnfinished(paneId: string): boolean {
-    return this.unfinished.has(paneId)
+    return this.deps.records.unfinished.has(paneId)
+  }
+
+  /** What goes on in the background there is no longer a part of the task. */
+  private endWaiting(paneId: string) {
+    const { records } = this.deps
+    if (records.unfinished.delete(paneId)) records.persist()
   }
 
   /**
@@ -190,7 +196,7 @@ export class PaneDeliveries {
     // A task that is just being delivered is one of its own, whatever it says.
     const goesOn = continues && !this.closings.has(paneId)
     if (!goesOn) {
-      this.unfinished.delete(paneId)
+      this.endWaiting(paneId)
       if (head) head.isOvertaken = true
     }
     if (!head?.cutOff) return
@@ -260,7 +266,7 @@ export class PaneDeliveries {
     this.idleChecks.get(paneId)?.cancel()
     this.idleChecks.delete(paneId)
     this.lastSent.delete(paneId)
-    this.unfinished.delete(paneId)
+    this.endWaiting(paneId)
     const tasks = this.deps.records.pending.get(paneId) ?? []
     const goesOn = !isForGood && tasks.length === 1 && this.deps.goesOn(paneId)
     for (const task of tasks) {
@@ -276,7 +282,7 @@ export class PaneDeliveries {
   /** Panes finish what they have got, and whatever was to follow it does not come any more. */
   stopTasksOf(workspaceId: string): void {
     const { records } = this.deps
-    const tasks = [...[...records.pending.values()].flat(), ...[...this.unfinished.values()].map(({ task }) => task)]
+    const tasks = [...[...records.pending.values()].flat(), ...records.unfinished.values()]
     for (const task of tasks) if (task.workspaceId === workspaceId) task.isStopped = true
     records.persist()
   }
@@ -284,8 +290,8 @@ export class PaneDeliveries {
   forgetTasksOf(workspaceId: string): void {
     for (const [paneId, tasks] of [...this.deps.records.pending])
       if (tasks.some((task) => task.workspaceId === workspaceId)) this.forgetPane(paneId, true)
-    for (const [paneId, { task }] of this.unfinished)
-      if (task.workspaceId === workspaceId) this.unfinished.delete(paneId)
+    for (const [paneId, task] of this.deps.records.unfinished)
+      if (task.workspaceId === workspaceId) this.endWaiting(paneId)
   }
 
   private head(paneId: string): PendingPaneTask | undefined {

@@ -52,6 +52,8 @@ export interface PendingPaneTask {
   othersLost?: JobError[]
   /** The pane has got something else to do since: only its next answer is this task's. */
   isOvertaken?: true
+  /** The pane has answered it before its background work was over: which of its later answers comes next. */
+  laterAnswers?: number
   /** The human has stopped the workspace's agent since: the answer is told, and leads to nothing more. */
   isStopped?: true
 }
@@ -121,6 +123,8 @@ export class AgentRecords {
   private readonly records = new Map<string, WorkspaceAgentRecord>()
   /** By pane, the oldest first: the pane's next answer belongs to the first one. */
   readonly pending = new Map<string, PendingPaneTask[]>()
+  /** By pane, the answered task of which something goes on in the background: what that comes to is told as well. */
+  readonly unfinished = new Map<string, PendingPaneTask>()
   /** To the global agent's tasks, until the workspace's agent has retold them. */
   readonly unreported = new Set<TaskAnswer>()
   /** By the global agent's task. */
@@ -150,7 +154,11 @@ export class AgentRecords {
           this.records.has(workspaceId) &&
           (cutOff || outlived(paneId) || clock.now() - Number(sentAt) < PENDING_RESTORE_MS),
       )
-      if (known.length > 0) this.pending.set(paneId, known)
+      const [first] = known
+      if (first?.laterAnswers) {
+        // The background has ended with the pane's program.
+        if (outlived(paneId)) this.unfinished.set(paneId, first)
+      } else if (first) this.pending.set(paneId, known)
     }
     for (const owed of onlyObjects(this.read(this.unreportedFile))) {
       const { requestId, workspaceId, summaries, errors } = owed
@@ -240,7 +248,8 @@ export class AgentRecords {
           if (!this.locked.has(file)) await writeJsonAtomic(file, value, { pretty: false, backup: false })
         }
         await write(this.stateFile, Object.fromEntries([...this.records].filter(hasContent)))
-        await write(this.pendingFile, Object.fromEntries(this.pending))
+        const unfinished = [...this.unfinished].map(([paneId, task]) => [paneId, [task]] as const)
+        await write(this.pendingFile, Object.fromEntries([...unfinished, ...this.pending]))
         // In one file: what is retold is no longer an answer that waits for it.
         const news = [...this.news].map(([requestId, told]) => ({ requestId, ...told }))
         await write(this.unreportedFile, [...this.unreported, ...news])

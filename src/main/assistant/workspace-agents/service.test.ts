@@ -337,10 +337,17 @@ test.each<[string, BrainAnswer, string]>([
   await until(() => expect(reports).toEqual([{ requestId: 'r', workspaceId: 'w', text, error }]))
 })
 
-test.each<[string, (() => void) | undefined, string[]]>([
+async function restart() {
+  await endFor(45 * 60_000)
+  outlives = true
+  service = start()
+}
+
+test.each<[string, (() => unknown) | undefined, string[]]>([
   ['reports what it has come to', undefined, ['Идёт', 'Сделано']],
   ['gets something else to do', () => service.deliveries.onPrompt('a', false), ['Идёт']],
   ['is started anew', () => service.deliveries.forgetPane('a'), ['Идёт']],
+  ['outlives the application', restart, ['Идёт', 'Сделано']],
 ])('a pane whose command works on after its answer and that %s is heard accordingly', async (_, meanwhile, told) => {
   answers = [sends('раз'), { reply: 'Идёт', send: [] }, { reply: 'Сделано', send: [] }]
   await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
@@ -349,13 +356,16 @@ test.each<[string, (() => void) | undefined, string[]]>([
   service.deliveries.onCompletion('a', 'запустил, доложу', Date.now())
   await until(() => expect(reports).toHaveLength(1))
   expect(heard[1]).toContain('работает в фоне')
-  meanwhile?.()
+  expect(heard[1]).not.toContain('уже отвечал')
+  await meanwhile?.()
   leavesWork = false
   // Only the turn that the command begins is its report.
   for (const answer of ['собрано', 'другое']) service.deliveries.onCompletion('a', answer, Date.now())
   await until(() => expect(service.status('w').busy).toBe(false))
   expect(reports.map(({ text }) => text)).toEqual(told)
   expect(heard.slice(2).join()).not.toContain('работает в фоне')
+  // What followed from the first answer must not be done again.
+  expect(heard.slice(2).every((turn) => turn.includes('уже отвечал'))).toBe(true)
 })
 
 test('what the user has queued behind a task is not taken for the report of its command', async () => {

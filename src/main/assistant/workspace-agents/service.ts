@@ -342,7 +342,7 @@ export class WorkspaceAgents {
   }
 
   private takeAnswer(paneId: string, pending: PendingPaneTask, answer: string) {
-    const { workspaceId, requestId, task, title, isStopped } = pending
+    const { workspaceId, requestId, task, title, isStopped, laterAnswers } = pending
     // The log shows the answer all the same.
     if (!this.deps.settings().enabled) return this.jobs.finish(requestId, { error: SWITCHED_OFF })
     const result = { paneId, task: pending, answer }
@@ -353,7 +353,7 @@ export class WorkspaceAgents {
       (signal) =>
         this.runResult(
           { workspaceId, request: '', requestId, result, signal },
-          { paneId, title, task, answer, isStopped, isUnfinished },
+          { paneId, title, task, answer, isStopped, isUnfinished, isLater: laterAnswers !== undefined },
         ),
       requestId,
     )
