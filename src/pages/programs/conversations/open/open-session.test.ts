@@ -7,7 +7,7 @@ import { press } from '#pages/kit/ui/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { sameFolder } from '#shared/base'
-import { failedSync, type SessionListRow } from '#shared/programs/conversations'
+import { type ConversationLink, failedSync, type SessionListRow } from '#shared/programs/conversations'
 import type { ProviderId } from '#shared/programs/sessions'
 import type { Pane, Workspace } from '#shared/window/state'
 import { openSessionAs } from './open-session.ts'
@@ -162,6 +162,18 @@ test('whoever opens a conversation that has parted reads that a branch was made'
   setUp(workspace('a'))
   const { warnings } = await open('codex', { lastLaunch: { provider: 'codex', sessionId: 'x', at: 1 } })
   expect(warnings).toEqual(['Отделена ветка.', 'без вложений'])
+})
+
+test.each([
+  ['the session that the row shows opens, when that was a terminal', 'claude', 'c2'],
+  ['what was said last opens, when that was a pane', 'codex', 'c'],
+] as const)('of a conversation that went on in two programs, %s', async (_name, launched, conversationId) => {
+  const sessionSync = async () => ({ ...failedSync('c', 'diverged', 'Отделена ветка.'), forkedTo: 'c2' })
+  const sessionLinks = async () => ({ links: [{ provider: 'claude', sessionId: 's' }] }) as ConversationLink
+  fakeBridge({ sessionHandoff: handoff, sessionSync, sessionLinks })
+  setUp(workspace('a'))
+  await open('claude', { behind: true, lastLaunch: { provider: launched, sessionId: 'x', at: 1 } })
+  expect(handoff).toHaveBeenCalledWith(expect.objectContaining({ conversationId }))
 })
 
 test('a hand-off that fails or is given up changes nothing', async () => {

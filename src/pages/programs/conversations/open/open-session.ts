@@ -87,6 +87,11 @@ async function restart(paneId: string, respawn: (paneId: string) => unknown): Pr
   }
 }
 
+async function holdsSession(conversationId: string, { id, provider }: SessionListRow): Promise<boolean> {
+  const link = await yelto.sessionLinks(conversationId).catch(() => null)
+  return link?.links.some((entry) => entry.provider === provider && entry.sessionId === id) ?? false
+}
+
 /**
  * Shows a stored conversation in the program that the user chose: in the pane that holds it, which may have to
  * change its program, or in a new one.
@@ -152,15 +157,19 @@ export async function openSessionAs(
   }
 
   // The user may have gone on in a program that he had moved it from: that is the conversation now. Of a pane it is known.
+  const isElsewhere = lastLaunch !== undefined && lastLaunch.provider !== session.provider
   let parted: string | undefined
-  if (!pane && (behind || (lastLaunch && lastLaunch.provider !== session.provider))) {
+  let chosenId = conversationId
+  if (!pane && (behind || isElsewhere)) {
     const { forkedTo, error } = await syncConversation(conversationId)
-    if (cancelled?.()) return { ok: false, cancelled: true }
-    // What opens now lacks what was said in the branch.
+    // What opens now lacks what was said in the other part.
     if (forkedTo) parted = error
+    // The work that the row shows doesn't give way to what was said beside it in a terminal.
+    if (forkedTo && !isElsewhere && (await holdsSession(forkedTo, session))) chosenId = forkedTo
+    if (cancelled?.()) return { ok: false, cancelled: true }
   }
   const answer = await handoffConversation({
-    conversationId,
+    conversationId: chosenId,
     to: provider,
     paneId: pane?.id,
     cwd: pane?.cwd || owner?.root || place.cwd || place.target.root,
