@@ -118,6 +118,8 @@ export interface SessionStore {
   locateForPane?(sessionId: string, ctx: AdapterContext): string | undefined | Promise<string | undefined>
   /** Between two such programs a conversation moves whole, without the carry limits. */
   universal?: true
+  /** From more characters than these the program could not go on, nor shorten them by itself before the next prompt. */
+  mostChars?: number
   /** Sessions are listed by running the program. */
   slowListing?: true
   /** The characters that a continuation after a usage limit may carry into it. */

@@ -382,14 +382,14 @@ describe('a hand-off', () => {
       const { claudeHome, handTo, conversations, conversationId, sessionsDir } = createWorld()
       const { path: rollout = '' } = await handTo('codex')
       const plan = () => conversations.planHandoff({ conversationId, to: 'claude' })
-      const work = (from: number, to: number) => {
-        for (let turn = from; turn < to; turn++) addCodexTurn(rollout, `в${turn}`, `о${turn}${'.'.repeat(50_000)}`)
+      const work = (from: number, to: number, chars: number) => {
+        for (let turn = from; turn < to; turn++) addCodexTurn(rollout, `в${turn}`, `о${turn}${'.'.repeat(chars)}`)
       }
-      work(2, 12)
+      work(2, 12, 140_000)
       expect(await plan()).toMatchObject({ truncated: false, messages: 22 })
       if (compacted) appendRecords(rollout, { type: 'compacted', payload: { message: '', replacement_history: [] } })
-      work(12, 16)
-      const lost = compacted ? '23 сообщения' : '17 сообщений'
+      work(12, 16, 40_000)
+      const lost = compacted ? '23 сообщения' : '19 сообщений'
       expect((await plan()).losses).toEqual([`не поместилось в бюджет переноса — ${lost}`])
 
       const copy = await conversations.transferCopy({ conversationId, to: 'claude', cwd: PROJECT })

@@ -1,5 +1,6 @@
+import { SESSION_STORES } from '#main/programs/sessions'
 import { messageOf } from '#shared/base'
-import { blocksText, CARRY_LIMITS, type CanonSession } from '#shared/programs/canon'
+import { blocksText, type CanonSession } from '#shared/programs/canon'
 import type { LinkEntry } from '#shared/programs/conversations'
 import type { ProviderId } from '#shared/programs/sessions'
 import { heldBy, prepareNative, withOnlySummary } from './prepare.ts'
@@ -8,9 +9,9 @@ import { type WorkingContext, workingContext } from './working-context.ts'
 
 type Prepared = WorkingContext | { session: CanonSession }
 
-/** Whether the target's model could take all that it does not hold yet. */
-function fits({ messages }: CanonSession, entry?: LinkEntry): boolean {
-  let room = CARRY_LIMITS.maxChars
+/** Whether the program can take all that it does not hold yet. */
+function fits({ messages }: CanonSession, target: ProviderId, entry?: LinkEntry): boolean {
+  let room = SESSION_STORES[target].mostChars ?? Number.POSITIVE_INFINITY
   return messages.slice(heldBy(entry, messages)).every(({ blocks }) => {
     room -= blocksText(blocks).length
     return room >= 0
@@ -19,7 +20,7 @@ function fits({ messages }: CanonSession, entry?: LinkEntry): boolean {
 
 /**
  * The conversation as the target gets it. It also has what was said before each compaction, so a long one may be several
- * times what a model takes, and the program could only refuse the next prompt: of such a one it gets the working context.
+ * times what a model takes, and the program would only refuse the next prompt: of such a one it gets the working context.
  */
 export async function prepareMove(
   run: Run,
@@ -28,8 +29,7 @@ export async function prepareMove(
   entry?: LinkEntry,
 ): Promise<Prepared> {
   const whole = await prepareNative(session, run.cfg, { target, entry })
-  // Its own records tell a program how long they are.
-  if (session.meta.sourceProvider === target || fits(whole, entry)) return { session: whole }
+  if (fits(whole, target, entry)) return { session: whole }
   const context = await workingContext(session, target, run.isLimitLine)
   return context.compacted ? { ...context, session: withOnlySummary(context.session) } : context
 }

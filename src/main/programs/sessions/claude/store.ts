@@ -11,5 +11,6 @@ export const claudeStore: SessionStore = {
   locateForPane: (sessionId, { home, cwd }) => locateTranscript(home, cwd, sessionId, { shallow: true }),
   movedTo: claudeMovedTo,
   universal: true,
+  mostChars: 1_500_000,
   continueBudget: 300_000,
 }

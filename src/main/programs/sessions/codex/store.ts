@@ -11,6 +11,7 @@ export const codexStore: SessionStore = {
   locateForPane: (sessionId, { home }) => locateCodexRollout(sessionId, home),
   movedTo: codexMovedTo,
   universal: true,
+  mostChars: 700_000,
   continueBudget: 420_000,
   changesFiles: true,
 }
