@@ -26,10 +26,15 @@ function joinedValue(base: unknown, own: unknown, other: unknown): unknown {
 const OF_VARIABLES = /\.env(?:$|[._-])/i
 const VARIABLE = /^\s*(?:export\s+)?([\w.-]+)\s*=/
 
-const variablesIn = (text: string) =>
-  new Map(text.split('\n').flatMap((line) => (VARIABLE.test(line) ? [[VARIABLE.exec(line)?.[1] ?? '', line]] : [])))
+/** A line, or all those of a variable whose value in quotes has several, as a private key. */
+const ENTRY = /(?<![^\n])(?:[^\n=#]*=[^\S\n]*(["'`])(?:(?!\1).|(?<=\\)\1)*\1[^\S\n]*(?:#[^\n]*)?|[^\n]*)(?![^\n])/gs
 
-/** Line by line, so that comments and order stay as they are in `own`. */
+const entriesIn = (text: string): string[] => text.match(ENTRY) ?? []
+
+const variablesIn = (text: string) =>
+  new Map(entriesIn(text).flatMap((entry) => (VARIABLE.test(entry) ? [[VARIABLE.exec(entry)?.[1] ?? '', entry]] : [])))
+
+/** Entry by entry, so that comments and order stay as they are in `own`. */
 function joinedVariables(base: string, own: string, other: string): string {
   const [before, mine, theirs] = [base, own, other].map(variablesIn) as [Map<string, string>, ...Map<string, string>[]]
   const changed = new Map<string, string | undefined>()
@@ -39,14 +44,14 @@ function joinedVariables(base: string, own: string, other: string): string {
     if (now !== old) throw new Contradiction()
     changed.set(key, wanted)
   }
-  const kept = own.split('\n').flatMap((line) => {
-    const key = VARIABLE.exec(line)?.[1] ?? ''
-    if (!changed.has(key)) return line
+  const kept = entriesIn(own).flatMap((entry) => {
+    const key = VARIABLE.exec(entry)?.[1] ?? ''
+    if (!changed.has(key)) return entry
     const wanted = changed.get(key)
     changed.delete(key)
     return wanted ?? []
   })
-  const added = [...changed.values()].filter((line) => line !== undefined)
+  const added = [...changed.values()].filter((entry) => entry !== undefined)
   const end = kept.at(-1) === '' ? kept.pop() : undefined
   return [...kept, ...added, ...(end === undefined ? [] : [end])].join('\n')
 }
