@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { joinedChanges } from './joined-changes.ts'
+import { haveSameValues, joinedChanges, withoutOtherValues } from './joined-changes.ts'
 
 test.each<[path: string, base: string, own: string, other: string, joined: string | undefined]>([
   ['.env', 'A=1\n', 'A=1\nB=2\n', 'A=3\nC=4\n', 'A=3\nB=2\nC=4\n'],
@@ -17,4 +17,20 @@ test.each<[path: string, base: string, own: string, other: string, joined: strin
 ])('%s: %j becomes %j and %j', (path, base, own, other, joined) => {
   const text = joinedChanges(path, base, own, other)
   expect(path.endsWith('.json') && text ? JSON.stringify(JSON.parse(text)) : text).toBe(joined)
+})
+
+test.each([
+  ['a value commented out', '# DB=local\nDB=prod\n', 'DB=prod\nNEW=1\n', '# DB=local\nDB=prod\nNEW=1\n'],
+  ['a key of several lines', 'A=1\nKEY="a\nb"\n', 'A=1\nNEW="c\nd"\nKEY="a\n', 'A=1\nKEY="a\nb"\nNEW="c\nd"\n'],
+  ['his order', 'B=1\nA=$B\n', 'A=$B\nB=1\nNEW=1\n', 'B=1\nA=$B\nNEW=1\n'],
+  ['a value that the agent has set once more', 'PORT=1\n', 'PORT=1\nPORT=2\nNEW=1\n', 'PORT=1\nNEW=1\n'],
+  ['all of it, with comments of the agent', 'A="1\n2"\n', '# new\nNEW=1\nA="1\n2"\n', '# new\nNEW=1\nA="1\n2"\n'],
+])('of the user’s .env a release keeps %s', (_, main, own, released) => {
+  expect(withoutOtherValues('.env', main, own)).toBe(released)
+})
+
+test('only other values count as such', () => {
+  expect(haveSameValues('.env', '# A=0\nA=1\nB=1', 'B=1\nA=1')).toBe(true)
+  expect(haveSameValues('.env', 'A="1\n2"', 'A="1\n3"')).toBe(false)
+  expect(haveSameValues('CLAUDE.md', 'a', 'b')).toBe(false)
 })

@@ -34,6 +34,11 @@ const entriesIn = (text: string): string[] => text.match(ENTRY) ?? []
 const variablesIn = (text: string) =>
   new Map(entriesIn(text).flatMap((entry) => (VARIABLE.test(entry) ? [[VARIABLE.exec(entry)?.[1] ?? '', entry]] : [])))
 
+function withAdded(entries: readonly string[], added: readonly string[]): string {
+  const end = entries.at(-1) === '' ? entries.length - 1 : entries.length
+  return [...entries.slice(0, end), ...added, ...entries.slice(end)].join('\n')
+}
+
 /** Entry by entry, so that comments and order stay as they are in `own`. */
 function joinedVariables(base: string, own: string, other: string): string {
   const [before, mine, theirs] = [base, own, other].map(variablesIn) as [Map<string, string>, ...Map<string, string>[]]
@@ -52,21 +57,35 @@ function joinedVariables(base: string, own: string, other: string): string {
     return wanted ?? []
   })
   const added = [...changed.values()].filter((entry) => entry !== undefined)
-  const end = kept.at(-1) === '' ? kept.pop() : undefined
-  return [...kept, ...added, ...(end === undefined ? [] : [end])].join('\n')
+  return withAdded(kept, added)
+}
+
+/** Whether all of `text` stands in `other` too, in the same order. */
+function standsIn(text: string, other: string): boolean {
+  const entries = entriesIn(other)
+  let next = 0
+  return entriesIn(text).every((entry) => {
+    next = entries.indexOf(entry, next) + 1
+    return next > 0
+  })
 }
 
 /**
  * What of an agent's file goes to the user: in `.env` and the like not another value for a variable that he has. His
- * own may stand nowhere else, and the agent may have changed it for its run alone, as a port.
+ * own may stand nowhere else, and the agent may have changed it for its run alone, as a port. What else he has written there,
+ * as a value that he has commented out, never reached the agent's file, and stays too.
  */
 export function withoutOtherValues(path: string, main: string, own: string): string {
   if (!OF_VARIABLES.test(path)) return own
   const [his, wanted] = [variablesIn(main), variablesIn(own)]
-  if ([...his].every(([key, line]) => wanted.get(key) === line)) return own
-  const changed = [...wanted].flatMap(([key, line]) => (his.has(key) ? [line] : []))
-  return joinedVariables(changed.join('\n'), main, own)
+  if (standsIn(main, own) && [...his].every(([key, entry]) => wanted.get(key) === entry)) return own
+  const added = [...wanted].flatMap(([key, entry]) => (his.has(key) ? [] : [entry]))
+  return withAdded(entriesIn(main), added)
 }
+
+/** Comments and order don't count in `.env` and the like. */
+export const haveSameValues = (path: string, text: string, other: string): boolean =>
+  text === other || (OF_VARIABLES.test(path) && isDeepStrictEqual(variablesIn(text), variablesIn(other)))
 
 /** Nothing when the two contradict each other, or nobody can tell. `base`: what both began with. */
 export function joinedChanges(path: string, base: string, own: string, other: string): string | undefined {

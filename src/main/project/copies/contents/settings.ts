@@ -9,7 +9,7 @@ import { reviseFile } from '#main/base/platform'
 import { replaceText } from '#shared/platform'
 import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
-import { joinedChanges, withoutOtherValues } from './joined-changes.ts'
+import { haveSameValues, joinedChanges, withoutOtherValues } from './joined-changes.ts'
 import { isBinary, MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
 
 type Place = Pick<PaneCopy, 'repo' | 'copy' | 'createdAt'>
@@ -115,7 +115,7 @@ export class CopySettings {
           await this.remember(path, next)
           outcome.released.push(path)
         }
-        if (next !== own) outcome.kept.push(path)
+        if (!haveSameValues(path, next, own)) outcome.kept.push(path)
       })
     }
     return outcome
