@@ -34,6 +34,8 @@ const entriesIn = (text: string): string[] => text.match(ENTRY) ?? []
 const variablesIn = (text: string) =>
   new Map(entriesIn(text).flatMap((entry) => (VARIABLE.test(entry) ? [[VARIABLE.exec(entry)?.[1] ?? '', entry]] : [])))
 
+const hasValue = (entry = '') => /=["'\s]*[^"'\s]/.test(entry)
+
 function withAdded(entries: readonly string[], added: readonly string[]): string {
   const end = entries.at(-1) === '' ? entries.length - 1 : entries.length
   return [...entries.slice(0, end), ...added, ...entries.slice(end)].join('\n')
@@ -46,7 +48,11 @@ function joinedVariables(base: string, own: string, other: string): string {
   for (const key of new Set([...before.keys(), ...theirs!.keys()])) {
     const [old, now, wanted] = [before.get(key), mine!.get(key), theirs!.get(key)]
     if (wanted === old || wanted === now) continue
-    if (now !== old) throw new Contradiction()
+    if (now !== old) {
+      if (hasValue(old)) throw new Contradiction()
+      // Such as a key that the agent has asked him for, with an example in its place.
+      if (!hasValue(wanted)) continue
+    }
     changed.set(key, wanted)
   }
   const kept = entriesIn(own).flatMap((entry) => {
