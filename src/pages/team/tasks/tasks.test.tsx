@@ -370,6 +370,7 @@ const order = { instruction: 'Исправь' }
 
 test.each<[what: string, part: Partial<TaskRecord>, advice: RegExp | undefined, next: string]>([
   ['a refused merge', { checks: ran(true), candidate }, /^Когда причина устранена, нажмите «Проверить»/, 'Проверить'],
+  ['a check that could not begin', { checks: [] }, /^Когда причина устранена, нажмите «Проверить»/, 'Проверить'],
   ['a check that was cut off', { checks: [], cutOff: true }, /^Агент уже закончил.* «Проверить»/, 'Проверить'],
   ['a turn that was cut off', { cutOff: true }, undefined, 'Продолжить'],
   ['an unheard message', { checks: ran(true), cutOff: true, order }, /^Агент ещё не получил/, 'Продолжить'],

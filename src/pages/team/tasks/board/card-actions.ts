@@ -44,13 +44,12 @@ export const asksIn = ({ status, chatId }: TaskRecord, chats: readonly ChatMeta[
 /** Something has been written for the agent that has not reached it. */
 const isUnheard = ({ order }: TaskRecord) => order !== undefined && !order.heard
 
-/** The agent has done its part: the check was cut off, or the merge was refused for a reason that only the user can remove. */
+/**
+ * The agent has done its part, as each turn takes the checks away: the check was cut off, or it or the merge was refused for
+ * a reason that only the user can remove.
+ */
 const needsCheck = (task: TaskRecord) =>
-  has(task, 'paused') &&
-  task.checks !== undefined &&
-  !failedCheck(task) &&
-  !isUnheard(task) &&
-  (task.cutOff || (task.candidate !== undefined && task.checks.length > 0))
+  has(task, 'paused') && task.checks !== undefined && !failedCheck(task) && !isUnheard(task)
 
 /** How a task goes on that stands still, where its last event only tells why. */
 export function adviceFor(task: TaskRecord): string | undefined {
