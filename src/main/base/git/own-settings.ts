@@ -4,6 +4,7 @@
 
 import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isNowhere } from '#shared/platform'
 import { Answers, ask, filesBehind, NO_TEXT, type Place, placeAround, stateOf } from './place.ts'
 
 export type Setting = readonly [key: string, value: string]
@@ -21,7 +22,7 @@ const SUBMODULE = '160000 '
 export const mayExist = (path: string): Promise<boolean> =>
   lstat(path).then(
     () => true,
-    (error: NodeJS.ErrnoException) => error.code !== 'ENOENT' && error.code !== 'ENOTDIR',
+    (error) => !isNowhere(error),
   )
 
 /** The settings that hold in the folder: git judges the conditions of includes. */

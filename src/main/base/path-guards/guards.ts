@@ -1,7 +1,7 @@
 import { readlink, realpath } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { isNetworkPath } from '#shared/base'
-import { isInside } from '#shared/platform'
+import { isInside, isNowhere } from '#shared/platform'
 
 export class PathGuardError extends Error {
   override readonly name = 'PathGuardError'
@@ -46,9 +46,8 @@ export async function realpathDeepest(path: string, linksLeft = MOST_LINKS): Pro
 export async function resolveRoot(root: string): Promise<string> {
   const named = root.trim()
   if (!named) throw new PathGuardError('root-missing', 'корень не задан')
-  return realpath(named).catch(({ code }: NodeJS.ErrnoException) => {
-    if (code === 'ENOENT' || code === 'ENOTDIR')
-      throw new PathGuardError('root-missing', `папка не существует: ${named}`)
+  return realpath(named).catch((error) => {
+    if (isNowhere(error)) throw new PathGuardError('root-missing', `папка не существует: ${named}`)
     // Some drives cannot tell real paths.
     return resolve(named)
   })

@@ -1,4 +1,4 @@
-import { objectOnly, onlyObjects, serialQueue, text } from '#shared/base'
+import { objectOnly, onlyObjects, text } from '#shared/base'
 import { readWithBackup, withFileLock, writeJsonAtomic } from '#shared/platform'
 
 /** A machine of the user's own, as all profiles share it. */
@@ -26,7 +26,6 @@ const serversOf = (value: unknown): OwnServer[] | null => {
 
 /** The list of own servers. Other profiles, in processes of their own, read and write the same file. */
 export function createOwnServers(path: string) {
-  const changes = serialQueue()
   let known: OwnServer[] = []
 
   async function read(): Promise<{ servers: OwnServer[]; blocked: boolean }> {
@@ -40,14 +39,12 @@ export function createOwnServers(path: string) {
 
     /** Puts what `change` makes of the list in its place. */
     change: (change: (servers: OwnServer[]) => OwnServer[]): Promise<void> =>
-      changes.run(() =>
-        withFileLock(path, async () => {
-          const { value, blocked } = await readWithBackup(path, serversOf)
-          if (blocked) throw new Error(`Список серверов не читается: ${path}. Проверьте доступ к файлу и повторите.`)
-          const servers = change(value ?? known)
-          await writeJsonAtomic(path, { version: 1, servers })
-          known = servers
-        }),
-      ),
+      withFileLock(path, async () => {
+        const { value, blocked } = await readWithBackup(path, serversOf)
+        if (blocked) throw new Error(`Список серверов не читается: ${path}. Проверьте доступ к файлу и повторите.`)
+        const servers = change(value ?? known)
+        await writeJsonAtomic(path, { version: 1, servers })
+        known = servers
+      }),
   }
 }

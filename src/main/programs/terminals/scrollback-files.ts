@@ -174,7 +174,7 @@ export class ScrollbackFiles {
       const known = await paneIds()
       const names = await readdir(folder()).catch(() => [])
       // Also what a write that was killed has left.
-      const orphans = names.filter((name) => !known.has(name.replace(EXTENSION, '')))
+      const orphans = names.filter((name) => !known.has(name.replace(`${EXTENSION}.unread`, '').replace(EXTENSION, '')))
       const removed = await Promise.all(orphans.map((name) => removeWhenOld(join(folder(), name))))
       const count = removed.filter(Boolean).length
       if (count > 0) console.log(`[scrollback] убрано снимков сирот: ${count}`)

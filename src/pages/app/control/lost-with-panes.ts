@@ -1,11 +1,14 @@
 import { programInTerminal } from '#pages/model/statuses'
-import { begunText } from '#pages/programs/terminal'
+import { begunText, unsentText } from '#pages/programs/terminal'
 import { unreleasedLines } from '#pages/project/git'
 import { isTerminalKind, type Pane } from '#shared/window/state'
 
 async function lostWith(pane: Pane): Promise<string[]> {
   if (!isTerminalKind(pane.agent)) return []
-  const [program, text] = await Promise.all([programInTerminal(pane), begunText(pane.id)])
+  const [program, text] = await Promise.all([
+    programInTerminal(pane),
+    begunText(pane.id).then((whole) => whole || unsentText(pane.id)),
+  ])
   return [
     ...(program ? [`В панели «${pane.title}» завершилось то, что ещё выполнялось: ${program}.`] : []),
     ...(text ? [`В панели «${pane.title}» остался неотправленный текст: «${text}».`] : []),

@@ -38,8 +38,10 @@ interface Agents {
   pin(id: string, pinned: boolean): void
 
   openChat(agentId: string, chatId: string | null): void
-  /** Opens the new chat and answers its id. Rejects with the reason when the main process refuses. */
-  /** The chat takes the options one after the other. */
+  /**
+   * Opens the new chat, which takes the options one after the other, and answers its id. Rejects with the reason when the main
+   * process refuses.
+   */
   newChat(agentId: string, options?: readonly EngineOptions[]): Promise<string | undefined>
   renameChat(chatId: string, title: string): void
   deleteChat(chatId: string): void

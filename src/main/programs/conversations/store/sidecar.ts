@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import { jsonPieces, type OnProgress, withProgress } from '#main/base/timing'
 import { readJsonLines } from '#main/programs/sessions'
 import { isRecord, objectOrEmpty, parsedOrNothing, serialQueues, wholeNumber } from '#shared/base'
-import { isMissing, orMissing, readTextRetry, readWithRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
+import { orMissing, readTextRetry, readWithRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
 import {
   type CanonMessage,
   type CanonSession,
@@ -134,10 +134,7 @@ export function createSidecars(sessionsDir: string) {
     /** Nothing when there is no copy. One that can't be read is no such case: it would be written over. */
     async readSidecarState(conversationId: string, onProgress?: OnProgress): Promise<SidecarState | null> {
       const { canon } = sidecarPaths(conversationId)
-      const read = await readWithRetry(() => readMessages(canon, onProgress)).catch((error) => {
-        if (isMissing(error)) return undefined
-        throw error
-      })
+      const read = await orMissing(readWithRetry(() => readMessages(canon, onProgress)))
       if (!read) return null
       const { messages, broken } = read
       const { meta, pending, report, deliveredHash, ...record } = await readSidecarMeta(conversationId)

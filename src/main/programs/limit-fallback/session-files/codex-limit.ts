@@ -74,12 +74,17 @@ export const codexStandsStill = async (path: string): Promise<boolean> =>
   lastFailure(await tailOf(path), Date.now()).failure !== undefined
 
 /** The session stands at a limit that was reset since. */
-export const codexLimitIsOver = async (path: string, now = Date.now()): Promise<boolean> =>
-  lastFailure(await readTail(path), now).failure !== undefined && (await readCodexLimit(path, now)) === undefined
+export async function codexLimitIsOver(path: string, now = Date.now()): Promise<boolean> {
+  const lines = await readTail(path)
+  return lastFailure(lines, now).failure !== undefined && limitIn(lines, now) === undefined
+}
 
 /** The usage limit at which a session of Codex stands, by its file. */
-export async function readCodexLimit(path: string, now = Date.now()): Promise<LimitNotice | undefined> {
-  const { failure, limits } = lastFailure(await readTail(path), now)
+export const readCodexLimit = async (path: string, now = Date.now()): Promise<LimitNotice | undefined> =>
+  limitIn(await readTail(path), now)
+
+function limitIn(lines: readonly string[], now: number): LimitNotice | undefined {
+  const { failure, limits } = lastFailure(lines, now)
   if (!failure) return undefined
   const { message, turnId, at } = failure
   // A time of day in the message is meant from the moment of the failure on.
