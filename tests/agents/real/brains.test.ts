@@ -78,6 +78,7 @@ test.each([
     const { requests, quit } = createWorkspaceAgents({
       continuation: { goesOn: () => false, isOffered: () => false },
       renewal: { goesOn: () => false },
+      sleep: { leavesWork: () => false },
       stored: { on: () => () => {}, state: noWorkspaces },
       settings: testSettings({ yeltEngine: engine }),
       shell: windows(),

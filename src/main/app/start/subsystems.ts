@@ -301,6 +301,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       harness,
       continuation,
       renewal,
+      sleep,
       paneHands,
       speaker,
     }),

@@ -10,7 +10,7 @@ import type { WorkspaceAgentMode } from '#shared/assistant'
 import { createWorkspaceAgents } from './subsystem.ts'
 
 /** The application starts while the pane `p` has this task, and its program lives on; `tell` brings the news of panes. */
-function startWith(task: object, mode: WorkspaceAgentMode) {
+function startWith(task: object, mode: WorkspaceAgentMode, leavesWork = () => false) {
   const write = (name: string, value: object) => {
     const path = yeltoPath('yelt-agent', name)
     mkdirSync(dirname(path), { recursive: true })
@@ -31,6 +31,7 @@ function startWith(task: object, mode: WorkspaceAgentMode) {
     harness: { on, statusEventOf: () => undefined } as never,
     continuation: { goesOn: () => false, isOffered: () => false },
     renewal: { goesOn: () => false },
+    sleep: { leavesWork: () => leavesWork() },
     paneHands: { on: () => () => {}, submit: async () => ({ ok: true }) },
     speaker: silentSpeaker,
   })
@@ -49,14 +50,15 @@ test('a task whose pane tells its end before the window has opened is reported a
 })
 
 test('what a command comes to that has worked on after the turn of its task stands in the log too', () => {
-  const { service, tell } = startWith({}, 'terminals')
+  let goesOnLater = false
+  const { service, tell } = startWith({}, 'terminals', () => goesOnLater)
   for (const { run } of service.start) run()
-  for (const [answer, goesOnLater] of [
+  for (const [answer, leavesWork] of [
     ['запустил', true],
     ['собрано', false],
     ['другое', false],
-  ]) {
-    tell('claudeHook', { paneId: 'p', event: 'Stop', goesOnLater })
+  ] as const) {
+    goesOnLater = leavesWork
     tell('answered', 'p', answer)
   }
   const { log } = service.requests['yeltWs:get']('w')

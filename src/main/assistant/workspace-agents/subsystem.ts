@@ -9,6 +9,7 @@ import type { Network } from '#main/programs/network'
 import { findEngine } from '#main/programs/one-shot'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { Renewal } from '#main/programs/renewal'
+import type { Sleep } from '#main/programs/sleep'
 import type { Terminals } from '#main/programs/terminals'
 import type { Voice } from '#main/voice'
 import type { ProfileData } from '#main/window/profile-data'
@@ -40,6 +41,7 @@ export interface WorkspaceAgentsSubsystemDeps {
   >
   continuation: Pick<Continuation, 'goesOn' | 'isOffered'>
   renewal: Pick<Renewal, 'goesOn'>
+  sleep: Pick<Sleep, 'leavesWork'>
   paneHands: Pick<PaneHands, 'submit' | 'on'>
   speaker: Voice['speaker']
 }
@@ -50,7 +52,8 @@ interface WorkspaceAgentsEvents {
 }
 
 export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
-  const { settings, stored, shell, terminals, network, harness, continuation, renewal, paneHands, speaker } = deps
+  const { settings, stored, shell, terminals, network, harness, continuation, renewal, sleep, paneHands, speaker } =
+    deps
   const events = createEvents<WorkspaceAgentsEvents>('workspace-agents')
   const dir = yeltoPath('yelt-agent')
   let service: WorkspaceAgents | undefined
@@ -58,9 +61,6 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
   /** Panes whose programs have outlived the last run. */
   const adopted = new Set<string>()
   terminals.on('adopted', (paneId) => void adopted.add(paneId))
-
-  /** Panes whose last turn has left a command or a timer at work. */
-  const leaveWork = new Set<string>()
 
   async function workspace(wanted: string): Promise<ListedWorkspace | undefined> {
     const { workspaces } = await shell.inPage('list', {})
@@ -99,7 +99,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       isOffered: continuation.isOffered,
       failureOf: (paneId) => harness.statusEventOf(paneId)?.error,
       willContinue: harness.willContinue,
-      leavesWork: (paneId) => leaveWork.has(paneId),
+      leavesWork: sleep.leavesWork,
       goesOn: (paneId) => continuation.goesOn(paneId) || renewal.goesOn(paneId),
       alive: terminals.has,
       programIn: harness.programInTerminal,
@@ -132,12 +132,6 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     if (before.yeltEnabled && !now.yeltEnabled) service?.switchOff(workspaceIds)
   })
 
-  // Comes before the answer of the turn.
-  harness.on('claudeHook', ({ paneId, event, goesOnLater }) => {
-    if (event !== 'Stop') return
-    if (goesOnLater) leaveWork.add(paneId)
-    else leaveWork.delete(paneId)
-  })
   harness.on('answered', (paneId, answer, endedAt, startedAt) =>
     tell((deliveries) => deliveries.onCompletion(paneId, answer, endedAt, startedAt)),
   )
@@ -159,7 +153,6 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
   })
   terminals.on('exited', ({ paneId }) => {
     adopted.delete(paneId)
-    leaveWork.delete(paneId)
     service?.deliveries.forgetPane(paneId)
   })
   terminals.on('removed', (paneId) => service?.deliveries.closePane(paneId))

@@ -64,6 +64,7 @@ beforeAll(async () => {
     shell,
     continuation: { goesOn: () => false, isOffered: () => false },
     renewal: { goesOn: () => false },
+    sleep: { leavesWork: () => false },
     paneHands,
     speaker: silentSpeaker,
   })

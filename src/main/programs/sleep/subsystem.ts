@@ -297,6 +297,8 @@ export function createSleep(deps: SleepDeps) {
     ...subsystem,
     tick,
     runsIn,
+    /** The pane's agent will begin a turn by itself, for a command or a timer that works on. */
+    leavesWork: (paneId: string): boolean => goingOn.has(paneId),
     /** The panes in which something runs that would end with them, and its name. */
     async running(concerns: (paneId: string) => boolean): Promise<[paneId: string, program: string][]> {
       const panes = terminals.mirror.all().filter((paneId) => has(paneId) && concerns(paneId))
