@@ -784,6 +784,43 @@ test('a plan goes on as an implementation, in a copy and a chat of its own, with
   )
 })
 
+test.each([false, true])(
+  'a result is accepted although its copy has changed a private file, also after a change of mode: %s',
+  async (changesMode) => {
+    const config = JSON.stringify({ version: 1, copyFiles: ['.env.local'] })
+    const project = taskProject({ '.yelto/workspace.json': config, '.gitignore': '.env.local\n' })
+    project.write({ '.env.local': 'ключ' })
+    const { service, until } = taskService(project, (copy) => {
+      copy.write({ '.env.local': `${copy.read('.env.local')}+` })
+      copy.commit({ 'hello.txt': '' })
+    })
+    const { digest } = await inspectWorkspace(project.root)
+    const approved = changesMode ? 'ключ+' : 'ключ'
+    const checks = quality(`grep -qx '${approved}' .env.local`)
+    const input = taskInput(project.root, { quality: checks, workspaceConsent: { digest, privateData: true } })
+    await service.create(input)
+    if (changesMode) {
+      const { workspace, events } = await service.get(input.id)
+      folderAt(workspace!.worktree).write({ '.env.local': approved })
+      const profile = await service.modeProfile(input.id, 'agent')
+      await service.changeMode({
+        id: input.id,
+        mode: 'agent',
+        instruction: 'Дальше',
+        quality: checks,
+        autoMerge: true,
+        confirmed: true,
+        expectedSequence: events.length,
+        workspaceConsent: { digest: profile.digest, privateData: true },
+      })
+    }
+    await service.start(input.id)
+    const task = await until(input.id, ({ status }) => status === 'done' || status === 'paused')
+    expect([task.status, task.error]).toEqual(['done', undefined])
+    expect(project.read('.env.local')).toBe('ключ')
+  },
+)
+
 test('another mode goes on from what the task has committed', async () => {
   const project = taskProject()
   const seen: string[][] = []

@@ -181,7 +181,9 @@ export class TaskValidation {
     const { worktree, unsigned } = candidate
     await run.save('checking', `Кандидат собран${unsigned ? ` без подписи: ${unsigned}` : ''}`, { candidate })
     if (profile) {
-      await copyWorkspaceFiles(workspace.worktree, worktree, profile, root)
+      // After a change of mode, the files were approved as the copy before had them.
+      const earlier = previousWorkspaces.map((copy) => copy.worktree)
+      await copyWorkspaceFiles(workspace.worktree, worktree, profile, root, ...earlier)
       await (await this.preparation.packagesFor(candidate, profile, [workspace.worktree, root]))?.()
     }
 

@@ -37,16 +37,26 @@ export async function privateFile(root: string, path: string, project?: string):
   return content
 }
 
-/** Copies exactly the bytes that the user approved. */
+/** In a task's copy its agent, tests and set-up commands may write to the file: then one of the `others` has it. */
+async function approvedFile(path: string, digest: string, source: string, others: readonly string[]): Promise<Buffer> {
+  const content = await privateFile(source, path, others[0])
+  if (sha256(content) === digest) return content
+  for (const folder of others) {
+    const other = await privateFile(folder, path).catch(() => undefined)
+    if (other && sha256(other) === digest) return other
+  }
+  throw new Error(`Приватный файл изменился после подтверждения: ${path}`)
+}
+
+/** Copies exactly the bytes that the user approved. Of the `others` the first is the project itself. */
 export async function copyWorkspaceFiles(
   source: string,
   destination: string,
   { copies }: WorkspaceProfile,
-  project?: string,
+  ...others: readonly string[]
 ): Promise<void> {
   for (const { path, sha256: digest } of copies) {
-    const content = await privateFile(source, path, project)
-    if (sha256(content) !== digest) throw new Error(`Приватный файл изменился после подтверждения: ${path}`)
+    const content = await approvedFile(path, digest, source, others)
     const target = await safeFile(destination, path)
     await requireUntracked(destination, path)
     if (!(await isIgnored(destination, path))) throw new Error(`Файл не игнорируется в новой копии: ${path}`)
