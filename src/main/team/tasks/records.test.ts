@@ -51,6 +51,11 @@ test.each([
   ])
 })
 
+test('a task that was cut off stays so when its preview ends', async () => {
+  const { restart } = await leftBehind(() => ({ status: 'paused', cutOff: true, preview: { state: 'running' } }))
+  expect((await restart()).list()[0]).toMatchObject({ cutOff: true, preview: { state: 'stopped' } })
+})
+
 test('a task whose result was accepted stays so when its archiving is broken off', async () => {
   const { restart } = await leftBehind(() => ({ status: 'archiving', mergedCommit: 'c' }))
   expect((await restart()).list()[0]).toMatchObject({ status: 'done' })

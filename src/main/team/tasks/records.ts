@@ -185,8 +185,10 @@ export class TaskRecords {
     const event = { seq: record.events.length + 1, at, type: status, message, ...(runId && { runId }) }
     const { cutOff, waits, ...before } = record
     const stillWaits = status === 'queued' && waits && { waits }
+    // Its preview, for instance, goes on and ends without a change of the task.
+    const stillCutOff = status === 'paused' && record.status === status && cutOff && { cutOff }
     const events = [...record.events, event]
-    const next: TaskRecord = { ...before, ...stillWaits, ...patch, status, updatedAt: at, events }
+    const next: TaskRecord = { ...before, ...stillWaits, ...stillCutOff, ...patch, status, updatedAt: at, events }
     const written = this.write(next)
     await (onFailure ? written.catch(onFailure) : written)
     this.records.set(record.id, next)
@@ -317,6 +319,7 @@ export class TaskRecords {
   private pauseRestored(record: TaskRecord, { message }: RecoveryIssue) {
     return this.save(record, 'paused', message, {
       runId: undefined,
+      cutOff: undefined, // what came after the backup is unknown
       ...(record.preview && { preview: { state: 'stopped' } }),
     })
   }

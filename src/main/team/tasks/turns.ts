@@ -188,12 +188,7 @@ export class TaskTurns {
         // The card shows the last event, and that shall go on to say why the task stands still.
         const reason = record.events.at(-1)?.message.replace(/\.$/, '')
         const message = `${reason}. Расход остановленного хода учтён.`
-        if (event.usage)
-          await this.records.note(record, record.status, message, {
-            usage,
-            turnId: undefined,
-            ...(record.cutOff && { cutOff: true }),
-          })
+        if (event.usage) await this.records.note(record, record.status, message, { usage, turnId: undefined })
         return
       }
       const result = event.text?.slice(0, MOST_RESULT) || undefined
