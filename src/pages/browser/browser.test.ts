@@ -78,6 +78,8 @@ test('an open browser pane gets a new tab, or shows the address in its blank one
     tabs: [{ url: 'https://ya.ru' }, { url: 'https://go.dev' }],
     activeIndex: 1,
   })
+  openUrlInPane('ya.ru', {})
+  expect(browser()?.browser).toMatchObject({ tabs: [{}, {}], activeIndex: 0 })
   // The pane may be running in another window.
   expect(bridge.browserOpenTab.mock.calls).toEqual([
     ['b', 'https://ya.ru'],

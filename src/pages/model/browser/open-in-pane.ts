@@ -47,9 +47,12 @@ function openInBackground(workspaceId: string, { id, browser }: Pane, url: strin
 }
 
 function openInForeground(workspaceId: string, pane: Pane, url: string, live: LiveTabs): void {
-  const { id } = pane
-  useStore.getState().setActivePane(workspaceId, id)
-  if (!live) openInBackground(workspaceId, pane, url, live)
+  const { id, browser: { tabs = [] } = {} } = pane
+  const { setActivePane, setPaneBrowserTabs } = useStore.getState()
+  setActivePane(workspaceId, id)
+  const saved = live ? -1 : tabs.findIndex((tab) => tab.url === url)
+  if (saved >= 0) setPaneBrowserTabs(workspaceId, id, tabs, saved)
+  else if (!live) openInBackground(workspaceId, pane, url, live)
   else if (isBlankTab(activeTabOf(live)?.url)) yelto.browserNavigate(id, url)
   else yelto.browserOpenTab(id, url)
 }
