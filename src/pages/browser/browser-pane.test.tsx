@@ -192,6 +192,11 @@ test.each([
   [-105, 'ERR_NAME_NOT_RESOLVED', 'Сервера с таким именем нет.ERR_NAME_NOT_RESOLVED'],
   [-2, 'ERR_CONTENT_DECODING_FAILED', 'ERR_CONTENT_DECODING_FAILED'],
   [-2, '', 'Ошибка -2'],
+  [
+    -118,
+    'TIMED_OUT',
+    'Сервер не ответил вовремя. Если сайт работает без https, наберите адрес с http:// в начале.TIMED_OUT',
+  ],
 ])('the failure %i is told in words where there are some', async (code, description, told) => {
   await draw(view())
   await tell({ error: { code, description, url: 'https://a.ru/' } })

@@ -31,6 +31,9 @@ const REASONS: Record<number, string | undefined> = {
   [-400]: 'Эта страница была ответом на отправленную форму. Чтобы увидеть её снова, форму придётся отправить ещё раз.',
 }
 
+/** So it ends where a server answers http only, and an address without either gets https. */
+const NOBODY_ANSWERS = [-7, -102, -118]
+
 interface HoleProps {
   state: BrowserPaneState
   /** The window shows the pane. */
@@ -94,6 +97,9 @@ export function Hole({ state, shown, fullscreen, onClaim, onFocus }: HoleProps) 
             }
           >
             {reason ?? description}
+            {NOBODY_ANSWERS.includes(error.code) &&
+              error.url.startsWith('https:') &&
+              ' Если сайт работает без https, наберите адрес с http:// в начале.'}
             {reason && <span className="browser-failed-url">{description}</span>}
             <span className="browser-failed-url">{error.url}</span>
           </FailedState>
