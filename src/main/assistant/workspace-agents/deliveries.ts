@@ -25,6 +25,7 @@ const GO_ON_POLL_MS = 500
 /** What works in the background may begin turns for days: a timer, or a watch on a log. */
 const MOST_LATER_ANSWERS = 5
 const CLOSED = 'Терминал закрыт до ответа'
+const OVERTAKEN = 'там уже другой запрос, итога работы в фоне больше не жду'
 const ASKS = 'спрашивает вас — ответьте ему там, и я отправлю задачу'
 /** For a failure without a word, which must not pass for a delivery. */
 const NOT_TAKEN = 'терминал не принял текст'
@@ -192,10 +193,15 @@ export class PaneDeliveries {
 
   /** The pane has got something to do. `continues`: only to go on with what had broken off. */
   onPrompt(paneId: string, continues: boolean): void {
+    const { records, log } = this.deps
     const head = this.head(paneId)
     // A task that is just being delivered is one of its own, whatever it says.
     const goesOn = continues && !this.closings.has(paneId)
     if (!goesOn) {
+      const waited = records.unfinished.get(paneId)
+      // The workspace's agent may have said that it waits, and knows itself what it has sent since.
+      if (waited && !this.closings.has(paneId))
+        log.add(waited.workspaceId, { kind: 'note', text: `«${waited.title}»: ${OVERTAKEN}` })
       this.endWaiting(paneId)
       if (head) head.isOvertaken = true
     }

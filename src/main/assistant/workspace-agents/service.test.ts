@@ -337,6 +337,11 @@ test.each<[string, BrainAnswer, string]>([
   await until(() => expect(reports).toEqual([{ requestId: 'r', workspaceId: 'w', text, error }]))
 })
 
+function overtake() {
+  service.deliveries.onPrompt('a', false)
+  expect(service.view('w').log.at(-1)?.text).toMatch(/^«Пан a»: .*больше не жду$/)
+}
+
 async function restart() {
   await endFor(45 * 60_000)
   outlives = true
@@ -345,7 +350,7 @@ async function restart() {
 
 test.each<[string, (() => unknown) | undefined, string[]]>([
   ['reports what it has come to', undefined, ['Идёт', 'Сделано']],
-  ['gets something else to do', () => service.deliveries.onPrompt('a', false), ['Идёт']],
+  ['gets something else to do', overtake, ['Идёт']],
   ['is started anew', () => service.deliveries.forgetPane('a'), ['Идёт']],
   ['outlives the application', restart, ['Идёт', 'Сделано']],
 ])('a pane whose command works on after its answer and that %s is heard accordingly', async (_, meanwhile, told) => {
