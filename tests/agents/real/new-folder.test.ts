@@ -84,7 +84,7 @@ test.each([
     const inPage = fakePage({
       list: () => listed([{ id: 'w1', panes }]),
       ensurePane() {
-        // A further task, to which the pane's answer has led, would start this program in the place of the next test.
+        // A task that still waits, or a further one, would start this program in the place of the next test.
         if (isOver) return { ok: true, alive: true }
         place.spawn({ agent, cwd })
         return { ok: true, spawned: true }
@@ -104,18 +104,21 @@ test.each([
       paneHands: createPaneHands({ shell, terminals: place.terminals, harness: place.harness, runsIn: async () => '' }),
       speaker: silentSpeaker,
     })
-    requests['yeltWs:setMode']('w1', 'terminals')
-    const decision = { reply: 'Отдаю', send: [{ pane: PANE, text: 'ответь 42' }] }
-    await requests['yeltWs:submit']({ workspaceId: 'w1', text: `сделай всё; ответь ${JSON.stringify(decision)};` })
-    const log = () => requests['yeltWs:get']('w1').log
-    await place.until(() => place.prompts.asksHuman(PANE))
-    // Longer than a prompt waits for a program that starts.
-    await pause(25_000)
-    expect(log().at(-1)).toMatchObject({ kind: 'note', text: expect.stringContaining('спрашивает тебя') })
-    await answer(trust)
-    await place.until(() => log().some((entry) => entry.kind === 'route' && entry.state === 'delivered'))
-    await place.until(() => place.model.requests.some(({ prompts }) => prompts.join() === 'ответь 42'))
-    isOver = true
-    for (const { run } of quit.kills) await run()
+    try {
+      requests['yeltWs:setMode']('w1', 'terminals')
+      const decision = { reply: 'Отдаю', send: [{ pane: PANE, text: 'ответь 42' }] }
+      await requests['yeltWs:submit']({ workspaceId: 'w1', text: `сделай всё; ответь ${JSON.stringify(decision)};` })
+      const log = () => requests['yeltWs:get']('w1').log
+      await place.until(() => place.prompts.asksHuman(PANE))
+      // Longer than a prompt waits for a program that starts.
+      await pause(25_000)
+      expect(log().at(-1)).toMatchObject({ kind: 'note', text: expect.stringContaining('спрашивает вас') })
+      await answer(trust)
+      await place.until(() => log().some((entry) => entry.kind === 'route' && entry.state === 'delivered'))
+      await place.until(() => place.model.requests.some(({ prompts }) => prompts.join() === 'ответь 42'))
+    } finally {
+      isOver = true
+      for (const { run } of quit.kills) await run()
+    }
   },
 )
