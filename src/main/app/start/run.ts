@@ -9,6 +9,7 @@ import {
   launchProfileProcess,
   leaveNpm,
   leavePane,
+  leaveTerminal,
   stripNestedSessionMarkers,
 } from '#main/base/platform'
 import { syncBrowserSkill } from '#main/browser/tools'
@@ -51,6 +52,7 @@ export async function runMain(dist: string): Promise<void> {
   leaveProject()
   leavePane(process.env)
   leaveNpm(process.env)
+  leaveTerminal(process.env)
   takeTestPort()
   muteTimingWarnings()
   const userData = activateProfile(defaultUserData())

@@ -85,3 +85,25 @@ export function leaveNpm(env: Record<string, string | undefined>): void {
     else if (OF_SCRIPTS.test(name) || settings.has(name)) delete env[name]
   }
 }
+
+/**
+ * By these a program knows the terminal that it runs in, and Claude Code the editor whose open file it is to read. Not so
+ * tmux and its like: the start files of some users open one wherever they find none, which would take in every agent.
+ */
+const OF_TERMINALS = new RegExp(
+  `^(?:${[
+    'TERM_(?:PROGRAM|PROGRAM_VERSION|SESSION_ID)',
+    'LC_TERMINAL(?:_VERSION)?',
+    '(?:VTE|XTERM|KONSOLE)_VERSION',
+    '(?:ITERM|KONSOLE_DBUS|GNOME_TERMINAL|ALACRITTY|GHOSTTY)_\\w+',
+    'KITTY_(?:WINDOW_ID|PID|LISTEN_ON|PUBLIC_KEY|INSTALLATION_DIR)',
+    'WEZTERM_(?:PANE|UNIX_SOCKET)',
+    'TERMINAL_EMULATOR|TERMINATOR_UUID|TILIX_ID|WINDOWID',
+    'CLAUDE_CODE_SSE_PORT|ENABLE_IDE_INTEGRATION|CURSOR_TRACE_ID',
+  ].join('|')})$`,
+)
+
+/** A pane is another terminal than the one from which the application was started. */
+export function leaveTerminal(env: Record<string, string | undefined>): void {
+  for (const name of Object.keys(env)) if (OF_TERMINALS.test(name)) delete env[name]
+}

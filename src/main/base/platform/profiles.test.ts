@@ -267,6 +267,17 @@ test('what npm adds for its start is no part of the user’s environment', async
   expect(env).toEqual({ ...own, PATH: his.join(delimiter) })
 })
 
+test('a pane is not taken for the terminal from which the application was started', async () => {
+  await processOf()
+  const { leaveTerminal } = await import('./nested-session.ts')
+  // Start files that open tmux wherever there is none would do so in every pane.
+  const own = { TERM: 'xterm-256color', COLORTERM: 'truecolor', TMUX: '/tmp/tmux-1000/default,7,0' }
+  const ofEditor = { TERM_PROGRAM: 'vscode', TERM_PROGRAM_VERSION: '1.99', CLAUDE_CODE_SSE_PORT: '4242' }
+  const env = { ...own, ...ofEditor, VTE_VERSION: '7600', TERM_SESSION_ID: 'w0', KITTY_WINDOW_ID: '1' }
+  leaveTerminal(env)
+  expect(env).toEqual(own)
+})
+
 test('a damaged registry is kept before it is replaced', async () => {
   const app = await processOf()
   put(join(data, 'profiles.json'), '{"profiles": [{"id": "lost"')
