@@ -49,7 +49,10 @@ function checkout() {
     },
     breakNpm: () => write('bin/npm', '#!/bin/sh\nexit 1\n'),
     async start(more = {}) {
-      const started = spawn(process.execPath, [join(root, 'scripts/start.mjs')], { env: { ...env, ...more } })
+      const started = spawn(process.execPath, [join(root, 'scripts/start.mjs')], {
+        env: { ...env, ...more },
+        detached: true,
+      })
       const ended = once(started, 'exit')
       const lines = createInterface(started.stdout)[Symbol.asyncIterator]()
       let line
@@ -58,6 +61,7 @@ function checkout() {
         expect(line.done).toBe(false)
       } while (line.value !== 'started')
       return {
+        closeTerminal: () => process.kill(-started.pid, 'SIGHUP'),
         async useAll() {
           started.stdin.write('\n')
           const { value } = await lines.next()
@@ -115,6 +119,14 @@ test.skipIf(process.platform === 'win32')('starts at the same time set up one af
     ...['one 1', 'one 1'],
     ...['two 2', 'two 2'],
   ])
+})
+
+test.skipIf(process.platform === 'win32')('the application outlives the terminal in which it was started', async () => {
+  const { update, start } = checkout()
+  update('one', '1')
+  const { closeTerminal, useAll } = await start()
+  closeTerminal()
+  expect(await useAll()).toBe('one 1')
 })
 
 test.skipIf(process.platform === 'win32')('a patch of Node.js needs no new packages', async () => {

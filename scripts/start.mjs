@@ -14,13 +14,17 @@ try {
   process.exit(1)
 }
 
+const isWindows = process.platform === 'win32'
 const application = spawn(process.execPath, [join(copy, 'main.js'), ...process.argv.slice(2)], {
   stdio: 'inherit',
+  // In a session of its own it outlives this terminal, which is closed as no longer needed.
+  detached: !isWindows,
 })
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+process.on('SIGHUP', () => {})
+for (const signal of ['SIGINT', 'SIGTERM']) {
   process.on(signal, () => {
     // On Windows this would end it by force. There it hears of Ctrl+C and of the closed console by itself.
-    if (process.platform !== 'win32') application.kill(signal)
+    if (!isWindows) application.kill(signal)
   })
 }
 application.on('exit', (code, signal) => process.exit(signal ? 1 : code))
