@@ -13,7 +13,7 @@ const FAREWELL_POLL_MS = 25
 /** Kills a pane's program with everything it started, then closes its terminal. */
 export async function killPtyTree(process: PtyProcess): Promise<void> {
   if (process.isStarting()) await farewell(process)
-  if (needsTreeKill(process)) await platform.killProcessTree(process.pid)
+  if (needsTreeKill(process)) await platform.killProcessTree(process.pid, process.keepsHistory)
   close(process)
 }
 
@@ -24,7 +24,10 @@ export async function killPtyTrees(processes: readonly PtyProcess[], deadlineMs 
   if (trees.length === 0) return
   const kill = async () => {
     await Promise.all(trees.map((process) => process.isStarting() && farewell(process)))
-    await platform.killProcessTrees(trees.map((process) => process.pid))
+    await platform.killProcessTrees(
+      trees.map(({ pid }) => pid),
+      trees.flatMap(({ pid, keepsHistory }) => (keepsHistory ? pid : [])),
+    )
   }
   await settledWithin(kill(), deadlineMs)
   for (const process of trees) close(process)

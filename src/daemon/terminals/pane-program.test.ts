@@ -76,6 +76,34 @@ it.each([
   expect([seen, existsSync(mark)]).toEqual(['up\r\nSIGKILL', isAsked])
 })
 
+it.each([
+  ['are in the history of the next shell', null, ['trap "echo bye" EXIT', 'sleep 42; : > "$HISTFILE.next"']],
+  ['stay out of it where an agent was started', 'agent', []],
+])('the commands of a pane that is closed %s', async (_, agentCommand, expected) => {
+  const folder = mkdtempSync(join(tmpdir(), 'history-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const HISTFILE = join(folder, 'history')
+  const shown = await new Promise<string>((resolve) => {
+    let out = ''
+    const base = spec('')
+    const program = new PaneProgram(
+      { ...base, file: 'bash', args: ['--norc', '-i'], env: { ...base.env, HISTFILE, PS0: '<runs>' }, agentCommand },
+      {
+        output(data) {
+          out += data
+          // The second command keeps the shell waiting.
+          if (out.split('<runs>').length === 3) void program.kill()
+        },
+        exit: () => resolve(out),
+      },
+    )
+    program.write('trap "echo bye" EXIT\rsleep 42; : > "$HISTFILE.next"\r')
+  })
+  const written = existsSync(HISTFILE) ? readFileSync(HISTFILE, 'utf8').trimEnd().split('\n') : []
+  expect([written, existsSync(`${HISTFILE}.next`)]).toEqual([expected, false])
+  expect(shown).toMatch(/<runs>$/)
+})
+
 it('notes the first process of a pane for systems that do not tell to which pane a shell belongs', async () => {
   const { isMac } = platform
   Object.assign(platform, { isMac: true })

@@ -100,7 +100,8 @@ export class PaneProgram {
   /** The program is being killed together with others. */
   stopWith(kill: Promise<void>): Promise<void> {
     this.cancelTyping()
-    this.leaving = this.process.isStarting()
+    // The logout script of a shell may clear the screen.
+    this.leaving = this.process.isStarting() || this.process.keepsHistory
     this.stopping = kill
     return kill
   }

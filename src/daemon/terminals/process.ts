@@ -68,6 +68,7 @@ function spawnOnUnix(spec: PtySpawnSpec): PtyProcess {
   return {
     pid: pty.pid,
     isStarting: () => COUNTS_STARTS.test(spec.agentCommand ?? '') && performance.now() - startedAt < STARTING_MS,
+    keepsHistory: spec.agentCommand === null,
     write: (data) => input.write(data),
     resize: (cols, rows) => {
       if (!ended) pty.resize(cols, rows)
@@ -105,7 +106,9 @@ function spawnOnWindows(spec: PtySpawnSpec): PtyProcess {
   handle.onExit(releaseReader)
   const process: PtyProcess = {
     pid: handle.pid,
-    isStarting: () => false, // there no program can be asked to end
+    // There no program can be asked to end.
+    isStarting: () => false,
+    keepsHistory: false,
     write: (data) => handle.write(data),
     resize: (cols, rows) => handle.resize(cols, rows),
     pause: () => handle.pause(),

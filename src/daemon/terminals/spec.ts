@@ -27,6 +27,8 @@ export interface PtyProcess {
   readonly pid: number
   /** A program that is ended now would take that for a failure of its start, unless it is asked to end. */
   isStarting(): boolean
+  /** The shell knows no commands but the user's own, and he wants to find them in the next one. */
+  readonly keepsHistory: boolean
   /** A text goes as UTF-8, bytes go as they are. */
   write(data: string | Buffer): void
   resize(cols: number, rows: number): void

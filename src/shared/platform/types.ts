@@ -111,8 +111,10 @@ export interface Platform {
   resolveShim(bin: string): ShimTarget | null
   /** Like `locate`, but runs no program. */
   findExecutable(name: string, env: Environment): string | null
-  killProcessTree(pid: number): Promise<void>
-  killProcessTrees(pids: readonly number[]): Promise<void>
+  /** A shell of the user gets to write down its history, where it does that only at its end. */
+  killProcessTree(pid: number, isShell?: boolean): Promise<void>
+  /** `shells`: which of them are such shells. */
+  killProcessTrees(pids: readonly number[], shells?: readonly number[]): Promise<void>
   /** Kills every process whose environment carries `NAME=value`; answers how many. Absent on Windows. */
   killMarked?(marker: string): Promise<number>
   /** Absent on Windows. */
