@@ -121,7 +121,11 @@ export const browser = {
   browserForward: message('browser:forward', list({ paneId })),
   browserReload: message('browser:reload', list({ paneId })),
   browserStop: message('browser:stop', list({ paneId })),
-  browserOpenTab: message('browser:openTab', record({ paneId }, { url: optional(idOrNothing) })),
+  /** `background`: the user hasn't asked for the page, and keeps the one at which he is. */
+  browserOpenTab: message(
+    'browser:openTab',
+    recordWithOptions(record({ paneId }, { url: optional(idOrNothing) }), { background: flag }),
+  ),
   browserCloseTab: message('browser:closeTab', record({ paneId }, { tabId: text })),
   browserActivateTab: message('browser:activateTab', record({ paneId }, { tabId: text })),
   browserFocusPage: message('browser:focusPage', list({ paneId })),

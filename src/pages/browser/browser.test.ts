@@ -52,7 +52,7 @@ test('an address from the main window opens in the window of its workspace', () 
 })
 
 test('an open browser pane gets a new tab, or shows the address in its blank one', () => {
-  const bridge = { browserOpenTab: vi.fn(), browserCloseTab: vi.fn(), browserNavigate: vi.fn() }
+  const bridge = { browserOpenTab: vi.fn(), browserNavigate: vi.fn() }
   const tabs = [{ id: 't', url: 'https://home.ru' }]
   fakeBridge({
     ...bridge,
@@ -67,8 +67,7 @@ test('an open browser pane gets a new tab, or shows the address in its blank one
   openUrlInPane('ya.ru', { paneId: 'p' })
   expect(bridge.browserNavigate).toHaveBeenCalledWith('b', 'https://ya.ru')
   openUrlInPane('ya.ru', { paneId: 'p', background: true })
-  expect(bridge.browserOpenTab).toHaveBeenCalledWith('b', 'https://ya.ru')
-  expect(bridge.browserCloseTab).toHaveBeenCalledWith('b', 't')
+  expect(bridge.browserOpenTab).toHaveBeenCalledWith('b', 'https://ya.ru', { background: true })
 
   dropBrowserState('b')
   bridge.browserOpenTab.mockClear()
@@ -82,7 +81,7 @@ test('an open browser pane gets a new tab, or shows the address in its blank one
   expect(browser()?.browser).toMatchObject({ tabs: [{}, {}], activeIndex: 0 })
   // The pane may be running in another window.
   expect(bridge.browserOpenTab.mock.calls).toEqual([
-    ['b', 'https://ya.ru'],
+    ['b', 'https://ya.ru', { background: true }],
     ['b', 'https://go.dev'],
   ])
 })

@@ -57,3 +57,9 @@ export function resolveNavigation(typed: string, searchTemplate: string): string
 /** A word such as "node.js": tried as a host first, and searched for when there is none of that name. */
 export const typedSearchFallback = (typed: string): string =>
   /^[^\s/:?#.]+(?:\.[^\s/:?#.]+)+$/.test(typed.trim()) ? typed.trim() : ''
+
+const withoutSlashes = (url: string): string => url.replace(/\/+$/, '')
+
+/** It shows nothing yet, or only the home page: the next address may take its place. */
+export const isBlankPage = (url: string, homepage: string | undefined): boolean =>
+  !url || url.toLowerCase() === 'about:blank' || (!!homepage && withoutSlashes(url) === withoutSlashes(homepage))

@@ -1,6 +1,6 @@
 import type { DesktopWindow, Dialogs } from '#desktop'
 import { createEvents } from '#shared/base'
-import { MAX_TABS, resolveNavigation } from '#shared/browser'
+import { isBlankPage, MAX_TABS, resolveNavigation } from '#shared/browser'
 import type { BrowserTab } from '#shared/window/state'
 import { markOwner, restoreOwner } from './agents/ownership.ts'
 import type { AgentOwner } from './agents/types.ts'
@@ -121,6 +121,25 @@ export function createTabs(deps: TabsDeps) {
     else changed(pane)
   }
 
+  function openTab(
+    pane: BrowserPaneRecord,
+    url?: string,
+    { activate = true, makeView, owner, opener }: OpenTabOptions = {},
+  ): string | undefined {
+    const refusal = makeRoom(pane)
+    if (refusal) return void reports.showNotice(pane, refusal)
+    const tab = tabFor(url)
+    if (owner) markOwner(tab, owner)
+    else if (url) tab.usedByHuman = true
+    // Its page lives with the opener's cookies, also when the agent whose tab that was has gone.
+    if (opener?.profileId) tab.profileId = opener.profileId
+    pane.tabs.push(tab)
+    if (makeView) views.ensureView({ pane, tab }, makeView)
+    if (activate) setActive(pane, tab)
+    else changed(pane)
+    return tab.id
+  }
+
   /** False: he stays. A page that goes meanwhile needs no answer. */
   async function ask({ pane, tab }: TabPlace, window: DesktopWindow | undefined): Promise<boolean> {
     const { view } = tab
@@ -164,6 +183,7 @@ export function createTabs(deps: TabsDeps) {
     on: events.on,
     activateTab,
     restoreTabs,
+    openTab,
     closeTab,
 
     /** The human closes the tab. */
@@ -203,23 +223,12 @@ export function createTabs(deps: TabsDeps) {
       reports.schedulePersist(pane)
     },
 
-    openTab(
-      pane: BrowserPaneRecord,
-      url?: string,
-      { activate = true, makeView, owner, opener }: OpenTabOptions = {},
-    ): string | undefined {
-      const refusal = makeRoom(pane)
-      if (refusal) return void reports.showNotice(pane, refusal)
-      const tab = tabFor(url)
-      if (owner) markOwner(tab, owner)
-      else if (url) tab.usedByHuman = true
-      // Its page lives with the opener's cookies, also when the agent whose tab that was has gone.
-      if (opener?.profileId) tab.profileId = opener.profileId
-      pane.tabs.push(tab)
-      if (makeView) views.ensureView({ pane, tab }, makeView)
-      if (activate) setActive(pane, tab)
-      else changed(pane)
-      return tab.id
+    /** The human hasn't asked for the page: where he has done something, his own one stays before him. */
+    offerPage(pane: BrowserPaneRecord, url: string): void {
+      const before = activeTab(pane)
+      const activate = before.humanAt === undefined && !pane.barsInUse
+      const isOpen = openTab(pane, url, { activate }) !== undefined
+      if (isOpen && activate && isBlankPage(before.url, homepage())) closeTab(pane, before.id)
     },
 
     cycleTab(pane: BrowserPaneRecord, step: 1 | -1): void {

@@ -2,7 +2,7 @@ import { findPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { gotoWorkspace, shownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { normalizeUrl } from '#shared/base'
-import type { BrowserPaneState } from '#shared/browser'
+import { type BrowserPaneState, isBlankPage } from '#shared/browser'
 import type { Pane, Workspace } from '#shared/window/state'
 import { activeTabOf, browserStateOf } from './states.ts'
 
@@ -16,14 +16,7 @@ export interface LinkPlace {
 /** Nothing while this window doesn't have the pane open. */
 type LiveTabs = BrowserPaneState | undefined
 
-const withoutSlashes = (url: string): string => url.replace(/\/+$/, '')
-
-/** A tab that shows nothing yet, or only the home page: the next address may take its place. */
-function isBlankTab(url: string | undefined): boolean {
-  if (!url || url.toLowerCase() === 'about:blank') return true
-  const home = useSettingsStore.getState().settings.browserHomepage
-  return !!home && withoutSlashes(url) === withoutSlashes(home)
-}
+const isBlankTab = (url = ''): boolean => isBlankPage(url, useSettingsStore.getState().settings.browserHomepage)
 
 /** The terminal's own browser, else the workspace's, else any. */
 function browserPaneFor({ panes }: Workspace, paneId: string | undefined): Pane | undefined {
@@ -35,26 +28,28 @@ function browserPaneFor({ panes }: Workspace, paneId: string | undefined): Pane 
   )
 }
 
-function openInBackground(workspaceId: string, { id, browser }: Pane, url: string, live: LiveTabs): void {
-  const tabs = live?.tabs ?? browser?.tabs ?? []
+/** For the pane's next start: one that runs, perhaps without this window, never reads its saved tabs again. */
+function saveTab(workspaceId: string, { id, browser }: Pane, url: string): void {
+  const tabs = browser?.tabs ?? []
+  const saved = tabs.findIndex((tab) => tab.url === url)
+  const place = saved < 0 ? tabs.length : saved
+  useStore.getState().setPaneBrowserTabs(workspaceId, id, saved < 0 ? [...tabs, { url, own: true }] : tabs, place)
+}
+
+function openInBackground(workspaceId: string, pane: Pane, url: string, live: LiveTabs): void {
+  const { tabs = [] } = live ?? pane.browser ?? {}
   if (tabs.some((tab) => tab.url === url)) return
-  // The pane may run without this window, and then never reads its saved tabs again. One that doesn't run hears nothing.
-  yelto.browserOpenTab(id, url)
-  if (!live)
-    useStore.getState().setPaneBrowserTabs(workspaceId, id, [...(browser?.tabs ?? []), { url, own: true }], tabs.length)
-  const active = live && activeTabOf(live)
-  if (active && isBlankTab(active.url)) yelto.browserCloseTab(id, active.id)
+  // A pane that doesn't run hears nothing.
+  yelto.browserOpenTab(pane.id, url, { background: true })
+  if (!live) saveTab(workspaceId, pane, url)
 }
 
 function openInForeground(workspaceId: string, pane: Pane, url: string, live: LiveTabs): void {
-  const { id, browser: { tabs = [] } = {} } = pane
-  const { setActivePane, setPaneBrowserTabs } = useStore.getState()
-  setActivePane(workspaceId, id)
-  const saved = live ? -1 : tabs.findIndex((tab) => tab.url === url)
-  if (saved >= 0) setPaneBrowserTabs(workspaceId, id, tabs, saved)
-  else if (!live) openInBackground(workspaceId, pane, url, live)
-  else if (isBlankTab(activeTabOf(live)?.url)) yelto.browserNavigate(id, url)
-  else yelto.browserOpenTab(id, url)
+  const { id, browser } = pane
+  useStore.getState().setActivePane(workspaceId, id)
+  if (live && isBlankTab(activeTabOf(live)?.url)) yelto.browserNavigate(id, url)
+  else if (live || !browser?.tabs?.some((tab) => tab.url === url)) yelto.browserOpenTab(id, url)
+  if (!live) saveTab(workspaceId, pane, url)
 }
 
 /** Adds a browser pane beside a terminal, bound to it. */
