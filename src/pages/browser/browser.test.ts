@@ -82,6 +82,7 @@ test('an open browser pane gets a new tab, or shows the address in its blank one
   // The pane may be running in another window.
   expect(bridge.browserOpenTab.mock.calls).toEqual([
     ['b', 'https://ya.ru', { background: true }],
+    ['b', 'https://ya.ru', { background: true }],
     ['b', 'https://go.dev'],
   ])
 })

@@ -342,21 +342,32 @@ test('a page opens windows only after a gesture, six in ten seconds, and three p
   expect(popup.state.closed).toBe(true)
 })
 
-test('a page that nobody asked for takes the place of an empty one, but not of one that the human uses', () => {
+test('a page that nobody asked for takes the place of an empty one, but not of one that the human uses', async () => {
   const { pane } = browser.show('p', 'https://home.example')
   const { offerPage } = browser.manager.tabs
   const shown = () => pane.tabs.map(({ id, url }) => (id === pane.activeTabId ? `> ${url}` : url))
-  offerPage(pane, 'file:///a.html')
+  await offerPage(pane, 'file:///a.html')
   expect(shown()).toEqual(['> file:///a.html'])
   lastView().human('gesture', false)
   vi.advanceTimersByTime(MINUTE)
-  offerPage(pane, 'file:///b.html')
+  await offerPage(pane, 'file:///b.html')
   expect(shown()).toEqual(['> file:///a.html', 'file:///b.html'])
 
   browser.manager.tabs.openTab(pane)
   pane.barsInUse = true
-  offerPage(pane, 'file:///c.html')
+  await offerPage(pane, 'file:///c.html')
   expect(shown().slice(2)).toEqual(['> https://home.example/', 'file:///c.html'])
+})
+
+test('a page that is offered again is loaded anew, unless the human has written in it', async () => {
+  const { pane } = browser.show('p', 'file:///a.html')
+  const offered = async () => {
+    await browser.manager.tabs.offerPage(pane, 'file:///a.html')
+    return [pane.tabs.length, lastView().reload.mock.calls.length]
+  }
+  expect(await offered()).toEqual([1, 1])
+  lastView().human('gesture', true)
+  expect(await offered()).toEqual([1, 1])
 })
 
 test('who writes into a page keeps it and the keyboard, whatever it opens', () => {

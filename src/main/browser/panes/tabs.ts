@@ -16,7 +16,7 @@ import {
   type TabPlace,
 } from './records.ts'
 import type { Reports } from './reports.ts'
-import { asksToStay, oldestTab, placesOf } from './suspension.ts'
+import { asksToStay, hasChoices, oldestTab, placesOf } from './suspension.ts'
 import type { MakeView, Views } from './views.ts'
 
 /** Of tabs with a live page, in the whole application. */
@@ -172,6 +172,12 @@ export function createTabs(deps: TabsDeps) {
     return true
   }
 
+  /** The page may have changed since it was loaded. What the human has done in it stays. */
+  async function bringUpToDate(place: TabPlace) {
+    const isUsed = (await hasChoices(place)) || (await asksToStay(place))
+    if (!isUsed && !place.tab.hasWriting) place.tab.view?.reload()
+  }
+
   views.on('closedItself', ({ pane, tab }) => {
     const { notice } = pane
     closeTab(pane, tab.id)
@@ -224,7 +230,9 @@ export function createTabs(deps: TabsDeps) {
     },
 
     /** The human hasn't asked for the page: where he has done something, his own one stays before him. */
-    offerPage(pane: BrowserPaneRecord, url: string): void {
+    async offerPage(pane: BrowserPaneRecord, url: string): Promise<void> {
+      const present = pane.tabs.find((tab) => tab.url === url)
+      if (present) return bringUpToDate({ pane, tab: present })
       const before = activeTab(pane)
       const activate = before.humanAt === undefined && !pane.barsInUse
       const isOpen = openTab(pane, url, { activate }) !== undefined

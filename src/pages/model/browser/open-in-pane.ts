@@ -37,11 +37,9 @@ function saveTab(workspaceId: string, { id, browser }: Pane, url: string): void 
 }
 
 function openInBackground(workspaceId: string, pane: Pane, url: string, live: LiveTabs): void {
-  const { tabs = [] } = live ?? pane.browser ?? {}
-  if (tabs.some((tab) => tab.url === url)) return
   // A pane that doesn't run hears nothing.
   yelto.browserOpenTab(pane.id, url, { background: true })
-  if (!live) saveTab(workspaceId, pane, url)
+  if (!live && !pane.browser?.tabs?.some((tab) => tab.url === url)) saveTab(workspaceId, pane, url)
 }
 
 function openInForeground(workspaceId: string, pane: Pane, url: string, live: LiveTabs): void {
