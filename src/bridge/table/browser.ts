@@ -121,10 +121,13 @@ export const browser = {
   browserForward: message('browser:forward', list({ paneId })),
   browserReload: message('browser:reload', list({ paneId })),
   browserStop: message('browser:stop', list({ paneId })),
-  /** `background`: the user hasn't asked for the page, and keeps the one at which he is. */
+  /**
+   * `background`: the user hasn't asked for the page, and keeps the one at which he is. `once`: a tab that has the address
+   * already is shown.
+   */
   browserOpenTab: message(
     'browser:openTab',
-    recordWithOptions(record({ paneId }, { url: optional(idOrNothing) }), { background: flag }),
+    recordWithOptions(record({ paneId }, { url: optional(idOrNothing) }), { background: flag, once: flag }),
   ),
   browserCloseTab: message('browser:closeTab', record({ paneId }, { tabId: text })),
   browserActivateTab: message('browser:activateTab', record({ paneId }, { tabId: text })),

@@ -83,7 +83,8 @@ test('an open browser pane gets a new tab, or shows the address in its blank one
   expect(bridge.browserOpenTab.mock.calls).toEqual([
     ['b', 'https://ya.ru', { background: true }],
     ['b', 'https://ya.ru', { background: true }],
-    ['b', 'https://go.dev'],
+    ['b', 'https://go.dev', { once: true }],
+    ['b', 'https://ya.ru', { once: true }],
   ])
 })
 

@@ -357,6 +357,9 @@ test('a page that nobody asked for takes the place of an empty one, but not of o
   pane.barsInUse = true
   await offerPage(pane, 'file:///c.html')
   expect(shown().slice(2)).toEqual(['> https://home.example/', 'file:///c.html'])
+
+  browser.manager.tabs.openTab(pane, 'file:///b.html', { once: true })
+  expect(shown()[1]).toBe('> file:///b.html')
 })
 
 test('a page that is offered again is loaded anew, unless the human has written in it', async () => {

@@ -162,8 +162,10 @@ export function createBrowser({ settings, stored, terminals, attention, shell, q
       'browser:openExternal': (paneId) =>
         tell(paneId, ({ commands }, pane) => commands.openExternal(activeTab(pane).url)),
 
-      'browser:openTab': ({ paneId, url, background }) =>
-        tell(paneId, ({ tabs }, pane) => (background && url ? tabs.offerPage(pane, url) : tabs.openTab(pane, url))),
+      'browser:openTab': ({ paneId, url, background, once }) =>
+        tell(paneId, ({ tabs }, pane) =>
+          background && url ? tabs.offerPage(pane, url) : tabs.openTab(pane, url, { once }),
+        ),
       'browser:closeTab': ({ paneId, tabId }, { window }) =>
         tell(paneId, ({ tabs }, pane) => tabs.leaveTab(pane, tabId, window)),
       'browser:activateTab': ({ paneId, tabId }, page) =>

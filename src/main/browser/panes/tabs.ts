@@ -44,6 +44,8 @@ export interface TabsDeps {
 
 interface OpenTabOptions {
   activate?: boolean
+  /** A tab that has the address already is shown. */
+  once?: boolean
   makeView?: MakeView
   owner?: AgentOwner
   /** The tab whose page opens it. */
@@ -124,8 +126,13 @@ export function createTabs(deps: TabsDeps) {
   function openTab(
     pane: BrowserPaneRecord,
     url?: string,
-    { activate = true, makeView, owner, opener }: OpenTabOptions = {},
+    { activate = true, once, makeView, owner, opener }: OpenTabOptions = {},
   ): string | undefined {
+    const present = once && pane.tabs.find((tab) => tab.url === url)
+    if (present) {
+      activateTab(pane, present.id)
+      return present.id
+    }
     const refusal = makeRoom(pane)
     if (refusal) return void reports.showNotice(pane, refusal)
     const tab = tabFor(url)

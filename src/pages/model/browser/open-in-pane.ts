@@ -43,11 +43,13 @@ function openInBackground(workspaceId: string, pane: Pane, url: string, live: Li
 }
 
 function openInForeground(workspaceId: string, pane: Pane, url: string, live: LiveTabs): void {
-  const { id, browser } = pane
+  const { id } = pane
   useStore.getState().setActivePane(workspaceId, id)
-  if (live && isBlankTab(activeTabOf(live)?.url)) yelto.browserNavigate(id, url)
-  else if (live || !browser?.tabs?.some((tab) => tab.url === url)) yelto.browserOpenTab(id, url)
-  if (!live) saveTab(workspaceId, pane, url)
+  if (!live) {
+    yelto.browserOpenTab(id, url, { once: true })
+    saveTab(workspaceId, pane, url)
+  } else if (isBlankTab(activeTabOf(live)?.url)) yelto.browserNavigate(id, url)
+  else yelto.browserOpenTab(id, url)
 }
 
 /** Adds a browser pane beside a terminal, bound to it. */
