@@ -93,6 +93,28 @@ test('a film goes on where it was left, unless it was played to its end; out of 
   expect(pause).toHaveBeenCalled()
 })
 
+test('what an agent names waits in the strip while a film plays or a PDF is read', async () => {
+  const shown = () => workspace().panes[1]?.media?.index
+  show(['/played.mp4'])
+  await renderPage(<Shown />)
+  const film = loadFilm()
+  const paused = vi.spyOn(film, 'paused', 'get').mockReturnValue(false)
+  fireEvent.timeUpdate(film)
+  act(() => void show(['/a.png']))
+  expect([shown(), workspace().panes[1]?.media?.items.length]).toEqual([0, 2])
+  paused.mockReturnValue(true)
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000)
+  onTestFinished(() => void vi.restoreAllMocks())
+  act(() => void show(['/b.png']))
+  expect(shown()).toBe(2)
+
+  act(() => void show(['/c.pdf'], true))
+  act(() => void show(['/d.png']))
+  expect(shown()).toBe(3)
+  act(() => void show(['/d.png'], true))
+  expect(shown()).toBe(4)
+})
+
 test('a failure is forgotten when a new version of the file comes', async () => {
   show(['/a.png'])
   await renderPage(<Shown />)
