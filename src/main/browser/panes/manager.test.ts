@@ -352,6 +352,7 @@ test('a page that nobody asked for takes the place of an empty one, but not of o
   vi.advanceTimersByTime(MINUTE)
   await offerPage(pane, 'file:///b.html')
   expect(shown()).toEqual(['> file:///a.html', 'file:///b.html'])
+  expect(lastView().state).toMatchObject({ url: 'file:///b.html', windowId: 0 })
 
   browser.manager.tabs.openTab(pane)
   pane.barsInUse = true

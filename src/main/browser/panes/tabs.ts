@@ -242,8 +242,11 @@ export function createTabs(deps: TabsDeps) {
       if (present) return bringUpToDate({ pane, tab: present })
       const before = activeTab(pane)
       const activate = before.humanAt === undefined && !pane.barsInUse
-      const isOpen = openTab(pane, url, { activate }) !== undefined
-      if (isOpen && activate && isBlankPage(before.url, homepage())) closeTab(pane, before.id)
+      const opened = openTab(pane, url, { activate })
+      const tab = pane.tabs.find(({ id }) => id === opened)
+      // Its title tells the human what has come.
+      if (tab) views.ensureView({ pane, tab })
+      if (tab && activate && isBlankPage(before.url, homepage())) closeTab(pane, before.id)
     },
 
     cycleTab(pane: BrowserPaneRecord, step: 1 | -1): void {
