@@ -326,6 +326,16 @@ test('an answer about a new server reaches a copy that has permissions of its ow
   expect(main.git('-C', '../task', 'status', '--porcelain')).toBe('')
 })
 
+test('a file of servers that a task’s agent writes is part of its work', async () => {
+  const main = testRepo({ 'a.txt': '' })
+  main.git('worktree', 'add', '-q', '../task')
+  const task = folderAt(main.path('../task'))
+  main.write({ '.claude/skills/demo/SKILL.md': 'Раз' })
+  await bringInstalled(main.root, task.root)
+  task.write({ 'plugin/.mcp.json': '{}' })
+  expect(task.git('status', '--porcelain', '-uall')).toBe('?? plugin/.mcp.json')
+})
+
 test('two changes at once miss neither one another nor the copies', async () => {
   const { main, app } = await openProject({ 'a.txt': '' })
   const copy = await app.launch('pane-a')

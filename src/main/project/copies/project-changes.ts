@@ -83,12 +83,13 @@ export async function bringInstalled(project: string, copy: string): Promise<voi
   for (const path of new Set(files.map((file) => file.split('/', 3).join('/')))) {
     const target = await safeFile(copy, path)
     if (existsSync(target)) continue
+    // Only here: one that the agent writes belongs to its work.
+    if (path === '.mcp.json') await excludeServiceFiles(copy)
     await mkdir(dirname(target), { recursive: true })
     await cp(join(project, path), target, { recursive: true, verbatimSymlinks: true })
     if ((await lstat(target)).isDirectory()) await hideIn(target, '*\n')
   }
   await bringAnswers(project, copy)
-  await excludeServiceFiles(copy)
 }
 
 const turns = serialQueues()
