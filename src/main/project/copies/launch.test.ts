@@ -323,6 +323,14 @@ test('an answer about a new server reaches a copy that has permissions of its ow
     'Раз',
   ])
   expect(JSON.parse(main.read(`../task/web/${answers}`))).toEqual({ enabledMcpjsonServers: ['demo'] })
+
+  // What has changed since comes too, but for what the task's agent has changed.
+  const skill = 'web/.claude/skills/demo/SKILL.md'
+  main.write({ 'web/.mcp.json': '{"mcpServers":{}}', [skill]: 'Два', [`../task/${skill}`]: 'Своё' })
+  main.write({ [`web/${answers}`]: '{"enabledMcpjsonServers":["demo","new"]}' })
+  await bringInstalled(main.path('web'), main.path('../task/web'))
+  expect(['web/.mcp.json', skill].map((path) => main.read(`../task/${path}`))).toEqual(['{"mcpServers":{}}', 'Своё'])
+  expect(JSON.parse(main.read(`../task/web/${answers}`))).toEqual({ enabledMcpjsonServers: ['demo', 'new'] })
   expect(main.git('-C', '../task', 'status', '--porcelain')).toBe('')
 })
 

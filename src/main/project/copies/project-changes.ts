@@ -3,10 +3,10 @@
 import { existsSync } from 'node:fs'
 import { cp, lstat, mkdir, readdir, readlink, realpath, rm } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
-import { gitLineOrEmpty, gitList, isPrivateFile, safeFile } from '#main/base/git'
+import { gitDirOf, gitLineOrEmpty, gitList, isPrivateFile, safeFile } from '#main/base/git'
 import { readOptional } from '#main/base/platform'
 import { excludeServiceFiles } from '#main/project/files'
-import { objectOrEmpty, parsedOrNothing, serialQueues } from '#shared/base'
+import { listOrEmpty, objectOrEmpty, parsedOrNothing, serialQueues } from '#shared/base'
 import { copyFileAtomic, fileDigest, isInside, writeIfMissing, writeJsonAtomic } from '#shared/platform'
 import { CopySettings } from './contents/settings.ts'
 import { noteGiven } from './edits.ts'
@@ -34,7 +34,7 @@ const isItsOwn = (copy: string, twin: string): Promise<boolean> =>
     () => false,
   )
 
-async function mirror({ path, place: { copy }, twin }: Pair): Promise<void> {
+async function mirror(path: string, copy: string, twin: string): Promise<void> {
   const entry = await lstat(path).catch(() => undefined)
   await mkdir(dirname(twin), { recursive: true })
   // Only now can it turn out that a link above leads to the file just written.
@@ -63,33 +63,47 @@ const ANSWERS = '.claude/settings.local.json'
 /** For this copy alone: in the project the user may want to commit them. */
 const hideIn = (folder: string, lines: string) => writeIfMissing(join(folder, '.gitignore'), lines).catch(() => {}) // the agent then sees them as new files
 
-/** Only what the user has said about the project's servers: what else he allows holds where he looks on. */
-async function bringAnswers(project: string, copy: string): Promise<void> {
-  const text = (await readOptional(join(project, ANSWERS)).catch(() => undefined)) ?? ''
-  const { enabledMcpjsonServers, disabledMcpjsonServers } = objectOrEmpty(parsedOrNothing(text))
-  const target = await safeFile(copy, ANSWERS)
-  if (!enabledMcpjsonServers || existsSync(target)) return
-  await writeJsonAtomic(target, { enabledMcpjsonServers, disabledMcpjsonServers }, { backup: false })
-  await hideIn(dirname(target), `${basename(target)}\n.gitignore\n`)
-}
+/** In the copy's own git folder: by path, what it was last given, as it stood in the project and in the copy. */
+const GIVEN = 'yelto-installed.json'
 
 /**
- * Brings servers and skills, as far as they are loose files, into a fresh copy of the project. Both are folders that a user
- * would open.
+ * Brings servers and skills, as far as they are loose files, into a copy of the project, and later what has become of them
+ * in the project. What the copy's agent has changed stays so. Both are folders that a user would open.
  */
 export async function bringInstalled(project: string, copy: string): Promise<void> {
+  const notes = join(await gitDirOf(copy), GIVEN)
+  const given = objectOrEmpty(parsedOrNothing((await readOptional(notes)) ?? ''))
+  async function bring(path: string, coming: string, write: (target: string) => Promise<void>) {
+    const target = await safeFile(copy, path)
+    const [inProject, inCopy] = listOrEmpty(given[path])
+    const there = await contentOf(target)
+    if (there && (there !== inCopy || coming === inProject)) return
+    await write(target)
+    given[path] = [coming, await contentOf(target)]
+    await writeJsonAtomic(notes, given, { backup: false })
+  }
+
   const files = await gitList(project, ['ls-files', '--others', '-z', '--', ...INSTALLED])
   // A skill has a folder.
   for (const path of new Set(files.map((file) => file.split('/', 3).join('/')))) {
-    const target = await safeFile(copy, path)
-    if (existsSync(target)) continue
-    // Only here: one that the agent writes belongs to its work.
-    if (path === '.mcp.json') await excludeServiceFiles(copy)
-    await mkdir(dirname(target), { recursive: true })
-    await cp(join(project, path), target, { recursive: true, verbatimSymlinks: true })
-    if ((await lstat(target)).isDirectory()) await hideIn(target, '*\n')
+    const source = join(project, path)
+    await bring(path, await contentOf(source), async (target) => {
+      // Only here: one that the agent writes belongs to its work.
+      if (path === '.mcp.json') await excludeServiceFiles(copy)
+      await mirror(source, copy, target)
+      if ((await lstat(target)).isDirectory()) await hideIn(target, '*\n')
+    })
   }
-  await bringAnswers(project, copy)
+
+  // Only what the user has said about the project's servers: what else he allows holds where he looks on.
+  const text = (await readOptional(join(project, ANSWERS)).catch(() => undefined)) ?? ''
+  const { enabledMcpjsonServers, disabledMcpjsonServers } = objectOrEmpty(parsedOrNothing(text))
+  if (!enabledMcpjsonServers) return
+  const answers = { enabledMcpjsonServers, disabledMcpjsonServers }
+  await bring(ANSWERS, JSON.stringify(answers), async (target) => {
+    await writeJsonAtomic(target, answers, { backup: false })
+    await hideIn(dirname(target), `${basename(target)}\n.gitignore\n`)
+  })
 }
 
 const turns = serialQueues()
@@ -161,7 +175,7 @@ async function bringToCopies(copies: readonly PaneCopy[], places: readonly strin
       const { path, place, twin, before } = pair
       // An install can take minutes, in which agents go on working.
       if ((await contentOf(twin)) !== before) continue
-      await mirror(pair)
+      await mirror(path, place.copy, twin)
       brought.set(place, [...(brought.get(place) ?? []), inRepository(place.repo, path)])
     }
     for (const [place, paths] of brought) await noteGiven(place, paths)

@@ -9,6 +9,12 @@ import { runInOrder, TaskRun } from './task-run.ts'
 import { copyWorkspaceFiles } from './workspace/private-files.ts'
 import { bringBackCopy, named, newFilesIn, restoreFiles } from './worktrees.ts'
 
+/** Never rejects: the agent can do much without them. */
+const bringTools = ({ root, worktree, sub = '' }: TaskWorkspace): Promise<void> =>
+  bringInstalled(join(root, sub), join(worktree, sub)).catch((error) =>
+    console.warn(`[tasks] servers and skills for ${worktree}:`, error),
+  )
+
 /** Makes a fresh copy ready for the agent: private files, the project's set-up commands, and the chat. */
 export class CopyPreparation {
   private readonly comingBack = serialQueues()
@@ -40,7 +46,10 @@ export class CopyPreparation {
     const { id, mode, workspace, workspaceProfile: profile, root } = record
     // Whoever else asks for it, as from another window, gets it whole.
     return this.comingBack.run(id, async () => {
-      if (!workspace || !(await bringBackCopy(workspace)) || !profile) return
+      if (!workspace) return
+      // Also what the user has installed since, as for an agent that has said what it lacks.
+      if (!(await bringBackCopy(workspace))) return bringTools(workspace)
+      if (!profile) return
       const { worktree } = workspace
       if (!taskIsReadOnly(mode)) {
         // The next check tells the user which private file has changed.
@@ -53,10 +62,7 @@ export class CopyPreparation {
 
   /** What neither git nor the project's settings bring into a copy. The answer brings the packages, which takes longer. */
   private async fill({ mode, root }: TaskRecord, workspace: TaskWorkspace, profile: WorkspaceProfile, source: string) {
-    const { worktree, sub = '' } = workspace
-    await bringInstalled(join(workspace.root, sub), join(worktree, sub)).catch((error) =>
-      console.warn(`[tasks] servers and skills for ${worktree}:`, error),
-    )
+    await bringTools(workspace)
     return taskIsReadOnly(mode) ? undefined : this.packagesFor(workspace, profile, [source, root])
   }
 

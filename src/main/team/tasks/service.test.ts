@@ -603,6 +603,23 @@ test('a task that waits for its start begins with the project as it is by then, 
   expect(project.committed()).toEqual([...second, 'c.txt', 'hello.txt'])
 })
 
+test('what the user installs for the project, and changes there, is at hand in a task’s next turn', async () => {
+  const project = taskProject()
+  const seen: string[] = []
+  const { service, reaches } = taskService(project, (copy) => {
+    seen.push(copy.has('.mcp.json') ? copy.read('.mcp.json') : '')
+  })
+  const { id } = await service.create(taskInput(project.root, { mode: 'question' }))
+  await service.start(id)
+  await reaches(id, 'done')
+  for (const servers of ['{}', '{"mcpServers":{}}']) {
+    project.write({ '.mcp.json': servers })
+    await service.say(id, 'Теперь можешь')
+    await reaches(id, 'done')
+  }
+  expect(seen).toEqual(['', '{}', '{"mcpServers":{}}'])
+})
+
 test('who has gone on to another branch hears of which one an answer is, and for which one a task works', async () => {
   const project = taskProject()
   const { service, reaches, prompts } = taskService(project, () => undefined)
