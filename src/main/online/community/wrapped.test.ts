@@ -48,15 +48,15 @@ test.each([
 test('lines of an .env file are hidden wherever a program sets them', () => {
   const rows = [
     '  12 + DB_PASS=hunter22',
-    '│ export API_PASS = hunter22 │',
     'Пароль в DB_PASS=',
     'ls   │ DB_PASS=hunter22',
+    '│ export API_PASS = hunter22 │',
   ]
   expect(hideWrapped(rows, [])).toEqual([
     `  12 + ${'•'.repeat(16)}`,
-    `│ export ${'•'.repeat(19)} │`,
-    rows[2],
+    rows[1],
     `ls   │ ${'•'.repeat(16)}`,
+    `│ export ${'•'.repeat(19)} │`,
   ])
 })
 
@@ -68,15 +68,24 @@ test.each([
   [`npm_${'aB3d'.repeat(9)}`, '••••••••••••'],
   ['npm_config_offline github_pat_… glpat-short', 'npm_config_offline github_pat_… glpat-short'],
   ['TOKENS=5 KEY=short THEME=solarized-dark', 'TOKENS=5 KEY=short THEME=solarized-dark'],
+  ['  POSTGRES_PASSWORD: Xk29vPq8', '  POSTGRES_PASSWORD: ••••'],
+  [`auth: { user, pass: 'Xk29vPq8' }`, 'auth: { user, pass: •••• }'],
+  [`'password' => 'hunter22',`, `'password' => ••••`],
+  ['aws_secret_access_key = wJalrXUtnFEMI/K7', 'aws_secret_access_key = ••••'],
+  ['Пароль: Xk29vPq8', 'Пароль: ••••'],
+  ['--- PASS: TestLoginForm (0.00s)', '--- PASS: TestLoginForm (0.00s)'],
 ])('the screen "%s" leaves as "%s"', (row, shown) => {
   const { cleanScreen } = createCleaner(() => ({ paths: [], user: '' }))
   expect(cleanScreen([row])).toContain(shown)
 })
 
-test('of a password that is given to a command the next row shows nothing', () => {
-  const rows = [`$ DB_PASSWORD=${'aB3'.repeat(9)}`, 'aB3aB3 npm start', 'KEY=short', 'TOKENS = 5']
-  expect(hideWrapped(rows, []).slice(1)).toEqual(['•••••• npm start', ...rows.slice(2)])
-})
+test.each(['$ DB_PASSWORD=', 'aws_secret_access_key = ', 'password: '])(
+  'of a value behind "%s" the next row shows nothing',
+  (name) => {
+    const rows = [`${name}${'aB3'.repeat(9)}`, 'aB3aB3 npm start', 'KEY=short', 'TOKENS = 5']
+    expect(hideWrapped(rows, []).slice(1)).toEqual(['•••••• npm start', ...rows.slice(2)])
+  },
+)
 
 test('what follows a broken key stays', () => {
   const rows = [...broken(KEY, 60, (part) => part), 'keys.txt (END)']

@@ -20,9 +20,12 @@ const SHORTEST_KEY_ROW = 40
 const ENV_LINE = /^[^\p{L}\n]*(?:(?:export|set)\s+)?([A-Z][A-Z\d_]{2,}\s*=\s*\S{8,})$/u
 
 /** Of a variable that is given to a command: `DB_PASSWORD=… npm start`. The bounds keep the search short. */
-const SECRET_NAME = String.raw`\b(?=[A-Z])[A-Z\d_]{0,40}(?:PASS|PWD|SECRET|TOKEN|KEY|CRED)[A-Z\d_]{0,40}=`
-const OPEN_VALUE = new RegExp(`${SECRET_NAME}\\S*$`)
-export const GIVEN_VALUE = new RegExp(`(?<=${SECRET_NAME})\\S{8,}`, 'g')
+const VARIABLE = String.raw`\b(?=[A-Z])[A-Z\d_]{0,40}(?:PASS|PWD|SECRET|TOKEN|KEY|CRED)[A-Z\d_]{0,40}=`
+/** Of a password in settings or code, such as `password: '…'`. But "PASS: TestLogin" tells of a test. */
+const PASSWORD = String.raw`(?:[Pp]ass|\wPASS|PASSW|[Pp]wd|PWD|[Ss]ecret|SECRET|[Пп]арол)[\p{L}\d_-]{0,40}["']?`
+const SECRET_NAME = `(?:${VARIABLE}|${PASSWORD} {0,9}(?::=?|=>?) {0,9})`
+const OPEN_VALUE = new RegExp(`${SECRET_NAME}\\S*$`, 'u')
+export const GIVEN_VALUE = new RegExp(`(?<=${SECRET_NAME})\\S{6,}`, 'gu')
 
 interface Piece {
   row: number
