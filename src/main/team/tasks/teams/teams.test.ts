@@ -103,7 +103,8 @@ test('a team with a long title goes on over a set-up that writes into the projec
   const { digest } = await inspectWorkspace(project.root)
   let stopped = false
   const team = teamOf(project, (copy, prompt) => {
-    if (prompt.includes('Role: Роль a') && !stopped) {
+    // While it works no other role is being set up. One that is cut off in that waits for the user's word.
+    if (prompt.includes('Role: Ведущий') && !stopped) {
       stopped = true
       void team.teams.stop(id)
       return { turnId: 'none' } // a stopped turn
