@@ -22,10 +22,22 @@ const ENV_LINE = /^[^\p{L}\n]*(?:(?:export|set)\s+)?([A-Z][A-Z\d_]{2,}\s*=\s*\S{
 /** Of a variable that is given to a command: `DB_PASSWORD=… npm start`. The bounds keep the search short. */
 const VARIABLE = String.raw`\b(?=[A-Z])[A-Z\d_]{0,40}(?:PASS|PWD|SECRET|TOKEN|KEY|CRED)[A-Z\d_]{0,40}=`
 /** Of a password in settings or code, such as `password: '…'`. But "PASS: TestLogin" tells of a test. */
-const PASSWORD = String.raw`(?:[Pp]ass|\wPASS|PASSW|[Pp]wd|PWD|[Ss]ecret|SECRET|[Пп]арол)[\p{L}\d_-]{0,40}["']?`
-const SECRET_NAME = `(?:${VARIABLE}|${PASSWORD} {0,9}(?::=?|=>?) {0,9})`
-const OPEN_VALUE = new RegExp(`${SECRET_NAME}\\S*$`, 'u')
-export const GIVEN_VALUE = new RegExp(`(?<=${SECRET_NAME})\\S{6,}`, 'gu')
+const PASSWORD = [
+  String.raw`(?<!\? ?["'][\w-]{0,20})`, // it is chosen there, as a field's type is
+  String.raw`(?:(?<!by|com|mini)[Pp]ass(?![a-z])|[Pp]ass(?:w|phrase)|\wPASS|PASSW|[Pp]wd|PWD|[Ss]ecret|SECRET|[Пп]арол)`,
+  String.raw`[\p{L}\d_-]{0,40}["']? {0,9}(?::=?|=>?) {0,9}`,
+].join('')
+/** What stands there in code that only deals with passwords: a list, a type, a name, a call. */
+const CODE = [
+  '[([{]',
+  String.raw`(?:string|number|boolean|unknown|undefined|readonly|password|secret)\b`,
+  String.raw`[A-Za-z][a-z]+(?:[A-Z][a-z]+)+(?!\S)`,
+  String.raw`[A-Za-z_$]+(?:\??\.[A-Za-z_$]+)*[(<[]`,
+  String.raw`[A-Za-z_$]+(?:(?:\??\.[A-Za-z_$]+)+|[,;:)\]}])[,;:)\]}]*(?!\S)`,
+].join('|')
+const given = (value: string) => `(?<=${VARIABLE})${value}|(?<=${PASSWORD})(?!${CODE})${value}`
+const OPEN_VALUE = new RegExp(given(String.raw`\S*$`), 'u')
+export const GIVEN_VALUE = new RegExp(given(String.raw`\S{6,}`), 'gu')
 
 interface Piece {
   row: number
