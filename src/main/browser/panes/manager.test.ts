@@ -361,6 +361,13 @@ test('a page that nobody asked for takes the place of an empty one, but not of o
 
   browser.manager.tabs.openTab(pane, 'file:///b.html', { once: true })
   expect(shown()[1]).toBe('> file:///b.html')
+
+  // A link in a terminal has led him there, and he only reads.
+  pane.barsInUse = false
+  await offerPage(pane, 'file:///d.html')
+  browser.manager.tabs.openTab(pane, 'https://read.example/')
+  await offerPage(pane, 'file:///e.html')
+  expect(shown().slice(-3)).toEqual(['file:///d.html', '> https://read.example/', 'file:///e.html'])
 })
 
 test('a page that is offered again is loaded anew, unless the human has written in it', async () => {

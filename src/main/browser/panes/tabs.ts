@@ -236,17 +236,22 @@ export function createTabs(deps: TabsDeps) {
       reports.schedulePersist(pane)
     },
 
-    /** The human hasn't asked for the page: where he has done something, his own one stays before him. */
+    /**
+     * The human hasn't asked for the page: where he has done something, or is at a site, his own one stays before him. A local
+     * page has mostly come this way itself.
+     */
     async offerPage(pane: BrowserPaneRecord, url: string): Promise<void> {
       const present = pane.tabs.find((tab) => tab.url === url)
       if (present) return bringUpToDate({ pane, tab: present })
       const before = activeTab(pane)
-      const activate = before.humanAt === undefined && !pane.barsInUse
+      const isBlank = isBlankPage(before.url, homepage())
+      const isUsed = before.humanAt !== undefined || pane.barsInUse
+      const activate = !isUsed && (isBlank || before.url.startsWith('file:'))
       const opened = openTab(pane, url, { activate })
       const tab = pane.tabs.find(({ id }) => id === opened)
       // Its title tells the human what has come.
       if (tab) views.ensureView({ pane, tab })
-      if (tab && activate && isBlankPage(before.url, homepage())) closeTab(pane, before.id)
+      if (tab && activate && isBlank) closeTab(pane, before.id)
     },
 
     cycleTab(pane: BrowserPaneRecord, step: 1 | -1): void {
