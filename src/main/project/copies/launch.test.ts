@@ -331,6 +331,13 @@ test('an answer about a new server reaches a copy that has permissions of its ow
   await bringInstalled(main.path('web'), main.path('../task/web'))
   expect(['web/.mcp.json', skill].map((path) => main.read(`../task/${path}`))).toEqual(['{"mcpServers":{}}', 'Своё'])
   expect(JSON.parse(main.read(`../task/web/${answers}`))).toEqual({ enabledMcpjsonServers: ['demo', 'new'] })
+
+  // Also an answer that he has taken back, beside what he has allowed the task's agent.
+  const permissions = { allow: ['Bash(ls)'] }
+  main.write({ [`../task/web/${answers}`]: JSON.stringify({ permissions, enabledMcpjsonServers: ['demo', 'new'] }) })
+  main.write({ [`web/${answers}`]: '{"disabledMcpjsonServers":["demo"]}' })
+  await bringInstalled(main.path('web'), main.path('../task/web'))
+  expect(JSON.parse(main.read(`../task/web/${answers}`))).toEqual({ permissions, disabledMcpjsonServers: ['demo'] })
   expect(main.git('-C', '../task', 'status', '--porcelain')).toBe('')
 })
 

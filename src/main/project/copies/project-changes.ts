@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs'
 import { cp, lstat, mkdir, readdir, readlink, realpath, rm } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { gitDirOf, gitLineOrEmpty, gitList, isPrivateFile, safeFile } from '#main/base/git'
-import { readOptional } from '#main/base/platform'
+import { parseJsonObject, readOptional, reviseForeignText } from '#main/base/platform'
 import { excludeServiceFiles } from '#main/project/files'
 import { listOrEmpty, objectOrEmpty, parsedOrNothing, serialQueues } from '#shared/base'
 import { copyFileAtomic, fileDigest, isInside, writeIfMissing, writeJsonAtomic } from '#shared/platform'
@@ -63,6 +63,18 @@ const ANSWERS = '.claude/settings.local.json'
 /** For this copy alone: in the project the user may want to commit them. */
 const hideIn = (folder: string, lines: string) => writeIfMissing(join(folder, '.gitignore'), lines).catch(() => {}) // the agent then sees them as new files
 
+/** What the user has said about the project's servers. All else that he allows holds where he looks on. */
+const answersOf = ({ enabledMcpjsonServers, disabledMcpjsonServers }: Record<string, unknown>) => ({
+  enabledMcpjsonServers,
+  disabledMcpjsonServers,
+})
+
+async function answersIn(file: string): Promise<string> {
+  const text = (await readOptional(file).catch(() => undefined)) ?? ''
+  const answers = JSON.stringify(answersOf(objectOrEmpty(parsedOrNothing(text))))
+  return answers === '{}' ? '' : answers
+}
+
 /** In the copy's own git folder: by path, what it was last given, as it stood in the project and in the copy. */
 const GIVEN = 'yelto-installed.json'
 
@@ -73,35 +85,34 @@ const GIVEN = 'yelto-installed.json'
 export async function bringInstalled(project: string, copy: string): Promise<void> {
   const notes = join(await gitDirOf(copy), GIVEN)
   const given = objectOrEmpty(parsedOrNothing((await readOptional(notes)) ?? ''))
-  async function bring(path: string, coming: string, write: (target: string) => Promise<void>) {
+  async function bring(path: string, read: typeof contentOf, write: (target: string) => Promise<void>) {
     const target = await safeFile(copy, path)
-    const [inProject, inCopy] = listOrEmpty(given[path])
-    const there = await contentOf(target)
-    if (there && (there !== inCopy || coming === inProject)) return
+    const [inProject = '', inCopy] = listOrEmpty(given[path])
+    const [coming, there] = await Promise.all([join(project, path), target].map(read))
+    if (there ? there !== inCopy || coming === inProject : !coming) return
     await write(target)
-    given[path] = [coming, await contentOf(target)]
+    given[path] = [coming, await read(target)]
     await writeJsonAtomic(notes, given, { backup: false })
   }
 
   const files = await gitList(project, ['ls-files', '--others', '-z', '--', ...INSTALLED])
   // A skill has a folder.
   for (const path of new Set(files.map((file) => file.split('/', 3).join('/')))) {
-    const source = join(project, path)
-    await bring(path, await contentOf(source), async (target) => {
+    await bring(path, contentOf, async (target) => {
       // Only here: one that the agent writes belongs to its work.
       if (path === '.mcp.json') await excludeServiceFiles(copy)
-      await mirror(source, copy, target)
+      await mirror(join(project, path), copy, target)
       if ((await lstat(target)).isDirectory()) await hideIn(target, '*\n')
     })
   }
 
-  // Only what the user has said about the project's servers: what else he allows holds where he looks on.
-  const text = (await readOptional(join(project, ANSWERS)).catch(() => undefined)) ?? ''
-  const { enabledMcpjsonServers, disabledMcpjsonServers } = objectOrEmpty(parsedOrNothing(text))
-  if (!enabledMcpjsonServers) return
-  const answers = { enabledMcpjsonServers, disabledMcpjsonServers }
-  await bring(ANSWERS, JSON.stringify(answers), async (target) => {
-    await writeJsonAtomic(target, answers, { backup: false })
+  await bring(ANSWERS, answersIn, async (target) => {
+    const answers = objectOrEmpty(parsedOrNothing(await answersIn(join(project, ANSWERS))))
+    // Claude Code notes there what the user allows the copy's agent.
+    await reviseForeignText(target, (text) => {
+      const own = text.trim() ? parseJsonObject(text) : {}
+      return `${JSON.stringify({ ...own, ...answersOf(answers) }, null, 2)}\n`
+    })
     await hideIn(dirname(target), `${basename(target)}\n.gitignore\n`)
   })
 }
