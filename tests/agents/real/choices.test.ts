@@ -43,7 +43,7 @@ test('after a change of account and proxy nothing reaches the model by the old w
 
   const asked = (text: string) => model.requests.filter(({ prompts }) => prompts.at(-1)?.includes(text)).length
   async function askAll(label: string) {
-    const before = asked('задача')
+    const before = asked(taskId)
     const texts = ['pane', 'chat'].map((name) => `${label}-${name}; ответь 42`)
     await givePrompt(user, paneId, texts[0]!)
     await page.evaluate(([chatId, text]) => yelto.chatSend({ chatId, text }), [chatId, texts[1]!] as const)
@@ -51,7 +51,8 @@ test('after a change of account and proxy nothing reaches the model by the old w
     await until('its rest', async () => ['queued', 'paused'].includes((await task())?.status ?? ''), START_MS)
     await page.evaluate((id) => yelto.taskStart(id), taskId)
     for (const text of texts) await until(text, () => asked(text) > 0, START_MS)
-    await until('the task', () => asked('задача') > before, START_MS)
+    // Its second turn is about the failed check, and repeats no word of the instruction.
+    await until('the task', () => asked(taskId) > before, START_MS)
     await until('the end of the task', async () => (await task())?.status === 'paused', START_MS)
   }
 
