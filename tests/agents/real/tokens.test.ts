@@ -72,7 +72,7 @@ test('the usage panel shows the tokens that the model reported to Claude Code an
     })
   await page.keyboard.press('Control+Alt+U')
   const shown = await page.getByRole('region', { name: 'Всего' }).innerText()
-  for (const text of ['8.9k', 'Ввод 620', 'Вывод 140', 'Кэш-чтение 8.1k', 'claude 7.3k', 'codex 1.6k']) {
+  for (const text of ['8,9k', 'Ввод 620', 'Вывод 140', 'Кэш-чтение 8,1k', 'claude 7,3k', 'codex 1,6k']) {
     expect(shown).toContain(text)
   }
 })
