@@ -7,6 +7,7 @@ import type { TaskServiceDeps } from './deps.ts'
 import type { TaskRecords } from './records.ts'
 import { runInOrder, TaskRun } from './task-run.ts'
 import { copyWorkspaceFiles } from './workspace/private-files.ts'
+import { inspectWorkspace } from './workspace/profile.ts'
 import { bringBackCopy, named, newFilesIn, restoreFiles } from './worktrees.ts'
 
 /** Never rejects: the agent can do much without them. */
@@ -114,10 +115,16 @@ export class CopyPreparation {
     // The agent begins with the project as it was committed: neither it nor the user would know of these changes.
     const changed = await restoreFiles(workspace.worktree)
     const leftBySetup = await newFilesIn(workspace.worktree)
+    // Before any agent has been there: what the user approved may also write to the files that he approved.
+    const { copies } = await inspectWorkspace(workspace.worktree).catch(() => profile)
     if (changed.length > 0) await run.save('preparing', `Файлы, изменённые подготовкой, возвращены: ${named(changed)}`)
     await this.records.serial(run.id, async () => {
       run.continueOrEnd()
-      const copy = leftBySetup.length > 0 ? { ...workspace, leftBySetup } : workspace
+      const copy = {
+        ...workspace,
+        ...(leftBySetup.length > 0 && { leftBySetup }),
+        ...(copies.length > 0 && { privateAfterSetup: copies }),
+      }
       const record = { ...this.records.get(run.id), workspace: copy }
       const chatId = await this.deps.createChat(record)
       await this.records.save(record, 'queued', 'Подготовка завершена. Можно запускать агента', { chatId })

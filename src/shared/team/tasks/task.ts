@@ -1,7 +1,7 @@
 import type { ChatEngineId, ChatUsage } from '#shared/programs/chats'
 import type { CommitRange } from '#shared/project/git'
 import type { TaskMode, TeamMode } from './modes.ts'
-import type { WorkspaceConsent, WorkspaceProfile } from './workspace.ts'
+import type { PrivateFileCopy, WorkspaceConsent, WorkspaceProfile } from './workspace.ts'
 
 export const TASK_STATUSES = [
   'preparing',
@@ -56,6 +56,8 @@ export interface TaskWorkspace {
   sub?: string
   /** new files of the set-up commands, which are no work of the task; a folder ends with a slash */
   leftBySetup?: string[]
+  /** the private files as the set-up commands left them */
+  privateAfterSetup?: PrivateFileCopy[]
 }
 
 /** A detached copy in which the task is merged into the target branch; checks run on it. */

@@ -6,6 +6,7 @@ import { PRIVATE_FOLDER, sha256, writeJsonAtomic } from '#shared/platform'
 import {
   isBusy,
   isUuid,
+  type PrivateFileCopy,
   type RecoveryIssue,
   type TaskRecord,
   type TaskStatus,
@@ -378,11 +379,13 @@ export class TeamService {
     parent: TaskRecord,
     instruction: string,
   ): Promise<TaskRecord> {
-    const root = parent.workspace!.worktree
+    const { worktree: root, privateAfterSetup = [] } = parent.workspace!
     const profile = await inspectWorkspace(root)
-    const approved = parent.workspaceProfile
-    // What the user approved for the integrating task covers its steps, but nothing that came later.
-    if (!sameJson(profile.config, approved?.config) || !sameJson(profile.copies, approved?.copies)) {
+    const { config, copies = [] } = parent.workspaceProfile ?? {}
+    // What the user approved for the integrating task covers its steps, also what its set-up commands have written to the
+    // private files, but nothing that came later.
+    const isApproved = (file: PrivateFileCopy) => [...copies, ...privateAfterSetup].some((each) => sameJson(each, file))
+    if (!sameJson(profile.config, config) || !profile.copies.every(isApproved)) {
       throw new Error(
         'Профиль или приватные файлы изменились. Новые команды/секреты требуют отдельного согласования; команда приостановлена.',
       )

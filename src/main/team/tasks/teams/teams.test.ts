@@ -3,6 +3,7 @@ import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { withGitWrite } from '#main/base/git'
+import { folderAt } from '#main/base/git/testing'
 import { writeJsonAtomic } from '#shared/platform'
 import type { TeamCreateInput, TeamRecord, TeamRole, TeamState } from '#shared/team/tasks'
 import { type AgentTurn, type TaskProject, taskInput, taskProject, taskService } from '../testing.ts'
@@ -94,12 +95,14 @@ test('a swarm whose workers end at the same moment merges all their files withou
   expect(project.git('worktree', 'list').split('\n')).toHaveLength(1)
 })
 
-test('a team with a long title goes on over a set-up that writes into the project, and over a stop', async () => {
-  const setup = ['echo 2 > package-lock.json; echo 1 > new.txt']
+test('a team with a long title goes on over a set-up that writes into project and private files, and over a stop', async () => {
+  const setup = ['echo 2 > package-lock.json; echo 1 > new.txt; echo KEY=1 >> .env']
   const project = taskProject({
-    '.yelto/workspace.json': JSON.stringify({ version: 1, setup }),
+    '.yelto/workspace.json': JSON.stringify({ version: 1, setup, copyFiles: ['.env'] }),
+    '.gitignore': '.env\n',
     'package-lock.json': '1\n',
   })
+  project.write({ '.env': 'A=1\n' })
   const { digest } = await inspectWorkspace(project.root)
   let stopped = false
   const team = teamOf(project, (copy, prompt) => {
@@ -111,7 +114,7 @@ test('a team with a long title goes on over a set-up that writes into the projec
     }
     return commitsOwn(copy, prompt)
   })
-  const task = { title: 'д'.repeat(200), quality, workspaceConsent: { digest, privateData: false } }
+  const task = { title: 'д'.repeat(200), quality, workspaceConsent: { digest, privateData: true } }
   const { id } = await team.teams.create(request(project, { task: taskInput(project.root, task) }))
   await vi.waitFor(async () => expect((await team.tasks.get(id)).status).toBe('queued'), 60_000)
   await team.teams.start(id)
@@ -120,6 +123,21 @@ test('a team with a long title goes on over a set-up that writes into the projec
   await team.teams.start(id)
   await team.reaches(id, 'done')
   expect([project.read('a.txt'), project.read('package-lock.json')]).toEqual(['a', '1\n'])
+})
+
+test('no role gets what somebody has written to a private file after the set-up', async () => {
+  const config = JSON.stringify({ version: 1, setup: ['echo KEY=1 >> .env'], copyFiles: ['.env'] })
+  const project = taskProject({ '.yelto/workspace.json': config, '.gitignore': '.env\n' })
+  project.write({ '.env': 'A=1\n' })
+  const { digest } = await inspectWorkspace(project.root)
+  const { teams, tasks, reaches } = teamOf(project, commitsOwn)
+  const task = { quality, workspaceConsent: { digest, privateData: true } }
+  const { id } = await teams.create(request(project, { task: taskInput(project.root, task) }))
+  await vi.waitFor(async () => expect((await tasks.get(id)).status).toBe('queued'), 60_000)
+  folderAt((await tasks.get(id)).workspace!.worktree).write({ '.env': 'A=1\nKEY=1\nMORE=1\n' })
+  await teams.start(id)
+  await expect(reaches(id, 'done')).rejects.toThrow('Профиль или приватные файлы изменились')
+  expect(tasks.list()).toHaveLength(1)
 })
 
 test('never more than three steps work at once, and each hears of those before it', async () => {
