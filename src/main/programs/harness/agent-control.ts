@@ -86,7 +86,8 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
 
   settings.on('saved', () => mayContinue() || autoContinue.switchOff())
   terminals.on('input', (paneId, data, typesText) => {
-    prompts.noteTyped(paneId, data)
+    // Keys that no program gets are lost.
+    if (terminals.has(paneId) || terminals.isLaunching(paneId)) prompts.noteTyped(paneId, data)
     if (goesOnHimself(data, typesText) && autoContinue.waiting(paneId)) autoContinue.userInput(paneId)
   })
   terminals.on('launching', (paneId) => prompts.noteLaunching(paneId))

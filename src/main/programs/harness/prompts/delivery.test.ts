@@ -277,6 +277,17 @@ const probeOf = (rows: string[], status?: AgentStatusEvent) =>
     afterParsed: (_paneId, action) => action(),
   })
 
+test('what the conversation above an empty input box shows is no draft', () => {
+  setPaneHarness('p', { agent: 'claude' })
+  onTestFinished(() => void setPaneHarness('p', undefined))
+  const rule = '─'.repeat(20)
+  const holds = ['', 'почини'].map((typed) => {
+    const rows = ['❯ почини вход', '', '● Готово', rule, `❯ ${typed}`, rule]
+    return probeOf(rows).showsTyped('p', 'почини')
+  })
+  expect(holds).toEqual([false, true])
+})
+
 test('a pane that waits for the human takes no prompt whatever it shows, unless its turn failed', () => {
   const waiting = { paneId: 'p', status: 'waiting', event: 'Notification', ts: 0 } as const
   expect(probeOf(CODEX.ready, waiting).asksHuman('p')).toBe(true)

@@ -48,7 +48,8 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
     promptReady: (paneId) => read(paneId, promptReadyFor),
     inputState: (paneId) => read(paneId, (harness, shown) => inputStateFor(harness, shown, undimmed(paneId))),
     showsTyped: (paneId, text, atShell = false) =>
-      read(paneId, (harness) => showsTyped(atShell ? undefined : harness, undimmed(paneId), text)) ?? false,
+      read(paneId, (harness, shown) => showsTyped(atShell ? undefined : harness, undimmed(paneId), text, shown)) ??
+      false,
     typedLines: (paneId) => read(paneId, (harness) => (harness ? typedLines(paneId, harness) : '')) ?? '',
     shortensPaste: (paneId) => read(paneId, shortensPaste) ?? false,
     showsPart: (paneId) => showsPart(rows(paneId) ?? []),

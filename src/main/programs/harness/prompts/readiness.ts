@@ -47,11 +47,16 @@ export function boxBesideQuestion(harness: string | undefined, rows: Rows, typed
   return harness !== undefined && /^\d+[.)]\s/.test(typed) && isInLine(GENERIC_INPUT, rows, typed)
 }
 
-/** Whether the input line of the program, or of a shell, holds what the human typed, as far as it fits into one row. */
-export function showsTyped(harness: string | undefined, rows: Rows, text: string): boolean {
+/**
+ * Whether the input line of the program, or of a shell, holds what the human typed, as far as it fits into one row. `rows`: those
+ * of the screen without what is dim.
+ */
+export function showsTyped(harness: string | undefined, rows: Rows, text: string, screenRows = rows): boolean {
   const [typed = ''] = text.trim().split('\n')
   // The last row of a shell is its prompt with the command that was begun.
   if (!harness) return typed !== '' && filled(rows).at(-1)?.trimEnd().endsWith(typed) === true
+  // What was sent stands in the conversation as in the input line.
+  if (screenOf(harness)?.inputText?.(screenRows, rows) === '') return false
   // A command of the user's own may show anything.
   const isUnread = !screenOf(harness) && harness !== 'generic'
   const look = isUnread ? GENERIC_INPUT : screenOf(harness)?.inputRow
