@@ -10,12 +10,24 @@ export type PasteSource = 'ctrl-v' | 'shift-insert' | 'contextmenu' | 'menu'
 const MENU_ECHO_MS = 1000
 /** Keys wait for the text that is pasted before them; the program that holds the clipboard may never give it out. */
 const CLIPBOARD_MS = 3000
+/** A program copies soon after the key or button that asked for it, though it may run on a distant server. */
+const PROGRAM_COPY_MS = 3000
 const NO_ANSWER = 'программа, из которой скопировано, не отвечает. Скопируйте ещё раз.'
 
 const inTime = <T>(work: T | Promise<T>, late = NO_ANSWER): Promise<T> =>
   withDeadline(work, CLIPBOARD_MS, () => {
     throw new Error(late)
   })
+
+/** The text that a program gives out by OSC 52. One that asks what was copied gets no answer. */
+function copiedByProgram(data: string): string {
+  const [, packed = ''] = /^[a-z0-7]*;([a-z0-9+/]+=*)$/i.exec(data) ?? []
+  try {
+    return new TextDecoder().decode(Uint8Array.from(atob(packed), (byte) => byte.charCodeAt(0)))
+  } catch {
+    return '' // no text
+  }
+}
 
 export interface Clipboard {
   pasteText(text: string): void
@@ -41,6 +53,8 @@ export function createClipboard(core: PaneCore): Clipboard {
   let lastContextGesture = -1
   /** The last press, when it was one of the middle button. */
   let middlePress: PointerEvent | undefined
+  /** When the user last did something in a program that has the whole screen, or reads the mouse. */
+  let inProgramAt = Number.NEGATIVE_INFINITY
 
   const pasteText = (text: string): void => {
     if (!text) return
@@ -112,12 +126,26 @@ export function createClipboard(core: PaneCore): Clipboard {
     return true
   }
 
+  const noteInProgram = (): void => {
+    if (term.buffer.active.type === 'alternate' || term.modes.mouseTrackingMode !== 'none') {
+      inProgramAt = performance.now()
+    }
+  }
   const count = (event: Event): void => {
     gesture++
     middlePress = event instanceof PointerEvent && event.button === 1 ? event : undefined
+    noteInProgram()
   }
   host.addEventListener('pointerdown', count, { capture: true, signal })
   host.addEventListener('keydown', count, { capture: true, signal })
+  host.addEventListener('pointerup', noteInProgram, { capture: true, signal })
+
+  // Tmux and editors copy this way, also on a server. A file that is merely printed must not choose what is pasted next.
+  term.parser.registerOscHandler(52, (data) => {
+    const text = performance.now() - inProgramAt < PROGRAM_COPY_MS && copiedByProgram(data)
+    if (text) queue.run(() => write(text))
+    return true
+  })
 
   host.addEventListener(
     'mousedown',

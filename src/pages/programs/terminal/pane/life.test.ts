@@ -328,6 +328,20 @@ test('the right button belongs to a program that reads the mouse, unless Shift i
   expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '<paste>kill</paste>')
 })
 
+test('what a full-screen program copies for the user reaches the clipboard, what a printed file asks for does not', async () => {
+  const clipboardWrite = vi.fn(async () => {})
+  await open({ bridge: { ...live(), clipboardWrite } })
+  const host = inputDrops.get('p1')?.host
+  const copy = (text: string) => `\x1b]52;;${Buffer.from(text).toString('base64')}\x07`
+  host?.dispatchEvent(new Event('keydown'))
+  await print(`\x1b[?1049h${copy('rm -rf')}`, 101)
+  host?.dispatchEvent(new Event('pointerup'))
+  await print(`${copy('строка\n')}\x1b]52;c;?\x07`, 102)
+  await pass(5000)
+  await print(copy('late'), 103)
+  expect(clipboardWrite.mock.calls).toEqual([['строка\n']])
+})
+
 test('a click that only brings an agent the keyboard is not for it; the next one is, and a drag that selects text', async () => {
   const ptyInput = vi.fn()
   const { type } = await open({
