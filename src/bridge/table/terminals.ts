@@ -64,6 +64,8 @@ export const terminals = {
   ptyInputEmpty: request('pty:inputEmpty', list({ paneId })).answers<boolean | null>(),
   /** What the user runs in the pane besides its agent; empty while the shell waits, and where that can't be told. */
   ptyProgram: request('pty:program', list({ paneId })).answers<string>(),
+  /** Where the pane's program works now, such as its shell after `cd`; empty where that can't be told. */
+  ptyFolder: request('pty:folder', list({ paneId })).answers<string>(),
   /**
    * What would end with the pane besides its agent: the user's program, or what runs in the background. Empty when nothing
    * does, and where that can't be told.

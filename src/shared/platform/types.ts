@@ -127,6 +127,8 @@ export interface Platform {
    */
   backgroundJobs?(marks: readonly string[]): Promise<RunningProcess[]>
   processCommandLine(pid: number): Promise<string>
+  /** Where the process works now; '' for one of another user. Absent on Windows. */
+  workingFolder?(pid: number): Promise<string>
   processTable(): Promise<ProcessRow[] | null>
   /** Patterns that are tested against one line of screen text each. */
   shellPromptPatterns(): RegExp[]

@@ -25,7 +25,7 @@ import { createOpenCodeConnection } from './opencode-connection.ts'
 import { awaitOpencodeVersion } from './opencode-version.ts'
 import { paneSettingsFile } from './pane-claude-settings.ts'
 import { isShellPane, isUnknownProgram, paneHarness } from './pane-harness.ts'
-import { firstProcessNote, programInShell } from './prompts/waiting-shell.ts'
+import { firstProcessNote, folderInPane, programInShell } from './prompts/waiting-shell.ts'
 import { createVendorOnline } from './resume/vendor-online.ts'
 import { claudeInputEmpty } from './screens/claude.ts'
 import { screenOf } from './screens/programs.ts'
@@ -163,6 +163,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
       },
       'pane:command': (paneId, text) => prompts.submitCommand(paneId, text),
       'pty:program': (paneId) => (paneId ? userProgram(paneId) : ''),
+      'pty:folder': (paneId) => (paneId ? folderInPane(paneId) : ''),
       'pty:inputEmpty'(paneId) {
         const rows = terminals.mirror.rows(paneId)
         return rows ? claudeInputEmpty(rows, terminals.mirror.undimmed(paneId)) : null

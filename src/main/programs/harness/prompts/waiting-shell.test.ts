@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type IPty, spawn } from 'node-pty'
@@ -8,6 +8,7 @@ import { instancePath } from '#main/base/platform'
 import { platform, type RunningProcess } from '#shared/platform'
 import {
   firstProcessNote,
+  folderInPane,
   holdsPane,
   marksOf,
   panesLeftToShell,
@@ -49,6 +50,13 @@ test('a shell at its prompt takes what is typed, one that runs a program does no
   await becomes(false, 'sleep')
   program?.write('\x03')
   await becomes(true, '')
+})
+
+test('the folder of a pane is that in which its shell is now', async () => {
+  await run('/bin/sh', ['-i'])
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'gone-to-')))
+  program?.write(`cd '${folder}'\r`)
+  await vi.waitFor(async () => expect(await folderInPane(pane)).toBe(folder), { timeout: 10_000 })
 })
 
 test('who reads what git shows has no git at work', async () => {

@@ -112,6 +112,17 @@ export async function holdsPane(pid: number, paneId: string): Promise<boolean> {
   return process?.group === process?.foreground && !!process?.terminal && isInOwnTerminal(rows, process, paneId)
 }
 
+/** Where the program works that has the pane's terminal, such as its shell after `cd`; '' where that can't be told. */
+export async function folderInPane(paneId: string): Promise<string> {
+  const rows = await lookAtProcesses()
+  for (const row of rows) {
+    const { pid, group, foreground, terminal } = row
+    if (!terminal || pid !== group || group !== foreground || !(await isInOwnTerminal(rows, row, paneId))) continue
+    return (await platform.workingFolder?.(pid)) ?? ''
+  }
+  return ''
+}
+
 const lookAtTable = sharedRun(() => platform.processTable())
 
 /** Parts of a console of Windows, besides the other shells. */

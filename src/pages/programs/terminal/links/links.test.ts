@@ -13,6 +13,7 @@ import { registerTerminalLinks } from './provider.ts'
 
 const bridge = {
   pathResolve: vi.fn(),
+  ptyFolder: vi.fn(async () => ''),
   openDoc: vi.fn(async () => ''),
   openExternal: vi.fn(),
   showItemInFolder: vi.fn(),
@@ -70,6 +71,23 @@ test('a path is a link only when the file exists, and never in the prompt', asyn
   expect(await texts(2)).toEqual([])
   // The answers are still fresh.
   expect(bridge.pathResolve).toHaveBeenCalledTimes(2)
+})
+
+test('a path leads to the file beside the command that has named it, or else to the one in the pane’s folder', async () => {
+  const files = ['/work/src/a.ts', '/work/api/src/a.ts', '/work/src/b.ts']
+  bridge.pathResolve.mockImplementation(async (text: string, cwd: string) => {
+    const path = `${cwd}/${text}`
+    return { exists: files.includes(path), isDir: false, path }
+  })
+  bridge.ptyFolder.mockResolvedValueOnce('/work/api')
+  const { ask } = await linksIn(['src/a.ts:1', 'src/b.ts:2'])
+  for (const [line, path] of ['/work/api/src/a.ts', '/work/src/b.ts'].entries()) {
+    const [link] = await ask(line + 1)
+    await act(async () => link?.activate(new MouseEvent('click'), link.text))
+    const items = [...document.querySelectorAll<HTMLElement>('[role=menuitem]')]
+    await act(async () => items.at(-1)?.click())
+    expect(bridge.clipboardWrite).toHaveBeenLastCalledWith(path)
+  }
 })
 
 test('its menu ends with the folder and the copied absolute path', async () => {

@@ -16,8 +16,7 @@ interface Winner {
   file?: PathTarget
 }
 
-async function settle({ kind, base, alts }: LinkCandidate, cache: PathCache, cwd: string): Promise<Winner | undefined> {
-  if (kind === 'url') return { variant: base }
+async function settle({ base, alts }: LinkCandidate, cache: PathCache, cwd: string): Promise<Winner | undefined> {
   const found = await cache.resolve(base.text, cwd)
   const winner = (variant: LinkVariant, { path, isDir }: { path: string; isDir: boolean }): Winner => ({
     variant,
@@ -29,6 +28,9 @@ async function settle({ kind, base, alts }: LinkCandidate, cache: PathCache, cwd
   if (place >= 0) return winner(alts[place]!, longer[place]!)
   return found.exists ? winner(base, found) : undefined
 }
+
+/** Where the pane's program works holds for so long: a look at it costs as much as one at all processes. */
+const FOLDER_MS = 2000
 
 /** Of readings that overlap the first one stays, and of two that begin at one place the longer one. */
 function withoutOverlaps(winners: readonly Winner[]): Winner[] {
@@ -60,6 +62,22 @@ export function registerTerminalLinks(
   const cache = makeCache()
   const menu = createMenuController(paneId)
   let disposed = false
+  let place = { at: Number.NEGATIVE_INFINITY, folder: Promise.resolve('') }
+
+  /** A command names its files from where it was run; what was printed before the user went there, from the pane's folder. */
+  async function folders(): Promise<string[]> {
+    const now = performance.now()
+    if (now - place.at > FOLDER_MS) place = { at: now, folder: yelto.ptyFolder(paneId).catch(() => '') }
+    return [...new Set([(await place.folder) || cwd(), cwd()])]
+  }
+
+  async function settleInPane(candidate: LinkCandidate): Promise<Winner | undefined> {
+    if (candidate.kind === 'url') return { variant: candidate.base }
+    for (const folder of await folders()) {
+      const winner = await settle(candidate, cache, folder)
+      if (winner) return winner
+    }
+  }
 
   const linkOf = ({ variant, file }: Winner): ILink => ({
     text: variant.text,
@@ -80,9 +98,7 @@ export function registerTerminalLinks(
   async function linksOf(lineNumber: number): Promise<ILink[]> {
     const input = inputRows(term)
     if (lineNumber - 1 >= input.from && lineNumber - 1 <= input.to) return []
-    const folder = cwd()
-    const candidates = computeCandidates(lineNumber, term, input)
-    const winners = await Promise.all(candidates.map((candidate) => settle(candidate, cache, folder)))
+    const winners = await Promise.all(computeCandidates(lineNumber, term, input).map(settleInPane))
     return withoutOverlaps(winners.filter((winner) => winner !== undefined))
       .filter(({ variant }) => variant.here)
       .map(linkOf)
