@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
@@ -14,6 +14,8 @@ import { claudeToken, codexLogin, subscriptionFiles } from './subscriptions.ts'
 /** On a busy machine a program takes this long to start with a conversation. */
 const START_MS = 90_000
 const NO_NETWORK = 'http://127.0.0.1:9'
+/** For the main process, whose clock is then past every reset that the programs have told of. */
+const HOURS_LATER = '--import=data:text/javascript,Date.now=(now=>()=>now()+6*36e5)(Date.now)'
 const WAITS = '.yeltocode/limit-wait.json'
 
 const user = createAgentUser()
@@ -82,11 +84,7 @@ test.each(['claude', 'codex'])('%s goes on after the reset, also when the applic
   await page.getByRole('button', { name: /^Ждать до/ }).click()
   await until('the written wait', () => existsSync(user.path(WAITS)))
   await user.crashMain()
-  const [wait] = user.read(WAITS).waits
-  user.write(WAITS, { v: 1, waits: [{ ...wait, fireAt: Date.now() - 1000 }] })
-  // As after the reset, up to which the account counts as used up.
-  rmSync(user.path('.yeltocode/limit-refusals.json'), { force: true })
-  await start()
+  await start({ NODE_OPTIONS: HOURS_LATER })
   await asked('Продолжай')
   await until('the end of the wait', () => user.read(WAITS).waits.length === 0)
   expect(model.requests.filter(({ prompts }) => prompts.at(-1) === 'Продолжай')).toHaveLength(1)
