@@ -16,6 +16,7 @@ export function createRealTools({ settings, terminals, harness }: RealPanes, mor
     terminals,
     harness,
     paneHands: createPaneHands({ shell, terminals, harness, runsIn: async () => '' }),
+    sleep: { leavesWork: () => false },
     handoffs: { handoff: unused },
     conversations: { lists: { listAllSessions: unused } },
     sessions: { adapterFor: unused, contextFor: unused },

@@ -267,6 +267,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       terminals,
       harness,
       paneHands,
+      sleep,
       handoffs,
       conversations,
       sessions: sessionRegistry,

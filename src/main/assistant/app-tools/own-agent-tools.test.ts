@@ -202,9 +202,9 @@ test('a login token on the screen of a pane stays there', async () => {
 })
 
 test('waiting for a pane ends with its work, and at once when the run ends', async () => {
-  const { startRun, statuses, alive, starting, buffers } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
+  const { startRun, statuses, alive, starting, leaving, buffers } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
   const { call, release } = await startRun()
-  const wait = (seconds?: number) => call('pane_wait', { paneId: 'p1', seconds })
+  const wait = (seconds?: number, background?: boolean) => call('pane_wait', { paneId: 'p1', seconds, background })
   statuses.set('p1', { status: 'working' })
   expect(await wait(-5)).toBe('Не дождался за 1 с — агент всё ещё работает')
   alive.add('p2')
@@ -213,6 +213,11 @@ test('waiting for a pane ends with its work, and at once when the run ends', asy
   statuses.set('p1', { status: 'idle' })
   expect(await waiting).toBe('Агент закончил (idle)')
   expect(await failed).toBe('Агент остановился на ошибке: Кончился лимит подписки')
+  leaving.add('p1')
+  const result = wait(60, true)
+  expect(await wait()).toContain('оставил в фоне команду или таймер')
+  leaving.clear()
+  expect(await result).toBe('Агент закончил (idle)')
   statuses.set('p1', { status: 'waiting' })
   expect(await wait()).toBe('Агент ждёт ответа человека (waiting)')
   alive.clear()

@@ -24,6 +24,7 @@ test('a pane that is still being started starts anew with the options that its t
       },
     },
     inPage: async (...given: object[]) => changes.push(given),
+    sleep: {},
   } as unknown as PanesDeps)
   await panes.setOptions('p', { model: 'opus' })
   expect(changes).toEqual([['setPaneOpts', { paneId: 'p', model: 'opus', restart: true }]])

@@ -3,6 +3,7 @@ import type { Harness } from '#main/programs/harness'
 import { redactLoginTokens } from '#main/programs/network'
 import { claudeAccessDisabled } from '#main/programs/one-shot'
 import type { PaneHands } from '#main/programs/pane-hands'
+import type { Sleep } from '#main/programs/sleep'
 import type { Terminals } from '#main/programs/terminals'
 import { withDeadline } from '#shared/base'
 import type { AgentOpts } from '#shared/window/state'
@@ -20,11 +21,12 @@ export interface PanesDeps {
   terminals: Pick<Terminals, 'has' | 'isLaunching' | 'getBuffer' | 'mirror' | 'on'>
   harness: Pick<Harness, 'prompts' | 'statusEventOf' | 'awaitsAnswer' | 'programInTerminal'>
   paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'press' | 'change' | 'runsIn'>
+  sleep: Pick<Sleep, 'leavesWork'>
   inPage: InPage
 }
 
 /** What tools do with the programs in panes, whether a window shows them or not. */
-export function createPanes({ terminals, harness, paneHands, inPage }: PanesDeps) {
+export function createPanes({ terminals, harness, paneHands, sleep, inPage }: PanesDeps) {
   const { prompts } = harness
   const isAlive = terminals.has
 
@@ -34,6 +36,7 @@ export function createPanes({ terminals, harness, paneHands, inPage }: PanesDeps
     statusOf: harness.statusEventOf,
     /** After a failed turn the pane waits for the human too, but asks nothing and takes texts. */
     awaitsAnswer: harness.awaitsAnswer,
+    leavesWork: sleep.leavesWork,
     buffer: terminals.getBuffer,
     /** The last lines that the pane shows, once it has drawn all that its program has printed. */
     async lastLines(paneId: string, count: number): Promise<string[]> {

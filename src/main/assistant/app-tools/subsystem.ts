@@ -8,6 +8,7 @@ import type { Handoffs } from '#main/programs/handoffs'
 import type { Harness } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { SessionRegistry } from '#main/programs/sessions'
+import type { Sleep } from '#main/programs/sleep'
 import type { Terminals } from '#main/programs/terminals'
 import type { ChatService } from '#main/team/chat-service'
 import type { Routines } from '#main/team/routines'
@@ -37,6 +38,7 @@ export interface AppToolsDeps extends Pick<ToolDeps, 'createFolder'> {
   terminals: Terminals
   harness: Pick<Harness, 'prompts' | 'statusEventOf' | 'awaitsAnswer' | 'programInTerminal' | 'listModels'>
   paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'press' | 'change' | 'runsIn'>
+  sleep: Pick<Sleep, 'leavesWork'>
   handoffs: Pick<Handoffs, 'handoff'>
   conversations: { lists: Pick<Conversations['lists'], 'listAllSessions'> }
   sessions: Pick<SessionRegistry, 'adapterFor' | 'contextFor'>
@@ -57,7 +59,7 @@ export function createAppTools(given: AppToolsDeps) {
   const say = (line: string) => events.emit('said', line)
   const callers = new Map<string, Caller>()
   const { inPage } = shell
-  const panes = createPanes({ terminals, harness, paneHands: given.paneHands, inPage })
+  const panes = createPanes({ terminals, harness, paneHands: given.paneHands, sleep: given.sleep, inPage })
   const files = createProjectFiles({ settings, agents, inPage })
   const dispatcher = new TaskDispatcher({
     inPage,

@@ -46,6 +46,8 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
   const statuses = new Map<string, Partial<AgentStatusEvent>>()
   const buffers = new Map<string, string>()
   const programs = new Map<string, string>()
+  /** Panes whose agents have left a command or a timer at work. */
+  const leaving = new Set<string>()
   /** By pane: what would end with its program. */
   const jobs = new Map<string, string>()
   const typed: string[] = []
@@ -105,6 +107,7 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
         return true
       },
     },
+    sleep: { leavesWork: (paneId: string) => leaving.has(paneId) },
     handoffs: { handoff },
     conversations: { lists: {} },
     sessions: {},
@@ -134,6 +137,6 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
     }
     return { call, url, release }
   }
-  const panes = { alive, starting, statuses, buffers, programs, jobs, typed, commands, submit, handoff }
+  const panes = { alive, starting, statuses, buffers, programs, leaving, jobs, typed, commands, submit, handoff }
   return { ...tools, ...panes, settings, manager, engines, broadcast, say, startRun }
 }

@@ -112,14 +112,17 @@ test('a program that was installed since the start is found where only newer she
   await vi.waitFor(() => expect(readFileSync(join(folder, 'started'), 'utf8')).toContain(bin), { timeout: 30_000 })
 })
 
-test('agents of tasks and routines finish all their work within the turn', async () => {
+test('agents of tasks and routines, and whom a teammate waits for, finish all their work within the turn', async () => {
   const { thread, say } = createTestManager()
-  const limits = [{ gitBranch: 'yelto/task-1' }, { routineRunId: 'run' }, {}].map(async (chat) => {
-    const { env, settingsFile = '/dev/null', providerConfig = {} } = (await say(await thread(chat))).config
-    const hasMonitor = !readFileSync(settingsFile, 'utf8').includes('Monitor')
-    return [env.CLAUDE_CODE_DISABLE_BACKGROUND_TASKS, hasMonitor, providerConfig['features.goals']]
-  })
+  const limits = [{ gitBranch: 'yelto/task-1' }, { routineRunId: 'run' }, { answersTo: 'asker' }, {}].map(
+    async (chat) => {
+      const { env, settingsFile = '/dev/null', providerConfig = {} } = (await say(await thread(chat))).config
+      const hasMonitor = !readFileSync(settingsFile, 'utf8').includes('Monitor')
+      return [env.CLAUDE_CODE_DISABLE_BACKGROUND_TASKS, hasMonitor, providerConfig['features.goals']]
+    },
+  )
   expect(await Promise.all(limits)).toEqual([
+    ['1', false, false],
     ['1', false, false],
     ['1', false, false],
     [undefined, true, undefined],

@@ -71,10 +71,11 @@ export async function prepareLaunch(
   plan: NetPlan,
   deps: ChatManagerDeps,
 ) {
-  const { cwd, readOnly, agentId, engine, nativeSessionId: sessionId } = meta
+  const { cwd, readOnly, agentId, engine, answersTo, nativeSessionId: sessionId } = meta
   const dir = deps.storage.dir(meta)
-  // With the turn its result is taken, and what works in the background or comes back later would still be writing it.
-  const endsWithTurn = !isUsers(meta)
+  // With the turn its result is taken, as by the teammate who has asked for it, and what works in the background or comes
+  // back later would still be writing it.
+  const endsWithTurn = !isUsers(meta) || Boolean(answersTo)
   const own = engine === 'claude' && !trusted && !readOnly ? await usersOwn(cwd) : NOTHING_OWN
   const { systemPromptFile, addDirs, untrustedDirs } = await prepareContext(meta, dir, own.notes, deps)
   const session = agentId && !readOnly ? await deps.agentSession?.(agentId, meta.id) : undefined

@@ -15,13 +15,24 @@ const NO_ACCESS =
 /** It may have been ended only because it had nothing more to do. */
 const NOT_RUNNING = 'Программа панели не запущена, ждать нечего. Что агент успел сделать, покажет pane_output.'
 
+/** It may be a server, which nobody waits for, or what the whole task is about. */
+const LEAVES_WORK =
+  'Агент закончил ход (idle), но оставил в фоне команду или таймер и потом продолжит сам. Если итог ещё впереди, дождись его: pane_wait с background true. Сайт или сервер не жди.'
+
 type WaitedPane = Pick<
   Panes,
-  'isAlive' | 'isStarting' | 'statusOf' | 'awaitsAnswer' | 'buffer' | 'accessDisabled' | 'agentEnded'
+  'isAlive' | 'isStarting' | 'statusOf' | 'awaitsAnswer' | 'leavesWork' | 'buffer' | 'accessDisabled' | 'agentEnded'
 >
 
+interface Wait {
+  seconds: number
+  /** Also for what the agent has left at work, and for its turn after that. */
+  background: boolean
+  signal: AbortSignal
+}
+
 /** Waits until the pane's agent has finished, or asks the human; answers in words for a model. */
-export async function waitForPane(panes: WaitedPane, paneId: string, seconds: number, signal: AbortSignal) {
+export async function waitForPane(panes: WaitedPane, paneId: string, { seconds, background, signal }: Wait) {
   const mark = () => {
     const buffer = panes.buffer(paneId)
     return `${buffer.length}:${buffer.slice(-MARK_LENGTH)}`
@@ -43,7 +54,10 @@ export async function waitForPane(panes: WaitedPane, paneId: string, seconds: nu
     } else {
       quiet += POLL_MS
       if (quiet >= QUIET_MS && error) return `Агент остановился на ошибке: ${error}`
-      if (quiet >= QUIET_MS && status === 'idle') return 'Агент закончил (idle)'
+      if (quiet >= QUIET_MS && status === 'idle') {
+        if (!panes.leavesWork(paneId)) return 'Агент закончил (idle)'
+        if (!background) return LEAVES_WORK
+      }
       if (quiet >= QUIET_MS && !status) return 'Панель замолчала — похоже, закончила'
       if (quiet % ENDED_AFTER_MS === 0 && (await panes.agentEnded(paneId))) {
         return 'Программа агента завершилась, в панели осталась командная строка'

@@ -158,9 +158,20 @@ export const paneTools: readonly Tool[] = [
     name: 'pane_wait',
     description:
       'Ждать, пока агент панели закончит текущую работу (статус перестанет быть working) или вывод панели затихнет. Долгие задачи: отправить, ждать, прочитать вывод, решить. Точные статусы есть у claude, codex и opencode; у остальных и у shell единственный признак — тишина.',
-    inputSchema: schema({ paneId: PANE, seconds: number('сколько ждать, по умолчанию 120, потолок 3600') }, 'paneId'),
-    run: ({ required, number }, { panes }, { signal }) =>
-      waitForPane(panes, required('paneId'), Math.min(3600, Math.max(1, number('seconds') || 120)), signal),
+    inputSchema: schema(
+      {
+        paneId: PANE,
+        seconds: number('сколько ждать, по умолчанию 120, потолок 3600'),
+        background: boolean('true — ждать и того, что агент оставил работать в фоне'),
+      },
+      'paneId',
+    ),
+    run: ({ required, number, raw }, { panes }, { signal }) =>
+      waitForPane(panes, required('paneId'), {
+        seconds: Math.min(3600, Math.max(1, number('seconds') || 120)),
+        background: raw('background') === true,
+        signal,
+      }),
   },
   {
     name: 'pane_opts',
