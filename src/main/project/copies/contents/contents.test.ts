@@ -120,6 +120,15 @@ test('a port that an agent has changed for its own run stays out of the user’s
   const { text } = await app.ask('pane-a', 'start')
   expect([main.read('.env.local'), copy.read('.env.local')]).toEqual(['PORT=3000\nDB=dev\nNEW=1\n', own])
   expect(text).toContain('остались прежними: .env.local.')
+
+  // Nor does his own change of it keep others from the copy.
+  main.write({ '.env.local': 'PORT=4000\nDB=new\nNEW=1\nKEY=1\n' })
+  await app.refreshSettings(copy.root)
+  expect(copy.read('.env.local')).toBe('PORT=3001\nDB=new\nNEW=1\nKEY=1\n')
+  rmSync(copy.path('.env.local'))
+  main.write({ '.env.local': 'PORT=5000\n' })
+  await app.refreshSettings(copy.root)
+  expect(copy.read('.env.local')).toBe('PORT=5000\n')
 })
 
 test('a key that the user has set in a file of his own reaches the copy, and what a test sets there stays in it', async () => {

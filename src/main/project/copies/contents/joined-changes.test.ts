@@ -5,7 +5,7 @@ test.each<[path: string, base: string, own: string, other: string, joined: strin
   ['.env', 'A=1\n', 'A=1\nB=2\n', 'A=3\nC=4\n', 'A=3\nB=2\nC=4\n'],
   ['.env', 'A=1\n# прочее\nB=2', '# прочее\nB=2', 'A=1\n# прочее\nB=3', '# прочее\nB=3'],
   ['.env.local', 'A=1\nB=1\n', 'A=1\nB=1\nC=1\n', 'B=1\n', 'B=1\nC=1\n'],
-  ['.env', 'A=1\n', 'A=2\n', 'A=3\n', undefined],
+  ['.env', 'A=1\nB=1\nC=1\n', 'A=2\nC=1\n', 'A=3\nB=2\nD=1\n', 'A=2\nD=1\n'],
   ['.env', '', 'KEY=your_key\nB=1\n', 'KEY=sk\nB=""\n', 'KEY=sk\nB=1\n'],
   ['.env', 'KEY=\n', 'KEY=example\n', 'KEY=sk\n', 'KEY=sk\n'],
   ['.env', 'A=1\n', 'A=1\nB=1\n', 'A=1\nKEY="a\nb=\n"\n', 'A=1\nB=1\nKEY="a\nb=\n"\n'],

@@ -41,18 +41,18 @@ function withAdded(entries: readonly string[], added: readonly string[]): string
   return [...entries.slice(0, end), ...added, ...entries.slice(end)].join('\n')
 }
 
-/** Entry by entry, so that comments and order stay as they are in `own`. */
+/**
+ * Entry by entry, so that comments and order stay as they are in `own`. So does a value that both have changed: an agent's may
+ * lead to a database for its tests, which must not run on the user's.
+ */
 function joinedVariables(base: string, own: string, other: string): string {
   const [before, mine, theirs] = [base, own, other].map(variablesIn) as [Map<string, string>, ...Map<string, string>[]]
   const changed = new Map<string, string | undefined>()
   for (const key of new Set([...before.keys(), ...theirs!.keys()])) {
     const [old, now, wanted] = [before.get(key), mine!.get(key), theirs!.get(key)]
     if (wanted === old || wanted === now) continue
-    if (now !== old) {
-      if (hasValue(old)) throw new Contradiction()
-      // Such as a key that the agent has asked him for, with an example in its place.
-      if (!hasValue(wanted)) continue
-    }
+    // Where there was none it is such as a key that the agent has asked him for, with an example in its place.
+    if (now !== old && (hasValue(old) || !hasValue(wanted))) continue
     changed.set(key, wanted)
   }
   const kept = entriesIn(own).flatMap((entry) => {

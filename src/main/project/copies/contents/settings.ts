@@ -80,9 +80,9 @@ export class CopySettings {
         const { common, main, own } = await this.versionsOf(path)
         // The same again: the agent may have changed or deleted its own.
         if (main === undefined || main === common) return
-        const isUntouched = own === common
+        const isUntouched = own === undefined || own === common
         if (!isUntouched && own !== main && following.has(path)) return
-        const next = isUntouched ? main : own === main ? own : joinedChanges(path, common ?? '', own ?? '', main)
+        const next = isUntouched ? main : own === main ? own : joinedChanges(path, common ?? '', own, main)
         return next === undefined ? undefined : { next, isNew: next !== own, main }
       }
       // Claude Code notes a permission there just as the user gives it.
