@@ -17,9 +17,13 @@ const START_MS = 120_000
 /** For whatever a machine does at once that has nothing else to do. */
 const PATIENCE_MS = 60_000
 const ATTACH_MS = 15_000
-/** The first look comes soon; a long wait must not take the processor from what it waits for. */
+/**
+ * The first looks come soon. A look at a page keeps four processes busy, some 20 ms in all: ten a second would take a
+ * fifth of a core from what a long wait is for.
+ */
 const FIRST_POLL_MS = 25
-const LAST_POLL_MS = 100
+const LAST_POLL_MS = 500
+const POLL_GROWTH = 1.3
 const MAIN_PAGE = 'index.html?w=main'
 
 /** The folders of one user; several runs of the application may follow each other in them. */
@@ -58,7 +62,7 @@ export async function until<T>(
   limit = PATIENCE_MS,
 ): Promise<Exclude<T, Falsy>> {
   const end = Date.now() + limit
-  for (let pause = FIRST_POLL_MS; ; pause = Math.min(pause * 1.5, LAST_POLL_MS)) {
+  for (let pause = FIRST_POLL_MS; ; pause = Math.min(pause * POLL_GROWTH, LAST_POLL_MS)) {
     const answer = await ask()
     if (answer) return answer as Exclude<T, Falsy>
     if (Date.now() > end) throw new Error(`Not seen within ${limit} ms: ${what}`)
