@@ -77,6 +77,7 @@ export class HeadlessTaskRuntime {
       hasChat: (chatId) => this.chats.get(chatId) !== undefined,
       removeChat: (chatId) => this.chats.remove(chatId),
       endWork: (chatId) => this.chats.endWork(chatId),
+      outdateProgram: (chatId) => this.chats.outdatePrograms((id) => id === chatId),
       hasPlace: (chatId) => this.chats.hasPlaceFor(chatId),
       readChat: async (chatId) => (await this.chats.load(chatId)).events,
       runCheck: async (...command) => this.runCheck(...command),

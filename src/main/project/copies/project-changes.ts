@@ -80,17 +80,20 @@ const GIVEN = 'yelto-installed.json'
 
 /**
  * Brings servers and skills, as far as they are loose files, into a copy of the project, and later what has become of them
- * in the project. What the copy's agent has changed stays so. Both are folders that a user would open.
+ * in the project. What the copy's agent has changed stays so. Both are folders that a user would open. Answers whether there
+ * was anything to bring, of which a program that runs in the copy knows nothing.
  */
-export async function bringInstalled(project: string, copy: string): Promise<void> {
+export async function bringInstalled(project: string, copy: string): Promise<boolean> {
   const notes = join(await gitDirOf(copy), GIVEN)
   const given = objectOrEmpty(parsedOrNothing((await readOptional(notes)) ?? ''))
+  let hasBrought = false
   async function bring(path: string, read: typeof contentOf, write: (target: string) => Promise<void>) {
     const target = await safeFile(copy, path)
     const [inProject = '', inCopy] = listOrEmpty(given[path])
     const [coming, there] = await Promise.all([join(project, path), target].map(read))
     if (there ? there !== inCopy || coming === inProject : !coming) return
     await write(target)
+    hasBrought = true
     given[path] = [coming, await read(target)]
     await writeJsonAtomic(notes, given, { backup: false })
   }
@@ -115,6 +118,7 @@ export async function bringInstalled(project: string, copy: string): Promise<voi
     })
     await hideIn(dirname(target), `${basename(target)}\n.gitignore\n`)
   })
+  return hasBrought
 }
 
 const turns = serialQueues()

@@ -16,6 +16,8 @@ export interface TaskServiceDeps extends TaskRecordsDeps {
   removeChat(chatId: string): Promise<unknown>
   /** Only so many agents work at once. */
   hasPlace(chatId: string): boolean | Promise<boolean>
+  /** The chat's next turn gets a program of its own: the present one has looked for servers and skills at its start. */
+  outdateProgram?(chatId: string): void | Promise<void>
   /** What was said in the chat. */
   readChat(chatId: string): Promise<readonly ChatEvent[]>
   /** What brings a copy the packages that another checkout has installed; nothing when it lacks none. */

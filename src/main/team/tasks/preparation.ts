@@ -11,10 +11,11 @@ import { inspectWorkspace } from './workspace/profile.ts'
 import { bringBackCopy, named, newFilesIn, restoreFiles } from './worktrees.ts'
 
 /** Never rejects: the agent can do much without them. */
-const bringTools = ({ root, worktree, sub = '' }: TaskWorkspace): Promise<void> =>
-  bringInstalled(join(root, sub), join(worktree, sub)).catch((error) =>
-    console.warn(`[tasks] servers and skills for ${worktree}:`, error),
-  )
+const bringTools = ({ root, worktree, sub = '' }: TaskWorkspace): Promise<boolean> =>
+  bringInstalled(join(root, sub), join(worktree, sub)).catch((error) => {
+    console.warn(`[tasks] servers and skills for ${worktree}:`, error)
+    return false
+  })
 
 /** Makes a fresh copy ready for the agent: private files, the project's set-up commands, and the chat. */
 export class CopyPreparation {
@@ -22,7 +23,7 @@ export class CopyPreparation {
 
   constructor(
     private readonly records: TaskRecords,
-    private readonly deps: Pick<TaskServiceDeps, 'createChat' | 'missingPackages'>,
+    private readonly deps: Pick<TaskServiceDeps, 'createChat' | 'missingPackages' | 'outdateProgram'>,
     private readonly runCommand: typeof runQualityCommand,
   ) {}
 
@@ -44,12 +45,15 @@ export class CopyPreparation {
 
   /** For a task that goes on. Set-up commands are not repeated: the agent can do that, and each check does. */
   bringBack(record: TaskRecord): Promise<void> {
-    const { id, mode, workspace, workspaceProfile: profile, root } = record
+    const { id, mode, workspace, workspaceProfile: profile, root, chatId } = record
     // Whoever else asks for it, as from another window, gets it whole.
     return this.comingBack.run(id, async () => {
       if (!workspace) return
       // Also what the user has installed since, as for an agent that has said what it lacks.
-      if (!(await bringBackCopy(workspace))) return bringTools(workspace)
+      if (!(await bringBackCopy(workspace))) {
+        if ((await bringTools(workspace)) && chatId) await this.deps.outdateProgram?.(chatId)
+        return
+      }
       if (!profile) return
       const { worktree } = workspace
       if (!taskIsReadOnly(mode)) {

@@ -605,19 +605,26 @@ test('a task that waits for its start begins with the project as it is by then, 
 
 test('what the user installs for the project, and changes there, is at hand in a task’s next turn', async () => {
   const project = taskProject()
-  const seen: string[] = []
-  const { service, reaches } = taskService(project, (copy) => {
-    seen.push(copy.has('.mcp.json') ? copy.read('.mcp.json') : '')
-  })
+  const seen: [servers: string, outdated: number][] = []
+  const outdateProgram = vi.fn()
+  const turn = (copy: TestFolder) =>
+    void seen.push([copy.has('.mcp.json') ? copy.read('.mcp.json') : '', outdateProgram.mock.calls.length])
+  const { service, reaches } = taskService(project, turn, { outdateProgram })
   const { id } = await service.create(taskInput(project.root, { mode: 'question' }))
   await service.start(id)
   await reaches(id, 'done')
-  for (const servers of ['{}', '{"mcpServers":{}}']) {
+  for (const servers of ['{}', '{"mcpServers":{}}', '{"mcpServers":{}}']) {
     project.write({ '.mcp.json': servers })
     await service.say(id, 'Теперь можешь')
     await reaches(id, 'done')
   }
-  expect(seen).toEqual(['', '{}', '{"mcpServers":{}}'])
+  // A program that has looked for them is replaced, but only then.
+  expect(seen).toEqual([
+    ['', 0],
+    ['{}', 1],
+    ['{"mcpServers":{}}', 2],
+    ['{"mcpServers":{}}', 2],
+  ])
 })
 
 test('who has gone on to another branch hears of which one an answer is, and for which one a task works', async () => {

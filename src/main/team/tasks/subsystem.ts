@@ -46,6 +46,7 @@ export function createTasks({ threads, trees, backgroundTasks }: TasksDeps) {
       hasChat: async (chatId) => (await threads.chats()).get(chatId) !== undefined,
       removeChat: async (chatId) => (await threads.chats()).remove(chatId),
       endWork: async (chatId) => (await threads.chats()).endWork(chatId),
+      outdateProgram: async (chatId) => (await threads.chats()).outdatePrograms((id) => id === chatId),
       hasPlace: async (chatId) => (await threads.chats()).hasPlaceFor(chatId),
       readChat: async (chatId) => (await (await threads.chats()).load(chatId)).events,
       changed(task) {
