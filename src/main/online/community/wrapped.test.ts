@@ -75,17 +75,21 @@ test.each([
   ['Пароль: Xk29vPq8', 'Пароль: ••••'],
   ['db.password=correcthorse', 'db.password=••••'],
   ['--- PASS: TestLoginForm (0.00s)', '--- PASS: TestLoginForm (0.00s)'],
-  ...[
-    'login(user: string, password: string): Promise<Pass> {',
-    'const password = await form.get("password")',
-    'this.password = options.password',
-    'hasPassword: boolean, secrets: storedSecrets',
-    '"passport": "^0.7.0", "minipass": "^7.0.4"',
-    `type={shown ? 'text' : 'password'} type={secret ? 'password' : 'text'}`,
-  ].map((code) => [code, code] as const),
 ])('the screen "%s" leaves as "%s"', (row, shown) => {
   const { cleanScreen } = createCleaner(() => ({ paths: [], user: '' }))
   expect(cleanScreen([row])).toContain(shown)
+})
+
+test.each([
+  'login(user: string, password: string): Promise<Pass> {',
+  'const password = await form.get("password")',
+  'this.password = options.password',
+  'hasPassword: boolean, secrets: storedSecrets',
+  '"passport": "^0.7.0", "minipass": "^7.0.4"',
+  `type={shown ? 'text' : 'password'} type={secret ? 'password' : 'text'}`,
+])('code that only deals with passwords stays: %s', (row) => {
+  const { cleanScreen } = createCleaner(() => ({ paths: [], user: '' }))
+  expect(cleanScreen([row])).toBe(row)
 })
 
 test.each(['$ DB_PASSWORD=', 'aws_secret_access_key = ', 'password: '])(
