@@ -18,6 +18,7 @@ import { childFree, type PaneFacts, PaneSleeper } from './pane-sleeper.ts'
 import { createSleep, type Sleep } from './subsystem.ts'
 
 const PANE = `sleeper-${process.pid}`
+const IDLE_MIN = 5
 const folder = mkdtempSync(join(tmpdir(), 'sleep-'))
 const history = join(folder, 'scrollback', `${PANE}.ans`)
 
@@ -36,6 +37,7 @@ let given: (string | undefined)[]
 const attentionPush = vi.fn()
 let behind: string[]
 let status: AgentStatus
+let skippedMs = 0
 let report: (event: { paneId: string; status: AgentStatus }) => void
 let hook: (post: { paneId: string; event: string; transcriptPath: string; goesOnLater?: boolean }) => void
 
@@ -90,6 +92,8 @@ const start = (job = '') =>
   })
 
 beforeAll(() => {
+  const now = performance.now.bind(performance)
+  vi.spyOn(performance, 'now').mockImplementation(() => now() + skippedMs)
   vi.stubEnv('HOME', folder)
   vi.stubEnv('YELTO_DATA_DIR', folder)
   mkdirSync(join(folder, '.yeltocode'))
@@ -103,7 +107,7 @@ beforeEach(() => {
   given = []
   behind = []
   status = 'idle'
-  settings = testSettings({ agentStatusHooks: true, paneSleepMin: 0.001, paneSleepVisible: true })
+  settings = testSettings({ agentStatusHooks: true, paneSleepMin: IDLE_MIN, paneSleepVisible: true })
   terminals = createTestTerminals([page])
   paneHands = createPaneHands({
     runsIn: async () => '',
@@ -142,10 +146,15 @@ afterAll(async () => {
 const shows = (text: string) => until(() => terminals.mirror.screen(PANE).includes(text))
 const alive = () => terminals.has(PANE)
 
+/** However slow the machine is, an agent is idle for so long only after this. */
+const passIdleTime = () => {
+  skippedMs += IDLE_MIN * 60_000
+}
+
 /** The first pass sees the pane, the second finds it idle for long enough. */
 async function idle() {
   await sleeping.tick()
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  passIdleTime()
   return sleeping.tick()
 }
 
@@ -197,12 +206,12 @@ test('an agent whose answer the user scrolls stays awake', async () => {
   start()
   await shows('hello')
   await sleeping.tick()
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  passIdleTime()
   const turnWheel = (data: string) => terminals.requests['pty:input']({ paneId: PANE, data, binary: false })
   turnWheel('\x1b[<64;5;5M')
   expect(await sleeping.tick()).toEqual([])
   turnWheel('\x1b[<35;5;5M') // only moves the mouse
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  passIdleTime()
   expect(await sleeping.tick()).toEqual([PANE])
 })
 
@@ -274,7 +283,7 @@ test('what is submitted while the pane is falling asleep keeps it awake', async 
   start()
   await shows('hello')
   await sleeping.tick()
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  passIdleTime()
   const savePanes = terminals.files.savePanes.bind(terminals.files)
   vi.spyOn(terminals.files, 'savePanes').mockImplementation(async (paneIds) => {
     await savePanes(paneIds)
@@ -371,14 +380,16 @@ test('where the program runs a job besides, the change of an account offers its 
 test('a prompt that begins right after the turn in which an account was changed is carried out', async () => {
   start()
   await shows('hello')
+  const ended = vi.fn()
+  terminals.on('suspended', ended)
   behind = [PANE]
   report({ paneId: PANE, status: 'idle' })
-  await new Promise((resolve) => setTimeout(resolve, 300))
   expect(await sleeping.tick()).toEqual([])
   status = 'working'
   report({ paneId: PANE, status })
   expect(await paneHands.submit(PANE, 'prompt')).toEqual({ ok: true })
   await shows('got prompt')
+  expect(ended).not.toHaveBeenCalled()
   status = 'idle'
   report({ paneId: PANE, status })
   await until(() => !alive())
