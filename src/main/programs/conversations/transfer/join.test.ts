@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { blocksText, type CanonMessage } from '#shared/programs/canon'
 import { callOf, messageOf, resultOf, sessionOf } from '#shared/programs/canon/testing'
 import type { LinkEntry } from '#shared/programs/conversations'
+import { LIMIT_CONTINUATION_PROMPT } from '#shared/programs/harness'
 import { joinRead } from './join.ts'
 import { deliveredPrefix, recognise } from './recognise.ts'
 import { workingContext } from './working-context.ts'
@@ -90,6 +91,8 @@ test.each([
   ['<local-command-stdout>ok', false],
   ['<user_shell_command>\nls', false],
   ['<skill>\n<name>deploy</name>', false],
+  [LIMIT_CONTINUATION_PROMPT, false],
+  ['продолжай', false],
 ])('%j as the last request of the user: %s', async (text, isRequest) => {
   const { lastRequest } = await contextOf([messageOf('a', 'user', 'Раньше'), messageOf('b', 'user', text)])
   expect(lastRequest).toBe(isRequest ? text : 'Раньше')

@@ -12,6 +12,7 @@ import {
   renumber,
   stripHandoffs,
 } from '#shared/programs/canon'
+import { isContinuation } from '#shared/programs/harness'
 import type { ProviderId } from '#shared/programs/sessions'
 import { CODEX_INJECTED, firstRawRecord, isCompactSummary } from './message-kinds.ts'
 import { prepareForWrite } from './prepare.ts'
@@ -95,6 +96,14 @@ export function isLimitArtifact(message: CanonMessage, isLimitLine: Run['isLimit
   return !!firstRawRecord(message).isApiErrorMessage || isLimitLine(rules, line, next)
 }
 
+/** Programs write in the user's name too, and so do we, to have the agent go on. */
+const isOfUser = (text: string): boolean =>
+  text !== '' &&
+  !isContinuation(text) &&
+  !isClaudeRecord(text) &&
+  !CODEX_RECORD.test(text) &&
+  !CODEX_INJECTED.test(text)
+
 function lastUserRequest(messages: readonly CanonMessage[]): string {
   for (const message of messages.toReversed()) {
     if (message.role !== 'user' || message.synthetic || isCompactSummary(message)) continue
@@ -102,7 +111,7 @@ function lastUserRequest(messages: readonly CanonMessage[]): string {
       .map((block) => (block.type === 'text' ? block.text : ''))
       .join('\n')
       .trim()
-    if (text && !isClaudeRecord(text) && !CODEX_RECORD.test(text) && !CODEX_INJECTED.test(text)) return text
+    if (isOfUser(text)) return text
   }
   return ''
 }
