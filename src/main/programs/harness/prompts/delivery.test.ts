@@ -17,7 +17,7 @@ const undisturbed = {
   offScreen: false,
   lacksInputLine: false,
   lastEnter: undefined as 'taken' | 'kept' | undefined,
-  atShell: false,
+  atShell: false as boolean | undefined,
   isShellPane: false,
   takesPastes: true,
   box: '',
@@ -399,6 +399,16 @@ test('a program that is ending gets no prompt, which its shell would run', async
   setTimeout(() => Object.assign(screen, { atShell: true }), 100)
   expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toEqual(refused('завершилась'))
   expect(typed.map(({ enter }) => enter)).toEqual([false])
+})
+
+test('nothing is typed, and no Enter pressed, while the system does not tell whether the agent is still there', async () => {
+  const submit = async () => (await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]
+  screen.atShell = undefined
+  expect([await submit(), typed]).toEqual([refused('не сообщила'), []])
+  screen.atShell = false
+  setTimeout(() => Object.assign(screen, { atShell: undefined }), 100)
+  expect(await submit()).toMatchObject({ ok: false, typed: true })
+  expect(typed).toMatchObject([{ text: 'задача', enter: false }])
 })
 
 test('the Enter for a program that was restarted meanwhile does not go to the new one', async () => {

@@ -64,6 +64,9 @@ const SHELL_ASKS =
   'командная строка спрашивает человека, прежде чем запустить программу: ответить может только он сам, в этой панели'
 const NOT_READY: Obstacle = { reason: 'программа в терминале ещё не готова принять текст', until: 'ready' }
 const ENDED: Obstacle = { reason: 'программа агента в терминале завершилась — задачу не печатаю' }
+const UNKNOWN: Obstacle = {
+  reason: 'система не сообщила, работает ли ещё программа агента в терминале: её командная строка выполнила бы текст',
+}
 const NO_PROGRAM: Obstacle = { reason: 'терминал уже закрыт' }
 const FULL_SCREEN: Obstacle = {
   reason: 'в терминале открыта программа во весь экран — команду не печатаю, чтобы не попасть в неё',
@@ -118,8 +121,8 @@ export interface ReadinessProbe {
   offScreen(paneId: string): boolean
   /** The same for a program whose screen we know little of, which may also have no such line. */
   lacksInputLine(paneId: string): boolean
-  /** A shell would run what is typed. */
-  atShell(paneId: string): Promise<boolean>
+  /** A shell would run what is typed; undefined when that can't be told now. */
+  atShell(paneId: string): Promise<boolean | undefined>
   /** In a shell pane an editor or the like has the whole screen: what is typed would be text or keys for it. */
   inFullScreen(paneId: string): Promise<boolean>
   /** The pane was made as a shell, so that commands are meant for it. */
@@ -400,7 +403,8 @@ export class PromptDelivery {
    * the command: a question that opens meanwhile would be answered by it, and what the human adds would go too.
    */
   submitCommand(paneId: string, command: string): Promise<boolean> {
-    const takes = async (text: string) => !(await this.probe.atShell(paneId)) && this.probe.restsWith(paneId, text)
+    const takes = async (text: string) =>
+      (await this.probe.atShell(paneId)) === false && this.probe.restsWith(paneId, text)
     return this.deliveries.run(paneId, () =>
       this.undisturbed(paneId, async (letHumanType) => {
         await this.lastKeysShown(paneId)
@@ -449,7 +453,7 @@ export class PromptDelivery {
 
   /** A shell runs where the pane's agent program was. */
   async agentEnded(paneId: string): Promise<boolean> {
-    return !this.probe.isShellPane(paneId) && !this.awaitsLaunch(paneId) && (await this.probe.atShell(paneId))
+    return !this.probe.isShellPane(paneId) && !this.awaitsLaunch(paneId) && (await this.probe.atShell(paneId)) === true
   }
 
   private async deliver(paneId: string, text: string, options: SubmitOptions): Promise<Submitted> {
@@ -484,7 +488,8 @@ export class PromptDelivery {
     await this.textTaken(paneId, before)
     if (!atShell) {
       // A program that was ending when the text was typed has left it to its shell.
-      if (await this.probe.atShell(paneId)) return refused(ENDED)
+      const isLeft = await this.probe.atShell(paneId)
+      if (isLeft !== false) return refused(isLeft ? ENDED : { ...UNKNOWN, typed: true })
       let wasAsked = false
       // A program reports its question before it draws it.
       if (this.isInTheWay(paneId, prompt)) await pause(this.clock, POLL_MS)
@@ -744,13 +749,16 @@ export class PromptDelivery {
   }
 
   private async look(paneId: string, forAgent: boolean): Promise<Look> {
-    const atShell = await this.probe.atShell(paneId)
+    const isForProgram = forAgent || !this.probe.isShellPane(paneId)
+    const known = await this.probe.atShell(paneId)
+    const atShell = known === true
+    if (known === undefined && isForProgram) return { atShell, obstacle: UNKNOWN }
     if (this.asksBeforeLaunch(paneId)) return { atShell, obstacle: BLOCKED }
     if (this.awaitsLaunch(paneId)) return { atShell, obstacle: NOT_READY }
     if (!atShell) return { atShell, obstacle: await this.inputObstacle(paneId) }
     // A new shell may ask something before it takes commands.
     if (this.probe.asksInRow(paneId, atShell)) return { atShell, obstacle: BLOCKED }
-    if (forAgent || !this.probe.isShellPane(paneId)) return { atShell, obstacle: ENDED }
+    if (isForProgram) return { atShell, obstacle: ENDED }
     const draft = this.drafts.get(paneId)?.draft
     const isBegun = this.edited.has(paneId)
       ? !this.probe.showsBarePrompt(paneId)

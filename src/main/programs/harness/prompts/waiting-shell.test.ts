@@ -59,6 +59,13 @@ test('the folder of a pane is that in which its shell is now', async () => {
   await vi.waitFor(async () => expect(await folderInPane(pane)).toBe(folder), { timeout: 10_000 })
 })
 
+test('where the system does not list its processes, nobody knows who takes what is typed', async () => {
+  await run('/bin/sh', ['-i'])
+  const list = vi.spyOn(platform, 'runningProcesses').mockResolvedValue([])
+  onTestFinished(() => list.mockRestore())
+  expect([await shellTakesInput(pane), await panesLeftToShell([pane])]).toEqual([undefined, []])
+})
+
 test('who reads what git shows has no git at work', async () => {
   await run('/bin/bash', ['--norc', '-i'])
   program?.write('GIT_PAGER=less LESS= git -p version\r')

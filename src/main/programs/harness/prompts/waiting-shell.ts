@@ -71,14 +71,18 @@ async function isInOwnTerminal(rows: readonly RunningProcess[], process: Running
   return isPanes && !(await belongsTo(first.ppid, paneId))
 }
 
-/** Those of the panes in which a shell that `counts` reads what is typed. On Windows a pane ends with its agent. */
+/**
+ * Those of the panes in which a shell that `counts` reads what is typed; nothing when the system did not tell what runs, as `ps`
+ * on a busy Mac. On Windows a pane ends with its agent.
+ */
 async function panesAtShell(
   paneIds: readonly string[],
   counts: (rows: readonly RunningProcess[], shell: RunningProcess) => boolean = () => true,
-): Promise<string[]> {
+): Promise<string[] | undefined> {
   const { runningProcesses, processCommandLine } = platform
   if (!runningProcesses || paneIds.length === 0) return []
   const rows = await runningProcesses()
+  if (rows.length === 0) return undefined
   const shells = waitingShells(rows).filter((shell) => counts(rows, shell))
   const pacer = createPacer()
 
@@ -96,11 +100,15 @@ async function panesAtShell(
 }
 
 /** Those of the panes whose programs have ended, so that only their shells are left. */
-export const panesLeftToShell = (paneIds: readonly string[]): Promise<string[]> =>
-  panesAtShell(paneIds, (rows, shell) => !standsInForProgram(rows, shell))
+export const panesLeftToShell = async (paneIds: readonly string[]): Promise<string[]> =>
+  (await panesAtShell(paneIds, (rows, shell) => !standsInForProgram(rows, shell))) ?? []
 
-/** A pane outlives its agent program as a shell, which would run a prompt line by line as commands. */
-export const shellTakesInput = async (paneId: string): Promise<boolean> => (await panesAtShell([paneId])).length > 0
+/**
+ * A pane outlives its agent program as a shell, which would run a prompt line by line as commands. Nothing when that can't be
+ * told now.
+ */
+export const shellTakesInput = async (paneId: string): Promise<boolean | undefined> =>
+  (await panesAtShell([paneId]))?.includes(paneId)
 
 /** One look does for all panes of a workspace. */
 const lookAtProcesses = sharedRun(async () => (await platform.runningProcesses?.()) ?? [])
