@@ -53,7 +53,7 @@ export function createClipboard(core: PaneCore): Clipboard {
   let lastContextGesture = -1
   /** The last press, when it was one of the middle button. */
   let middlePress: PointerEvent | undefined
-  /** When the user last did something in a program that has the whole screen, or reads the mouse. */
+  /** When the user last did something in an agent, or in a program that has the whole screen or reads the mouse. */
   let inProgramAt = Number.NEGATIVE_INFINITY
 
   const pasteText = (text: string): void => {
@@ -127,7 +127,8 @@ export function createClipboard(core: PaneCore): Clipboard {
   }
 
   const noteInProgram = (): void => {
-    if (term.buffer.active.type === 'alternate' || term.modes.mouseTrackingMode !== 'none') {
+    const isInProgram = term.buffer.active.type === 'alternate' || term.modes.mouseTrackingMode !== 'none'
+    if (isInProgram || inputBox.runsAgent()) {
       inProgramAt = performance.now()
     }
   }

@@ -340,6 +340,13 @@ test('what a full-screen program copies for the user reaches the clipboard, what
   await pass(5000)
   await print(copy('late'), 103)
   expect(clipboardWrite.mock.calls).toEqual([['строка\n']])
+
+  // An agent that was started there, as on a server, has neither the whole screen nor the mouse.
+  const rule = '─'.repeat(40)
+  await print(`\x1b[?1049l\x1b[2J\x1b[H${rule}\r\n❯ /copy\r\n${rule}\x1b[2;8H`, 104)
+  host?.dispatchEvent(new Event('keydown'))
+  await print(copy('ответ'), 105)
+  expect(clipboardWrite).toHaveBeenLastCalledWith('ответ')
 })
 
 test('a click that only brings an agent the keyboard is not for it; the next one is, and a drag that selects text', async () => {
