@@ -66,6 +66,7 @@ const NOT_READY: Obstacle = { reason: 'программа в терминале 
 const ENDED: Obstacle = { reason: 'программа агента в терминале завершилась — задачу не печатаю' }
 const UNKNOWN: Obstacle = {
   reason: 'система не сообщила, работает ли ещё программа агента в терминале: её командная строка выполнила бы текст',
+  until: 'ready',
 }
 const NO_PROGRAM: Obstacle = { reason: 'терминал уже закрыт' }
 const FULL_SCREEN: Obstacle = {
@@ -489,7 +490,7 @@ export class PromptDelivery {
     if (!atShell) {
       // A program that was ending when the text was typed has left it to its shell.
       const isLeft = await this.probe.atShell(paneId)
-      if (isLeft !== false) return refused(isLeft ? ENDED : { ...UNKNOWN, typed: true })
+      if (isLeft !== false) return refused(isLeft ? ENDED : { reason: UNKNOWN.reason, typed: true })
       let wasAsked = false
       // A program reports its question before it draws it.
       if (this.isInTheWay(paneId, prompt)) await pause(this.clock, POLL_MS)
