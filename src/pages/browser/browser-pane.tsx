@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { enterHome } from '#pages/kit/keyboard'
-import { useMoment } from '#pages/kit/ui'
+import { FindBar, useMoment } from '#pages/kit/ui'
 import { useBrowserState } from '#pages/model/browser'
 import { usePaneShown } from '#pages/model/panes'
 import type { PaneBodyProps } from '#pages/model/parts'
@@ -8,7 +8,6 @@ import { findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
 import { togglePick } from './agents/agent-controls.tsx'
 import { Banners } from './banners.tsx'
-import { FindBar, useFind } from './find-bar.tsx'
 import { focusPage } from './hole/focus-page.ts'
 import { Hole } from './hole/hole.tsx'
 import { chromeKey, type PaneActions, useChromeFocus, usePageKeys } from './keys.ts'
@@ -17,6 +16,7 @@ import { useAddress } from './toolbar/address-field.tsx'
 import { Toolbar } from './toolbar/toolbar.tsx'
 import { usePaneTools } from './tools.ts'
 import { useAttach } from './use-attach.ts'
+import { useFind } from './use-find.ts'
 import { useFullscreen } from './use-fullscreen.ts'
 import './browser.css'
 
@@ -82,7 +82,18 @@ export function BrowserPane(host: PaneBodyProps) {
         tools={tools.items}
         fullscreen={fullscreen.on}
       />
-      {find.asked > 0 && <FindBar find={find} result={state.find} />}
+      {find.asked > 0 && (
+        <FindBar
+          className="browser-strip browser-find"
+          label="Найти на странице"
+          text={find.text}
+          asked={find.asked}
+          result={state.find}
+          onType={find.type}
+          onStep={find.step}
+          onClose={find.closeFind}
+        />
+      )}
       {tools.open.map(({ key, View, onClose }) => (
         <View key={key} state={state} onClose={onClose} root={host.root} />
       ))}

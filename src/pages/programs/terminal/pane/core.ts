@@ -10,6 +10,7 @@ import type { InputBox } from './input-box.ts'
 import type { Output } from './output.ts'
 import type { Process } from './process.ts'
 import type { Renderer } from './renderer.ts'
+import type { Search } from './search.ts'
 import type { Sleep } from './sleep.ts'
 import type { Starting } from './starting.ts'
 
@@ -27,6 +28,8 @@ export interface PaneView {
   heldPreview: string
   /** Told here, because the program would draw over it in the terminal. */
   refused: readonly Refused[]
+  /** How often the search was asked for since it opened; 0 while it is closed. */
+  finding: number
 }
 
 export const QUIET_VIEW: PaneView = {
@@ -36,6 +39,7 @@ export const QUIET_VIEW: PaneView = {
   sleep: null,
   heldPreview: '',
   refused: [],
+  finding: 0,
 }
 
 /** The component around the terminal, as it stands at the moment of each call. */
@@ -104,6 +108,7 @@ export interface PaneCore {
   readonly inputBox: InputBox
   readonly input: Input
   readonly clipboard: Clipboard
+  readonly search: Search
   readonly sleep: Sleep
   readonly process: Process
 }

@@ -52,6 +52,9 @@ export function takeKeys(core: PaneCore, field: TextField): void {
         term.clearSelection()
         return false
       }
+      case 'search':
+        core.search.open()
+        return true
       case 'nothing':
         return true
       default:

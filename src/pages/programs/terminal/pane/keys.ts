@@ -14,6 +14,7 @@ export type KeyAction =
   | { do: 'cut'; erase: string }
   | { do: 'select' }
   | { do: 'repaint' }
+  | { do: 'search' }
   /** Taken, and nothing happens. */
   | { do: 'nothing' }
 
@@ -81,6 +82,9 @@ export function keyAction(event: KeyboardEvent, scene: KeyScene): KeyAction {
       if (!erase) return WIDGET
       return repeat ? { do: 'nothing' } : { do: 'cut', erase }
     }
+    case 'f':
+      // Without Shift it belongs to the program where Ctrl is the application's key.
+      return shiftKey !== scene.mac ? { do: 'search' } : WIDGET
     case 'l':
       return shiftKey ? { do: 'repaint' } : WIDGET
     default:

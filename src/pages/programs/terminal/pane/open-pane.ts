@@ -19,6 +19,7 @@ import { createOutput } from './output.ts'
 import { createProcess } from './process.ts'
 import { attachments, inputDrops, inputSelectors, respawners, wakers } from './registries.ts'
 import { createRenderer } from './renderer.ts'
+import { createSearch, type Search } from './search.ts'
 import { createSleep, leaveText } from './sleep.ts'
 import { createStarting } from './starting.ts'
 import { watchTextField } from './text-field.ts'
@@ -37,6 +38,7 @@ export interface PaneSetup {
 export interface OpenPane {
   restart(takesKeyboard?: boolean): void
   closeRefused(): void
+  search: Search
   setShown(shown: boolean): void
   setActive(active: boolean): void
   applySettings(): void
@@ -138,6 +140,7 @@ export function openPane({ paneId, host, widget, page, shown }: PaneSetup): Open
   add('output', createOutput(core, docs.feed))
   add('inputBox', createInputBox(core))
   add('clipboard', createClipboard(core))
+  add('search', createSearch(core))
   const field = watchTextField(core)
   add(
     'input',
@@ -169,6 +172,7 @@ export function openPane({ paneId, host, widget, page, shown }: PaneSetup): Open
       if (takesKeyboard) widget.term.focus()
     },
     closeRefused: core.sleep.closeRefused,
+    search: core.search,
     setShown: core.output.setShown,
     setActive,
     applySettings: core.renderer.applySettings,

@@ -10,6 +10,7 @@ import { markedLinks } from './links.ts'
 import { MissingProgram } from './missing-program.tsx'
 import { type OpenPane, openPane } from './open-pane.ts'
 import { ExitBar, QuestionBadge, RefusedBar, SleepBadge, StartOverlay } from './overlays.tsx'
+import { SearchBar } from './search-bar.tsx'
 import { createWidget } from './widget.ts'
 import '@xterm/xterm/css/xterm.css'
 import '../terminal.css'
@@ -25,7 +26,7 @@ export interface TerminalPaneProps {
 
 /** The banners are used beside the terminal: a press in them leaves the keyboard where it is. */
 const inTerminal = ({ target }: SyntheticEvent): boolean =>
-  !(target as Element).closest('.limit-banner, .terminal-notes')
+  !(target as Element).closest('.limit-banner, .terminal-notes, .terminal-search')
 
 function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneProps) {
   const host = useRef<HTMLDivElement>(null)
@@ -72,7 +73,7 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
   // biome-ignore lint/correctness/useExhaustiveDependencies: the terminal reads the new values itself
   useEffect(() => opened.current?.applySettings(), [look, pane.agent])
 
-  const { ended, startingAt, bigChatMb, sleep, heldPreview, refused } = view
+  const { ended, startingAt, bigChatMb, sleep, heldPreview, refused, finding } = view
   return (
     // Capturing: a press that belongs to a program's own mouse handling goes no further than the widget.
     <div
@@ -97,6 +98,7 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
           onStart={(takesKeyboard) => opened.current?.restart(takesKeyboard)}
         />
       )}
+      {finding > 0 && <SearchBar asked={finding} search={() => opened.current?.search} />}
       <CoveredNotes paneId={pane.id} />
       <LimitFallbackBanner paneId={pane.id} />
     </div>

@@ -203,6 +203,9 @@ describe('keys', () => {
     { keys: 'Ctrl+x', action: widget },
     { keys: 'Ctrl+x', scene: inBox, action: { do: 'cut', erase: '\x7f\x7f' } },
     { keys: 'Ctrl+Shift+l', action: { do: 'repaint' } },
+    { keys: 'Ctrl+f', action: widget },
+    { keys: 'Ctrl+Shift+f', action: { do: 'search' } },
+    { keys: 'Meta+f', scene: { mac: true }, action: { do: 'search' } },
     { keys: 'Ctrl+w', action: widget },
     { keys: 'Ctrl+Alt+v', action: widget },
   ])('$keys $more $scene', ({ keys, more, scene, action }) => {
