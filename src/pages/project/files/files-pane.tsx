@@ -9,6 +9,7 @@ import type { PaneBodyProps } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { DocumentView } from './document-view.tsx'
 import { useFiles } from './documents.ts'
+import { showEntryMenu } from './entry-menu.tsx'
 import { SearchResults } from './search-results.tsx'
 import { Tree } from './tree.tsx'
 import { followShown, watchFiles } from './watch-files.ts'
@@ -60,6 +61,13 @@ function Browser({ paneId, root, isShown }: { paneId: string; root: string; isSh
         <span className="files-name" {...tip(root)}>
           {baseName(root)}
         </span>
+        <IconButton
+          icon="plus"
+          label="Новый файл или папка"
+          onClick={({ clientX, clientY }) =>
+            showEntryMenu({ x: clientX, y: clientY }, { path: root, isFolder: true, isRoot: true }, list)
+          }
+        />
         <IconButton
           icon={showsHidden ? 'eye' : 'eyeOff'}
           label="Скрытые файлы"

@@ -5,6 +5,7 @@ import { useStore } from '#pages/model/workspaces'
 import { inWrittenOrder } from '#shared/base'
 import type { FsEntry } from '#shared/project/files'
 import { useEditedPaths } from './documents.ts'
+import { showEntryMenu } from './entry-menu.tsx'
 import { type FileListProps, FileRow, ROW_HEIGHT } from './file-row.tsx'
 import { isFolder, type Levels, rowsOutside, toggled, treeRows } from './tree-rows.ts'
 import { type Answer, useAsking } from './use-asking.ts'
@@ -67,6 +68,11 @@ export function Tree({ root, selected, revision, onOpen }: FileListProps) {
               aria-label={name}
               aria-expanded={folder ? row.open : undefined}
               aria-current={path === selected}
+              onContextMenu={(event) => {
+                event.preventDefault()
+                const at = { x: event.clientX, y: event.clientY }
+                showEntryMenu(at, { path, isFolder: folder }, { selected, onOpen })
+              }}
               onClick={() => (folder ? setLevels((now) => toggled(now, path)) : onOpen(path))}
             >
               <span className="files-arrow">{folder && (row.open ? '▾' : '▸')}</span>

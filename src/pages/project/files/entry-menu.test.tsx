@@ -1,0 +1,57 @@
+// @vitest-environment happy-dom
+
+import { act, fireEvent, screen } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { useFiles } from './documents.ts'
+import { showEntryMenu } from './entry-menu.tsx'
+
+const bridge = {
+  fsStat: vi.fn(async (path: string) => ({ exists: path === '/w/src/a.ts' })),
+  fsWrite: vi.fn(async () => ({ ok: true as const, mtime: 1 })),
+  fsRename: vi.fn(async () => {}),
+}
+const onOpen = vi.fn()
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  fakeBridge(bridge)
+  useFiles.setState({ docs: {} })
+})
+
+const open = (path: string, isFolder: boolean, selected?: string) =>
+  act(async () => showEntryMenu({ x: 1, y: 1 }, { path, isFolder }, { selected, onOpen }))
+const choose = (name: string) => act(async () => fireEvent.click(screen.getByRole('menuitem', { name })))
+async function name(text: string) {
+  const field = screen.getByRole('textbox', { name: 'Имя' })
+  await act(async () => fireEvent.change(field, { target: { value: text } }))
+  await act(async () => fireEvent.keyDown(field, { key: 'Enter' }))
+}
+
+test('a new file never takes the place of one that is there', async () => {
+  await open('/w/src', true)
+  await choose('Новый файл…')
+  await name('a.ts')
+  expect(screen.getByText('такое имя уже занято')).toBeTruthy()
+  expect(bridge.fsWrite).not.toHaveBeenCalled()
+  await name('b.ts')
+  expect(bridge.fsWrite).toHaveBeenCalledExactlyOnceWith('/w/src/b.ts', '')
+  expect(onOpen).toHaveBeenCalledWith('/w/src/b.ts', 'last')
+  expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+test('a folder that gets another name takes along the file that is shown from it, and none with unsaved edits', async () => {
+  await open('/w/src', true, '/w/src/deep/a.ts')
+  await choose('Переименовать…')
+  await name('lib')
+  expect(bridge.fsRename).toHaveBeenCalledWith('/w/src', '/w/lib')
+  expect(onOpen).toHaveBeenCalledWith('/w/lib/deep/a.ts')
+
+  const draft = { path: '/w/lib/deep/a.ts', text: 'mine', saved: '', mtime: 1 }
+  useFiles.setState({ docs: { [draft.path]: draft } })
+  await open('/w/lib', true)
+  await choose('Переименовать…')
+  await choose('Удалить в корзину')
+  expect(screen.queryByRole('textbox')).toBeNull()
+  expect(screen.queryByText('Удалить «lib»?')).toBeNull()
+})
