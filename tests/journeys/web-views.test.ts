@@ -23,6 +23,7 @@ import { closeServer, hasOpenSsl, listenOn, makeCertificate } from '#main/base/h
 import { pidAlive } from '#shared/platform'
 import { createPartition, type EnginePartition, type WholeView } from '../../src/desktop/web/partition.ts'
 import { removeFolder } from '../remove-folder.ts'
+import { RED_PDF } from './support/media-files.ts'
 
 const WORLD = 'test'
 const folder = mkdtempSync(join(tmpdir(), 'web-views-'))
@@ -178,6 +179,8 @@ test('a page is primed, tells of itself, and has a history without the blank beg
   const { status, type, body } = await view.fetch(page('icon'), { maxBytes: 10 })
   expect([status, type, String(body)]).toEqual([200, 'text/html; charset=utf-8', 'icon'])
   expect(Buffer.from(await view.printToPdf()).toString('latin1', 0, 4)).toBe('%PDF')
+  view.load(`${page(RED_PDF, '/bill')}&content-type=application/pdf`)
+  await eventually(async () => expect(Buffer.from(await view.printToPdf()).toString()).toBe(RED_PDF))
 })
 
 test('a site icon, sound, zoom and full screen are reported; only a shown page runs at full speed', async () => {

@@ -1,3 +1,5 @@
+import { readFile } from 'node:fs/promises'
+import { fileURLToPath } from 'node:url'
 import type { Protocol } from 'devtools-protocol'
 import { createEvents, serialQueue, settledWithin, withDeadline } from '#shared/base'
 import type { Session } from '../protocol/devtools.ts'
@@ -15,6 +17,7 @@ import type { TabFacts } from './tab-extension.in-page.ts'
 import { asksToStay, type ViewSignal, watchFrame } from './view.in-page.ts'
 
 const WORLD = 'yelto-view'
+const PDF = 'application/pdf'
 const PRINT_EVENT = 'yelto-print'
 const OWN_SCRIPTS: WebScript[] = [
   SURFACE_SCRIPT,
@@ -228,6 +231,14 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     leaving = new AbortController()
   }
 
+  /** Of a site that gives the document out only once, or of a page's own making, nothing can be had. */
+  async function documentOf(url: string): Promise<Uint8Array> {
+    if (url.startsWith('file:')) return readFile(fileURLToPath(url))
+    const answer = await view.fetch(url, { maxBytes: Number.POSITIVE_INFINITY }).catch(() => undefined)
+    if (answer?.body && answer.type.startsWith(PDF)) return answer.body
+    throw new Error('скачайте документ кнопкой над ним и откройте в программе для PDF.')
+  }
+
   frames.on('worker', watchOwnRefusals)
   frames.on('target', (session) => {
     watchWindows(session)
@@ -419,6 +430,9 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
 
     async printToPdf() {
       const { session } = await ready
+      const { frame } = (await session.send('Page.getFrameTree')).frameTree
+      // Of a PDF the engine would print the viewer around it.
+      if (frame.mimeType === PDF) return documentOf(frame.url)
       const { stream = '' } = await session.send('Page.printToPDF', { transferMode: 'ReturnAsStream' })
       return (await readStream(session, stream)) ?? new Uint8Array()
     },
