@@ -725,6 +725,8 @@ test('the process ends when idle and may be killed; the next view starts it with
   first.view.close()
   await eventually(() => expect(pidAlive(idle)).toBe(false))
   await partition.trimCaches()
+  // As after a start of the application.
+  partition = startPartition(0)
 
   const second = open(`${site}/second`)
   await second.titled('/second')

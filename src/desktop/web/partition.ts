@@ -1,6 +1,5 @@
 import { mkdir, readdir, rm, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Protocol } from 'devtools-protocol'
 import { serialQueue } from '#shared/base'
 import { orMissing, PRIVATE_FOLDER } from '#shared/platform'
 import { freeDataFolder } from '../browser/profile.ts'
@@ -55,8 +54,6 @@ export function createPartition({
   const views = new Map<EngineView, string>()
   let running: WebProcess | undefined
   let idle: NodeJS.Timeout | undefined
-  /** The browser forgets these when it ends, but the user has not closed anything. */
-  let sessionCookies: Protocol.Network.Cookie[] = []
 
   const viewOf = (targetId: string) => [...views].find(([, id]) => id && id === targetId)?.[0]
 
@@ -85,19 +82,13 @@ export function createPartition({
     })
     // At once: a browser that dies from here on is forgotten by `onExit`.
     running = started
-    const cookies = sessionCookies.map(({ expires: _never, ...cookie }) => cookie)
-    await started.devtools
-      .send('Storage.setCookies', { cookies })
-      .catch((error) => console.error('[desktop] cookies:', error.message))
     return started
   }
 
   async function stopWhenIdle() {
     if (!running || views.size > 0) return
     if (running.isDownloading()) return planStop()
-    const { cookies } = await running.devtools.send('Storage.getCookies', {})
-    sessionCookies = cookies.filter(({ session }) => session)
-    if (views.size === 0) await running?.close(IDLE_CLOSE_MS)
+    await running.close(IDLE_CLOSE_MS)
   }
 
   function planStop() {
@@ -163,7 +154,6 @@ export function createPartition({
 
     erase: ({ keepFolder }) =>
       stopThen(async () => {
-        sessionCookies = []
         // The browser's helpers write for a moment after its end, also new files.
         await freeDataFolder(folder)
         await removeAll(keepFolder ? ((await orMissing(readdir(folder))) ?? []) : [''])

@@ -86,6 +86,9 @@ const FLAGS = [
 ]
 
 const USUAL_FLAGS = [
+  // Without a window it restores no pages, only the logins that last until the browser ends. The user's tabs come back,
+  // and he has closed none of them.
+  '--restore-last-session',
   // The owner of a view decides what may open.
   '--disable-popup-blocking',
   // A server on this machine has a certificate that its developer has made himself.
