@@ -2,8 +2,10 @@ import { randomUUID } from 'node:crypto'
 import type { BridgeTransport } from '#bridge'
 import { UNSAVED_FILES_EVENT } from '#shared/window/shell'
 import { ORIGIN } from '../browser/origin.ts'
+import { offerEditing } from './edit-menu.in-page.ts'
 import { passKeysUp, takeFrameKeys } from './frame-keys.in-page.ts'
 import { guardPage } from './guards.in-page.ts'
+import { openMenu } from './menu.in-page.ts'
 import { connectPage, type PageNames } from './transport.in-page.ts'
 
 /** Names under which the browser lends the page its ways out; the script takes them before the page's own code runs. */
@@ -66,8 +68,9 @@ export function pageScript(bridgeSource: string, values: BridgeTransport['values
     if (window !== window.top) ${GUARDS}
     return
   }
-  const { transport, receiver } = (${connectPage})(${JSON.stringify(names)}, ${JSON.stringify(values)}, ${guardPage})
+  const { transport, receiver, edit } = (${connectPage})(${JSON.stringify(names)}, ${JSON.stringify(values)}, ${guardPage})
   ;(${takeFrameKeys})('${FRAME_KEY}')
+  ;(${offerEditing})(${openMenu}, edit)
   ${bridgeSource}
   bridge.installBridge(transport)
   return receiver

@@ -211,7 +211,11 @@ export function createPage(deps: PageDeps): EnginePage {
     if (signal.kind === 'ready') document!.channel = createChannel(from, document!.context, messages.streamOf)
     else if (signal.kind === 'state') deps.onState(signal)
     else if (signal.kind === 'leaving') events.emit('leaving', signal.url)
-    else document?.channel?.answerPaths(signal.count).catch((error) => console.error('[desktop] files:', error.message))
+    else if (signal.kind === 'edit') {
+      const press = { type: 'rawKeyDown' as const, commands: [signal.command] }
+      from.send('Input.dispatchKeyEvent', press).catch((error) => console.error('[desktop] правка:', error.message))
+    } else
+      document?.channel?.answerPaths(signal.count).catch((error) => console.error('[desktop] files:', error.message))
   }
 
   const listen = (from: Session) => {

@@ -1,4 +1,5 @@
 import type { BridgeTransport } from '#bridge'
+import type { EditCommand } from './edit-menu.in-page.ts'
 import type { guardPage } from './guards.in-page.ts'
 
 /** By how much the window is larger than its page. */
@@ -13,6 +14,7 @@ export type Signal =
   | { kind: 'state'; focused: boolean; frame: Frame }
   | { kind: 'leaving'; url: string }
   | { kind: 'files'; count: number }
+  | { kind: 'edit'; command: EditCommand }
 
 /** A text, or a function whose comment it is. */
 type Wrapped = string | (() => void)
@@ -42,7 +44,8 @@ export interface PageNames {
 
 /**
  * Runs in the page, before the page's own scripts: it must not refer to anything outside itself.
- * Returns the transport for the bridge, and the receiving end for the main process.
+ * Returns the transport for the bridge, the receiving end for the main process, and what acts in the field with the
+ * keyboard as its keys would.
  */
 export function connectPage(names: PageNames, values: BridgeTransport['values'], guard: typeof guardPage) {
   const scope = globalThis as unknown as Record<string, (text: string) => void>
@@ -214,5 +217,5 @@ export function connectPage(names: PageNames, values: BridgeTransport['values'],
     pathOf: (file) => paths.get(file) ?? '',
     values,
   }
-  return { transport, receiver }
+  return { transport, receiver, edit: (command: EditCommand) => signal({ kind: 'edit', command }) }
 }

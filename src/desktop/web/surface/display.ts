@@ -2,8 +2,9 @@
 
 import { randomUUID } from 'node:crypto'
 import { ORIGIN } from '../../browser/origin.ts'
+import { openMenu } from '../../windows/menu.in-page.ts'
 import type { EnginePage, PageConnection } from '../../windows/page.ts'
-import { controlFor, createDisplay, drawPictures, openMenu, takeInput } from './display.in-page.ts'
+import { controlFor, createDisplay, drawPictures, takeInput } from './display.in-page.ts'
 import { callOf } from './frame-script.ts'
 import type { Display, HumanInput } from './messages.ts'
 import type { Pictures } from './pictures.ts'
