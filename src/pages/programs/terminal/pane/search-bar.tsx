@@ -13,6 +13,7 @@ export function SearchBar({ asked, search }: { asked: number; search(): Search |
       text={text}
       asked={asked}
       result={found}
+      nothing={found?.onlyScreen ? 'нет на экране' : undefined}
       upwards
       onType={(next) => {
         setText(next)

@@ -6,6 +6,8 @@ export interface Found {
   /** From 1; 0 without a match. */
   active: number
   total: number
+  /** A full-screen program has the terminal: what it has shown before is not here. */
+  onlyScreen: boolean
 }
 
 /** Where the next match is looked for, from the selected one on. */
@@ -91,19 +93,20 @@ export function createSearch(core: PaneCore): Search {
       page.show({ finding: asked })
     },
     find(text, step) {
+      const onlyScreen = term.buffer.active.type === 'alternate'
       const matches = text ? matchesOf(term, text) : []
       const chosen = choose(matches, step)
       const match = matches[chosen]
       if (!match) {
         term.clearSelection()
-        return { active: 0, total: 0 }
+        return { active: 0, total: 0, onlyScreen }
       }
       const { from, to } = cellsOf(term, match, text.length)
       const row = Math.floor(from / term.cols)
       term.select(from % term.cols, row, to - from)
       const { viewportY } = term.buffer.active
       if (row < viewportY || row >= viewportY + term.rows) term.scrollToLine(Math.max(0, row - (term.rows >> 1)))
-      return { active: chosen + 1, total: matches.length }
+      return { active: chosen + 1, total: matches.length, onlyScreen }
     },
     close() {
       asked = 0
