@@ -318,7 +318,8 @@ test.each([
   // What the agent left on the screen still says that it works.
   type('ls')
   await settled(() => expect(terminals.getBuffer('p')).toMatch(/ls$/))
-  await new Promise((done) => setTimeout(done, 1000))
+  // Longer than a turn of which nobody tells has to be seen.
+  await new Promise((done) => setTimeout(done, 2500))
   expect(harness.statusOf('p')).toBe('idle')
 })
 

@@ -20,6 +20,7 @@ import type { PromptDelivery } from './prompts/delivery.ts'
 import { asksHuman } from './prompts/readiness.ts'
 import { holdsPane, panesLeftToShell } from './prompts/waiting-shell.ts'
 import type { AutoContinue } from './resume/auto-continue.ts'
+import { claudeBusy } from './screens/claude.ts'
 import { codexScreenStatus } from './screens/codex.ts'
 import { shownQuestion } from './screens/question.ts'
 import { isResized, type Rows } from './screens/rows.ts'
@@ -293,7 +294,10 @@ export function createAgentService(deps: AgentServiceDeps) {
       if (status === 'idle' || codexScreen.sessionRef(paneId)) codexByHand.forget(paneId)
       else if (works && live) void codexByHand.works(paneId, rows)
       codexTurns.printed(paneId, works)
-    } else if (harness && live) runtime.onScreen(paneId, harness, rows)
+    } else if (harness && live) {
+      const isLeftOver = harness === 'claude' && lostPrograms.isLeftOver(paneId, claudeBusy(rows) ?? 'idle')
+      if (!isLeftOver) runtime.onScreen(paneId, harness, rows)
+    }
   })
   mirror.on('title', (paneId, title) => {
     const harness = paneHarness(paneId)
