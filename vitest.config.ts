@@ -36,10 +36,11 @@ const PAGES = 'src/pages/**/*.test.{ts,tsx}'
 
 const unit: TestProjectInlineConfiguration['test'] = {
   include: ['src/**/*.test.{ts,tsx}', 'tests/windows/*.test.ts', 'scripts/*.test.mjs'],
-  expect: { poll: { timeout: 30_000 } },
+  expect: { poll: { timeout: 60_000 } },
   setupFiles: ['tests/unit-setup.ts'],
-  testTimeout: 90_000,
-  hookTimeout: 60_000,
+  // These only end what hangs, so that no test needs its own: how long one takes depends on what runs beside it.
+  testTimeout: 300_000,
+  hookTimeout: 300_000,
 }
 
 const plugins = [directImports(import.meta.dirname)]

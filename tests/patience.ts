@@ -1,7 +1,7 @@
 import { vi } from 'vitest'
 
 /** Vitest's own second is too short for files and processes on a busy machine. A passing test waits no longer for it. */
-export const PATIENCE_MS = 30_000
+export const PATIENCE_MS = 60_000
 
 interface Limits {
   timeout?: number

@@ -54,7 +54,7 @@ beforeAll(async () => {
       },
     },
   })
-}, 120_000)
+})
 afterAll(() => rm(folder, { recursive: true, force: true }))
 
 test(`${FILES * KILLS} saving loops killed at random moments never leave an unreadable file`, async () => {
@@ -86,7 +86,7 @@ test(`${FILES * KILLS} saving loops killed at random moments never leave an unre
     Array.from({ length: LANES }, (_, index) => lane(join(folder, `state-${index}-`))),
   )
   expect(lanes.filter(({ status }) => status === 'rejected')).toEqual([])
-}, 120_000)
+})
 
 test('a write that the system cuts off leaves the old file', () => {
   const path = join(folder, 'limited.json')

@@ -21,7 +21,7 @@ const patientRun: typeof defaultDeps.run = (file, args, options) =>
 
 const linux = createMacPlatform({ run: patientRun }, 'linux')
 
-describe.runIf(process.platform === 'linux')('real processes', { timeout: PATIENCE_MS }, () => {
+describe.runIf(process.platform === 'linux')('real processes', () => {
   const started: ChildProcess[] = []
   afterEach(() => {
     for (const child of started.splice(0)) child.kill('SIGKILL')

@@ -143,44 +143,36 @@ test.concurrent.each<Case>([
     end: (paneId) => terminals.requests['pty:kill']({ paneId }),
     reason: 'Терминал закрыт до ответа',
   },
-])(
-  'a task ends when $name, and the next answer is not its own',
-  async (ending) => {
-    const { pane, task = 'инструмент ls; думай 600', end, reason } = ending
-    const { paneId, log } = await give(pane, task)
-    if (end) {
-      await vi.waitFor(() => expect(terminals.mirror.screen(paneId)).toMatch(WORKS), BUSY)
-      await end(paneId)
-    }
-    const report = () => reports.find(({ requestId }) => requestId === paneId)
-    await vi.waitFor(() => expect(report()).toMatchObject({ error: reason }), BUSY)
-    if (end === kill || !terminals.has(paneId)) return
+])('a task ends when $name, and the next answer is not its own', async (ending) => {
+  const { pane, task = 'инструмент ls; думай 600', end, reason } = ending
+  const { paneId, log } = await give(pane, task)
+  if (end) {
+    await vi.waitFor(() => expect(terminals.mirror.screen(paneId)).toMatch(WORKS), BUSY)
+    await end(paneId)
+  }
+  const report = () => reports.find(({ requestId }) => requestId === paneId)
+  await vi.waitFor(() => expect(report()).toMatchObject({ error: reason }), BUSY)
+  if (end === kill || !terminals.has(paneId)) return
 
-    await typeLine(paneId, 'ответь 42')
-    await vi.waitFor(() => expect(answered).toContain(`${paneId}: 42`), BUSY)
-    expect(log().at(-1)).toMatchObject({ kind: 'note', text: `«Агент»: ${reason}` })
-  },
-  180_000,
-)
+  await typeLine(paneId, 'ответь 42')
+  await vi.waitFor(() => expect(answered).toContain(`${paneId}: 42`), BUSY)
+  expect(log().at(-1)).toMatchObject({ kind: 'note', text: `«Агент»: ${reason}` })
+})
 
 test.concurrent.each([
   { name: 'Claude Code', by: 'the application', pane: CLAUDE },
   { name: 'Codex', by: 'the user', pane: CODEX },
   { name: 'OpenCode', by: 'the application', pane: OPENCODE },
-])(
-  'a task that a limit has stopped in $name gets the answer after all when $by has it go on',
-  async ({ pane, by }) => {
-    const { paneId, log } = await give(pane, 'думай 5; лимит 5:00 PM')
-    const told = () => reports.filter(({ requestId }) => requestId === paneId)
-    await vi.waitFor(() => expect(told()).toMatchObject([{ error: expect.stringContaining(FAILED) }]), BUSY)
-    const words = by === 'the user' ? 'продолжай.' : RESUME_TEXT
-    // Whoever looks at his limits first gives the agent nothing else to do.
-    for (const line of ['/status', words]) {
-      if (by === 'the user') await typeLine(paneId, line)
-      else expect(await paneHands.submit(paneId, line)).toEqual({ ok: true })
-    }
-    await vi.waitFor(() => expect(told()).toHaveLength(2), BUSY)
-    expect(log()).toContainEqual(expect.objectContaining({ kind: 'result', text: `Готово: ${words}` }))
-  },
-  180_000,
-)
+])('a task that a limit has stopped in $name gets the answer after all when $by has it go on', async ({ pane, by }) => {
+  const { paneId, log } = await give(pane, 'думай 5; лимит 5:00 PM')
+  const told = () => reports.filter(({ requestId }) => requestId === paneId)
+  await vi.waitFor(() => expect(told()).toMatchObject([{ error: expect.stringContaining(FAILED) }]), BUSY)
+  const words = by === 'the user' ? 'продолжай.' : RESUME_TEXT
+  // Whoever looks at his limits first gives the agent nothing else to do.
+  for (const line of ['/status', words]) {
+    if (by === 'the user') await typeLine(paneId, line)
+    else expect(await paneHands.submit(paneId, line)).toEqual({ ok: true })
+  }
+  await vi.waitFor(() => expect(told()).toHaveLength(2), BUSY)
+  expect(log()).toContainEqual(expect.objectContaining({ kind: 'result', text: `Готово: ${words}` }))
+})

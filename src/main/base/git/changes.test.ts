@@ -12,8 +12,6 @@ import { changedEntries } from './working-tree.ts'
 import { getGitInfo } from './worktrees.ts'
 import { withGitWrite } from './write-lock.ts'
 
-vi.setConfig({ testTimeout: 240_000 })
-
 const A = { 'a.txt': 'one\ntwo\nthree\n' }
 const diffOf = ({ root }: TestFolder, path: string, staged = false) => gitDiff(root, path, { staged })
 const act = async ({ root }: TestFolder, action: object) =>

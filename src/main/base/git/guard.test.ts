@@ -15,8 +15,6 @@ import { createGit } from './subsystem.ts'
 import { DISGUISES_OF_TRAPS, folderAt, hostileRepository, initRepo, PROGRAM_TRAPS, testRepo } from './testing.ts'
 import { createWorktrees, getGitInfo, listWorktrees } from './worktrees.ts'
 
-vi.setConfig({ testTimeout: 240_000 })
-
 const AUTHOR = ['-c', 'user.name=Аня', '-c', 'user.email=anya@example.invalid']
 
 /** The kinds of steps that the application takes by itself. */

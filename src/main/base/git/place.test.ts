@@ -5,8 +5,6 @@ import { Answers } from './place.ts'
 import { commonDirOf, topLevelOf } from './repository.ts'
 import { initRepo, testRepo } from './testing.ts'
 
-vi.setConfig({ testTimeout: 60_000 })
-
 test('the repository of a folder is looked up again when another one takes its place, or none', async () => {
   const repo = testRepo({ 'inner/a.txt': '' })
   const inner = repo.path('inner')

@@ -1,10 +1,8 @@
 import { mkdirSync, rmSync } from 'node:fs'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { commitAt, prefixOf, recordedAt, tipOf, topLevelOrNone } from './repository.ts'
 import { testRepo } from './testing.ts'
 import { conflictsIn } from './working-tree.ts'
-
-vi.setConfig({ testTimeout: 60_000 })
 
 test('a branch is found wherever git keeps it, and no longer once it is gone', async () => {
   const repo = testRepo({ 'a.txt': '' })

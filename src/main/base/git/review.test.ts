@@ -1,12 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { gitDiff } from './diff.ts'
 import { ReviewService } from './review.ts'
 import { folderAt, testRepo } from './testing.ts'
-
-vi.setConfig({ testTimeout: 240_000 })
 
 const path = 'заметка.txt'
 

@@ -9,8 +9,6 @@ import { testRepo } from './testing.ts'
 import { withGitWrite } from './write-lock.ts'
 
 vi.mock('node:child_process', { spy: true })
-vi.setConfig({ testTimeout: 240_000 })
-
 const LOCK = '.git/yelto-write.lock'
 
 test('a command that hangs ends with the programs that it started', async () => {

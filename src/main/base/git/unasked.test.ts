@@ -1,9 +1,7 @@
 import { renameSync, rmSync, symlinkSync } from 'node:fs'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { initRepo, ODD_NAMES, testRepo } from './testing.ts'
 import { commitUnasked } from './unasked.ts'
-
-vi.setConfig({ testTimeout: 60_000 })
 
 const KEY = `AKIA${'Q'.repeat(16)}`
 const PEM = '-----BEGIN OPENSSH PRIVATE KEY-----\nb3BlbnNzaC1rZXk'

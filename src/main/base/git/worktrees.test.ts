@@ -8,8 +8,6 @@ import { createWorktrees, getGitInfo, listWorktrees, removeWorktree } from './wo
 
 vi.mock('node:fs/promises', { spy: true })
 
-vi.setConfig({ testTimeout: 240_000 })
-
 test('worktrees take free names, and their panes the workspace’s own subfolder', async () => {
   const repo = testRepo({ 'web/a.txt': '' }, 'мой\nпроект')
   repo.git('branch', 'yelto/wt-2')

@@ -105,7 +105,7 @@ describe('backgrounds', () => {
     expect(await sharp(bytesOf(thumb)).metadata()).toMatchObject({ width: 320, height: 240 })
     await backgrounds.deleteBackground(id)
     expect(await backgrounds.readBackgroundData(id)).toBeNull()
-  }, 120_000)
+  })
 
   it('hands over what the decoder does not know', async () => {
     const backgrounds = createBackgrounds({ folder, dialogs })

@@ -27,7 +27,7 @@ if (role === 'application') (await import('./watchdog.mjs')).endWithApplication(
 console.log(String(process.pid)) // a number may be printed in colour
 `
 
-test('an agent and its tool do not outlive an application that is killed', { timeout: 90_000 }, async () => {
+test('an agent and its tool do not outlive an application that is killed', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'watchdog-'))
   onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
   const source = readFileSync(new URL('./watchdog.ts', import.meta.url), 'utf8')

@@ -69,7 +69,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-test('the scenarios of the conformance suite that concern a server of tools pass', { timeout: 120_000 }, async () => {
+test('the scenarios of the conformance suite that concern a server of tools pass', async () => {
   const suite = require.resolve('@modelcontextprotocol/conformance/dist/index.js')
   // As published it asks Node 20 for a function that only later versions have, and never calls it here.
   const program = join(dirname(suite), 'node20.js')

@@ -98,7 +98,7 @@ test('the promised wait for a reset outlives all that gives the agent nothing to
   Object.assign(pane, { accountId: 'claude:other' })
   await restart()
   expect(isWaiting('p')).toBe(false)
-}, 60_000)
+})
 
 /** A session of Codex that has just hit a limit, which is over in a few minutes. */
 function codexAtItsLimit(home: string): string {

@@ -294,37 +294,33 @@ test.concurrent.each<State>([
     options: { forAgent: true },
     refused: ENDED,
   },
-])(
-  '$name',
-  async (state) => {
-    const { name, pane: options, before, options: how, meanwhile, refused, strange, ran } = state
-    const paneId = `state-${process.pid}-${panes.size}`
-    const pane = new TestPane(paneId, {
-      paneId,
-      workspaceId: 'w',
-      agent: 'claude',
-      cwd: strange ? stranger : agents.project,
-      cols: 100,
-      rows: 30,
-      ...options,
-    })
-    panes.set(paneId, pane.options)
-    await before?.(pane)
-    const had = pane.taken()
-    const onWait = (reason: string) => {
-      how?.onWait?.(reason)
-      meanwhile?.(pane)
-    }
-    const answer = await paneHands.submit(paneId, 'моя задача', { ...how, onWait })
-    expect(answer, `${name}:\n${pane.screen()}`).toEqual(
-      refused ? { ok: false, reason: expect.stringContaining(refused) } : ({ ok: true } satisfies Delivered),
-    )
-    if (refused) expect(pane.taken()).toBe(had)
-    else if (ran) await pane.shows(ran)
-    else await vi.waitFor(() => expect(pane.taken()).toMatch(/моя задача(?:\x1b\[201~)?\r$/), BUSY)
-  },
-  180_000,
-)
+])('$name', async (state) => {
+  const { name, pane: options, before, options: how, meanwhile, refused, strange, ran } = state
+  const paneId = `state-${process.pid}-${panes.size}`
+  const pane = new TestPane(paneId, {
+    paneId,
+    workspaceId: 'w',
+    agent: 'claude',
+    cwd: strange ? stranger : agents.project,
+    cols: 100,
+    rows: 30,
+    ...options,
+  })
+  panes.set(paneId, pane.options)
+  await before?.(pane)
+  const had = pane.taken()
+  const onWait = (reason: string) => {
+    how?.onWait?.(reason)
+    meanwhile?.(pane)
+  }
+  const answer = await paneHands.submit(paneId, 'моя задача', { ...how, onWait })
+  expect(answer, `${name}:\n${pane.screen()}`).toEqual(
+    refused ? { ok: false, reason: expect.stringContaining(refused) } : ({ ok: true } satisfies Delivered),
+  )
+  if (refused) expect(pane.taken()).toBe(had)
+  else if (ran) await pane.shows(ran)
+  else await vi.waitFor(() => expect(pane.taken()).toMatch(/моя задача(?:\x1b\[201~)?\r$/), BUSY)
+})
 
 test('a pane that was closed', async () => {
   expect(await paneHands.submit('closed', 'моя задача')).toEqual({ ok: false, reason: 'терминал уже закрыт' })
@@ -333,30 +329,26 @@ test('a pane that was closed', async () => {
 test.each([
   ['a shell', SHELL],
   ['the shell that an agent has left', { agent: 'custom', customCommand: 'claude --version' }],
-])(
-  '%s that takes no pastes runs each line of a text as it stands, and none without an Enter',
-  async (_, program) => {
-    const paneId = `plain-${program.agent}-${process.pid}`
-    const pane = new TestPane(paneId, {
-      paneId,
-      workspaceId: 'w',
-      cwd: agents.project,
-      cols: 100,
-      rows: 30,
-      ...program,
-    })
-    panes.set(paneId, pane.options)
-    await atShell(pane)
-    pane.press("PS1='plain $ ' exec dash\r")
-    await pane.shows(/^plain \$ ?$/m)
-    const submitted = await paneHands.submit(paneId, 'cd /usr\necho "1 $PWD"')
-    expect(submitted.ok).toBe(program === SHELL)
-    if (submitted.ok) await pane.shows(/1 \/usr$/m)
-    expect(await paneHands.press(paneId, { text: 'cd /\r\necho "2 $PWD"\n', enter: true })).toEqual({ ok: true })
-    await pane.shows(/2 \/$/m)
-    expect(await paneHands.press(paneId, { text: 'echo\n  3', enter: false })).toEqual({ ok: true })
-    await pane.shows(/plain \$ echo 3$/m)
-    expect(pane.screen()).not.toContain('not found')
-  },
-  60_000,
-)
+])('%s that takes no pastes runs each line of a text as it stands, and none without an Enter', async (_, program) => {
+  const paneId = `plain-${program.agent}-${process.pid}`
+  const pane = new TestPane(paneId, {
+    paneId,
+    workspaceId: 'w',
+    cwd: agents.project,
+    cols: 100,
+    rows: 30,
+    ...program,
+  })
+  panes.set(paneId, pane.options)
+  await atShell(pane)
+  pane.press("PS1='plain $ ' exec dash\r")
+  await pane.shows(/^plain \$ ?$/m)
+  const submitted = await paneHands.submit(paneId, 'cd /usr\necho "1 $PWD"')
+  expect(submitted.ok).toBe(program === SHELL)
+  if (submitted.ok) await pane.shows(/1 \/usr$/m)
+  expect(await paneHands.press(paneId, { text: 'cd /\r\necho "2 $PWD"\n', enter: true })).toEqual({ ok: true })
+  await pane.shows(/2 \/$/m)
+  expect(await paneHands.press(paneId, { text: 'echo\n  3', enter: false })).toEqual({ ok: true })
+  await pane.shows(/plain \$ echo 3$/m)
+  expect(pane.screen()).not.toContain('not found')
+})

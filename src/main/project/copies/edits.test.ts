@@ -1,13 +1,11 @@
 import { existsSync, linkSync, utimesSync } from 'node:fs'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { commitUnasked, runGit } from '#main/base/git'
 import { folderAt, ODD_NAMES, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import { bringEdits, liftEdits, MovedOnError, moveBeside, takeUp } from './edits.ts'
 import { copyLocation } from './pane-copy.ts'
 import { openProject } from './testing.ts'
-
-vi.setConfig({ testTimeout: 240_000 })
 
 const LOG = ['log', '--format=%an: %s']
 

@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { gitToTrust, withGitWrite } from '#main/base/git'
 import {
   DISGUISES_OF_TRAPS,
@@ -14,8 +14,6 @@ import {
 import { isTrusted, trustFolder } from '#main/base/trust'
 import { excludeServiceFiles } from '#main/project/files'
 import { startCopies } from './testing.ts'
-
-vi.setConfig({ testTimeout: 240_000 })
 
 test.each([...PROGRAM_TRAPS, ...LINK_TRAPS, ...DISGUISES_OF_TRAPS])(
   'a pane in an unpacked project runs nothing of it: %s',

@@ -6,8 +6,6 @@ import { trustFolder } from '#main/base/trust'
 import { bringInstalled } from './project-changes.ts'
 import { openProject, startCopies } from './testing.ts'
 
-vi.setConfig({ testTimeout: 240_000 })
-
 test('two starts of a pane share one copy, which it keeps after a restart and with the mode switched off', async () => {
   const main = testRepo({ 'web/a.txt': '' })
   folderAt(main.home).write({ '.yeltocode/name-prompt.txt': ' Назови окно.\n' })

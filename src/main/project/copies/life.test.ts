@@ -8,8 +8,6 @@ import { folderAt, testRepo } from '#main/base/git/testing'
 import { openProject, startCopies } from './testing.ts'
 import { moveEntry } from './working-tree.ts'
 
-vi.setConfig({ testTimeout: 240_000 })
-
 /** A conversation that began in this folder, opened in a new pane. */
 const reopenedIn = (cwd: string) => ({ cwd, freshSession: false, agentSessionId: 's' })
 

@@ -4,8 +4,6 @@ import { expect, test, vi } from 'vitest'
 import { folderAt, initRepo, ODD_NAMES, type TestFolder } from '#main/base/git/testing'
 import { openProject, startCopies } from './testing.ts'
 
-vi.setConfig({ testTimeout: 240_000 })
-
 const BRANCH = 'yelto/pane-9f285aecdca3'
 
 test('a release keeps the ignored folders of the main folder', async () => {

@@ -20,8 +20,6 @@ import * as kinds from '../../../../tests/projects/kinds.ts'
 import { PARTS, type Part, type Project, priced, seen } from '../../../../tests/projects/project.ts'
 import { startCopies } from './testing.ts'
 
-vi.setConfig({ testTimeout: 240_000 })
-
 /** Opens a workspace on the project, as its people do. */
 async function openProject(build: (root: string) => Project, add?: (project: Project) => object) {
   const project = build(join(testRepo().home, 'shop'))

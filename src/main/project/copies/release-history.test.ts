@@ -7,8 +7,6 @@ import { unreleasedWork } from './removal.ts'
 import { openProject, startCopies } from './testing.ts'
 
 vi.mock('./removal.ts', { spy: true })
-vi.setConfig({ testTimeout: 240_000 })
-
 const subjects = (repo: TestFolder, ...range: string[]) => repo.git('log', '--format=%s', ...range).split('\n')
 
 test('work goes to the branch that it was begun for, and to another one only on the user’s word and without the rest', async () => {

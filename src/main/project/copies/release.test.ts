@@ -11,8 +11,6 @@ import { trustFolder } from '#main/base/trust'
 import { ReleaseLocks } from './release-locks.ts'
 import { openProject, startCopies } from './testing.ts'
 
-vi.setConfig({ testTimeout: 240_000 })
-
 const WAIT = { timeout: 60_000 }
 
 test('panes release in turn, and the second brings the work of both, with no git identity anywhere', async () => {

@@ -1,12 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { folderAt, testRepo } from '#main/base/git/testing'
 import type { PickRecord } from '#shared/browser'
 import { DesignReviewService } from './service.ts'
-
-vi.setConfig({ testTimeout: 240_000 })
 
 const PNG = Buffer.from('89504e470d0a1a0a00', 'hex')
 const URL = 'http://localhost:3000/'

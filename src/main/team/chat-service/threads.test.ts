@@ -66,7 +66,7 @@ test('chats at work go on after an update, but those of tasks wait for the user 
   expect(threads.freeze()).toBe(1)
   await expect.poll(() => threads.atWork()).toHaveLength(1)
   expect(await takeResumeChats()).toEqual(ids.slice(0, 1))
-}, 60_000)
+})
 
 test('the user is asked before he ends a chat whose helpers or timers would go on after its turn', async () => {
   const { threads, agents } = startThreads()
@@ -78,7 +78,7 @@ test('the user is asked before he ends a chat whose helpers or timers would go o
     named.push(threads.atWork())
   }
   expect(named).toEqual([['Поиск'], [], ['Поиск']])
-}, 60_000)
+})
 
 test('the user is called once for what a helper asks, also when the turn ends before he answers', async () => {
   const attention = new AttentionQueue(systemClock)
@@ -96,7 +96,7 @@ test('the user is called once for what a helper asks, also when the turn ends be
   await expect.poll(ended, { timeout: 30_000 }).toBe(true)
   expect([calls, threads.manager.get(chatId)?.status]).toEqual([['permission'], 'needs_you'])
   expect(attention.attentionWaits('chat', chatId)).toMatchObject({ reason: 'permission' })
-}, 60_000)
+})
 
 test('after an update only turns that it cut off go on', async () => {
   const { threads, agents } = startThreads()
@@ -119,7 +119,7 @@ test('after an update only turns that it cut off go on', async () => {
   const textOf = (chatId: string) => threads.manager.readText(chatId, 1)
   await expect.poll(() => textOf(cutOff), { timeout: 30_000 }).toContain('Продолжай')
   for (const chatId of [ended, stopped]) expect(await textOf(chatId)).toContain('привет')
-}, 60_000)
+})
 
 test('the connection of OpenCode cannot change under a turn, and a turn after a change of it or the route has the new one', async () => {
   let key = 'first'
@@ -182,7 +182,7 @@ test('the connection of OpenCode cannot change under a turn, and a turn after a 
   await expect
     .poll(() => agents.runs('claude'), { timeout: 30_000 })
     .toMatchObject([{ env: { ROUTE: 'another', LIBRARY: 'ключ сервера' } }])
-}, 90_000)
+})
 
 test('before a teammate starts, the user is asked about its places too', async () => {
   const asked: string[] = []
@@ -220,7 +220,7 @@ test('what the user chooses for a chat while he is asked holds, and not what cam
   const sent = await threads.requests['chat:send']({ chatId, text: 'привет', ...before, effort: 'high' })
   const { model, effort, permissionMode } = threads.manager.get(chatId) ?? {}
   expect([sent.ok, model, effort, permissionMode]).toEqual([true, undefined, 'high', 'plan'])
-}, 60_000)
+})
 
 test.each(['', '-worktrees/p-0123456789ab'])(
   'a chat at rest in "<project>%s" knows what its program has got since',
@@ -240,5 +240,4 @@ test.each(['', '-worktrees/p-0123456789ab'])(
     expect(await programsAfter('/elsewhere')).toBe(1)
     expect(await programsAfter(agents.project)).toBe(2)
   },
-  90_000,
 )

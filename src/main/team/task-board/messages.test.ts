@@ -1,12 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { committedChanges } from '#main/base/git'
 import { taskInput, taskProject, taskService } from '#main/team/tasks/testing'
 import type { ChatEvent } from '#shared/programs/chats'
 import { type TaskRecord, type TeamRecord, withoutRules } from '#shared/team/tasks'
 import { changesIn } from './changes.ts'
 import { receiverOf, sendResultOf } from './messages.ts'
-
-vi.setConfig({ testTimeout: 60_000 })
 
 const task = (part: Partial<TaskRecord>) =>
   ({ id: 't', chatId: 'now', previousChats: ['before'], mode: 'agent', status: 'ready', ...part }) as TaskRecord

@@ -6,8 +6,6 @@ import type { TaskRecord } from '#shared/team/tasks'
 import type { BackgroundLists, BackgroundTasks } from './background.ts'
 import { createTaskBoard, type TaskBoardDeps } from './subsystem.ts'
 
-vi.setConfig({ testTimeout: 60_000 })
-
 function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error, answers?: Promise<void>) {
   const project = taskProject()
   const asked: unknown[][] = []

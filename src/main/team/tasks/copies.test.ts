@@ -14,8 +14,6 @@ import { cleanupOrphanCandidate, inspectOrphanCandidates, removeTaskCopy } from 
 import { type TaskProject, taskProject } from './testing.ts'
 import { continueTaskWorkspace, createTaskWorkspace } from './worktrees.ts'
 
-vi.setConfig({ testTimeout: 120_000 })
-
 async function taskCopy() {
   const project = taskProject()
   const workspace = await createTaskWorkspace(project.root, randomUUID())

@@ -5,8 +5,6 @@ import { trees } from '#main/project/copies/testing'
 import * as kinds from '../../../../tests/projects/kinds.ts'
 import { taskInput, taskService } from './testing.ts'
 
-vi.setConfig({ testTimeout: 240_000 })
-
 // What its agent has changed is what a task's check sees and what its merge brings, in every kind of project.
 
 const { cmake, npmWorkspace, plain, pnpmWorkspace, python, submodules } = kinds

@@ -7,8 +7,6 @@ import { prepareMergeCandidate } from './candidates.ts'
 import { TaskRecords } from './records.ts'
 import { taskInput, taskProject, taskService } from './testing.ts'
 
-vi.setConfig({ testTimeout: 120_000 })
-
 /** A stored task, changed by `change` as a process that was killed might have left it. */
 async function leftBehind(
   change: (task: TaskRecord, project: ReturnType<typeof taskProject>) => Promise<object> | object,

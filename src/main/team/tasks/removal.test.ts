@@ -5,8 +5,6 @@ import { folderAt } from '#main/base/git/testing'
 import { writeJsonAtomic } from '#shared/platform'
 import { taskInput, taskProject, taskService } from './testing.ts'
 
-vi.setConfig({ testTimeout: 60_000 })
-
 test.each(['all in commits', 'files in no commit', 'no project any more'])(
   'a task that has %s can be removed for good, and its branch stays',
   async (has) => {

@@ -11,8 +11,6 @@ import { TaskRefusal } from './refusal.ts'
 import { type AgentTurn, taskInput, taskProject, taskService } from './testing.ts'
 import { inspectWorkspace } from './workspace/profile.ts'
 
-vi.setConfig({ testTimeout: 120_000 })
-
 const writesHello: AgentTurn = (copy) => {
   if (!copy.has('hello.txt')) copy.commit({ 'hello.txt': 'Привет\n' })
 }

@@ -1,12 +1,10 @@
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { hostOf, killDeploys, pack, SCRIPT } from '../../../../../tests/server/host.ts'
 import { startMachine, whyNoServer } from '../../../../../tests/server/server.ts'
 import { INSTALL_COMMAND, RUNTIME_SCRIPT, RUNTIME_VERSION } from './script.ts'
 import { callOn } from './testing.ts'
 
 // Some start Python a hundred times.
-vi.setConfig({ testTimeout: 240_000 })
-
 const reason = whyNoServer()
 if (reason) console.log(`The host script is not tried: ${reason}`)
 

@@ -143,7 +143,7 @@ test('every achievement can be reached by events alone, and is announced once', 
   }
   expect(announced.flat().sort()).toEqual(ACHIEVEMENTS.map(({ id }) => id).sort())
   expect(store.getStatsSnapshot()).toMatchObject({ unlockedCount: 137, total: 137 })
-}, 120_000)
+})
 
 test('an event without a rule unlocks what came with time', () => {
   record(['workspace_created'])

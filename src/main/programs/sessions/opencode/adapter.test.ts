@@ -40,7 +40,7 @@ function install(version: string, { script = '', model = 'local/mine' } = {}) {
   }
 }
 
-describe.skipIf(process.platform === 'win32')('through the program', { timeout: 60_000 }, () => {
+describe.skipIf(process.platform === 'win32')('through the program', () => {
   it('reads a conversation whose folder is gone', async () => {
     const { ctx, write } = install('1.18.18')
     const { sessionId } = await write()

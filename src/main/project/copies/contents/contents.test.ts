@@ -22,8 +22,6 @@ import { openProject, startCopies } from '../testing.ts'
 import { copyDatabase, databasesInUse } from './databases.ts'
 import { entriesOf } from './entries.ts'
 
-vi.setConfig({ testTimeout: 240_000 })
-
 test('packages and data are the copy’s own, and a build folder of the main folder stays out', async () => {
   const { main, app } = await openProject({
     '.gitignore': 'node_modules/\ndata/\npublic/\ncmake-*/\n',

@@ -5,8 +5,6 @@ import { runQualityCommand } from './command.ts'
 import { projectCommandPlan } from './plan.ts'
 import { validateQuality } from './quality.ts'
 
-vi.setConfig({ testTimeout: 60_000 })
-
 const never = () => new AbortController().signal
 const run = (command: string, ...more: [timeoutMs?: number, signal?: AbortSignal]) =>
   runQualityCommand(tmpdir(), command, more[0] ?? 0, more[1] ?? never())

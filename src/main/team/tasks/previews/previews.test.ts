@@ -9,8 +9,6 @@ import { taskInput, taskProject, taskService } from '../testing.ts'
 import { inspectWorkspace } from '../workspace/profile.ts'
 import { probeHealth, probePort } from './probes.ts'
 
-vi.setConfig({ testTimeout: 120_000 })
-
 async function listen(answer: (url: string) => [status: number, body: string] = () => [200, ''], host = '127.0.0.1') {
   const server = createServer(({ url = '' }, response) => {
     const [status, body] = answer(url)

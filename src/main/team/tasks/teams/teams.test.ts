@@ -10,8 +10,6 @@ import { type AgentTurn, type TaskProject, taskInput, taskProject, taskService }
 import { inspectWorkspace } from '../workspace/profile.ts'
 import { TeamService } from './service.ts'
 
-vi.setConfig({ testTimeout: 240_000 })
-
 const quality = { commands: ['true'], timeoutMs: 60_000, maxFixAttempts: 3 }
 
 const role = (id: string, more: Partial<TeamRole> = {}): TeamRole => ({

@@ -1,15 +1,13 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { testRepo } from '#main/base/git/testing'
 import { taskInput, taskProject, taskService } from '../testing.ts'
 import { createTaskWorkspace } from '../worktrees.ts'
 import { parseWorkspaceConfig } from './config.ts'
 import { copyWorkspaceFiles } from './private-files.ts'
 import { approveWorkspace, inspectWorkspace } from './profile.ts'
-
-vi.setConfig({ testTimeout: 60_000 })
 
 const FILE = '.yelto/workspace.json'
 const config = (fields: object) => JSON.stringify({ version: 1, ...fields })
