@@ -16,7 +16,10 @@ import { browserCoveredByPane, clipBox } from './hole/measure.ts'
 const TAB = { id: 't', url: 'https://ya.ru/', title: '', loading: false, canGoBack: false, canGoForward: false }
 const main = {
   browserAttach: vi.fn(),
+  browserBack: vi.fn(),
   browserDetach: vi.fn(),
+  browserFocusPage: vi.fn(),
+  browserReload: vi.fn(),
   browserProfilesList: async () => ({ profiles: [], defaultId: '' }),
   browserSetVisible: vi.fn(),
   browserPreview: vi.fn<() => Promise<BrowserPreview | null>>(),
@@ -202,6 +205,22 @@ test.each([
   await tell({ error: { code, description, url: 'https://a.ru/' } })
   await pass(0)
   expect(screen.getByRole('alert').textContent).toContain(`Страница не открылась${told}https://a.ru/`)
+})
+
+test('while a page has not opened, the pane hears its keys, and then the page has them again', async () => {
+  await draw(view())
+  await tell()
+  await tell({ error: { code: -102, description: '', url: TAB.url } })
+  expect(document.activeElement?.className).toBe('browser-plaque')
+  const press = (init: KeyboardEventInit) =>
+    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { ...init, bubbles: true }))
+  press({ key: 'F5' })
+  press({ key: 'ArrowLeft', altKey: true })
+  expect([main.browserReload.mock.calls, main.browserBack.mock.calls]).toEqual([[['b']], [['b']]])
+  main.browserFocusPage.mockClear()
+  await tell()
+  await pass(10)
+  expect(main.browserFocusPage).toHaveBeenCalledWith('b')
 })
 
 test('a clip cuts only in its own direction, and leaves an empty box of what is scrolled away', () => {

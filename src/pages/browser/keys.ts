@@ -13,20 +13,24 @@ export interface PaneActions {
 
 /** Answers whether the press was the pane's. Letters match by their place too, as in a Cyrillic layout. */
 export function chromeKey(event: KeyboardEvent, paneId: string, actions: PaneActions): boolean {
-  const { key, code, altKey, shiftKey } = event
+  const { key, code, altKey, shiftKey, target } = event
   const ctrl = event.ctrlKey || event.metaKey
-  const bare = !ctrl && !shiftKey
-  const withCtrl = (letter: string) => ctrl && (key.toUpperCase() === letter || code === `Key${letter}`)
+  const bare = !ctrl && !shiftKey && !altKey
+  const withCtrl = (letter: string) => ctrl && !altKey && (key.toUpperCase() === letter || code === `Key${letter}`)
+  // In a text some systems move the caret so.
+  const steps = altKey && !ctrl && !shiftKey && !(target instanceof HTMLInputElement)
   const rows: [matches: boolean, run: () => void][] = [
     [withCtrl('C') && shiftKey, actions.togglePick],
     [withCtrl('F') && !shiftKey, actions.openFind],
     [withCtrl('L') && !shiftKey, actions.beginEdit],
     [withCtrl('T') && !shiftKey, actions.openNewTab],
-    [withCtrl('R') || key === 'F5', () => yelto.browserReload(paneId)],
+    [withCtrl('R') || (key === 'F5' && !altKey), () => yelto.browserReload(paneId)],
+    [steps && key === 'ArrowLeft', () => yelto.browserBack(paneId)],
+    [steps && key === 'ArrowRight', () => yelto.browserForward(paneId)],
     [key === 'F12' && bare, () => yelto.browserOpenDevTools(paneId)],
     [key === 'F11' && bare, actions.setFullscreen],
   ]
-  const run = altKey ? undefined : rows.find(([matches]) => matches)?.[1]
+  const run = rows.find(([matches]) => matches)?.[1]
   if (!run) return false
   event.preventDefault()
   event.stopPropagation()

@@ -14,6 +14,9 @@ export function pageOver(hole: Element): HTMLIFrameElement | undefined {
 
 /** At once where the page is shown. A `letter` that is being typed would not follow the focus into the frame. */
 export function focusPage(paneId: string, pane: Element | null, letter = ''): void {
+  // The page that it stands for is hidden a moment later.
+  const failure = pane?.querySelector<HTMLElement>('.browser-plaque[tabindex]')
+  if (failure) return void failure.focus({ preventScroll: true })
   const hole = pane?.querySelector('.browser-hole')
   const page = hole && pageOver(hole)
   const awaited = early?.hole === hole ? early : undefined

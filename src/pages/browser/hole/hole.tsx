@@ -1,8 +1,9 @@
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { homePane } from '#pages/kit/keyboard'
 import { Button, EmptyState, FailedState, Progress, useOccluded } from '#pages/kit/ui'
 import { activeTabOf } from '#pages/model/browser'
 import type { BrowserPaneState } from '#shared/browser'
-import { pageOver } from './focus-page.ts'
+import { focusPage, pageOver } from './focus-page.ts'
 import { useBounds } from './use-bounds.ts'
 import { useView } from './use-view.ts'
 
@@ -33,6 +34,26 @@ const REASONS: Record<number, string | undefined> = {
 
 /** So it ends where a server answers http only, and an address without either gets https. */
 const NOBODY_ANSWERS = [-7, -102, -118]
+
+/** Has the keyboard in the place of the page, or the pane's keys would be dead until the user clicks: F5 first of all. */
+function Failure({ paneId, children }: { paneId: string; children: ReactNode }) {
+  const plaque = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const element = plaque.current
+    const pane = element?.closest('.browser-pane') ?? null
+    const focused = document.activeElement
+    const isPages = focused === document.body || focused?.matches('iframe')
+    if (isPages && homePane() === paneId) focusPage(paneId, pane)
+    return () => {
+      if (element?.contains(document.activeElement)) setTimeout(focusPage, 0, paneId, pane)
+    }
+  }, [paneId])
+  return (
+    <div ref={plaque} className="browser-plaque" tabIndex={-1}>
+      {children}
+    </div>
+  )
+}
 
 interface HoleProps {
   state: BrowserPaneState
@@ -86,7 +107,7 @@ export function Hole({ state, shown, fullscreen, onClaim, onFocus }: HoleProps) 
         </div>
       )}
       {owned && error && (
-        <div className="browser-plaque">
+        <Failure paneId={paneId}>
           <FailedState
             icon="alert"
             title="Страница не открылась"
@@ -103,7 +124,7 @@ export function Hole({ state, shown, fullscreen, onClaim, onFocus }: HoleProps) 
             {reason && <span className="browser-failed-url">{description}</span>}
             <span className="browser-failed-url">{error.url}</span>
           </FailedState>
-        </div>
+        </Failure>
       )}
     </div>
   )
