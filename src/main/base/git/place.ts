@@ -35,11 +35,15 @@ export const NO_TEXT = '\uFFFD'
 export const ask = (folder: string, args: readonly string[], outputLimit?: number) =>
   spawnGit(folder, args, { timeoutMs: ANSWER_MS, outputLimit }, { GIT_ALLOW_PROTOCOL: 'none' })
 
+const entryAt = (file: string) => stat(file).catch(() => undefined)
+
 async function refuseOddFiles(folder: string) {
   for (let top = folder; ; top = dirname(top)) {
     const mark = join(top, '.git')
-    const files = [mark, ...READ_BY_GIT.split(' ').map((name) => join(mark, name))]
-    const found = await Promise.all(files.map((file) => stat(file).catch(() => undefined)))
+    const marked = await entryAt(mark)
+    const inside = marked?.isDirectory() ? READ_BY_GIT.split(' ').map((name) => join(mark, name)) : []
+    const files = [mark, ...inside]
+    const found = [marked, ...(await Promise.all(inside.map(entryAt)))]
     const odd = found.findIndex((entry) => entry && !entry.isFile() && !entry.isDirectory())
     if (odd >= 0) throw new Error(`Вместо файла ${files[odd]} стоит канал или устройство: git здесь не запускается.`)
     const limits = { [mark]: MOST_IN_GIT_FILE, [join(mark, 'config')]: MOST_IN_CONFIG }
