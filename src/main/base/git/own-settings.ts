@@ -16,7 +16,17 @@ export interface Checkout extends Place {
 }
 
 const INCLUDE = /^include(?:if\..*)?\.path$/s
-const SUBMODULE = '160000 '
+/** Git takes a whole range of modes for submodules, and lists them as they are. */
+const isSubmodule = (record: string) => (Number.parseInt(record, 8) & 0o170000) === 0o160000
+const [SIX = 0, BLANK = 0] = Buffer.from('6 ')
+
+/** To take the list apart as a text would hold up the keys, as long as it may be. The modes are like "160000" or longer. */
+function mayNameSubmodules(list: Buffer): boolean {
+  for (let at = 0; at < list.length; at = list.indexOf(0, at) + 1 || list.length) {
+    if (list[at + 1] === SIX || list[at + 6] !== BLANK) return true
+  }
+  return false
+}
 
 /** What can't be looked at may be there: git goes other ways, by shorter paths. */
 export const mayExist = (path: string): Promise<boolean> =>
@@ -63,11 +73,9 @@ const submodulesIn = ({ top, gitDir }: Checkout): Promise<string[] | undefined> 
     const state = await stateOf(files)
     // Around the working tree there may be another repository.
     const listing = ['--git-dir', gitDir, 'ls-files', '--stage', '-z']
-    const index = await ask(top, listing, Number.POSITIVE_INFINITY)
-    // The list may be huge.
-    const records = index.includes(SUBMODULE) ? index.toString().split('\0') : []
-    const value = records
-      .filter((record) => record.startsWith(SUBMODULE))
+    const list = await ask(top, listing, Number.POSITIVE_INFINITY)
+    const value = (mayNameSubmodules(list) ? list.toString().split('\0') : [])
+      .filter(isSubmodule)
       .map((record) => record.replace(/^[^\t]*\t/, ''))
     const odd = value.find((path) => path.includes(NO_TEXT))
     if (odd) throw new Error(`Имя подмодуля не в UTF-8: ${odd}. Сначала подтвердите доверие к папке.`)
