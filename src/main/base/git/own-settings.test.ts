@@ -1,4 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { checkoutsIn } from './own-settings.ts'
 import { initRepo, testRepo } from './testing.ts'
@@ -36,4 +37,31 @@ test('submodules are found however the index is written, and as soon as it has o
   expect(await found()).toEqual(both)
   repo.git('rm', '-qf', '--cached', 'module')
   expect(await found()).toEqual([repo.root])
+})
+
+test('worktrees share the settings of their repository, but not those of one alone', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  const copy = join(repo.home, 'copy')
+  const settingsIn = async (folder: string) => {
+    const [checkout] = await checkoutsIn(folder)
+    return checkout?.settings.filter(([key]) => key.startsWith('x.')).map(([, value]) => value)
+  }
+  repo.git('config', 'x.y', 'one')
+  repo.git('worktree', 'add', '-q', '-b', 'copy', copy)
+  expect([await settingsIn(repo.root), await settingsIn(copy)]).toEqual([['one'], ['one']])
+  repo.git('config', 'x.y', 'two')
+  expect([await settingsIn(copy), await settingsIn(repo.root)]).toEqual([['two'], ['two']])
+
+  repo.git('config', 'extensions.worktreeConfig', 'true')
+  repo.git('config', '--worktree', 'x.z', 'main folder')
+  expect([await settingsIn(repo.root), await settingsIn(copy)]).toEqual([['two', 'main folder'], ['two']])
+  repo.git('config', '--unset', 'extensions.worktreeConfig')
+
+  repo.write({ '.git/more': '[x]\n\tz = on a branch\n' })
+  repo.git('config', 'includeIf.onbranch:copy.path', 'more')
+  expect([await settingsIn(repo.root), await settingsIn(copy)]).toEqual([['two'], ['two', 'on a branch']])
+  repo.git('branch', '-m', 'main', 'other')
+  repo.git('-C', copy, 'branch', '-m', 'copy', 'main')
+  repo.git('branch', '-m', 'other', 'copy')
+  expect([await settingsIn(repo.root), await settingsIn(copy)]).toEqual([['two', 'on a branch'], ['two']])
 })

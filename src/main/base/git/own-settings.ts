@@ -5,17 +5,23 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isNowhere } from '#shared/platform'
-import { Answers, ask, filesBehind, NO_TEXT, type Place, placeAround, stateOf } from './place.ts'
+import { plainFilesIn } from './index-file.ts'
+import { Answers, ask, filesBehind, NO_TEXT, type Place, placeAround, settingsOfUser, stateOf } from './place.ts'
 
 export type Setting = readonly [key: string, value: string]
 
-export interface Checkout extends Place {
+interface Settings {
   /** the repository's own */
   settings: readonly Setting[]
   ofUser: ReadonlyMap<string, string>
+  /** Those and all others. Of several values by one name the last counts. */
+  inForce: ReadonlyMap<string, string>
 }
 
+export interface Checkout extends Place, Settings {}
+
 const INCLUDE = /^include(?:if\..*)?\.path$/s
+const INCLUDE_BY_BRANCH = /^includeif\.onbranch:/
 /** Git takes a whole range of modes for submodules, and lists them as they are. */
 const isSubmodule = (record: string) => (Number.parseInt(record, 8) & 0o170000) === 0o160000
 const [SIX = 0, BLANK = 0] = Buffer.from('6 ')
@@ -36,18 +42,42 @@ export const mayExist = (path: string): Promise<boolean> =>
   )
 
 /** The settings that hold in the folder: git judges the conditions of includes. */
-async function settingsIn(folder: string): Promise<Pick<Checkout, 'settings' | 'ofUser'>> {
+async function settingsIn(folder: string): Promise<Settings> {
   const settings: Setting[] = []
   const ofUser = new Map<string, string>()
+  const inForce = new Map<string, string>()
   const listed = (await ask(folder, ['config', '--list', '--show-scope', '-z'])).toString().split('\0')
   for (let at = 0; at + 1 < listed.length; at += 2) {
     const [scope = '', record = ''] = listed.slice(at, at + 2)
     const [key = ''] = record.split('\n', 1)
     const value = record.slice(key.length + 1)
+    inForce.set(key, value)
     if (scope === 'system' || scope === 'global') ofUser.set(key, value)
     else if (scope !== 'command') settings.push([key, value])
   }
-  return { settings, ofUser }
+  return { settings, ofUser, inForce }
+}
+
+const common = new Answers<Settings>()
+
+/** All worktrees of a repository have the same, unless some files are read only in one of them. */
+const settingsOf = async (folder: string, place: Place) =>
+  (await common.get(place.common, async () => {
+    const files = [join(place.common, 'config'), ...settingsOfUser()]
+    const state = await stateOf(files)
+    const value = await settingsIn(folder)
+    const mayDiffer = [...value.inForce.keys()].some((key) => INCLUDE.test(key) || key === 'extensions.worktreeconfig')
+    return mayDiffer ? { value } : { value, files, state }
+  }))!
+
+/** What git goes by in the folder: its repository's settings, the user's and those of the environment. None where it fails. */
+export async function settingsInForce(folder: string): Promise<ReadonlyMap<string, string>> {
+  try {
+    const real = await realpath(folder)
+    const place = await placeAround(real)
+    if (place) return (await settingsOf(real, place)).inForce
+  } catch {} // the step that wants to know tells what is wrong
+  return new Map()
 }
 
 const checkouts = new Answers<Checkout>()
@@ -60,17 +90,22 @@ async function checkoutAround(given: string): Promise<Checkout | undefined> {
     if (!place) return undefined
     const files = filesBehind(folder, place)
     const state = await stateOf(files)
-    const value = { ...place, ...(await settingsIn(folder)) }
+    const value = { ...place, ...(await settingsOf(folder, place)) }
     // A file that is included may change without the others.
-    return value.settings.some(([key]) => INCLUDE.test(key)) ? { value } : { value, files, state }
+    const mayChange =
+      value.settings.some(([key]) => INCLUDE.test(key)) ||
+      [...value.ofUser.keys()].some((key) => INCLUDE_BY_BRANCH.test(key))
+    return mayChange ? { value } : { value, files, state }
   })
 }
 
 /** By the index: git looks into them whether or not `.gitmodules` names them. */
-const submodulesIn = ({ top, gitDir }: Checkout): Promise<string[] | undefined> =>
+const submodulesIn = ({ top, gitDir, inForce }: Checkout): Promise<string[] | undefined> =>
   submodules.get(gitDir, async () => {
     const files = [join(gitDir, 'index')]
     const state = await stateOf(files)
+    // With other digests the same file says something else.
+    if (!inForce.has('extensions.objectformat') && (await plainFilesIn(gitDir))) return { value: [], files, state }
     // Around the working tree there may be another repository.
     const listing = ['--git-dir', gitDir, 'ls-files', '--stage', '-z']
     const list = await ask(top, listing, Number.POSITIVE_INFINITY)

@@ -1,9 +1,9 @@
 // Where git finds the repository of a folder. Many a step wants to know, and each answer of git is a process: so one is kept
 // until a file changes by which git went.
 
-import { stat } from 'node:fs/promises'
+import { lstat, readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { versionOf } from '#main/base/platform'
 import { serialQueues } from '#shared/base'
 import { GitError, isOfAnotherUser, spawnGit } from './process.ts'
@@ -93,9 +93,13 @@ async function askForPlace(folder: string): Promise<Place | undefined> {
   }
 }
 
-function settingsOfUser(): string[] {
-  const { GIT_CONFIG_GLOBAL, XDG_CONFIG_HOME = join(homedir(), '.config') } = process.env
-  return GIT_CONFIG_GLOBAL ? [GIT_CONFIG_GLOBAL] : [join(homedir(), '.gitconfig'), join(XDG_CONFIG_HOME, 'git/config')]
+export function settingsOfUser(): string[] {
+  const { GIT_CONFIG_GLOBAL, GIT_CONFIG_SYSTEM = '/etc/gitconfig' } = process.env
+  const { XDG_CONFIG_HOME = join(homedir(), '.config') } = process.env
+  const own = GIT_CONFIG_GLOBAL
+    ? [GIT_CONFIG_GLOBAL]
+    : [join(homedir(), '.gitconfig'), join(XDG_CONFIG_HOME, 'git/config')]
+  return [GIT_CONFIG_SYSTEM, ...own]
 }
 
 /** What git went by when it found the repository and read its settings. */
@@ -108,7 +112,21 @@ export function filesBehind(folder: string, { top, gitDir, common }: Place): str
   return files
 }
 
-export const stateOf = async (files: readonly string[]) => (await Promise.all(files.map(versionOf))).join()
+const HEAD = /^(?:ref: refs\/[^\n]+|[0-9a-f]{40,64})\n$/
+const MOST_IN_HEAD = 4096
+
+/**
+ * What matters of HEAD is that git takes the folder for a repository by it. Otherwise it changes with every commit that is on no
+ * branch.
+ */
+async function versionOfHead(path: string): Promise<string> {
+  const entry = await lstat(path).catch(() => undefined)
+  const isPlain = entry?.isFile() && entry.size < MOST_IN_HEAD
+  return isPlain && HEAD.test(await readFile(path, 'latin1').catch(() => '')) ? 'HEAD' : versionOf(path)
+}
+
+export const stateOf = async (files: readonly string[]) =>
+  (await Promise.all(files.map((file) => (basename(file) === 'HEAD' ? versionOfHead(file) : versionOf(file))))).join()
 
 interface Answer<T> {
   value: T

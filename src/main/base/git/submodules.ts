@@ -4,7 +4,7 @@
 import { existsSync } from 'node:fs'
 import { cp, link, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
-import { branchOf, gitDirOf } from './repository.ts'
+import { branchOf, gitDirOf, headOf } from './repository.ts'
 import { safeFile } from './revisions.ts'
 import { gitLine, gitLineOrEmpty, gitList, runGit } from './runner.ts'
 import { SAFE_WRITE } from './working-tree.ts'
@@ -93,7 +93,7 @@ async function fill(submodule: Submodule, { from, to, before = 'HEAD', after = '
   const [source, target] = [join(from, submodule.path), await safeFile(to, submodule.path)]
   const wanted = await commitIn(to, submodule, after)
   const isNew = !isFilled(submodule, to)
-  const standsAt = isNew ? '' : await gitLineOrEmpty(target, ['rev-parse', 'HEAD'])
+  const standsAt = isNew ? '' : await headOf(target)
   if (!wanted || (!isNew && standsAt !== (await commitIn(to, submodule, before)))) return
   if (standsAt !== wanted) {
     if (!(await gitLineOrEmpty(source, ['rev-parse', '--verify', '-q', `${wanted}^{commit}`]))) return

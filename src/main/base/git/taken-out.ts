@@ -47,11 +47,12 @@ export async function keepTakenOut<T>(
   { commit, origin }: { commit: string; origin: string },
   step: () => Promise<T>,
 ): Promise<T> {
-  const changed = (kind: 'A' | 'D') =>
-    gitList(dir, ['diff-tree', '-r', '-z', '--name-only', '--no-renames', `--diff-filter=${kind}`, 'HEAD', commit])
-  const added = new Map((await changed('A')).map((path) => [path.toLowerCase(), path]))
+  const difference = ['diff-tree', '-r', '-z', '--name-status', '--no-renames', '--diff-filter=AD', 'HEAD', commit]
+  const fields = await gitList(dir, difference)
+  const changed = (kind: 'A' | 'D') => fields.filter((_, at) => at % 2 === 1 && fields[at - 1] === kind)
+  const added = new Map(changed('A').map((path) => [path.toLowerCase(), path]))
   const paths = new Set<string>()
-  await forAll(await changed('D'), async (path) => {
+  await forAll(changed('D'), async (path) => {
     if (!(await hasFile(origin, path)) || !(await hasFile(dir, path))) return
     const renamed = added.get(path.toLowerCase())
     if (renamed && (await isOneFile(join(origin, path), join(origin, renamed)))) return

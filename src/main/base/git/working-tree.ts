@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileDigest } from '#shared/platform'
 import { runGitWithoutHooks } from './hooks.ts'
+import { settingsInForce } from './own-settings.ts'
 import { Answers, stateOf } from './place.ts'
 import type { GitOptions } from './process.ts'
 import { gitDirOf, topLevelOf } from './repository.ts'
@@ -70,16 +71,11 @@ export async function addToIndex(dir: string, paths: readonly string[]): Promise
  * `identity`: options of git for a commit, none where the user has told it his name. `isSigned`: he wants his commits signed.
  */
 export async function authorIn(dir: string): Promise<{ identity: string[]; isSigned: boolean }> {
-  const wanted = String.raw`^(user\.(name|email)|commit\.gpgsign)$`
-  // Git fails when there is none of them.
-  const listed = await gitList(dir, ['config', '-z', '--get-regexp', wanted]).catch(() => [])
-  const settings = new Map(
-    listed.map((setting) => [setting.split('\n', 1)[0], setting.replace(/^[^\n]*\n?/, '').trim()]),
-  )
+  const settings = await settingsInForce(dir)
   const identity = Object.entries(FALLBACK_IDENTITY).flatMap(([key, fallback]) =>
-    settings.get(key) ? [] : ['-c', `${key}=${fallback}`],
+    settings.get(key)?.trim() ? [] : ['-c', `${key}=${fallback}`],
   )
-  return { identity, isSigned: /^(?:true|yes|on|1|)$/i.test(settings.get('commit.gpgsign') ?? 'false') }
+  return { identity, isSigned: /^(?:true|yes|on|1|)$/i.test(settings.get('commit.gpgsign')?.trim() ?? 'false') }
 }
 
 /** They judge or ask for a message, and this one is the application's own. */

@@ -17,6 +17,7 @@ import {
   type WorktreeRemoval,
 } from '#shared/project/git'
 import { WITHOUT_LFS_SERVER } from './guard.ts'
+import { plainFilesIn } from './index-file.ts'
 import { linkNeighbours } from './neighbours.ts'
 import { requireNoObstacle } from './obstacles.ts'
 import { requireOwnRepository } from './ownership.ts'
@@ -96,7 +97,8 @@ async function hideFromProjectAround(folder: string): Promise<void> {
 
 /** By the files as they are: of those in git-lfs git itself has only some lines. */
 async function sizeOf(repo: string): Promise<number> {
-  const paths = await gitList(repo, ['ls-files', '-z']).catch(() => []) // a bare one has no files
+  const known = await plainFilesIn(await gitDirOf(repo))
+  const paths = known?.map(String) ?? (await gitList(repo, ['ls-files', '-z']).catch(() => [])) // a bare one has no files
   let bytes = 0
   for (let at = 0; at < paths.length; at += FACTS_AT_ONCE) {
     const facts = paths.slice(at, at + FACTS_AT_ONCE).map((path) => lstat(join(repo, path)).catch(() => undefined))
@@ -120,8 +122,10 @@ async function requireRoom(repo: string, folder: string): Promise<void> {
  * of other commits he may never have needed.
  */
 async function lfsSettings(repo: string, commit: string): Promise<string[]> {
-  const wanted = await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', `${commit}^{commit}`])
-  if (wanted !== (await headOf(repo))) return []
+  const head = await headOf(repo)
+  const isNamed = /^[0-9a-f]{40,64}$/.test(commit)
+  const wanted = isNamed ? commit : await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', `${commit}^{commit}`])
+  if (wanted !== head) return []
   return WITHOUT_LFS_SERVER.flatMap(([key, value]) => ['-c', `${key}=${value}`])
 }
 

@@ -1,0 +1,58 @@
+import { lstat, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+
+/** Some tens of thousands of files. Reading more here would hold up the keys: git does it in a process of its own. */
+const MOST_BYTES = 4 * 1024 * 1024
+const HEADER = 12
+const DIGEST = 20
+/** Of an entry: where its mode and its flags stand, and the most of what comes before its name. */
+const MODE = 24
+const FLAGS = 40 + DIGEST
+const LONG_FLAGS = 0x4000
+const NAME_LENGTH = 0xfff
+const PLAIN_MODES = new Set([0o100644, 0o100755, 0o120000])
+/** What git notes behind the entries without any effect on which there are. */
+const NOTES = new Set(['TREE', 'REUC', 'UNTR', 'FSMN'])
+
+/** Where the entries end, each of which was visited; nothing where one is no plain file, or only git can read them. */
+function endOfEntries(index: Buffer, visit: (name: Buffer) => void): number | undefined {
+  let at = HEADER
+  for (let left = index.readUInt32BE(8); left > 0; left--) {
+    if (at + FLAGS + 2 > index.length || !PLAIN_MODES.has(index.readUInt32BE(at + MODE))) return undefined
+    const flags = index.readUInt16BE(at + FLAGS)
+    const length = flags & NAME_LENGTH
+    const start = at + FLAGS + (flags & LONG_FLAGS ? 4 : 2)
+    if (length === NAME_LENGTH || index.indexOf(0, start) !== start + length) return undefined
+    visit(index.subarray(start, start + length))
+    // Up to eight zeros fill the entry up.
+    at += (start - at + length + 8) & ~7
+  }
+  return at
+}
+
+/**
+ * Visits the names in git's index, and answers whether it could: only while all entries are plain files, in the form in which
+ * git usually writes them. Each step of git changes the index, and to ask git what is in it is another process.
+ */
+function readIndex(index: Buffer, visit: (name: Buffer) => void): boolean {
+  const end = index.length - DIGEST
+  if (end < HEADER || index.toString('latin1', 0, 4) !== 'DIRC' || ![2, 3].includes(index.readUInt32BE(4))) return false
+  // Git may begin in the middle, by a table with this name.
+  if (index.includes('EOIE')) return false
+  let at = endOfEntries(index, visit)
+  while (at !== undefined && at < end) {
+    if (at + 8 > end || !NOTES.has(index.toString('latin1', at, at + 4))) return false
+    at += 8 + index.readUInt32BE(at + 4)
+  }
+  return at === end
+}
+
+/** The names in the index when all are plain files, with one for each side of a conflict; nothing where git has to be asked. */
+export async function plainFilesIn(gitDir: string): Promise<Buffer[] | undefined> {
+  const file = join(gitDir, 'index')
+  const entry = await lstat(file).catch(() => undefined)
+  if (!entry?.isFile() || entry.size > MOST_BYTES) return undefined
+  const index = await readFile(file).catch(() => undefined)
+  const names: Buffer[] = []
+  return index && readIndex(index, (name) => names.push(name)) ? names : undefined
+}
