@@ -15,6 +15,7 @@ export {
   discardDirOf,
   gitDirOf,
   headOf,
+  lastCommitOf,
   originOf,
   placesOf,
   prefixOf,

@@ -112,6 +112,10 @@ export async function headOf(repo: string): Promise<string> {
   return (branch && (await tipOf(repo, branch))) || gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', 'HEAD'])
 }
 
+/** Rejects before the first commit. */
+export const lastCommitOf = async (repo: string): Promise<string> =>
+  (await headOf(repo)) || gitLine(repo, ['rev-parse', '--verify', 'HEAD'])
+
 interface Commit {
   tree: string
   parents: string[]

@@ -98,7 +98,8 @@ export async function bringInstalled(project: string, copy: string): Promise<boo
     await writeJsonAtomic(notes, given, { backup: false })
   }
 
-  const files = await gitList(project, ['ls-files', '--others', '-z', '--', ...INSTALLED])
+  const isAnyThere = INSTALLED.some((path) => existsSync(join(project, path)))
+  const files = isAnyThere ? await gitList(project, ['ls-files', '--others', '-z', '--', ...INSTALLED]) : []
   // A skill has a folder.
   for (const path of new Set(files.map((file) => file.split('/', 3).join('/')))) {
     await bring(path, contentOf, async (target) => {

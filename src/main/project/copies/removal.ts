@@ -8,6 +8,7 @@ import {
   gitLine,
   gitLineOrEmpty,
   gitList,
+  lastCommitOf,
   removeCheckout,
   withGitWrite,
 } from '#main/base/git'
@@ -32,7 +33,7 @@ export async function unreleasedWork(
   // Empty when the agent has renamed it. When git fails, so does this: it must not look like no work.
   const own = await gitLine(copy, ['for-each-ref', '--format=%(objectname)', `refs/heads/${branch}`])
   // Each by itself: what the agent has picked for a pull request stands on both.
-  const heads = new Set([await gitLine(copy, ['rev-parse', 'HEAD']), own].filter(Boolean))
+  const heads = new Set([await lastCommitOf(copy), own].filter(Boolean))
   const found = await Promise.all([...heads].map((head) => newWork(paneCopy, [head], serversCount)))
   const commits = new Set(found.flatMap((work) => work.commits))
   const loose = await changedEntries(copy)

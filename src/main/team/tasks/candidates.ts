@@ -16,6 +16,7 @@ import {
   isMerging,
   keepTakenOut,
   looseEntries,
+  recordedAt,
   removeCheckout,
   runGit,
   runGitWithHooks,
@@ -232,7 +233,7 @@ export const prepareMergeCandidate = (
     const worktree = join(dirname(copy), `check-${shortCopyName(randomUUID())}`)
     const candidate = { worktree, commit: baseCommit, sourceCommit, baseCommit, targetBranch }
     const has = async (commit: string, part: string) =>
-      !(await gitLine(repo, ['rev-list', '-n', '1', part, `^${commit}`, '--']))
+      part === commit || !(await gitLine(repo, ['rev-list', '-n', '1', part, `^${commit}`, '--']))
     const isRewritten =
       !(await has(baseCommit, begunAt)) && (await has(sourceCommit, begunAt)) && !(await has(sourceCommit, baseCommit))
     await addWorktree(repo, worktree, ['--detach', worktree, baseCommit])
@@ -378,8 +379,9 @@ const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<st
       console.warn('[tasks] submodules:', error),
     )
     // The user may have committed on top of it already.
-    if (await gitLine(project, ['rev-list', '-n', '1', candidate.commit, `^${target.ref}`, '--'])) {
+    const isThere = (await recordedAt(project, target.ref)) === commit
+    if (!isThere && (await gitLine(project, ['rev-list', '-n', '1', commit, `^${target.ref}`, '--']))) {
       throw new Error('Неизвестный результат интеграции. Проверьте HEAD перед повтором.')
     }
-    return candidate.commit
+    return commit
   })

@@ -4,8 +4,8 @@ import {
   changedEntries,
   commonDirOf,
   conflictsIn,
-  gitLine,
   gitLineOrEmpty,
+  lastCommitOf,
   listWorktrees,
   removeCheckout,
   runGit,
@@ -77,7 +77,7 @@ async function candidatesIn(
         about = `Копия завершённой задачи «${task.title}». Её ветка со всеми коммитами останется; файлы вне Git удалятся${lost}.`
         if (unsaved.length > 0) reason ||= `Есть незакоммиченные файлы. Очистка запрещена: ${named(unsaved)}.`
       } else about = (await leftIn(path)) || REMOVABLE
-      commit = await gitLine(path, ['rev-parse', '--verify', 'HEAD'])
+      commit = await lastCommitOf(path)
     } catch {
       reason = 'Путь отсутствует, перенаправлен или не прошёл проверку Git. Автоочистка запрещена.'
     }
@@ -97,7 +97,7 @@ export const inspectOrphanCandidates = (
 
 /** Without force, so that git has the last word: what it would refuse for has been looked at. */
 export async function removeTaskCopy(repo: string, { worktree, branch }: TaskWorkspace): Promise<CandidateCleanup> {
-  const commit = await gitLine(worktree, ['rev-parse', '--verify', 'HEAD'])
+  const commit = await lastCommitOf(worktree)
   for (const { letters, path } of await changedEntries(worktree, '--untracked-files=normal')) {
     if (letters === '??') await rm(join(worktree, path), { recursive: true, force: true })
   }

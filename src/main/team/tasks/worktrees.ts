@@ -1,16 +1,19 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, realpath, rm } from 'node:fs/promises'
+import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import {
   addWorktree,
   branchOf,
   changedEntries,
+  chosenBranch,
   committable,
+  commonDirOf,
   fillSubmodules,
   gitDirOf,
   gitLine,
   gitLineOrEmpty,
   headOf,
+  lastCommitOf,
   listWorktrees,
   moveTo,
   obstacleTo,
@@ -164,12 +167,11 @@ export async function findTaskWorkspace(
   return { root: toplevel, worktree: made.path, branch, targetBranch, checkpoint, ...(await placeOf(folder)) }
 }
 
-/** Where a working tree stands. One call of git: a merge asks for it several times, and each call is a process. */
+/** Where a working tree stands. */
 export async function standOf(folder: string) {
-  const args = ['rev-parse', '--git-common-dir', 'HEAD', '--symbolic-full-name', 'HEAD']
-  const lines = (await gitLine(folder, args)).split('\n')
-  const [head = '', ref = ''] = lines.splice(-2)
-  return { common: await realpath(resolve(folder, lines.join('\n'))), head, ref }
+  const common = await commonDirOf(folder)
+  const { branch, tip } = await chosenBranch(folder)
+  return { common, head: tip || (await lastCommitOf(folder)), ref: branch ? `refs/heads/${branch}` : 'HEAD' }
 }
 
 const COPY_CHANGED = 'Рабочая копия задачи или ветка была изменена'

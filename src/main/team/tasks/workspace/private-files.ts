@@ -19,6 +19,13 @@ const isIgnored = (root: string, path: string) =>
     () => false,
   )
 
+/** Git ignores no file that it tracks. */
+async function requireIgnored(root: string, path: string, otherwise: string) {
+  if (await isIgnored(root, path)) return
+  await requireUntracked(root, path)
+  throw new Error(otherwise)
+}
+
 /**
  * The content of a file that git ignores, and so no copy of the project has by itself. An analysis gets none either: what
  * its copy lacks is taken from the `project`.
@@ -30,8 +37,7 @@ export async function privateFile(root: string, path: string, project?: string):
   })
   if (!entry) return privateFile(project!, path)
   if (!entry.isFile() || entry.size > MOST_BYTES) throw new Error(`copyFiles: только обычные файлы до 32 МБ: ${path}`)
-  await requireUntracked(root, path)
-  if (!(await isIgnored(root, path))) throw new Error(`Добавьте приватный файл в .gitignore: ${path}`)
+  await requireIgnored(root, path, `Добавьте приватный файл в .gitignore: ${path}`)
   const content = await readFile(file)
   if (content.length > MOST_BYTES) throw new Error(`Слишком большой файл: ${path}`)
   return content
@@ -58,8 +64,7 @@ export async function copyWorkspaceFiles(
   for (const { path, sha256: digest } of copies) {
     const content = await approvedFile(path, digest, source, others)
     const target = await safeFile(destination, path)
-    await requireUntracked(destination, path)
-    if (!(await isIgnored(destination, path))) throw new Error(`Файл не игнорируется в новой копии: ${path}`)
+    await requireIgnored(destination, path, `Файл не игнорируется в новой копии: ${path}`)
     await mkdir(dirname(target), { recursive: true })
     await safeFile(destination, path) // one of the folders may have become a link meanwhile
     // Left by a copy that a restart cut off. Any other file is somebody's, and stays.
