@@ -16,6 +16,7 @@ import {
 import { devNull, tmpdir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
+import { sha256 } from '#shared/platform'
 
 /** Git reads the first two from the home folder also without settings; its upkeep would outlive a test. */
 const SETTINGS = [`core.excludesFile=${devNull}`, `core.attributesFile=${devNull}`, 'maintenance.auto=false']
@@ -72,12 +73,32 @@ export function folderAt(root: string) {
 
 export type TestFolder = ReturnType<typeof folderAt>
 
+function filesIn(folder: string): Record<string, Buffer> {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  const paths = files.map(({ parentPath, name }) => join(parentPath, name))
+  return Object.fromEntries(paths.map((path) => [relative(folder, path), readFileSync(path)]))
+}
+
+/** Many tests begin alike, and git takes three steps for it. By the first files: what git's folder has then. */
+const beginnings = new Map<string, Record<string, Buffer>>()
+
 /** On the branch main; with files, they are its first commit. */
 export function initRepo(root: string, files?: Record<string, string | Buffer>): TestFolder {
   mkdirSync(root, { recursive: true })
   const repo = folderAt(root)
+  const isAlone = readdirSync(root).length === 0
+  const about = Object.entries(files ?? {}).map(([name, content]) => `${name}\0${sha256(content)}`)
+  const beginning = isAlone && beginnings.get(about.join('\0'))
+  if (files && beginning) {
+    repo.write(files)
+    folderAt(repo.path('.git')).write(beginning)
+    // Git has noted in the index which files it saw.
+    repo.git('update-index', '--refresh')
+    return repo
+  }
   repo.git('init', '-q', '-b', 'main')
   if (files) repo.commit(files, 'начало')
+  if (files && isAlone) beginnings.set(about.join('\0'), filesIn(repo.path('.git')))
   return repo
 }
 
@@ -288,9 +309,7 @@ function projectFiles(): Record<string, Buffer> {
 
   // Git names the place where it was made.
   module.write({ '.git': 'gitdir: ../.git/modules/module\n' })
-  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
-  const paths = files.map(({ parentPath, name }) => join(parentPath, name))
-  const contents = Object.fromEntries(paths.map((path) => [relative(folder, path), readFileSync(path)]))
+  const contents = filesIn(folder)
   rmSync(folder, { recursive: true, maxRetries: 5 })
   return contents
 }

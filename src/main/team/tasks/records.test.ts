@@ -14,7 +14,7 @@ async function leftBehind(
   const project = taskProject()
   const { service } = taskService(project, () => undefined)
   const { id } = await service.create(taskInput(project.root))
-  const path = (ending = '') => join(project.home, 'tasks', `${id}.json${ending}`)
+  const path = (ending = '') => join(project.home, '.tasks', `${id}.json${ending}`)
   const read = (): TaskRecord => JSON.parse(readFileSync(path(), 'utf8'))
   const task = read()
   writeFileSync(path(), JSON.stringify({ ...task, ...(await change(task, project)) }))
@@ -96,7 +96,7 @@ test('a task that has rested over a restart is whole again once something is don
   const result = 'Готово. '.repeat(100)
   const { restart, read, id, project } = await leftBehind(() => ({ result }))
   await restart()
-  await vi.waitFor(() => expect(readdirSync(join(project.home, 'tasks'))).toContain('index.jsonl'))
+  await vi.waitFor(() => expect(readdirSync(join(project.home, '.tasks'))).toContain('index.jsonl'))
   const service = await restart()
   expect(service.list()[0]).toMatchObject({ id, result: result.slice(0, 200), events: [{ seq: 3 }] })
   await service.archive(id)
@@ -114,7 +114,7 @@ test('a damaged journal is restored from its backup, and kept', async () => {
   const [issue] = service.recoveryIssues()
   expect(issue).toMatchObject({ recovered: true, message: service.list()[0]?.events.at(-1)?.message })
   expect(readFileSync(issue?.preserved ?? '', 'utf8')).toBe(damaged)
-  expect(readdirSync(join(project.home, 'tasks')).filter((name) => name.startsWith(id))).toHaveLength(3)
+  expect(readdirSync(join(project.home, '.tasks')).filter((name) => name.startsWith(id))).toHaveLength(3)
 })
 
 test('a journal that is beyond repair stays as it is, and its id is taken', async () => {

@@ -35,7 +35,7 @@ test.each(['all in commits', 'files in no commit', 'no project any more'])(
     await vi.waitFor(() => expect(gone).toHaveBeenCalledWith(id), 20_000)
     expect([service.list(), chats, existsSync(worktree)]).toEqual([[], [chatId], false])
     expect(copiesAtEnd).toEqual([true])
-    expect(readdirSync(join(project.home, 'tasks'))).toEqual([])
+    expect(readdirSync(join(project.home, '.tasks'))).toEqual([])
     if (existsSync(away)) renameSync(away, project.root)
     expect(project.git('show', `yelto/task-${id}:hello.txt`)).toBe('Привет')
   },
@@ -45,7 +45,7 @@ test('a removal that the user stops deletes no further conversation', async () =
   const project = taskProject()
   const whole = await taskService(project, () => undefined).service.create(taskInput(project.root))
   const { id } = whole
-  await writeJsonAtomic(join(project.home, 'tasks', `${id}.json`), { ...whole, previousChats: ['first'] })
+  await writeJsonAtomic(join(project.home, '.tasks', `${id}.json`), { ...whole, previousChats: ['first'] })
   const removed: string[] = []
   const { service, reaches } = taskService(project, () => undefined, {
     async removeChat(chatId) {

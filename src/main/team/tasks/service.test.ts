@@ -379,7 +379,7 @@ test('a task whose copy has filled the disk is told as failed, and is not prepar
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => logged.mockRestore())
   const project = taskProject()
-  const folder = join(project.home, 'tasks')
+  const folder = join(project.home, '.tasks')
   const { service } = taskService(project, () => undefined, {
     changed({ events }) {
       if (events.length > 1) return
@@ -420,7 +420,7 @@ test('an answer that comes while the disk is full counts at once, and is written
   })
   const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
   await service.start(id)
-  const folder = join(project.home, 'tasks')
+  const folder = join(project.home, '.tasks')
   renameSync(folder, `${folder}-away`)
   writeFileSync(folder, '')
   await service.turnEnded({ type: 'turn.end', ...turn, ts: 1, status: 'ok', text: 'Готово' })
@@ -978,7 +978,7 @@ test('a copy that git has not finished is used by nobody, since its missing file
   const input = taskInput(project.root)
   const whole = await taskService(project, writesHello).service.create(input)
   const cutOff = { ...whole, status: 'preparing', workspace: undefined, chatId: undefined }
-  await writeJsonAtomic(join(project.home, 'tasks', `${input.id}.json`), cutOff)
+  await writeJsonAtomic(join(project.home, '.tasks', `${input.id}.json`), cutOff)
   const copy = whole.workspace?.worktree ?? ''
   project.git('worktree', 'lock', '--reason', 'initializing', copy)
 
@@ -1005,7 +1005,7 @@ test.each([
   const commits: AgentTurn = (copy) => void copy.commit({ 'hello.txt': 'привет' })
   const input = taskInput(project.root)
   const whole = await taskService(project, commits).service.create(input)
-  await writeJsonAtomic(join(project.home, 'tasks', `${input.id}.json`), { ...whole, status: 'preparing', ...cutOff })
+  await writeJsonAtomic(join(project.home, '.tasks', `${input.id}.json`), { ...whole, status: 'preparing', ...cutOff })
   if (name === 'more than its branch') project.git('worktree', 'remove', whole.workspace!.worktree)
 
   const { service, reaches } = taskService(project, commits)

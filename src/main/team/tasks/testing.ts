@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import { withGitWrite } from '#main/base/git'
@@ -10,12 +11,12 @@ import { TaskService } from './service.ts'
 /** What the agent does in a turn, in the task's copy. It may answer fields of the turn's end. */
 export type AgentTurn = (copy: TestFolder, prompt: string) => unknown
 
-const IDENTITY = { 'user.name': 'Тест', 'user.email': 'test@example.invalid' }
+const IDENTITY = '[user]\n\tname = Тест\n\temail = test@example.invalid\n'
 
 export function taskProject(files: Record<string, string | Buffer> = { 'README.md': 'проект\n' }) {
   const project = testRepo(files, 'p')
   // The application itself commits merges, as the user.
-  for (const [name, value] of Object.entries(IDENTITY)) project.git('config', name, value)
+  appendFileSync(project.path('.git/config'), IDENTITY)
   return project
 }
 
@@ -26,7 +27,7 @@ export function taskService(project: TaskProject, turn: AgentTurn, more: Partial
   const prompts: string[] = []
   const watchers = new Set<() => void>()
   const service = new TaskService({
-    directory: join(project.home, 'tasks'),
+    directory: join(project.home, '.tasks'),
     createChat: async () => randomUUID(),
     async send(chatId, text) {
       prompts.push(text)

@@ -290,7 +290,7 @@ test.each([
   const journal = (folder: string, name: string) => join(project.home, folder, `${name}.json`)
   const { taskId } = steps[0]!
   const parent = await before.tasks.get(id)
-  await writeJsonAtomic(journal('tasks', taskId), { ...parent, id: taskId, chatId: randomUUID(), ...change })
+  await writeJsonAtomic(journal('.tasks', taskId), { ...parent, id: taskId, chatId: randomUUID(), ...change })
   const launched = steps.map((step) =>
     step.taskId === taskId ? { ...step, launched: change.status !== 'preparing' } : step,
   )
