@@ -9,13 +9,17 @@ const DIGEST = 20
 const MODE = 24
 const FLAGS = 40 + DIGEST
 const LONG_FLAGS = 0x4000
+/** Which side of a conflict an entry is; none otherwise. */
+const SIDE = 0x3000
 const NAME_LENGTH = 0xfff
 const PLAIN_MODES = new Set([0o100644, 0o100755, 0o120000])
 /** What git notes behind the entries without any effect on which there are. */
 const NOTES = new Set(['TREE', 'REUC', 'UNTR', 'FSMN'])
 
+type Visit = (name: Buffer, isOfConflict: boolean) => void
+
 /** Where the entries end, each of which was visited; nothing where one is no plain file, or only git can read them. */
-function endOfEntries(index: Buffer, visit: (name: Buffer) => void): number | undefined {
+function endOfEntries(index: Buffer, visit: Visit): number | undefined {
   let at = HEADER
   for (let left = index.readUInt32BE(8); left > 0; left--) {
     if (at + FLAGS + 2 > index.length || !PLAIN_MODES.has(index.readUInt32BE(at + MODE))) return undefined
@@ -23,7 +27,7 @@ function endOfEntries(index: Buffer, visit: (name: Buffer) => void): number | un
     const length = flags & NAME_LENGTH
     const start = at + FLAGS + (flags & LONG_FLAGS ? 4 : 2)
     if (length === NAME_LENGTH || index.indexOf(0, start) !== start + length) return undefined
-    visit(index.subarray(start, start + length))
+    visit(index.subarray(start, start + length), (flags & SIDE) !== 0)
     // Up to eight zeros fill the entry up.
     at += (start - at + length + 8) & ~7
   }
@@ -34,7 +38,7 @@ function endOfEntries(index: Buffer, visit: (name: Buffer) => void): number | un
  * Visits the names in git's index, and answers whether it could: only while all entries are plain files, in the form in which
  * git usually writes them. Each step of git changes the index, and to ask git what is in it is another process.
  */
-function readIndex(index: Buffer, visit: (name: Buffer) => void): boolean {
+function readIndex(index: Buffer, visit: Visit): boolean {
   const end = index.length - DIGEST
   if (end < HEADER || index.toString('latin1', 0, 4) !== 'DIRC' || ![2, 3].includes(index.readUInt32BE(4))) return false
   // Git may begin in the middle, by a table with this name.
@@ -47,12 +51,19 @@ function readIndex(index: Buffer, visit: (name: Buffer) => void): boolean {
   return at === end
 }
 
-/** The names in the index when all are plain files, with one for each side of a conflict; nothing where git has to be asked. */
-export async function plainFilesIn(gitDir: string): Promise<Buffer[] | undefined> {
+/**
+ * The names in the index, and those of files in conflict among them, each as often as it has sides. Nothing where git has to be
+ * asked: always when there is more than plain files.
+ */
+export async function plainFilesIn(gitDir: string): Promise<{ all: Buffer[]; inConflict: Buffer[] } | undefined> {
   const file = join(gitDir, 'index')
   const entry = await lstat(file).catch(() => undefined)
   if (!entry?.isFile() || entry.size > MOST_BYTES) return undefined
   const index = await readFile(file).catch(() => undefined)
-  const names: Buffer[] = []
-  return index && readIndex(index, (name) => names.push(name)) ? names : undefined
+  const found = { all: [] as Buffer[], inConflict: [] as Buffer[] }
+  const visit: Visit = (name, isOfConflict) => {
+    found.all.push(name)
+    if (isOfConflict) found.inConflict.push(name)
+  }
+  return index && readIndex(index, visit) ? found : undefined
 }

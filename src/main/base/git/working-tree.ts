@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileDigest } from '#shared/platform'
 import { runGitWithoutHooks } from './hooks.ts'
+import { plainFilesIn } from './index-file.ts'
 import { settingsInForce } from './own-settings.ts'
 import { Answers, stateOf } from './place.ts'
 import type { GitOptions } from './process.ts'
@@ -35,13 +36,15 @@ const conflicts = new Answers<string[]>()
 
 /** The files of a merge that nobody has resolved yet, as the index has them. */
 export async function conflictsIn(dir: string): Promise<string[]> {
-  const index = join(await gitDirOf(dir), 'index')
+  const gitDir = await gitDirOf(dir)
+  const index = join(gitDir, 'index')
   const find = async () => {
     const state = await stateOf([index])
+    const known = (await plainFilesIn(gitDir))?.inConflict.map(String)
+    const listed = async () => gitList(await topLevelOf(dir), ['ls-files', '--unmerged', '-z'])
+    const names = known ?? (await listed()).map((record) => record.slice(record.indexOf('\t') + 1))
     // There are up to three versions of each.
-    const records = await gitList(await topLevelOf(dir), ['ls-files', '--unmerged', '-z'])
-    const value = [...new Set(records.map((record) => record.slice(record.indexOf('\t') + 1)))]
-    return { value, files: [index], state }
+    return { value: [...new Set(names)], files: [index], state }
   }
   return (await conflicts.get(index, find)) ?? []
 }
