@@ -3,11 +3,13 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import type { FsStatResult } from '#shared/project/files'
 import { useFiles } from './documents.ts'
 import { showEntryMenu } from './entry-menu.tsx'
 
 const bridge = {
-  fsStat: vi.fn(async (path: string) => ({ exists: path === '/w/src/a.ts' })),
+  fsStat: async (path: string): Promise<FsStatResult> =>
+    path === '/w/src/a.ts' ? { exists: true, kind: 'file', mtime: 1 } : { exists: false },
   fsWrite: vi.fn(async () => ({ ok: true as const, mtime: 1 })),
   fsRename: vi.fn(async () => {}),
 }
