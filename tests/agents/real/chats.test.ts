@@ -165,7 +165,8 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
       ]
       const application = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] })
       onTestFinished(() => void application.kill('SIGKILL'))
-      await until(() => commandLines().includes(sleep) && application.stdout.readableLength > 0)
+      // On a busy machine it takes long until that application has loaded its code and started the program.
+      await place.until(() => commandLines().includes(sleep) && application.stdout.readableLength > 0)
       const sessionId = String(application.stdout.read()).trim()
       expect(workingInProject().length).toBeGreaterThan(1)
       application.kill('SIGKILL')

@@ -175,6 +175,7 @@ export async function startPanes() {
     async close() {
       await end() // the next pane is known by the same name
       for (const { run } of control.quit.finals) run()
+      for (const { run } of network.quit.kills) await run() // it writes down that the pane is no more
       model.close()
       vi.unstubAllEnvs()
       vi.unstubAllGlobals()

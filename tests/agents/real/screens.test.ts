@@ -129,7 +129,7 @@ test.each<[string, Partial<SpawnOptions>]>([
       }
     }
 
-    async function bringInto({ name, prompt = '', status, around }: State) {
+    async function bringInto({ name, prompt = '', status, stays, around }: State) {
       for (const keys of around?.[0] ?? []) await press(keys)
       const before = model.requests.length
       if (name === 'compacting') model.delays.answer = 60_000
@@ -139,6 +139,8 @@ test.each<[string, Partial<SpawnOptions>]>([
       await sleep(DRAWN_MS)
       const isTold = () => WIDTHS.every((width) => harness.statusOf(paneOf(width)) === status)
       await vi.waitUntil(isTold, { timeout: 10_000 }).catch(() => {}) // `record` says what is wrong
+      // A program may tell of the end of its turn before it draws that.
+      if (!stays && name !== 'ended') for (const width of WIDTHS) await requests['pane:awaitReady'](paneOf(width))
     }
 
     async function stop({ around }: State) {
