@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startCommunityService } from '../community/service.ts'
 import { until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
@@ -12,26 +12,26 @@ const LOBBY = '00000000-0000-4000-8000-000000000001'
 /** A key in Anna's texts, which may not leave the machine. */
 const SECRET = `sk-ant-api03-${'Ab3dEf6h'.repeat(12)}`
 
-const users = { anna: createJourney(), boris: createJourney() }
+const users = { anna: createJourney({ shared: true }), boris: createJourney({ shared: true }) }
+/** Anna again, who finds a long chat when she comes. */
+const later = createJourney()
 let service: Awaited<ReturnType<typeof startCommunityService>>
+let anna: Page
+let boris: Page
 
-beforeAll(async () => {
-  service = await startCommunityService()
-})
-afterAll(() => service.close())
-beforeEach(() => {
-  for (const { place } of Object.values(users)) {
-    place.write('app/settings.json', SETTLED)
-    place.write('app/state.json', savedState(workspace('Проект', place.home, [shellPane('p1')])))
-  }
-})
-
-async function come(name: keyof typeof users): Promise<Page> {
-  const { page } = await users[name].start({ env: service.environment(name === 'anna' ? 1 : 2) })
+async function come({ place, start }: typeof later, user: number, ...more: object[]): Promise<Page> {
+  place.write('app/settings.json', SETTLED)
+  place.write('app/state.json', savedState(workspace('Проект', place.home, [shellPane('p1')]), ...more))
+  const { page } = await start({ env: service.environment(user) })
   await page.evaluate(() => yelto.rtConnect(true))
   return page
 }
-const bothCome = () => Promise.all([come('anna'), come('boris')])
+
+beforeAll(async () => {
+  service = await startCommunityService()
+  ;[anna, boris] = await Promise.all([come(users.anna, 1), come(users.boris, 2)])
+})
+afterAll(() => service.close())
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const messages = (page: Page) => page.getByRole('region', { name: 'Сообщения' })
@@ -61,8 +61,20 @@ async function write(page: Page, text: string) {
   await field(page).press('Enter')
 }
 
+test('what is written without a connection arrives once, and what was typed meanwhile stays', async () => {
+  // The dock beside the terminals.
+  await field(anna).fill('раз')
+  await service.close()
+  await anna.getByRole('img', { name: 'нет связи с сервером сообщества' }).waitFor()
+  await field(anna).press('Enter')
+  await field(anna).pressSequentially(', два')
+  await service.reopen()
+  await message(boris, 'раз').waitFor()
+  await expect.poll(() => field(anna).inputValue()).toBe(', два')
+  expect(await message(boris, 'раз').count()).toBe(1)
+})
+
 test('two users talk: directly, in a group, with a picture, an answer, a change and a reaction', async () => {
-  const [anna, boris] = await bothCome()
   await openMessenger(anna)
   await button(anna, 'Написать лично: @boris').click()
   await chatOpens(anna, '@boris')
@@ -110,22 +122,7 @@ test('two users talk: directly, in a group, with a picture, an answer, a change 
   expect(service.log.join('\n')).not.toContain(users.anna.place.home)
 })
 
-test('what is written without a connection arrives once, and what was typed meanwhile stays', async () => {
-  const [anna, boris] = await bothCome()
-  // The dock beside the terminals.
-  await field(anna).fill('раз')
-  await service.close()
-  await anna.getByRole('img', { name: 'нет связи с сервером сообщества' }).waitFor()
-  await field(anna).press('Enter')
-  await field(anna).pressSequentially(', два')
-  await service.reopen()
-  await message(boris, 'раз').waitFor()
-  await expect.poll(() => field(anna).inputValue()).toBe(', два')
-  expect(await message(boris, 'раз').count()).toBe(1)
-})
-
 test('a pane is shown live in a room, and takes a suggestion without running it', async () => {
-  const [anna, boris] = await bothCome()
   await screenShows(anna, 'p1', /[$#]$/)
   await openMessenger(anna)
   await button(anna, 'Создать').click()
@@ -158,7 +155,7 @@ test('a pane is shown live in a room, and takes a suggestion without running it'
 })
 
 test('a rated game with clocks is played to its end', async () => {
-  const pages = await bothCome()
+  const pages = [anna, boris] as const
   for (const page of pages) {
     await page.getByRole('navigation', { name: 'Экраны' }).getByRole('button', { name: 'Игры' }).click()
     await page.getByRole('radio', { name: 'Крестики-нолики' }).click()
@@ -179,7 +176,7 @@ test('a rated game with clocks is played to its end', async () => {
 
 test('no frame of the service breaks a view, and the place in a long chat stays when older messages come', async () => {
   service.fill(LOBBY, 200, (seq) => `сообщение ${seq} ${'и ещё '.repeat(seq % 30)}`)
-  const anna = await come('anna')
+  const anna = await come(later, 1)
   await openMessenger(anna)
   await message(anna, 'сообщение 20').first().waitFor()
   const odd = { toString: 1, valueOf: 1, id: {}, seq: 'x' }
@@ -225,12 +222,9 @@ test('no frame of the service breaks a view, and the place in a long chat stays 
 })
 
 test('whoever looks into another workspace finds the place in a chat again', async () => {
-  const { place } = users.anna
   const chat = { id: 'c1', agent: 'community', title: 'Чат' }
-  const other = workspace('Другой', place.home, [shellPane('p1')])
-  place.write('app/state.json', savedState(workspace('Беседа', place.home, [chat]), other))
   service.fill(LOBBY, 60, (seq) => `строка ${seq}`)
-  const anna = await come('anna')
+  const anna = await come(later, 1, workspace('Беседа', later.place.home, [chat]))
   const open = (name: string) => anna.locator('.ws-name', { hasText: name }).click()
   // The dock shows the same chat.
   await button(anna, 'Свернуть').click()
@@ -246,7 +240,7 @@ test('whoever looks into another workspace finds the place in a chat again', asy
     return read < last && read === before
   })
 
-  await open('Другой')
+  await open('Проект')
   await messages(anna).waitFor({ state: 'hidden' })
   service.act(2, { t: 'send', chat: LOBBY, id: 'late', text: 'новое' })
   await open('Беседа')
