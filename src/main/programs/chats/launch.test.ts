@@ -113,6 +113,7 @@ test('a program that was installed since the start is found where only newer she
 })
 
 test('agents of tasks and routines, and whom a teammate waits for, finish all their work within the turn', async () => {
+  createDataFolder()
   const { thread, say } = createTestManager()
   const limits = [{ gitBranch: 'yelto/task-1' }, { routineRunId: 'run' }, { answersTo: 'asker' }, {}].map(
     async (chat) => {

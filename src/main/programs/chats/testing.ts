@@ -14,6 +14,8 @@ export function createDataFolder(): string {
   vi.stubEnv('YELTO_DATA_DIR', folder)
   onTestFinished(() => {
     vi.unstubAllEnvs()
+    // What a chat still writes must not reach the chats of whoever runs the tests.
+    vi.stubEnv('YELTO_DATA_DIR', folder)
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   })
   return folder
