@@ -28,7 +28,8 @@ afterEach(() => program?.kill())
 const OWN_FILE = instancePath('control.json')
 
 function run(file: string, args: string[], controlFile = OWN_FILE) {
-  const env = { ...process.env, YELTO_PANE_ID: pane, YELTO_CONTROL_FILE: controlFile, PS1: 'ready' }
+  // Without a file for its history a shell adds nothing to that of whoever runs the tests.
+  const env = { ...process.env, YELTO_PANE_ID: pane, YELTO_CONTROL_FILE: controlFile, PS1: 'ready', HISTFILE: '' }
   program = spawn(file, args, { env })
   let shown = ''
   return new Promise<void>((resolve) => {
