@@ -1,15 +1,16 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { createRequire } from 'node:module'
-import { tmpdir } from 'node:os'
+import { hostname, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { agentsFolder } from '../../../../../tests/agents/home.ts'
 import { findOnPath, opencodeHome, samePath, splitCmd } from './command.ts'
+import { findOpencode } from './program.ts'
 import { run } from './run.ts'
 import { opencodeSessionExists } from './session-exists.ts'
 import { cliArgs, parseModels, pickModel } from './subcommands.ts'
@@ -130,6 +131,17 @@ echo "$@" >> '${dir}/asked'; mkdir -p '${store}'; echo tables > '${store}/openco
   writeFileSync(join(store, 'opencode.db'), 'its next turn')
   expect(await startPanes()).toHaveLength(2)
   expect(await startPanes()).toHaveLength(2)
+})
+
+it('takes away the lock that a run of 1.x has left, and none that is held', async () => {
+  vi.stubEnv('XDG_STATE_HOME', join(dir, 'state'))
+  const locks = join(dir, 'state/opencode/locks')
+  const lock = (name: string, pid: string | number) =>
+    `mkdir -p '${locks}/${name}'; echo '{"hostname":"${hostname()}","pid":'${pid}'}' > '${locks}/${name}/meta.json'`
+  const path = program(`[ "$1" = --version ] && exec echo 1.19.5\n${lock('left', '$$')}\n${lock('held', process.pid)}`)
+  const opencode = await findOpencode({ cmd: path, cwd: dir, env: {}, home: dir })
+  await opencode?.run(['models'], [])
+  expect(readdirSync(locks)).toEqual(['held'])
 })
 
 it('finds a session in the store, where there is one', async () => {

@@ -6,6 +6,7 @@ import { isTrusted } from '#main/base/trust'
 import { messageOf } from '#shared/base'
 import type { AdapterContext } from '../types.ts'
 import { type Env, findOnPath, splitCmd } from './command.ts'
+import { removeLeftLocks } from './left-locks.ts'
 import { LIST_TIMEOUT_MS, type OpencodeRunResult, runForBytes } from './run.ts'
 import { cliArgs } from './subcommands.ts'
 import { cliVersion, opencodeMajorSync } from './version.ts'
@@ -58,7 +59,9 @@ export async function findOpencode(ctx: AdapterContext): Promise<Opencode | unde
     major,
     async run(v1Words, v2Words, timeout = LIST_TIMEOUT_MS) {
       const env = { ...place.env, ...(await routeEnv()) }
-      return runForBytes(bin, cliArgs(ctx, major, v1Words, v2Words), { ...place, env, timeout })
+      const answer = await runForBytes(bin, cliArgs(ctx, major, v1Words, v2Words), { ...place, env, timeout })
+      if (major < 2) await removeLeftLocks(env)
+      return answer
     },
   }
 }
