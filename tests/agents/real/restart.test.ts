@@ -89,7 +89,12 @@ async function open(opencodeMajor: 1 | 2) {
       await page.locator(`[data-pane-id="${paneId}"]`).getByRole('button', { name: 'Действия панели' }).click()
       await page.getByRole('menuitem', { name: /^(?:Модель и усилия|Агент и права)/ }).click()
       for (const name of [...options, /^↻ Перезапустить/]) await page.getByRole('button', { name }).first().click()
-      await page.locator('.agent-popover').waitFor({ state: 'detached' })
+      // A command that the agent had begun may have outlived it, and the user is asked about that.
+      const confirm = page.getByRole('button', { name: 'Перезапустить', exact: true })
+      await until('the restart', async () => {
+        if (await confirm.isVisible()) await confirm.click()
+        return (await page.locator('.agent-popover').count()) === 0
+      })
     },
   }
 }
