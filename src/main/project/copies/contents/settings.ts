@@ -2,6 +2,7 @@
 // that of the main folder. What either side changes reaches the other: the user's changes when a pane starts or he answers
 // its agent, those of an agent with its release.
 import { isUtf8 } from 'node:buffer'
+import { existsSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ignoredAmong, safeFile } from '#main/base/git'
@@ -80,6 +81,8 @@ export class CopySettings {
         const { common, main, own } = await this.versionsOf(path)
         // The same again: the agent may have changed or deleted its own.
         if (main === undefined || main === common) return
+        // Grown too long, or in another encoding: nobody can tell what the agent has there.
+        if (own === undefined && existsSync(join(this.place.copy, path))) return
         const isUntouched = own === undefined || own === common
         if (!isUntouched && own !== main && following.has(path)) return
         const next = isUntouched ? main : own === main ? own : joinedChanges(path, common ?? '', own, main)
