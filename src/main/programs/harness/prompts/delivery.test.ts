@@ -277,14 +277,26 @@ const probeOf = (rows: string[], status?: AgentStatusEvent) =>
     afterParsed: (_paneId, action) => action(),
   })
 
-test('what the conversation above an empty input box shows is no draft', () => {
-  setPaneHarness('p', { agent: 'claude' })
+const rule = '─'.repeat(20)
+
+test.each([
+  ['claude', (typed: string) => ['❯ почини вход', '', '● Готово', rule, `❯ ${typed}`, rule]],
+  [
+    'opencode',
+    (typed: string) => [
+      '  ┃  почини вход',
+      '',
+      '  ┃',
+      `  ┃  ${typed}`,
+      '  ┃',
+      '  ┃  Build · Model',
+      `  ╹${'▀'.repeat(20)}`,
+    ],
+  ],
+] as const)('%s: what the conversation above an empty input box shows is no draft', (agent, rowsWith) => {
+  setPaneHarness('p', { agent })
   onTestFinished(() => void setPaneHarness('p', undefined))
-  const rule = '─'.repeat(20)
-  const holds = ['', 'почини'].map((typed) => {
-    const rows = ['❯ почини вход', '', '● Готово', rule, `❯ ${typed}`, rule]
-    return probeOf(rows).showsTyped('p', 'почини')
-  })
+  const holds = ['', 'почини'].map((typed) => probeOf(rowsWith(typed)).showsTyped('p', 'почини'))
   expect(holds).toEqual([false, true])
 })
 

@@ -56,7 +56,7 @@ export function showsTyped(harness: string | undefined, rows: Rows, text: string
   // The last row of a shell is its prompt with the command that was begun.
   if (!harness) return typed !== '' && filled(rows).at(-1)?.trimEnd().endsWith(typed) === true
   // What was sent stands in the conversation as in the input line.
-  if (screenOf(harness)?.inputText?.(screenRows, rows) === '') return false
+  if (inputStateFor(harness, screenRows, rows) === 'free') return false
   // A command of the user's own may show anything.
   const isUnread = !screenOf(harness) && harness !== 'generic'
   const look = isUnread ? GENERIC_INPUT : screenOf(harness)?.inputRow
