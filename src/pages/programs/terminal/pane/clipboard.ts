@@ -128,18 +128,20 @@ export function createClipboard(core: PaneCore): Clipboard {
 
   const noteInProgram = (): void => {
     const isInProgram = term.buffer.active.type === 'alternate' || term.modes.mouseTrackingMode !== 'none'
-    if (isInProgram || inputBox.runsAgent()) {
-      inProgramAt = performance.now()
-    }
+    // An agent that ends leaves its pane to a shell.
+    const isInAgent = () => inputBox.runsAgent() && inputBox.region()?.agent !== false
+    if (isInProgram || isInAgent()) inProgramAt = performance.now()
   }
   const count = (event: Event): void => {
     gesture++
     middlePress = event instanceof PointerEvent && event.button === 1 ? event : undefined
     noteInProgram()
+    // Who selects a long text may let go of the button outside the pane.
+    if (event.type === 'pointerdown')
+      addEventListener('pointerup', noteInProgram, { capture: true, once: true, signal })
   }
   host.addEventListener('pointerdown', count, { capture: true, signal })
   host.addEventListener('keydown', count, { capture: true, signal })
-  host.addEventListener('pointerup', noteInProgram, { capture: true, signal })
 
   // Tmux and editors copy this way, also on a server. A file that is merely printed must not choose what is pasted next.
   term.parser.registerOscHandler(52, (data) => {

@@ -335,7 +335,9 @@ test('what a full-screen program copies for the user reaches the clipboard, what
   const copy = (text: string) => `\x1b]52;;${Buffer.from(text).toString('base64')}\x07`
   host?.dispatchEvent(new Event('keydown'))
   await print(`\x1b[?1049h${copy('rm -rf')}`, 101)
-  host?.dispatchEvent(new Event('pointerup'))
+  host?.dispatchEvent(new Event('pointerdown'))
+  await pass(5000)
+  dispatchEvent(new Event('pointerup'))
   await print(`${copy('строка\n')}\x1b]52;c;?\x07`, 102)
   await pass(5000)
   await print(copy('late'), 103)
@@ -347,6 +349,16 @@ test('what a full-screen program copies for the user reaches the clipboard, what
   host?.dispatchEvent(new Event('keydown'))
   await print(copy('ответ'), 105)
   expect(clipboardWrite).toHaveBeenLastCalledWith('ответ')
+})
+
+test('what is printed in the shell that an agent has left does not choose what is pasted next', async () => {
+  const clipboardWrite = vi.fn(async () => {})
+  const launch = { agent: 'claude' } as const
+  await open({ pane: launch, bridge: { ...live({ launch }), clipboardWrite } })
+  await print('\x1b[2J\x1b[Hanna@mac:~/shop$ cat notes.txt', 101)
+  inputDrops.get('p1')?.host.dispatchEvent(new Event('keydown'))
+  await print(`\r\n\x1b]52;;${Buffer.from('rm -rf').toString('base64')}\x07`, 102)
+  expect(clipboardWrite).not.toHaveBeenCalled()
 })
 
 test('a click that only brings an agent the keyboard is not for it; the next one is, and a drag that selects text', async () => {
