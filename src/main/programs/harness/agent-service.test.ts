@@ -315,12 +315,13 @@ test.each([
   await isNow('idle')
   if (status === 'waiting')
     tellLate(killedAt, { error: { message: 'You’ve hit your usage limit.', codex_error_info: 'usage_limit_exceeded' } })
-  // What the agent left on the screen still says that it works.
-  type('ls')
-  await settled(() => expect(terminals.getBuffer('p')).toMatch(/ls$/))
+  // What the agent left on the screen still says that it works, also when an editor that was opened there gives it back.
+  const told = statuses.length
+  type("printf '\\033[?1049h\\033[H'; sleep 1; printf '\\033[?1049lleft'\r")
+  await settled(() => expect(terminals.mirror.screen('p')).toMatch(/^left/m))
   // Longer than a turn of which nobody tells has to be seen.
   await new Promise((done) => setTimeout(done, 2500))
-  expect(harness.statusOf('p')).toBe('idle')
+  expect([harness.statusOf('p'), statuses.slice(told)]).toEqual(['idle', []])
 })
 
 test('OpenCode: the plugin takes over from the screen', async () => {

@@ -20,7 +20,7 @@ import type { PromptDelivery } from './prompts/delivery.ts'
 import { asksHuman } from './prompts/readiness.ts'
 import { holdsPane, panesLeftToShell } from './prompts/waiting-shell.ts'
 import type { AutoContinue } from './resume/auto-continue.ts'
-import { claudeBusy } from './screens/claude.ts'
+import { claudePromptReady } from './screens/claude.ts'
 import { codexScreenStatus } from './screens/codex.ts'
 import { shownQuestion } from './screens/question.ts'
 import { isResized, type Rows } from './screens/rows.ts'
@@ -295,7 +295,9 @@ export function createAgentService(deps: AgentServiceDeps) {
       else if (works && live) void codexByHand.works(paneId, rows)
       codexTurns.printed(paneId, works)
     } else if (harness && live) {
-      const isLeftOver = harness === 'claude' && lostPrograms.isLeftOver(paneId, claudeBusy(rows) ?? 'idle')
+      // Only another Claude Code waits for a prompt there: an editor covers what the lost one has left, and gives it back.
+      const shown = claudePromptReady(rows) ? 'idle' : 'working'
+      const isLeftOver = harness === 'claude' && lostPrograms.isLeftOver(paneId, shown)
       if (!isLeftOver) runtime.onScreen(paneId, harness, rows)
     }
   })
