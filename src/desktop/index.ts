@@ -11,7 +11,7 @@ export {
   type MemoryWindow,
 } from './memory.ts'
 export { startDesktop } from './start.ts'
-export { takeInstanceLock } from './system/instance-lock.ts'
+export { isFolderHeld, takeInstanceLock } from './system/instance-lock.ts'
 export { openKeychain } from './system/keychain.ts'
 export { connectNotifications } from './system/notifications.ts'
 export { systemOpener } from './system/opener.ts'

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs'
 import { uptime } from 'node:os'
 import { dirname, join } from 'node:path'
+import { isFolderHeld } from '#desktop'
 import { namesIn, PRIVATE_FILE, PRIVATE_FOLDER, pidAlive, renameWithRetrySync } from '#shared/platform'
 import {
   activeProfileId,
@@ -106,7 +107,9 @@ function liveMarker(id: string): LiveProfile | undefined {
   const marker = readInstance(join(instanceDirOf(id), MARK))
   if (!marker?.pid || !pidAlive(marker.pid)) return undefined
   const startedAt = typeof marker.startedAt === 'number' ? marker.startedAt : Number.NaN
-  if (marker.pid !== process.pid && markerPredatesBoot(startedAt, Date.now(), uptime())) return undefined
+  // A clock that was set forward since makes the marker look that old too. The lock of the folder goes by no clock.
+  const looksOld = marker.pid !== process.pid && markerPredatesBoot(startedAt, Date.now(), uptime())
+  if (looksOld && !isFolderHeld(instanceDirOf(id))) return undefined
   return { profile: id, pid: marker.pid, version: String(marker.version ?? ''), startedAt }
 }
 

@@ -308,6 +308,16 @@ test('markers tell which profiles are open, and which was first', async () => {
   expect(app.markerPredatesBoot(0, before, 5)).toBe(false)
 })
 
+test('a clock that was set forward closes no profile', async () => {
+  const app = await processOf()
+  mkdirSync(join(data, 'profiles/work'), { recursive: true })
+  openElsewhere('work', 1)
+  expect(app.liveProfiles().has('work')).toBe(false)
+  const lock = takeInstanceLock(join(data, 'instances/work'), () => {})
+  expect(app.liveProfiles().has('work')).toBe(true)
+  lock?.release()
+})
+
 test('the shared copy of an instance file belongs to the first live process', async () => {
   const app = await processOf('work')
   const shared = join(data, 'control.json')
