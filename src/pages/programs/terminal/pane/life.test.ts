@@ -1009,6 +1009,20 @@ describe('input while an agent program starts', () => {
     expect(next.bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'begun for the next one')
   })
 
+  test('the wheel types nothing into a program that is only starting', async () => {
+    const { bridge, turnWheel, reach } = await startAgent({ bridge: live() })
+    await reach('ready')
+    await print('\x1b[?1049h', 101)
+    turnWheel(-2)
+    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '\x1b[A\x1b[A')
+    respawnPane('p1')
+    await reach('starting')
+    turnWheel(-2)
+    await exit(0)
+    turnWheel(-2)
+    expect(bridge.ptyInput).toHaveBeenCalledOnce()
+  })
+
   test('a restart keeps what is typed for the new program from the question and the start of the old one', async () => {
     const { bridge, type, reach } = await startAgent({ bridge: live() })
     useAgentStatusStore.getState().apply({ paneId: 'p1', status: 'waiting', event: 'PermissionRequest', ts: 1 })

@@ -9,8 +9,10 @@ import type { Pane } from '#shared/window/state'
 import { type PaneView, QUIET_VIEW, type Size } from './core.ts'
 import { openPane } from './open-pane.ts'
 
+type WheelHandler = Parameters<Terminal['attachCustomWheelEventHandler']>[0]
+
 /** The emulator without a window, with the few members that only a window has. */
-function headlessWidget() {
+function headlessWidget(onWheelHandler: (handler: WheelHandler) => void) {
   const term = new headless.Terminal({ cols: 80, rows: 24, allowProposedApi: true })
   const { _core: core } = term as unknown as { _core: Pick<Terminal, 'onWriteParsed'> }
   const windowed = Object.assign(term, {
@@ -25,7 +27,7 @@ function headlessWidget() {
     focus() {},
     blur() {},
     attachCustomKeyEventHandler() {},
-    attachCustomWheelEventHandler() {},
+    attachCustomWheelEventHandler: onWheelHandler,
     registerLinkProvider: () => ({ dispose() {} }),
     paste: (text: string) => term.input(`<paste>${text.replace(/\r?\n/g, '\r')}</paste>`, true),
   })
@@ -69,7 +71,8 @@ export function openTestPane(fixture: PaneFixture = {}) {
   const host = document.createElement('div')
   Object.defineProperties(host, { clientWidth: { value: 800 }, clientHeight: { value: 500 } })
   document.body.append(host)
-  const term = headlessWidget()
+  let turnWheel: WheelHandler = () => false
+  const term = headlessWidget((handler) => (turnWheel = handler))
   let view: PaneView = QUIET_VIEW
   const terminal = openPane({
     paneId: pane.id,
@@ -100,6 +103,8 @@ export function openTestPane(fixture: PaneFixture = {}) {
     pane,
     view: () => view,
     type: (data: string) => term.input(data, true),
+    turnWheel: (lines: number) =>
+      turnWheel(new WheelEvent('wheel', { deltaY: lines, deltaMode: WheelEvent.DOM_DELTA_LINE })),
     /** The whole buffer, without empty rows at its end. */
     text: () =>
       Array.from({ length: term.buffer.active.length }, (_, y) =>

@@ -73,8 +73,10 @@ export function takeWheel(core: PaneCore): void {
     const up = lines < 0
     const steps = Math.max(1, Math.min(MAX_KEYS, Math.round(Math.abs(lines))))
     const { mouseTrackingMode, applicationCursorKeysMode } = term.modes
+    const key = `\x1b${applicationCursorKeysMode ? 'O' : '['}${up ? 'A' : 'B'}`
     if (mouseTrackingMode !== 'none') input.sendInput(wheelReport(event, up))
-    else input.sendInput(`\x1b${applicationCursorKeysMode ? 'O' : '['}${up ? 'A' : 'B'}`.repeat(steps))
+    // The picture may still be the last program's: the next one would take the keys for its own input line.
+    else if (!core.sleep.takesInput || core.sleep.letsThrough(key)) input.sendInput(key.repeat(steps))
     debug({ ev: 'wheel-alt', mouse: mouseTrackingMode, sgr: encoding.sgr, lines: Math.round(lines), steps })
   }
 
