@@ -1,10 +1,13 @@
-import { clickMoveSeq, isRule } from '#shared/programs/input-box'
+import type { IBufferCell, Terminal } from '@xterm/xterm'
+import { clickMoveSeq, type InputRegion, isRule } from '#shared/programs/input-box'
 import { cellAt, type ScreenCell, screenOf } from '../support/widget-inside.ts'
 import type { PaneCore } from './core.ts'
 
 /** A click with a hand that shakes a little is still no drag. */
 const CLICK_SLOP_PX = 4
 const MAX_CLICK_ARROWS = 4096
+/** So far from the typed line at least stands what a shell shows at the right edge. */
+const RIGHT_PROMPT_GAP = 4
 
 const RIGHT = '\x1b[C'
 const LEFT = '\x1b[D'
@@ -18,6 +21,69 @@ export interface ClickScene {
   isWrapped(row: number): boolean
   /** Whether the cell is the second half of a wide character. */
   isHalf(row: number, col: number): boolean
+  /** How the cell's character is drawn; undefined for a blank. */
+  ink(row: number, col: number): 'plain' | 'faint' | undefined
+}
+
+const BRIGHT_BLACK = 8
+
+/** Dim or grey, as programs draw what they only suggest. */
+function isFaint(cell: IBufferCell): boolean {
+  const colour = cell.getFgColor()
+  if (cell.isDim()) return true
+  if (cell.isFgPalette()) return colour === BRIGHT_BLACK || (colour >= 236 && colour <= 249)
+  if (!cell.isFgRGB()) return false
+  const parts = [colour >> 16, (colour >> 8) & 0xff, colour & 0xff]
+  const most = Math.max(...parts)
+  return most >= 0x30 && most <= 0xb0 && most - Math.min(...parts) <= 0x20
+}
+
+export function sceneOf({ cols, rows, buffer: { active } }: Pick<Terminal, 'cols' | 'rows' | 'buffer'>): ClickScene {
+  const lineAt = (row: number) => active.getLine(active.baseY + row)
+  const isHalf = (row: number, col: number) => lineAt(row)?.getCell(col)?.getWidth() === 0
+  return {
+    cols,
+    rows,
+    cursor: { col: active.cursorX, row: active.cursorY },
+    text: (row) => lineAt(row)?.translateToString(true) ?? '',
+    isWrapped: (row) => lineAt(row)?.isWrapped ?? false,
+    isHalf,
+    ink(row, col) {
+      const cell = lineAt(row)?.getCell(isHalf(row, col) ? col - 1 : col)
+      if (!cell?.getChars().trim()) return
+      // A program that draws its own cursor shows the first letter of a hint inverse.
+      const next = cell.isInverse() ? lineAt(row)?.getCell(col + cell.getWidth()) : undefined
+      return isFaint(cell) || next?.isDim() ? 'faint' : 'plain'
+    },
+  }
+}
+
+/**
+ * The cell behind the typed text where a suggestion follows it, up to the end of that row's line. There the next arrow to the
+ * right would take the suggestion over, and Enter run what nobody has typed.
+ */
+function typedEnd({ cols, rows, cursor, isWrapped, ink }: ClickScene, row: number): ScreenCell | undefined {
+  let last = row
+  while (last < rows - 1 && isWrapped(last + 1)) last++
+  const start = cursor.row * cols + cursor.col
+  let end = start
+  let suggests = false
+  let blanks = 0
+  for (let at = start; at < (last + 1) * cols; at++) {
+    if (at % cols === 0) blanks = 0
+    const drawn = ink(Math.floor(at / cols), at % cols)
+    if (!drawn) {
+      blanks++
+      continue
+    }
+    if (drawn === 'plain') {
+      if (suggests && blanks >= RIGHT_PROMPT_GAP) break
+      end = at + 1
+    }
+    suggests = drawn === 'faint'
+    blanks = 0
+  }
+  return suggests ? { col: end % cols, row: Math.floor(end / cols) } : undefined
 }
 
 /** How many cells from one to the other, in reading order, begin no character: the program's cursor skips them. */
@@ -53,13 +119,25 @@ export function clickDistance(scene: ClickScene, { col, row }: ScreenCell): Clic
       }
     }
   }
-  const target = Math.max(col, cols - stride)
-  const cells = (row - cursor.row) * stride + target - cursor.col
-  const clicked = { col: target, row }
-  const delta =
-    cells < 0 ? cells + halvesBetween(scene, clicked, cursor) : cells - halvesBetween(scene, cursor, clicked)
+  const distanceTo = (place: ScreenCell): number => {
+    const target = { col: Math.max(place.col, cols - stride), row: place.row }
+    const cells = (target.row - cursor.row) * stride + target.col - cursor.col
+    return cells < 0 ? cells + halvesBetween(scene, target, cursor) : cells - halvesBetween(scene, cursor, target)
+  }
+  const wanted = distanceTo({ col, row })
+  const end = wanted > 0 ? typedEnd(scene, row) : undefined
+  const delta = end ? Math.min(wanted, distanceTo(end)) : wanted
   const moves = delta !== 0 && Math.abs(delta) <= MAX_CLICK_ARROWS
   return { ...(!moves && { bail: 'delta' }), delta, box, stride }
+}
+
+/** Arrows that lead to a clicked cell in an agent's box. `baseY`: the buffer's line in the first row of the screen. */
+export function arrowsInBox(scene: ClickScene, region: InputRegion, baseY: number, { col, row }: ScreenCell): string {
+  const keys = clickMoveSeq(region, baseY + row, col)
+  const last = region.rows.at(-1)
+  const end = last && keys.startsWith(RIGHT) ? typedEnd(scene, last.y - baseY) : undefined
+  const most = end ? clickMoveSeq(region, baseY + end.row, end.col) : keys
+  return most.length < keys.length ? most : keys
 }
 
 /** The shape of a row without what it says: the log must not hold prompts. */
@@ -73,23 +151,12 @@ export function moveCursorByClick(core: PaneCore, isDragging: () => boolean): vo
   let timer: ReturnType<typeof setTimeout> | undefined
   core.onEnd(() => clearTimeout(timer))
 
-  const sceneNow = (): ClickScene => {
-    const { active } = term.buffer
-    const lineAt = (row: number) => active.getLine(active.baseY + row)
-    return {
-      cols: term.cols,
-      rows: term.rows,
-      cursor: { col: active.cursorX, row: active.cursorY },
-      text: (row) => lineAt(row)?.translateToString(true) ?? '',
-      isWrapped: (row) => lineAt(row)?.isWrapped ?? false,
-      isHalf: (row, col) => lineAt(row)?.getCell(col)?.getWidth() === 0,
-    }
-  }
-
   const move = (scene: ClickScene, cell: ScreenCell | undefined): ClickMove & { sent?: string | number } => {
     const { active } = term.buffer
     const { mouseTrackingMode } = term.modes
     const isCodex = page.pane().agent === 'codex'
+    // The picture is the last program's, and the arrows would reach the next one.
+    if (core.sleep.takesInput) return { bail: 'noProgram' }
     // The click belongs to the program.
     if (mouseTrackingMode !== 'none') return { bail: `mouseMode=${mouseTrackingMode}` }
     if (term.hasSelection()) return { bail: 'hasSelection' }
@@ -105,7 +172,7 @@ export function moveCursorByClick(core: PaneCore, isDragging: () => boolean): vo
     if (isCodex || region?.ruled) {
       const line = active.baseY + cell.row
       const isInside = isCodex || region?.rows.some(({ y }) => y === line)
-      const keys = isInside && region?.agent ? clickMoveSeq(region, line, cell.col) : ''
+      const keys = isInside && region?.agent ? arrowsInBox(scene, region, active.baseY, cell) : ''
       if (!keys) return { bail: 'outsideInputOrNoMove' }
       input.sendInput(keys)
       return { sent: keys.length / RIGHT.length }
@@ -119,7 +186,7 @@ export function moveCursorByClick(core: PaneCore, isDragging: () => boolean): vo
   }
 
   const takeClick = (event: MouseEvent): void => {
-    const scene = sceneNow()
+    const scene = sceneOf(term)
     const under = cellAt(term, event)
     const cell = under && { col: Math.max(0, Math.min(under.col, term.cols - 1)), row: under.row }
     const { cursor, text } = scene

@@ -1,6 +1,9 @@
+import headless from '@xterm/headless'
+import type { Terminal } from '@xterm/xterm'
 import { describe, expect, test, vi } from 'vitest'
+import { detectInputRegion, gridOf } from '#shared/programs/input-box'
 import { emptyTyped, feedTyped, typedPreview, wakesPane } from '#shared/programs/terminals'
-import { clickDistance } from './click-cursor.ts'
+import { arrowsInBox, clickDistance, sceneOf } from './click-cursor.ts'
 import { HiddenOutput } from './hidden-output.ts'
 import { type KeyScene, keyAction } from './keys.ts'
 import { overlapLength } from './overlap.ts'
@@ -224,6 +227,7 @@ describe('a click in the input box', () => {
     text: (row: number) => rows[row] ?? '',
     isWrapped: (row: number) => wrapped.includes(row),
     isHalf: (row: number, col: number) => rows[row]?.[col] === HALF,
+    ink: () => undefined,
   })
 
   test.each([
@@ -252,5 +256,37 @@ describe('a click in the input box', () => {
     expect(clickDistance(scene(rows, { col: 3, row: 1 }, [1]), { col: 1, row: 2 })).toMatchObject({
       bail: 'rowMismatch',
     })
+  })
+
+  /** What a program has written, with its cursor at "‸". */
+  async function written(text: string) {
+    const term = new headless.Terminal({ cols: 40, rows: 6, allowProposedApi: true })
+    await new Promise<void>((done) => term.write(`${text.replace('‸', '\x1b7')}\x1b8`, done))
+    return term as unknown as Terminal
+  }
+
+  test.each([
+    { shell: 'fish', text: '> git st‸\x1b[38;5;240mash drop', col: 12, delta: 0 },
+    { shell: 'fish in true colour', text: '> git st‸\x1b[38;2;85;85;85mash drop', col: 12, delta: 0 },
+    { shell: 'zsh, from the middle of the line', text: '% git‸ st\x1b[90mash drop', col: 12, delta: 3 },
+    { shell: 'zsh with a prompt at the right', text: '% git‸\x1b[90m stash drop\x1b[0m      main', col: 9, delta: 0 },
+    { shell: 'zsh, over the edge', text: `% ${'a'.repeat(36)}‸\x1b[90mbcdefgh`, col: 3, row: 1, delta: 0 },
+    { shell: 'PowerShell', text: 'PS> git‸\x1b[97;2;3m stash drop', col: 12, delta: 0 },
+    { shell: 'PowerShell, over a grey word', text: 'PS> git‸ commit \x1b[90m-m\x1b[0m 日本 "a b"', col: 25, delta: 16 },
+    { shell: 'wide characters', text: '% ‸日本\x1b[90m語', col: 7, delta: 2 },
+    { shell: 'a line in colours', text: '% ‸\x1b[34mgit\x1b[0m \x1b[36mstash\x1b[0m', col: 8, delta: 6 },
+  ])('what is only suggested is not reached: $shell', async ({ text, col, row = 0, delta }) => {
+    expect(clickDistance(sceneOf(await written(text)), { col, row }).delta).toBe(delta)
+  })
+
+  test.each([
+    { what: 'a suggested prompt', text: '❯ ‸\x1b[7mr\x1b[0;2mun the tests', steps: 0 },
+    { what: 'a hint behind the text', text: '❯ /mo‸del\x1b[2m [name]', steps: 3 },
+    { what: 'typed text', text: '❯ fix‸ the bug', steps: 7 },
+  ])('nor in the box of an agent: $what', async ({ text, steps }) => {
+    const rule = '─'.repeat(40)
+    const term = await written(`${rule}\r\n${text}\x1b[0m\r\n${rule}`)
+    const region = detectInputRegion(gridOf(term, 'claude'))!
+    expect(arrowsInBox(sceneOf(term), region, 0, { col: 12, row: 1 })).toBe('\x1b[C'.repeat(steps))
   })
 })
