@@ -23,8 +23,7 @@ export function offerEditing(open: typeof openMenu, edit: (command: EditCommand)
     ]
   }
 
-  addEventListener('contextmenu', (event) => {
-    const [target] = event.composedPath()
+  function offer(event: MouseEvent, target: EventTarget | undefined) {
     if (event.defaultPrevented || !(target instanceof Element)) return
     const field = target.closest<HTMLElement>(fields)
     const address = target.closest('a')?.getAttribute('href')
@@ -45,7 +44,13 @@ export function offerEditing(open: typeof openMenu, edit: (command: EditCommand)
       // The field may have gone meanwhile, and another one have the keyboard.
       if (index !== undefined && (!field || field === document.activeElement)) items[index]?.run()
     })
-  })
+  }
+  // Dialogs keep their events from the view below them, and so from the window. Whether a view takes one shows later.
+  const hear = (event: MouseEvent) => {
+    const [target] = event.composedPath()
+    setTimeout(offer, 0, event, target)
+  }
+  addEventListener('contextmenu', hear, true)
 
   addEventListener(
     'keydown',

@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { offerEditing } from './edit-menu.in-page.ts'
 import { openMenu } from './menu.in-page.ts'
 
+vi.useFakeTimers()
 const edit = vi.fn()
 offerEditing(openMenu, edit)
 
@@ -20,6 +21,7 @@ function press(html: string): HTMLInputElement {
   const target = document.body.firstElementChild as HTMLInputElement
   if (target.matches('[data-selected]')) target.select()
   target.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, composed: true }))
+  vi.runAllTimers()
   return target
 }
 
@@ -50,10 +52,12 @@ test('a choice reaches the field that was pressed and no other, and the keyboard
   expect(edit).toHaveBeenCalledTimes(1)
 })
 
-test('a view with a menu of its own keeps this one away', () => {
-  const takeIt = (event: Event) => event.preventDefault()
-  document.body.addEventListener('contextmenu', takeIt)
+test.each([
+  ['a view with a menu of its own keeps this one away', (event: Event) => event.preventDefault(), 0],
+  ['a dialog, which keeps its events to itself, has this one too', (event: Event) => event.stopPropagation(), 3],
+])('%s', (_, listen, count) => {
+  document.body.addEventListener('contextmenu', listen)
   press('<input>')
-  document.body.removeEventListener('contextmenu', takeIt)
-  expect(rows()).toEqual([])
+  document.body.removeEventListener('contextmenu', listen)
+  expect(rows()).toHaveLength(count)
 })

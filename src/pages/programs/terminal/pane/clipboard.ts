@@ -19,9 +19,12 @@ const inTime = <T>(work: T | Promise<T>, late = NO_ANSWER): Promise<T> =>
     throw new Error(late)
   })
 
-/** The text that a program gives out by OSC 52. One that asks what was copied gets no answer. */
+/**
+ * The text that a program gives out by OSC 52. One that asks what was copied gets no answer, and what is meant only for
+ * the middle button ("p"), as each line that an editor deletes, is not copied.
+ */
 function copiedByProgram(data: string): string {
-  const [, packed = ''] = /^[a-z0-7]*;([a-z0-9+/]+=*)$/i.exec(data) ?? []
+  const [, packed = ''] = /^(?!p+;)[a-z0-7]*;([a-z0-9+/]+=*)$/i.exec(data) ?? []
   try {
     return new TextDecoder().decode(Uint8Array.from(atob(packed), (byte) => byte.charCodeAt(0)))
   } catch {

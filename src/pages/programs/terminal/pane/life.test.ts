@@ -338,7 +338,7 @@ test('what a full-screen program copies for the user reaches the clipboard, what
   host?.dispatchEvent(new Event('pointerdown'))
   await pass(5000)
   dispatchEvent(new Event('pointerup'))
-  await print(`${copy('строка\n')}\x1b]52;c;?\x07`, 102)
+  await print(`${copy('строка\n')}\x1b]52;c;?\x07\x1b]52;p;YQ==\x07`, 102)
   await pass(5000)
   await print(copy('late'), 103)
   expect(clipboardWrite.mock.calls).toEqual([['строка\n']])

@@ -62,7 +62,7 @@ function cellsOf(term: Terminal, { line, at }: Match, length: number): { from: n
 
 /** Finds text in what the terminal has printed. */
 export function createSearch(core: PaneCore): Search {
-  const { widget, page, inputBox } = core
+  const { widget, page } = core
   const { term } = widget
   let asked = 0
 
@@ -111,8 +111,8 @@ export function createSearch(core: PaneCore): Search {
     close() {
       asked = 0
       page.show({ finding: 0 })
-      // The next letter would take the place of a selected part of the input line.
-      if (inputBox.selectionSpan()) term.clearSelection()
+      // Ctrl+C would copy what was found in place of ending the program.
+      term.clearSelection()
       term.focus()
     },
   }
