@@ -28,9 +28,11 @@ export interface ClickScene {
 const BRIGHT_BLACK = 8
 
 /** Dim or grey, as programs draw what they only suggest. */
-function isFaint(cell: IBufferCell): boolean {
+function isFaint(cell: IBufferCell, typed: IBufferCell | undefined): boolean {
   const colour = cell.getFgColor()
   if (cell.isDim()) return true
+  // Some themes have grey words in the typed text too.
+  if (typed?.getFgColorMode() === cell.getFgColorMode() && typed.getFgColor() === colour) return false
   if (cell.isFgPalette()) return colour === BRIGHT_BLACK || (colour >= 236 && colour <= 249)
   if (!cell.isFgRGB()) return false
   const parts = [colour >> 16, (colour >> 8) & 0xff, colour & 0xff]
@@ -41,6 +43,9 @@ function isFaint(cell: IBufferCell): boolean {
 export function sceneOf({ cols, rows, buffer: { active } }: Pick<Terminal, 'cols' | 'rows' | 'buffer'>): ClickScene {
   const lineAt = (row: number) => active.getLine(active.baseY + row)
   const isHalf = (row: number, col: number) => lineAt(row)?.getCell(col)?.getWidth() === 0
+  let before = active.cursorX - 1
+  while (before > 0 && !lineAt(active.cursorY)?.getCell(before)?.getChars().trim()) before--
+  const typed = lineAt(active.cursorY)?.getCell(before)
   return {
     cols,
     rows,
@@ -53,7 +58,7 @@ export function sceneOf({ cols, rows, buffer: { active } }: Pick<Terminal, 'cols
       if (!cell?.getChars().trim()) return
       // A program that draws its own cursor shows the first letter of a hint inverse.
       const next = cell.isInverse() ? lineAt(row)?.getCell(col + cell.getWidth()) : undefined
-      return isFaint(cell) || next?.isDim() ? 'faint' : 'plain'
+      return isFaint(cell, typed) || next?.isDim() ? 'faint' : 'plain'
     },
   }
 }

@@ -273,6 +273,7 @@ describe('a click in the input box', () => {
     { shell: 'zsh, over the edge', text: `% ${'a'.repeat(36)}‸\x1b[90mbcdefgh`, col: 3, row: 1, delta: 0 },
     { shell: 'PowerShell', text: 'PS> git‸\x1b[97;2;3m stash drop', col: 12, delta: 0 },
     { shell: 'PowerShell, over a grey word', text: 'PS> git‸ commit \x1b[90m-m\x1b[0m 日本 "a b"', col: 25, delta: 16 },
+    { shell: 'PowerShell, a second grey word', text: 'PS> ls \x1b[90m-File‸ -Force', col: 18, delta: 6 },
     { shell: 'wide characters', text: '% ‸日本\x1b[90m語', col: 7, delta: 2 },
     { shell: 'a line in colours', text: '% ‸\x1b[34mgit\x1b[0m \x1b[36mstash\x1b[0m', col: 8, delta: 6 },
   ])('what is only suggested is not reached: $shell', async ({ text, col, row = 0, delta }) => {
