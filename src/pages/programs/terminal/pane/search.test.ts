@@ -22,15 +22,17 @@ async function printed(text: string) {
     },
   }) as unknown as Terminal
   await new Promise<void>((done) => term.write(text, done))
-  const search = createSearch({ widget: { term: windowed }, page: { show: vi.fn() } } as unknown as PaneCore)
-  return (wanted: string, step: SearchStep) => {
+  const host = document.createElement('div')
+  const search = createSearch({ host, widget: { term: windowed }, page: { show: vi.fn() } } as unknown as PaneCore)
+  const find = (wanted: string, step: SearchStep) => {
     const { active, total } = search.find(wanted, step)
     return [`${active}/${total}`, from, length, term.buffer.active.viewportY]
   }
+  return { find, host, windowed, selected: () => length }
 }
 
 test('a search begins with the latest match, goes up first, and round at the end', async () => {
-  const find = await printed('Ошибка 1\r\nх\r\nх\r\nошибка 2\r\nх\r\nх\r\nх')
+  const { find } = await printed('Ошибка 1\r\nх\r\nх\r\nошибка 2\r\nх\r\nх\r\nх')
   expect(find('оши', 'here')).toEqual(['2/2', 30, 3, 2])
   // Letters that are typed on stay with the match.
   expect(find('ошибка', 'here')).toEqual(['2/2', 30, 6, 2])
@@ -41,8 +43,21 @@ test('a search begins with the latest match, goes up first, and round at the end
 })
 
 test('matches behind wide characters, and over the end of a row, are selected whole', async () => {
-  const find = await printed('漢字 abc abc')
+  const { find } = await printed('漢字 abc abc')
   expect(find('abc', 'here')).toEqual(['2/2', 9, 3, 0])
   expect(find('abc', 'up')).toEqual(['1/2', 5, 3, 0])
   expect(find('漢', 'here').slice(0, 3)).toEqual(['1/1', 0, 2])
+})
+
+test('what the search has marked is not selected by the user: his next key or press is about something else', async () => {
+  const { find, host, windowed, selected } = await printed('FAIL\r\n')
+  for (const type of ['keydown', 'pointerdown']) {
+    find('fail', 'here')
+    expect(selected()).toBe(4)
+    host.dispatchEvent(new Event(type))
+    expect(selected()).toBe(0)
+  }
+  windowed.select(0, 0, 2)
+  host.dispatchEvent(new Event('keydown'))
+  expect(selected()).toBe(2)
 })

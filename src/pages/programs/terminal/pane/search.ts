@@ -27,6 +27,9 @@ interface Match {
   at: number
 }
 
+/** So many rows lie behind the bar. */
+const BAR_ROWS = 2
+
 /** All places of the text on the screen and in the history, in any case. */
 function matchesOf({ buffer: { active } }: Terminal, text: string): Match[] {
   const sought = text.toLowerCase()
@@ -62,9 +65,18 @@ function cellsOf(term: Terminal, { line, at }: Match, length: number): { from: n
 
 /** Finds text in what the terminal has printed. */
 export function createSearch(core: PaneCore): Search {
-  const { widget, page } = core
+  const { host, signal, widget, page, inputBox } = core
   const { term } = widget
   let asked = 0
+  let isMarked = false
+
+  /** The user has selected nothing: Ctrl+C is to stop his program, and the right button to paste. */
+  function unmark() {
+    if (isMarked) term.clearSelection()
+    isMarked = false
+  }
+  host.addEventListener('pointerdown', unmark, { capture: true, signal })
+  host.addEventListener('keydown', unmark, { capture: true, signal })
 
   /** By the selection, which moves along with its text when the terminal forgets its first lines. */
   function place(): Match {
@@ -104,15 +116,17 @@ export function createSearch(core: PaneCore): Search {
       const { from, to } = cellsOf(term, match, text.length)
       const row = Math.floor(from / term.cols)
       term.select(from % term.cols, row, to - from)
+      isMarked = true
       const { viewportY } = term.buffer.active
-      if (row < viewportY || row >= viewportY + term.rows) term.scrollToLine(Math.max(0, row - (term.rows >> 1)))
+      if (row < viewportY + BAR_ROWS || row >= viewportY + term.rows)
+        term.scrollToLine(Math.max(0, row - (term.rows >> 1)))
       return { active: chosen + 1, total: matches.length, onlyScreen }
     },
     close() {
       asked = 0
       page.show({ finding: 0 })
-      // Ctrl+C would copy what was found in place of ending the program.
-      term.clearSelection()
+      // The next letter would take the place of a selected part of the input line.
+      if (inputBox.selectionSpan()) term.clearSelection()
       term.focus()
     },
   }
