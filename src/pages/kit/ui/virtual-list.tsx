@@ -40,6 +40,8 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     count: items.length,
     getScrollElement: () => box.current,
     estimateSize: () => rowHeight,
+    // What was measured belongs to the row, and not to whichever comes to stand in its place.
+    getItemKey: (index) => keyOf(items[index]!),
     observeElementOffset: observePlace,
     overscan: OVERSCAN,
     rangeExtractor(range) {
