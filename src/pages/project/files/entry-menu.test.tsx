@@ -3,6 +3,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { useShownFiles } from '#pages/model/files'
 import type { FsStatResult } from '#shared/project/files'
 import { useFiles } from './documents.ts'
 import { showEntryMenu } from './entry-menu.tsx'
@@ -21,8 +22,8 @@ beforeEach(() => {
   useFiles.setState({ docs: {} })
 })
 
-const open = (path: string, isFolder: boolean, selected?: string) =>
-  act(async () => showEntryMenu({ x: 1, y: 1 }, { path, isFolder }, { selected, onOpen }))
+const open = (path: string, isFolder: boolean) =>
+  act(async () => showEntryMenu({ x: 1, y: 1 }, { path, isFolder }, onOpen))
 const choose = (name: string) => act(async () => fireEvent.click(screen.getByRole('menuitem', { name })))
 async function name(text: string) {
   const field = screen.getByRole('textbox', { name: 'Имя' })
@@ -36,18 +37,23 @@ test('a new file never takes the place of one that is there', async () => {
   await name('a.ts')
   expect(screen.getByText('такое имя уже занято')).toBeTruthy()
   expect(bridge.fsWrite).not.toHaveBeenCalled()
+  // Opened so, the file would have two drafts.
+  for (const odd of ['../b.ts', './b.ts', 'x//b.ts', '/b.ts', 'b/']) await name(odd)
+  expect(bridge.fsWrite).not.toHaveBeenCalled()
   await name('b.ts')
   expect(bridge.fsWrite).toHaveBeenCalledExactlyOnceWith('/w/src/b.ts', '')
   expect(onOpen).toHaveBeenCalledWith('/w/src/b.ts', 'last')
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
-test('a folder that gets another name takes along the file that is shown from it, and none with unsaved edits', async () => {
-  await open('/w/src', true, '/w/src/deep/a.ts')
+test('a folder that gets another name takes along what any pane shows from it, and none with unsaved edits', async () => {
+  const shown = (path: string) => ({ f1: { path }, f2: { path }, f3: { path: '/w/src2/a.ts' } })
+  useShownFiles.setState(shown('/w/src/deep/a.ts'), true)
+  await open('/w/src', true)
   await choose('Переименовать…')
   await name('lib')
   expect(bridge.fsRename).toHaveBeenCalledWith('/w/src', '/w/lib')
-  expect(onOpen).toHaveBeenCalledWith('/w/lib/deep/a.ts')
+  expect(useShownFiles.getState()).toEqual(shown('/w/lib/deep/a.ts'))
 
   const draft = { path: '/w/lib/deep/a.ts', text: 'mine', saved: '', mtime: 1 }
   useFiles.setState({ docs: { [draft.path]: draft } })

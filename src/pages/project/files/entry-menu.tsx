@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { Dialog, Menu, type MenuEntry, Notice, showOverPage, TextEntry, tellWhy } from '#pages/kit/ui'
-import { holds } from '#pages/model/files'
+import { holds, showFile, useShownFiles } from '#pages/model/files'
 import { messageOf } from '#shared/base'
 import { isEdited, useFiles } from './documents.ts'
 import type { FileListProps } from './file-row.tsx'
@@ -21,7 +21,10 @@ function NameDialog({ title, action, name = '', run, onClose }: Naming & { onClo
   async function submit() {
     setBusy(true)
     try {
-      await run(text.trim())
+      const given = text.trim()
+      // The file would be open under a path that no tree knows, beside another draft of it.
+      if (given.split(/[\\/]/).some((part) => /^\.{0,2}$/.test(part))) throw new Error('в имени лишняя «/» или точка')
+      await run(given)
       onClose()
     } catch (failure) {
       setError(messageOf(failure))
@@ -54,8 +57,10 @@ async function requireFree(path: string): Promise<void> {
 
 const UNSAVED = 'Сначала сохраните или отмените правки'
 
+const isIn = (path: string, file: string): boolean => file === path || holds(path, file)
+
 const hasDrafts = (path: string): boolean =>
-  Object.values(useFiles.getState().docs).some((doc) => isEdited(doc) && (doc.path === path || holds(path, doc.path)))
+  Object.values(useFiles.getState().docs).some((doc) => isEdited(doc) && isIn(path, doc.path))
 
 interface Target {
   path: string
@@ -64,13 +69,12 @@ interface Target {
   isRoot?: boolean
 }
 
-/** What the user does with a file or folder of the tree. `selected` is the file that stands beside it. */
+/** What the user does with a file or folder of the tree. */
 export function showEntryMenu(
   at: { x: number; y: number },
-  target: Target,
-  { selected = '', onOpen }: Pick<FileListProps, 'selected' | 'onOpen'>,
+  { path, isFolder, isRoot }: Target,
+  onOpen: FileListProps['onOpen'],
 ): void {
-  const { path, isFolder, isRoot } = target
   const name = baseName(path)
   const parent = path.slice(0, path.length - name.length)
   const folder = isFolder ? path + (/[\\/]$/.test(path) ? '' : path.includes('\\') ? '\\' : '/') : parent
@@ -123,7 +127,9 @@ export function showEntryMenu(
             name,
             async run(given) {
               await yelto.fsRename(path, parent + given)
-              if (selected === path || holds(path, selected)) onOpen(parent + given + selected.slice(path.length))
+              for (const [paneId, shown] of Object.entries(useShownFiles.getState())) {
+                if (isIn(path, shown.path)) showFile(paneId, parent + given + shown.path.slice(path.length))
+              }
             },
           }),
       },

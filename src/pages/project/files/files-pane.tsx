@@ -65,7 +65,7 @@ function Browser({ paneId, root, isShown }: { paneId: string; root: string; isSh
           icon="plus"
           label="Новый файл или папка"
           onClick={({ clientX, clientY }) =>
-            showEntryMenu({ x: clientX, y: clientY }, { path: root, isFolder: true, isRoot: true }, list)
+            showEntryMenu({ x: clientX, y: clientY }, { path: root, isFolder: true, isRoot: true }, list.onOpen)
           }
         />
         <IconButton

@@ -71,7 +71,7 @@ export function Tree({ root, selected, revision, onOpen }: FileListProps) {
               onContextMenu={(event) => {
                 event.preventDefault()
                 const at = { x: event.clientX, y: event.clientY }
-                showEntryMenu(at, { path, isFolder: folder }, { selected, onOpen })
+                showEntryMenu(at, { path, isFolder: folder }, onOpen)
               }}
               onClick={() => (folder ? setLevels((now) => toggled(now, path)) : onOpen(path))}
             >
