@@ -2,7 +2,8 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { checkoutsIn } from './own-settings.ts'
-import { initRepo, testRepo } from './testing.ts'
+import { folderAt, initRepo, testRepo } from './testing.ts'
+import { authorIn } from './working-tree.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
 
@@ -64,4 +65,24 @@ test('worktrees share the settings of their repository, but not those of one alo
   repo.git('-C', copy, 'branch', '-m', 'copy', 'main')
   repo.git('branch', '-m', 'other', 'copy')
   expect([await settingsIn(repo.root), await settingsIn(copy)]).toEqual([['two', 'on a branch'], ['two']])
+})
+
+test('hooks that are named for one branch alone are known as soon as it is chosen', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  const hooks = async () => (await checkoutsIn(repo.root))[0]?.hooks
+  repo.write({ '.git/more': '[core]\n\thooksPath = .git/named\n' })
+  repo.git('config', 'includeIf.onbranch:other.path', 'more')
+  expect(await hooks()).toBe(repo.path('.git/hooks'))
+  repo.git('checkout', '-q', '-b', 'other')
+  expect(await hooks()).toBe(repo.path('.git/named'))
+})
+
+test.each(['.gitconfig', '.config/git/config'])('the name in ~/%s counts as soon as it stands there', async (file) => {
+  const repo = testRepo({ 'a.txt': '' })
+  vi.stubEnv('GIT_CONFIG_GLOBAL', undefined)
+  vi.stubEnv('XDG_CONFIG_HOME', '')
+  const isKnown = async () => (await authorIn(repo.root)).identity.length === 0
+  expect(await isKnown()).toBe(false)
+  folderAt(repo.home).write({ [file]: '[user]\n\tname = Аня\n\temail = anya@example.invalid\n' })
+  expect(await isKnown()).toBe(true)
 })

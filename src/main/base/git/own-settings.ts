@@ -6,7 +6,17 @@ import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isNowhere } from '#shared/platform'
 import { plainFilesIn } from './index-file.ts'
-import { Answers, ask, filesBehind, NO_TEXT, type Place, placeAround, settingsOfUser, stateOf } from './place.ts'
+import {
+  Answers,
+  ask,
+  askForPlace,
+  filesBehind,
+  NO_TEXT,
+  type Place,
+  placeAround,
+  settingsOfUser,
+  stateOf,
+} from './place.ts'
 
 export type Setting = readonly [key: string, value: string]
 
@@ -95,7 +105,8 @@ async function checkoutAround(given: string): Promise<Checkout | undefined> {
     const mayChange =
       value.settings.some(([key]) => INCLUDE.test(key)) ||
       [...value.ofUser.keys()].some((key) => INCLUDE_BY_BRANCH.test(key))
-    return mayChange ? { value } : { value, files, state }
+    // So may the folder of hooks that it names.
+    return mayChange ? { value: { ...value, ...(await askForPlace(folder)) } } : { value, files, state }
   })
 }
 

@@ -65,7 +65,8 @@ async function lines(folder: string, ...questions: string[]): Promise<string[]> 
   return said.split('\n')
 }
 
-async function askForPlace(folder: string): Promise<Place | undefined> {
+/** Nothing outside of repositories. `folder` has no links. */
+export async function askForPlace(folder: string): Promise<Place | undefined> {
   await refuseOddFiles(folder)
   try {
     const questions = ['--is-inside-work-tree', '--show-toplevel', '--absolute-git-dir', '--git-common-dir']
@@ -94,11 +95,13 @@ async function askForPlace(folder: string): Promise<Place | undefined> {
 }
 
 export function settingsOfUser(): string[] {
-  const { GIT_CONFIG_GLOBAL, GIT_CONFIG_SYSTEM = '/etc/gitconfig' } = process.env
-  const { XDG_CONFIG_HOME = join(homedir(), '.config') } = process.env
-  const own = GIT_CONFIG_GLOBAL
-    ? [GIT_CONFIG_GLOBAL]
-    : [join(homedir(), '.gitconfig'), join(XDG_CONFIG_HOME, 'git/config')]
+  const { GIT_CONFIG_GLOBAL, GIT_CONFIG_SYSTEM = '/etc/gitconfig', XDG_CONFIG_HOME } = process.env
+  if (GIT_CONFIG_GLOBAL) return [GIT_CONFIG_SYSTEM, GIT_CONFIG_GLOBAL]
+  // On Windows git may have another home folder than other programs, such as a drive on the network.
+  const { HOME, HOMEDRIVE = '', HOMEPATH = '' } = process.env
+  const homes = [...new Set([homedir(), HOME || join(HOMEDRIVE, HOMEPATH)])]
+  const folders = XDG_CONFIG_HOME ? [XDG_CONFIG_HOME] : homes.map((home) => join(home, '.config'))
+  const own = [...homes.map((home) => join(home, '.gitconfig')), ...folders.map((folder) => join(folder, 'git/config'))]
   return [GIT_CONFIG_SYSTEM, ...own]
 }
 
@@ -168,7 +171,7 @@ export class Answers<T> {
 
 const places = new Answers<Place>()
 
-/** Nothing outside of repositories. `folder` has no links. */
+/** The same as long as no file changes by which git went. */
 export const placeAround = (folder: string): Promise<Place | undefined> =>
   places.get(folder, async () => {
     const value = await askForPlace(folder)
