@@ -1,8 +1,8 @@
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 
-/** Some tens of thousands of files. Reading more here would hold up the keys: git does it in a process of its own. */
-const MOST_BYTES = 4 * 1024 * 1024
+/** Some ten thousand files. Reading more here would hold up the keys: git does it in a process of its own. */
+const MOST_BYTES = 1024 * 1024
 const HEADER = 12
 const DIGEST = 20
 /** Of an entry: where its mode and its flags stand, and the most of what comes before its name. */
@@ -16,7 +16,8 @@ const PLAIN_MODES = new Set([0o100644, 0o100755, 0o120000])
 /** What git notes behind the entries without any effect on which there are. */
 const NOTES = new Set(['TREE', 'REUC', 'UNTR', 'FSMN'])
 
-type Visit = (name: Buffer, isOfConflict: boolean) => void
+/** Gets where the name stands: to take each one out takes longer than all else here. */
+type Visit = (start: number, end: number, isOfConflict: boolean) => void
 
 /** Where the entries end, each of which was visited; nothing where one is no plain file, or only git can read them. */
 function endOfEntries(index: Buffer, visit: Visit): number | undefined {
@@ -27,7 +28,7 @@ function endOfEntries(index: Buffer, visit: Visit): number | undefined {
     const length = flags & NAME_LENGTH
     const start = at + FLAGS + (flags & LONG_FLAGS ? 4 : 2)
     if (length === NAME_LENGTH || index.indexOf(0, start) !== start + length) return undefined
-    visit(index.subarray(start, start + length), (flags & SIDE) !== 0)
+    visit(start, start + length, (flags & SIDE) !== 0)
     // Up to eight zeros fill the entry up.
     at += (start - at + length + 8) & ~7
   }
@@ -52,18 +53,20 @@ function readIndex(index: Buffer, visit: Visit): boolean {
 }
 
 /**
- * The names in the index, and those of files in conflict among them, each as often as it has sides. Nothing where git has to be
- * asked: always when there is more than plain files.
+ * The names of the files in the index that are asked for, each of a conflict as often as it has sides. Nothing where git has to
+ * be asked: always when there is more than plain files.
  */
-export async function plainFilesIn(gitDir: string): Promise<{ all: Buffer[]; inConflict: Buffer[] } | undefined> {
+export async function plainFilesIn(
+  gitDir: string,
+  asked: 'all' | 'in conflict' | 'none',
+): Promise<string[] | undefined> {
   const file = join(gitDir, 'index')
   const entry = await lstat(file).catch(() => undefined)
   if (!entry?.isFile() || entry.size > MOST_BYTES) return undefined
   const index = await readFile(file).catch(() => undefined)
-  const found = { all: [] as Buffer[], inConflict: [] as Buffer[] }
-  const visit: Visit = (name, isOfConflict) => {
-    found.all.push(name)
-    if (isOfConflict) found.inConflict.push(name)
+  const names: string[] = []
+  const visit: Visit = (start, end, isOfConflict) => {
+    if (asked === 'all' || (isOfConflict && asked === 'in conflict')) names.push(index!.toString('utf8', start, end))
   }
-  return index && readIndex(index, visit) ? found : undefined
+  return index && readIndex(index, visit) ? names : undefined
 }

@@ -116,7 +116,8 @@ const submodulesIn = ({ top, gitDir, inForce }: Checkout): Promise<string[] | un
     const files = [join(gitDir, 'index')]
     const state = await stateOf(files)
     // With other digests the same file says something else.
-    if (!inForce.has('extensions.objectformat') && (await plainFilesIn(gitDir))) return { value: [], files, state }
+    const isPlain = !inForce.has('extensions.objectformat') && (await plainFilesIn(gitDir, 'none'))
+    if (isPlain) return { value: [], files, state }
     // Around the working tree there may be another repository.
     const listing = ['--git-dir', gitDir, 'ls-files', '--stage', '-z']
     const list = await ask(top, listing, Number.POSITIVE_INFINITY)

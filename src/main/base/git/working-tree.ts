@@ -40,7 +40,7 @@ export async function conflictsIn(dir: string): Promise<string[]> {
   const index = join(gitDir, 'index')
   const find = async () => {
     const state = await stateOf([index])
-    const known = (await plainFilesIn(gitDir))?.inConflict.map(String)
+    const known = await plainFilesIn(gitDir, 'in conflict')
     const listed = async () => gitList(await topLevelOf(dir), ['ls-files', '--unmerged', '-z'])
     const names = known ?? (await listed()).map((record) => record.slice(record.indexOf('\t') + 1))
     // There are up to three versions of each.

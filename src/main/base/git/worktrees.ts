@@ -97,8 +97,8 @@ async function hideFromProjectAround(folder: string): Promise<void> {
 
 /** By the files as they are: of those in git-lfs git itself has only some lines. */
 async function sizeOf(repo: string): Promise<number> {
-  const known = await plainFilesIn(await gitDirOf(repo))
-  const paths = known?.all.map(String) ?? (await gitList(repo, ['ls-files', '-z']).catch(() => [])) // a bare one has no files
+  const known = await plainFilesIn(await gitDirOf(repo), 'all')
+  const paths = known ?? (await gitList(repo, ['ls-files', '-z']).catch(() => [])) // a bare one has no files
   let bytes = 0
   for (let at = 0; at < paths.length; at += FACTS_AT_ONCE) {
     const facts = paths.slice(at, at + FACTS_AT_ONCE).map((path) => lstat(join(repo, path)).catch(() => undefined))
