@@ -1,5 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process'
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -12,11 +13,13 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { buffer, text } from 'node:stream/consumers'
+import { Parser } from 'tar'
 import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, testRepo } from '#main/base/git/testing'
 import { testKeychain } from '#main/base/platform/testing'
 import { trustFolder } from '#main/base/trust'
 import { type HostedApp, type HostingServer, hostingAppName, isOutdated, isPaymentPage } from '#shared/online/hosting'
+import { platform } from '#shared/platform'
 import { startCloud } from '../../../../tests/hosting/cloud.ts'
 import { createChecks } from './checks.ts'
 import { createCloud } from './cloud/client.ts'
@@ -366,6 +369,27 @@ test.each([true, false])('what leaves the machine (in a repository: %s)', async 
   const kept = readdirSync(unpacked, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
   expect(kept).toHaveLength(bundle.files.length)
   for (const path of bundle.files) expect(readFileSync(join(unpacked, path))).toEqual(readFileSync(join(root, path)))
+})
+
+test.each([
+  [true, ['0755', '0755']],
+  [false, ['0644', '0755']],
+])('a script of the project can run on the server (sent from Windows: %s)', async (isWindows, expected) => {
+  const root = project({ 'a.txt': '', gradlew: '' })
+  chmodSync(join(root, 'a.txt'), 0o644)
+  chmodSync(join(root, 'gradlew'), 0o755)
+  const before = platform.isWindows
+  onTestFinished(() => void Object.assign(platform, { isWindows: before }))
+  Object.assign(platform, { isWindows })
+  const modes: string[] = []
+  const list = new Parser({
+    onReadEntry(entry) {
+      modes.push(`0${entry.mode?.toString(8)}`)
+      entry.resume()
+    },
+  })
+  list.end(await buffer(packProject({ root, files: ['a.txt', 'gradlew'] })))
+  await expect.poll(() => modes).toEqual(expected)
 })
 
 test('a home folder is never published as a whole', async () => {

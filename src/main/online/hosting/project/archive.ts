@@ -4,7 +4,7 @@ import { Readable } from 'node:stream'
 import { promisify } from 'node:util'
 import { crc32, deflateRaw, constants as zlib } from 'node:zlib'
 import { Header, Pax } from 'tar'
-import { fileFailure, isMissing } from '#shared/platform'
+import { fileFailure, isMissing, platform } from '#shared/platform'
 import type { ProjectBundle } from './collect.ts'
 
 // Runs in a thread of its own, so it may read at once: with many small files that takes a quarter of the time.
@@ -14,6 +14,8 @@ const PIECE = 1024 * 1024
 /** The application has four threads for such work and for its files; one stays free for them. */
 const AT_ONCE = 3
 const BLOCK = 512
+/** Windows keeps no such permission, so there any file may be a script that the project runs. */
+const ANY_MAY_RUN = 0o755
 
 type Packed = Pick<ProjectBundle, 'root' | 'files'> & Partial<Pick<ProjectBundle, 'linked'>>
 
@@ -40,7 +42,7 @@ function* entryOf(path: string, place: string): Generator<Buffer> {
   if (file === undefined) return
   try {
     const { size, mode, mtime } = fstatSync(file)
-    yield headOf(path, size, mode, mtime)
+    yield headOf(path, size, platform.isWindows ? ANY_MAY_RUN : mode, mtime)
     for (let left = size; left > 0; ) {
       const piece = Buffer.allocUnsafe(Math.min(left, PIECE))
       const length = readSync(file, piece)
