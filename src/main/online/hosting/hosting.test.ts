@@ -270,11 +270,15 @@ test.each([
   const ssh = join(own, 'ssh')
   writeFileSync(ssh, `#!/bin/sh\ncase "$*" in ${answers.join('\n')} esac\n`, { mode: 0o755 })
   const cloud = () => Promise.reject(new CloudError('SIGNED_OUT', 'Войдите'))
-  const service = serviceWith({ folder: own, cloud, sshBinary: () => ssh })
+  const startService = () => serviceWith({ folder: own, cloud, sshBinary: () => ssh })
+  const service = startService()
   const { id } = await service.addOwnServer({ name: 'vps', host })
-  await service.prepare(id)
-  const asked = existsSync(`${ssh}.setup`) ? readFileSync(`${ssh}.setup`, 'utf8').replaceAll("'", '') : ''
-  expect(asked.trim().replace(/.*(?=setup)/, '')).toBe(expected)
+  // In the next run of the application nobody has looked at the server yet.
+  for (const run of [service, startService()]) {
+    await run.prepare(id)
+    const asked = existsSync(`${ssh}.setup`) ? readFileSync(`${ssh}.setup`, 'utf8').replaceAll("'", '') : ''
+    expect(asked.trim().replace(/.*(?=setup)/, '')).toBe(expected)
+  }
 })
 
 test.each([

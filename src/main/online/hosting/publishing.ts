@@ -99,7 +99,6 @@ export function createPublishing(deps: PublishingDeps) {
   async function ensureRuntime(server: HostingServer, line: (text: string) => void): Promise<void> {
     const { RUNTIME_VERSION } = await link.runtime()
     await link.ensureScript(server, line)
-    const domain = await appsDomain(server)
     const ask = async () => objectOrEmpty(await link.host(server, ['info'], { timeoutMs: INFO_MS }))
     let info = await ask()
     if (info.version !== RUNTIME_VERSION) {
@@ -107,6 +106,9 @@ export function createPublishing(deps: PublishingDeps) {
       await link.ensureScript(server, line)
       info = await ask()
     }
+    // Nobody may have looked at an own server in this run, or not with success: it knows its domain best.
+    const told = server.source === 'own' && text(info.domain)
+    const domain = await appsDomain(told ? { ...server, appsDomain: told } : server)
     if (info.ready === true && info.domain === domain) {
       // Another look would cost two more connections.
       return checks.noteInfo(server, RUNTIME_VERSION, info)
