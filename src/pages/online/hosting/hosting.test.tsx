@@ -291,6 +291,29 @@ test('a project is published again under the name that it has on the server', as
   expect(hostingDeploy).toHaveBeenCalledWith(expect.objectContaining({ root: '/b/web', name: 'shop' }))
 })
 
+test('nothing is published before it is known where the project runs, and a second copy is told beforehand', async () => {
+  useStore.setState({ workspaces: [{ ...workspace('w'), root: '/b/web' }] })
+  const first: HostingServer = { ...machine, runtime: { state: 'unknown' } }
+  const second: HostingServer = { ...machine, id: 'own:2', name: 'second' }
+  const shop = { ...app, name: 'shop', source: '/b/web' }
+  const servers = [first, second]
+  const hostingInspect = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 1_000))
+    servers.splice(0, 2, machine, { ...second, apps: [shop] })
+    return machine
+  }
+  const hostingDeploy = vi.fn(async () => ({}))
+  await open(servers, { hostingInspect, hostingDeploy })
+  await press('Опубликовать')
+  expect([hostingDeploy.mock.calls.length, seen(/уже опубликован/)]).toEqual([0, false])
+  await wait(1_000)
+  expect(seen(/уже опубликован на сервере second как shop/)).toBe(true)
+  fireEvent.change(screen.getByRole('combobox', { name: 'Сервер' }), { target: { value: 'own:2' } })
+  expect(seen(/уже опубликован/)).toBe(false)
+  await press('Опубликовать')
+  expect(hostingDeploy).toHaveBeenCalledWith(expect.objectContaining({ serverId: 'own:2', name: 'shop' }))
+})
+
 test('a publication that fails after the user has chosen another project is told by its own name', async () => {
   const crash = new Error('Приложение упало при запуске')
   await open([machine], { hostingDeploy: () => new Promise((_, reject) => setTimeout(reject, 5_000, crash)) })

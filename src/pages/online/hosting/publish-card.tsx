@@ -66,6 +66,10 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
   const server = servers.find(({ id }) => id === chosen)
   const name = typed ?? knownAppName(hostingAppName(baseName(folder)), folder, server?.apps ?? [])
   const isNamed = HOSTING_APP_NAME.test(name)
+  /** After a start of the application nobody has looked yet where the project runs, and under which name. */
+  const isLooking = servers.some(({ runtime }) => runtime.state === 'unknown')
+  const publishedOn = ({ apps }: HostingServer) => apps.find(({ source }) => source === folder)
+  const elsewhere = server && !publishedOn(server) && servers.find(publishedOn)
   const job = newestJob(
     jobs,
     ({ kind, serverId, app, startedAt }) =>
@@ -97,7 +101,8 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
     (!folder && 'Сначала выберите папку проекта') ||
     (!isNamed && 'Исправьте имя приложения') ||
     (!server && 'Сначала подключите или закажите сервер') ||
-    (!sshAvailable && 'Для публикации нужна программа ssh')
+    (!sshAvailable && 'Для публикации нужна программа ssh') ||
+    (isLooking && 'Смотрю, что уже работает на серверах…')
 
   return (
     <section className="ui-card hosting-card" aria-label="Публикация">
@@ -141,6 +146,11 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
       {missing && (
         <Notice kind="warn">
           {`Опубликуется папка проекта без работы, которая есть только у агентов. Чтобы она вошла, попросите их перенести её в папку проекта.\n${missing}`}
+        </Notice>
+      )}
+      {elsewhere && (
+        <Notice kind="warn">
+          {`Этот проект уже опубликован на сервере ${elsewhere.name} как ${publishedOn(elsewhere)?.name}. На сервере ${server.name} появится второй такой же.`}
         </Notice>
       )}
       <footer>
