@@ -147,7 +147,7 @@ export function Composer({ chat, reply, edit, onDone }: ComposerProps) {
       )}
       {!isOnline && isUnsure(id) && (
         <p className="talk-waiting" role="status">
-          Нет связи — сообщение уйдёт, как только она появится
+          Нет связи — сообщение уйдёт, как только она появится, если не закрывать приложение
         </p>
       )}
       <div className="talk-input">
