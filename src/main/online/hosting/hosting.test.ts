@@ -396,6 +396,22 @@ test.each([
   await expect.poll(() => modes).toEqual(expected)
 })
 
+test('a folder that stays at home as if it were built anew is told when the project has committed files there', async () => {
+  const { root, write } = testRepo({
+    'package.json': '{"scripts": {"build": "node build/build.js"}}',
+    'build/build.js': '',
+    'app/coverage/page.tsx': '',
+    'out/notes.md': '',
+    '.idea/x.xml': '',
+    '.yeltoignore': 'out/',
+  })
+  write({ 'dist/made.js': '' })
+  expect(await collectProject(root)).toMatchObject({
+    files: ['.yeltoignore', 'package.json'],
+    doubtful: ['app/coverage', 'build'],
+  })
+})
+
 test('a home folder is never published as a whole', async () => {
   const home = project({ 'index.html': '', 'Документы/паспорт.pdf': '' })
   vi.stubEnv('HOME', home)

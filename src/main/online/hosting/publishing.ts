@@ -201,7 +201,7 @@ export function createPublishing(deps: PublishingDeps) {
     line('Собираю файлы проекта...')
     const project = await openProject(root)
     try {
-      const { files, bytes, env, envFiles, envSkipped, skipped, skippedPaths, left } = project.summary
+      const { files, bytes, env, envFiles, envSkipped, skipped, skippedPaths, left, doubtful } = project.summary
       const secrets = skipped.secret > 0 ? `, пропущено ключей: ${skipped.secret}` : ''
       line(`Файлов: ${files}, ${fmtSize(bytes) || '0 КБ'}${secrets}`)
       if (skippedPaths.length > 0) {
@@ -209,6 +209,7 @@ export function createPublishing(deps: PublishingDeps) {
         const named = skippedPaths.slice(0, MOST_SKIPPED_PATHS).join(', ')
         line(`Не отправлены (.env, ключи, .gitignore): ${named}${more}`)
       }
+      if (doubtful.length > 0) line(`Не отправлены папки, которые обычно собирают заново: ${doubtful.join(', ')}`)
       await ensureRuntime(server, line)
       const source = await sourceOf(root)
       // The server has just told what runs there.

@@ -7,7 +7,7 @@ import { PathGuardError, projectFile, projectText } from '#main/base/path-guards
 import { objectOrEmpty } from '#shared/base'
 import { isInside } from '#shared/platform'
 import { parseDotenv } from './dotenv.ts'
-import { isSkippedFolder, parseIgnore, type SkipReason, skipReason } from './ignore.ts'
+import { doubtfulFolder, isSkippedFolder, parseIgnore, type SkipReason, skipReason } from './ignore.ts'
 
 const MAX_FILES = 50_000
 const MAX_BUNDLE_BYTES = 500 * 1024 * 1024
@@ -31,6 +31,8 @@ export interface ProjectSummary {
   skippedPaths: string[]
   /** Those of them that the application may miss: the user has not asked to leave them out. */
   left: string[]
+  /** Folders that stay at home because they are usually built anew, though the project has committed files there. */
+  doubtful: string[]
 }
 
 export interface ProjectBundle extends Omit<ProjectSummary, 'files'> {
@@ -133,6 +135,16 @@ async function rebuildsOnServer(root: string): Promise<boolean> {
   }
 }
 
+/** `paths`: what the user has not excluded. */
+async function committedJunk(root: string, paths: readonly string[], rebuilds: boolean): Promise<string[]> {
+  const foldersOf = (files: readonly string[]) => [
+    ...new Set(files.flatMap((path) => doubtfulFolder(path, rebuilds) ?? [])),
+  ]
+  const folders = foldersOf(paths).slice(0, MOST_NOTED)
+  if (folders.length === 0) return []
+  return foldersOf(namesIn(await runGit(root, ['ls-files', '-z', '--', ...folders], GIT).catch(() => '')))
+}
+
 /** A copy that an agent made by itself has none of these files: the project, `origin`, has them. */
 async function variables(root: string, origin: string) {
   const envSkipped: string[] = []
@@ -186,6 +198,11 @@ export async function collectProject(folder: string, origin = folder): Promise<P
     skipped: { env: 0, secret: 0, junk: 0, ignored: 0 },
     skippedPaths: [],
     left: [],
+    doubtful: await committedJunk(
+      root,
+      paths.filter((path) => !rules.some((rule) => rule.test(path))),
+      rebuilds,
+    ),
   }
   const note = (path: string, reason: string) => {
     if (bundle.skippedPaths.length < MOST_NOTED) bundle.skippedPaths.push(`${path} (${reason})`)

@@ -8,6 +8,8 @@ const SKIP_DIRS: ReadonlySet<string> = new Set(
 )
 /** The server builds these anew. */
 const BUILD_DIRS = ['dist', 'build', 'out']
+/** Some projects keep code of their own under these names. */
+const MAY_HOLD_CODE = [...BUILD_DIRS, 'coverage']
 
 const SECRET_FILES = [
   /^id_(?:rsa|ed25519|ecdsa)(?:\.pub)?$/,
@@ -20,12 +22,23 @@ export type SkipReason = 'junk' | 'env' | 'secret' | 'ignored'
 
 export const isSkippedFolder = (name: string) => SKIP_DIRS.has(name)
 
+/** The names from the project's folder down to the one that makes a path junk. */
+function junkIn(path: string, rebuilds: boolean): string[] {
+  const parts = path.split('/')
+  const isBuilt = rebuilds && parts.length > 1 && BUILD_DIRS.includes(parts[0]!)
+  return parts.slice(0, isBuilt ? 1 : parts.findIndex(isSkippedFolder) + 1)
+}
+
+/** The folder for which a path counts as junk though it may be code. */
+export function doubtfulFolder(path: string, rebuilds: boolean): string | undefined {
+  const junk = junkIn(path, rebuilds)
+  return MAY_HOLD_CODE.includes(junk.at(-1) ?? '') ? junk.join('/') : undefined
+}
+
 /** Why a file stays at home; nothing for one that is sent. */
 export function skipReason(path: string, rebuilds: boolean, rules: readonly RegExp[]): SkipReason | undefined {
-  const parts = path.split('/')
-  if (parts.some(isSkippedFolder)) return 'junk'
-  if (rebuilds && parts.length > 1 && BUILD_DIRS.includes(parts[0]!)) return 'junk'
-  const name = parts.at(-1)!.toLowerCase()
+  if (junkIn(path, rebuilds).length > 0) return 'junk'
+  const name = path.split('/').at(-1)!.toLowerCase()
   if (/^\.env(?:\.|$)/.test(name) && !/\.(?:example|sample|template)$/.test(name)) return 'env'
   if (['.ds_store', 'thumbs.db', 'desktop.ini'].includes(name)) return 'junk'
   if (SECRET_FILES.some((pattern) => pattern.test(name))) return 'secret'
