@@ -103,6 +103,7 @@ export function LabelEditor({ value, onSubmit, className = '', onEnd, onEndKey }
       onMouseDown={keep}
       onClick={keep}
       onDoubleClick={keep}
+      onContextMenu={keep}
     />
   )
 }
