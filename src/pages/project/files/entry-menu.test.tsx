@@ -15,6 +15,7 @@ const bridge = {
   fsRename: vi.fn(async () => {}),
 }
 const onOpen = vi.fn()
+const onMade = vi.fn()
 
 beforeEach(() => {
   vi.clearAllMocks()
@@ -23,7 +24,7 @@ beforeEach(() => {
 })
 
 const open = (path: string, isFolder: boolean) =>
-  act(async () => showEntryMenu({ x: 1, y: 1 }, { path, isFolder }, onOpen))
+  act(async () => showEntryMenu({ x: 1, y: 1 }, { path, isFolder }, onOpen, onMade))
 const choose = (name: string) => act(async () => fireEvent.click(screen.getByRole('menuitem', { name })))
 async function name(text: string) {
   const field = screen.getByRole('textbox', { name: 'Имя' })
@@ -39,10 +40,11 @@ test('a new file never takes the place of one that is there', async () => {
   expect(bridge.fsWrite).not.toHaveBeenCalled()
   // Opened so, the file would have two drafts.
   for (const odd of ['../b.ts', './b.ts', 'x//b.ts', '/b.ts', 'b/']) await name(odd)
-  expect(bridge.fsWrite).not.toHaveBeenCalled()
+  expect([bridge.fsWrite.mock.calls, onMade.mock.calls]).toEqual([[], []])
   await name('b.ts')
   expect(bridge.fsWrite).toHaveBeenCalledExactlyOnceWith('/w/src/b.ts', '')
   expect(onOpen).toHaveBeenCalledWith('/w/src/b.ts', 'last')
+  expect(onMade).toHaveBeenCalledOnce()
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 

@@ -69,11 +69,12 @@ interface Target {
   isRoot?: boolean
 }
 
-/** What the user does with a file or folder of the tree. */
+/** What the user does with a file or folder of the tree. `onMade`: there is something new in the folder. */
 export function showEntryMenu(
   at: { x: number; y: number },
   { path, isFolder, isRoot }: Target,
   onOpen: FileListProps['onOpen'],
+  onMade?: () => void,
 ): void {
   const name = baseName(path)
   const parent = path.slice(0, path.length - name.length)
@@ -91,6 +92,7 @@ export function showEntryMenu(
             await requireFree(folder + given)
             const written = await yelto.fsWrite(folder + given, '')
             if (!written.ok) throw new Error(written.error)
+            onMade?.()
             onOpen(folder + given, 'last')
           },
         }),
@@ -104,6 +106,7 @@ export function showEntryMenu(
           async run(given) {
             await requireFree(folder + given)
             await yelto.fsMkdir(folder + given)
+            onMade?.()
           },
         }),
     },

@@ -71,7 +71,8 @@ export function Tree({ root, selected, revision, onOpen }: FileListProps) {
               onContextMenu={(event) => {
                 event.preventDefault()
                 const at = { x: event.clientX, y: event.clientY }
-                showEntryMenu(at, { path, isFolder: folder }, onOpen)
+                const unfold = () => setLevels((now) => (!folder || now.has(path) ? now : toggled(now, path)))
+                showEntryMenu(at, { path, isFolder: folder }, onOpen, unfold)
               }}
               onClick={() => (folder ? setLevels((now) => toggled(now, path)) : onOpen(path))}
             >
