@@ -1,10 +1,11 @@
-import { chmodSync, mkdtempSync, rmSync } from 'node:fs'
+import { chmodSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { BroadcastChannel, MessageChannel } from 'node:worker_threads'
 import { afterAll, afterEach } from 'vitest'
 import { quietBridge } from '../src/bridge/quiet.ts'
 import { PATIENCE_MS } from './patience.ts'
+import { removeFolder } from './remove-folder.ts'
 
 // What a test file leaves in the folder for temporary files goes with it.
 const leftovers = mkdtempSync(join(tmpdir(), 'yu-'))
@@ -15,7 +16,7 @@ process.env.TMPDIR = leftovers
 afterAll(() => {
   if (shared === undefined) delete process.env.TMPDIR
   else process.env.TMPDIR = shared
-  rmSync(leftovers, { recursive: true, force: true, maxRetries: 3 })
+  removeFolder(leftovers)
 })
 
 // A page never runs without its bridge. This one serves nothing; a test that needs more calls `fakeBridge`.

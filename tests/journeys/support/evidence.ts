@@ -1,7 +1,8 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright-core'
+import { removeFolder } from '../../remove-folder.ts'
 
 const RESULTS = fileURLToPath(new URL('../../../test-results', import.meta.url))
 const PICTURE_MS = 5000
@@ -16,7 +17,7 @@ interface FailedTest {
 export async function leaveEvidence(test: FailedTest, pages: Page[], log: string): Promise<void> {
   const name = test.name.replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 80)
   const folder = join(RESULTS, basename(test.file.name, '.test.ts'), name)
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
   mkdirSync(folder, { recursive: true })
   writeFileSync(join(folder, 'application.log'), log)
   // A page that hangs or is gone gives no picture; the others still do.

@@ -1,12 +1,13 @@
 // Plays the public list of MCP servers and the npm registry that its servers come from.
 
 import { createHash } from 'node:crypto'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { create } from 'tar'
+import { removeFolder } from '../../remove-folder.ts'
 import { until } from './application.ts'
 
 const VERSION = '1.2.3'
@@ -24,7 +25,7 @@ async function packed(name: string, script: string): Promise<Buffer> {
     await create({ gzip: true, cwd: folder, prefix: 'package', file }, ['package.json', 'run.js'])
     return readFileSync(file)
   } finally {
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(folder)
   }
 }
 

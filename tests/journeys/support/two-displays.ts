@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { removeFolder } from '../../remove-folder.ts'
 import { onScreen } from './screen.ts'
 
 // A server whose graphics card has many outputs and no monitor; the server of the other journeys has only one output.
@@ -37,7 +38,7 @@ export function spawnServerWithOutputs() {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
     },
   )
-  server.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  server.once('exit', () => removeFolder(folder))
   return server
 }
 

@@ -17,6 +17,7 @@ import { devNull, tmpdir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import { sha256 } from '#shared/platform'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 
 /** Git reads the first two from the home folder also without settings; its upkeep would outlive a test. */
 const SETTINGS = [`core.excludesFile=${devNull}`, `core.attributesFile=${devNull}`, 'maintenance.auto=false']
@@ -111,7 +112,7 @@ export function testRepo(files?: Record<string, string | Buffer>, name = 'app') 
     YELTO_DATA_DIR: join(home, 'data'),
     GIT_CEILING_DIRECTORIES: dirname(home),
   })
-  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(home))
   return { ...initRepo(join(home, name), files), home }
 }
 
@@ -310,7 +311,7 @@ function projectFiles(): Record<string, Buffer> {
   // Git names the place where it was made.
   module.write({ '.git': 'gitdir: ../.git/modules/module\n' })
   const contents = filesIn(folder)
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
   return contents
 }
 

@@ -2,12 +2,13 @@
 
 import { execFileSync, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
 import { createServer, type RequestListener, type Server } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 
 /** On loopback, but not among the addresses that go round a proxy. */
 const TARGET_HOST = '127.0.0.2'
@@ -34,7 +35,7 @@ export function makeCertificate() {
   const wanted = ['-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=localhost']
   execFileSync('openssl', ['req', ...wanted, '-keyout', key, '-out', cert], { stdio: 'ignore' })
   const made = { key: readFileSync(key), cert: readFileSync(cert) }
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
   return made
 }
 

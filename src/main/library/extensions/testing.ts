@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import { createMemoryDesktop, createMemoryKeychain } from '#desktop'
 import type { ExtensionManifest, ExtensionWorkspaceEvent } from '#shared/library/items'
 import type { LoadedState } from '#shared/window/state'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { type ManagerDeps, openExtensionManager } from './manager/manager.ts'
 import { checks } from './packages/checks.ts'
 import { type ExtensionRpc, type ExtensionRuntime, JsonAnswer, type RuntimeOptions } from './runtime/index.ts'
@@ -96,7 +97,7 @@ export async function openTestExtensions(
   deps: Partial<ManagerDeps> = {},
 ) {
   const place = realpathSync(mkdtempSync(join(tmpdir(), 'extensions-')))
-  onTestFinished(() => rmSync(place, { recursive: true, force: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(place))
   const [source, project] = [join(place, 'source'), join(place, 'project')]
   for (const folder of [source, project]) mkdirSync(folder)
 

@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import type { ChatEngineId, ChatEvent, ChatEventBody, ChatMeta, PermissionDecision } from '#shared/programs/chats'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import type { ChatManagerDeps, ChatSettings } from './deps.ts'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from './engine.ts'
 import { ChatManager } from './manager.ts'
@@ -16,7 +17,7 @@ export function createDataFolder(): string {
     vi.unstubAllEnvs()
     // What a chat still writes must not reach the chats of whoever runs the tests.
     vi.stubEnv('YELTO_DATA_DIR', folder)
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(folder)
   })
   return folder
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
@@ -8,6 +8,7 @@ import { messageOf, sessionOf } from '#shared/programs/canon/testing'
 import type { ProviderId } from '#shared/programs/sessions'
 import { normalizeSettings } from '#shared/programs/settings'
 import type { Pane, Workspace } from '#shared/window/state'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { derivedConversationId } from './providers.ts'
 import { createConversations } from './subsystem.ts'
 import { claudeTranscript, claudeTurn } from './testing.ts'
@@ -26,7 +27,7 @@ export function testFolder(settle: () => unknown = () => {}): string {
     vi.useRealTimers()
     vi.restoreAllMocks()
     vi.unstubAllEnvs()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(folder)
   })
   return folder
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { onTestFinished } from 'vitest'
@@ -13,6 +13,7 @@ import {
   YELTO_SESSION_SCHEMA,
 } from '#shared/programs/canon'
 import type { ProviderId } from '#shared/programs/sessions'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import type { AdapterContext, SessionRef } from './types.ts'
 
 /** A message of a program that has no records of its own. */
@@ -55,7 +56,7 @@ export const linesOfFile = (path = '') =>
 /** An empty store of a program, which ends with the test. */
 export function createStore() {
   const home = mkdtempSync(join(tmpdir(), 'store-'))
-  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(home))
   const ctx: AdapterContext = { home, cwd: '/p', env: {}, cmd: '' }
   function put(file: string, content: string): string {
     const path = join(home, file)

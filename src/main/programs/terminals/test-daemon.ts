@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { build } from 'vite'
 import type { DaemonInfo, PtySpawnSpec } from '#daemon/terminals'
 import { pidAlive } from '#main/base/platform'
 import type { PtyDataEvent, PtyExitEvent } from '#shared/programs/terminals'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import type { PtyBackend, SpawnExtras, SpawnOptions } from './backend.ts'
 import { readInfo } from './daemon-link.ts'
 import { DaemonPty, type DaemonPtyDeps } from './daemon-pty.ts'
@@ -22,7 +23,7 @@ export async function bundlePrograms(input: Record<string, string>) {
   })
   return {
     path: (name: string) => join(outDir, `${name}.js`),
-    remove: () => rmSync(outDir, { recursive: true, maxRetries: 5 }),
+    remove: () => removeFolder(outDir),
   }
 }
 
@@ -39,7 +40,7 @@ export function ownDataDir(name = ''): () => Promise<void> {
     await until(() => !pidAlive(pid))
     if (before === undefined) delete process.env.YELTO_DATA_DIR
     else process.env.YELTO_DATA_DIR = before
-    rmSync(dir, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(dir)
   }
 }
 

@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import { createMemoryDesktop, type MemoryWindow } from '#desktop'
 import type { Settings } from '#main/base/platform'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import type { AtWork } from './questions-at-end.ts'
 import { createShell } from './subsystem.ts'
 
@@ -34,7 +35,7 @@ export async function createTestShell(
   })
   onTestFinished(async () => {
     await shell.placesSaved()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(folder)
   })
   const desktop = createMemoryDesktop()
   await shell.openDesktop(async () => desktop)
