@@ -213,6 +213,37 @@ test('gets no prompt into a recalled draft', async () => {
   expect(await panes.submit('задача')).toEqual(refused('текст человека'))
 })
 
+test('goes on in its session after a step back, and tells each answer once', async () => {
+  await start()
+  for (const word of ['раз', 'два']) {
+    await panes.submit(`ответь ${word}`)
+    await panes.until(() => panes.completions().at(-1) === word)
+  }
+  await panes.until(() => panes.posts.length === 2)
+  for (const [keys, shown] of [
+    ['\x1b', /esc again|edit previous|Browsing/i],
+    ['\x1b', /rewind/],
+    ['\r', /Conversation reverted/],
+  ] as const) {
+    panes.press(keys)
+    await panes.until(() => shown.test(panes.rows().join('\n')))
+  }
+  panes.press(' три')
+  await panes.until(() => panes.rows().some((row) => row.includes('два три')))
+  panes.press('\r')
+  await panes.until(() => panes.posts.length === 3)
+  expect(panes.model.requests.at(-1)?.prompts).toEqual(['ответь раз', 'ответь два три'])
+  await panes.until(() => panes.completions().length === 3)
+  const sessions = new Set(panes.asked('bindCodexSession').map(({ sessionId }) => sessionId as string))
+  expect([[...sessions], panes.completions()]).toEqual([[panes.posts[0]?.threadId], ['раз', 'два', 'два три']])
+
+  // An earlier version of the application took the last file's own id for that of the session.
+  const [further] = /[^_]+(?=\.jsonl$)/.exec(findCodexRollout([...sessions][0]!) ?? '') ?? []
+  await panes.end()
+  await start({ agentSessionId: further, resume: true })
+  await panes.until(() => panes.rows().some((row) => row.includes('ответь два три')))
+})
+
 test('gets prompts while a shell that it opened for itself waits for input', async () => {
   await start({ permissionMode: 'bypassPermissions' })
   await panes.submit('открой bash -i')

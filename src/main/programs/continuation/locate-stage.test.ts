@@ -7,7 +7,7 @@ import { createLocateStage } from './locate-stage.ts'
 
 const SESSION = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
 
-const cwdOf = async (
+const located = async (
   home: string,
   cwd: string,
   agent: 'claude' | 'codex',
@@ -18,8 +18,9 @@ const cwdOf = async (
   const options = { paneId: 'p', workspaceId: 'w', cwd, agent, agentSessionId, resume: true }
   const env = { CLAUDE_CONFIG_DIR: home, CODEX_HOME: home }
   await stage.run({ options, extras: { env, settingsEnv: {}, configOverrides: [], mainFolder }, background: false })
-  return options.cwd
+  return options
 }
+const cwdOf = async (...place: Parameters<typeof located>) => (await located(...place)).cwd
 
 test('a conversation goes on in the folder to which the user has moved it, until he goes on in another', async () => {
   const home = mkdtempSync(join(tmpdir(), 'moved-'))
@@ -84,6 +85,20 @@ test('a conversation goes on in the folder to which the user has moved it, until
   write(rollout(fork), { type: 'turn_context', payload: { cwd: project } })
   expect(await cwdOf(home, project, 'codex', fork)).toBe(project)
   expect(await cwdOf(home, project, 'codex', inWorktree)).toBe(worktree)
+})
+
+test('a Codex pane that took the file after a step back for its session goes on with that session', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'codex-'))
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  const [session, further] = ['01a2c80f-2bcb-7723-81ac-e75d0ca88c55', '01a2c80f-4e40-7070-8635-cf973846b1eb']
+  mkdirSync(join(home, 'sessions'))
+  writeFileSync(join(home, `sessions/rollout-2026-12-30T17-46-16-${session}_${further}.jsonl`), '')
+  const sessionOf = async (id: string) => (await located(home, home, 'codex', id)).agentSessionId
+  expect([await sessionOf(further), await sessionOf(session), await sessionOf(SESSION)]).toEqual([
+    session,
+    session,
+    SESSION,
+  ])
 })
 
 test.each<[string, { wasThere?: boolean; isThere?: boolean; resume?: boolean }, boolean]>([

@@ -2,7 +2,14 @@ import { realpath } from 'node:fs/promises'
 import { originOf, worktreesDirOf } from '#main/base/git'
 import { claudeHome } from '#main/base/platform'
 import type { Conversations } from '#main/programs/conversations'
-import { claudeSessionExists, locateClaudeSession, SESSION_STORES } from '#main/programs/sessions'
+import {
+  claudeSessionExists,
+  codexHome,
+  codexThreadOf,
+  findCodexRollout,
+  locateClaudeSession,
+  SESSION_STORES,
+} from '#main/programs/sessions'
 import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
 import { isInside, isThere } from '#shared/platform'
 import { createLostTranscriptNote, deletedNote } from './lost-transcript.ts'
@@ -31,6 +38,13 @@ async function movedTo({ options, extras }: Launch): Promise<string | undefined>
   return extras.mainFolder && isInside(mainFolder, folder) ? undefined : folder
 }
 
+/** Saved panes may name the file in which Codex went on after a step back, by that one's own id, for its session. */
+function codexSessionOf({ options, extras }: Launch): string | undefined {
+  const { agent, agentSessionId: id } = options
+  const file = agent === 'codex' && id ? findCodexRollout(id, codexHome(extras.env)) : undefined
+  return (file && codexThreadOf(file)) || id
+}
+
 /**
  * Looks for the transcript of a Claude Code pane in the home that earlier stages chose, and tells when it is lost. So is
  * every conversation whose folder is gone: a plain shell starts in the program's place.
@@ -50,6 +64,7 @@ export function createLocateStage({ notePane, fileOf }: LocateStageDeps) {
     async run(launch) {
       const { options, extras } = launch
       if (!(await isThere(options.cwd))) return void lost.add(launch)
+      options.agentSessionId = codexSessionOf(launch)
       // The program would go on elsewhere than it knows.
       options.cwd = (await movedTo(launch).catch(() => undefined)) ?? options.cwd
       const { paneId, agent, agentSessionId, cwd, freshSession, resume } = options

@@ -15,10 +15,11 @@ export { repairCodexSessionProvider } from './codex/provider-repair.ts'
 export {
   codexHome,
   codexSessionIds,
+  codexThreadOf,
   findCodexRollout,
   locateCodexRollout,
 } from './codex/rollouts.ts'
-export { type CodexTurnEvent, CodexTurnLog, codexThreadOf, recentCodexRollout } from './codex/turns.ts'
+export { type CodexTurnEvent, CodexTurnLog, recentCodexRollout } from './codex/turns.ts'
 export { known, NO_TITLE } from './fields.ts'
 export { opencodeHome } from './opencode/command.ts'
 export { prepareOpencodeStore } from './opencode/first-start.ts'

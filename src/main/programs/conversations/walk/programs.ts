@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { HANDOFF_MARKER } from '#shared/programs/canon'
 import { newOpencodeSessionId, opencodeId, opencodeStamp } from '#shared/programs/harness'
 
@@ -284,10 +285,15 @@ export function codexCli(home: string, cwd: string): Program {
         return [...wordsIn(json), ...images]
       }),
     goBack(sessionId, word) {
-      const lines = history(filesOf(sessionId))
-      const prompt = lines.findLast(({ payload }) => payload.role === 'user' && says(payload, word))
+      const files = filesOf(sessionId)
+      const prompt = history(files).findLast(({ payload }) => payload.role === 'user' && says(payload, word))
       if (prompt?.ordinal === undefined) return false
-      const base = { thread_id: sessionId, end_ordinal_exclusive: prompt.ordinal }
+      // It names the file in which the prompt stands by that one's own id, the last in its name.
+      const file = files.findLast((path) => linesOf(path).some((line) => isDeepStrictEqual(line, prompt)))
+      const base = {
+        thread_id: basename(file ?? '', '.jsonl').slice(-sessionId.length),
+        end_ordinal_exclusive: prompt.ordinal,
+      }
       const meta = {
         id: sessionId,
         cwd,

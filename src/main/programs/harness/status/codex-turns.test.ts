@@ -71,7 +71,7 @@ test('of what was there before the program, nothing is told; then each turn, als
   await printed(true, 'started c')
   write(FIRST, '1', ['task_complete', 'c'], ['task_started', 'd'], ['task_complete', 'd'])
   await printed(true, 'ended c', 'started d', 'ended d')
-  write(FIRST, '2', ['task_started', 'e'])
+  write(`${FIRST}_${SECOND}`, '2', ['task_started', 'e'])
   await printed(true, FIRST, 'started e')
 })
 

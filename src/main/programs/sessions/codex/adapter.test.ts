@@ -7,8 +7,11 @@ import { conversationOf, createStore, jsonLines, linesOfFile, refTo, said } from
 import type { AdapterWriteRequest } from '../types.ts'
 import { codexAdapter } from './adapter.ts'
 import { flattenCall, flattenResult } from './format.ts'
+import { codexSessionIds } from './rollouts.ts'
 
 const ID = '01a2b3b3-52cb-7f31-a306-5a84c06ade0e'
+/** The file after a step back has an id of its own. */
+const FURTHER = '01a2b45b-6b7b-7a01-a6d2-f65c7a870054'
 
 const line = (type: string, payload: object, timestamp = '2026-03-05T09:07:02.000Z') => ({ timestamp, type, payload })
 const meta = (more = {}) => line('session_meta', { id: ID, cwd: '/p', model_provider: 'openai', ...more })
@@ -40,8 +43,8 @@ describe('a session in which the user went back', () => {
   const later = [meta({ history_mode: 'paginated', history_base: base }), message('user', 'иначе')]
 
   it('is read without what was taken back, and goes on in its last file', async () => {
-    const { put, ctx, path, read } = storeWith(numbered(first, [0, 1, 2, 3]))
-    const last = put(`sessions/2026/03/06/rollout-y-${ID}_01a2b45b.jsonl`, jsonLines(numbered(later, [2, 3])))
+    const { put, home, ctx, path, read } = storeWith(numbered(first, [0, 1, 2, 3]))
+    const last = put(`sessions/2026/03/06/rollout-y-${ID}_${FURTHER}.jsonl`, jsonLines(numbered(later, [2, 3])))
     const texts = async () => (await read()).session.messages.map(({ blocks }) => blocksText(blocks))
     expect([await texts(), await codexAdapter.locate?.(ID, ctx)]).toEqual([['раз', 'иначе'], last])
     expect(await codexAdapter.discover(ctx)).toEqual([
@@ -54,6 +57,7 @@ describe('a session in which the user went back', () => {
     const written = await codexAdapter.write({ session, ctx, mode: 'append', target, appendFrom: 0 })
     expect([written.path, linesOfFile(last).map(({ ordinal }) => ordinal)]).toEqual([last, [2, 3, 4, 5, 6, 7]])
     expect([readFileSync(path).equals(before), await texts()]).toEqual([true, ['раз', 'иначе', 'дальше']])
+    expect(await codexSessionIds(home)).toEqual([ID])
   })
 })
 

@@ -21,7 +21,6 @@ import { repairCodexProviderIndex, repairCodexSessionProvider, targetModelProvid
 import {
   codexCliVersion,
   codexHome,
-  codexSessionIds,
   findCodexRollout,
   locateCodexRollout,
   rememberCodexRollout,
@@ -77,7 +76,6 @@ it('finds a session by its id, moved or new', async () => {
   later(5001)
   expect(findCodexRollout(` ${ID.toUpperCase()} `, home)).toBe(path)
   expect(await locateCodexRollout(ID, home)).toBe(path)
-  expect(await codexSessionIds(home)).toEqual([ID])
 
   const moved = join(home, 'sessions', basename(path))
   renameSync(path, moved)

@@ -3,7 +3,6 @@ import { readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { codexHome as profileCodexHome } from '#main/base/platform'
 import { twoDigits } from '#shared/base'
-import { UUID } from '#shared/programs/harness'
 import { mapLimit, newestFile, readRange } from '../scan.ts'
 import { CODEX_VERIFIED_VERSION, parseMeta } from './format.ts'
 
@@ -16,7 +15,7 @@ const WALK_TTL_MS = 1500
 const VERSION_TTL_MS = 60_000
 export const HEAD_BYTES = 65_536
 export const HEAD_BYTES_MAX = 1_048_576
-const ID_LENGTH = 36
+const ID = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/
 
 interface IndexedRollout {
   /** in lower case */
@@ -40,6 +39,12 @@ export const codexSessionsDir = (home = codexHome()): string => join(home, 'sess
 export const byName = (one: string, other: string): number => (basename(one) < basename(other) ? -1 : 1)
 
 const isRolloutName = (name: string): boolean => /^rollout-.*\.jsonl$/i.test(name)
+
+/**
+ * The session that a file belongs to; empty when its name has none. The file in which a session goes on after a step back
+ * has a second id, behind that of the session.
+ */
+export const codexThreadOf = (path: string): string => ID.exec(basename(path).toLowerCase())?.[0] ?? ''
 
 /** Where a new session goes: Codex files them by the local day and time of their start. */
 export function rolloutPath(home: string, id: string, when = new Date()): string {
@@ -154,7 +159,6 @@ export async function codexCliVersion(home: string): Promise<string> {
 }
 
 /** The ids of all sessions of a home, by the names of their files. */
-export async function codexSessionIds(home = codexHome()): Promise<string[]> {
-  const names = (await rolloutFiles(home)).map((path) => basename(path, '.jsonl').slice(-ID_LENGTH).toLowerCase())
-  return names.filter((id) => UUID.test(id))
-}
+export const codexSessionIds = async (home = codexHome()): Promise<string[]> => [
+  ...new Set((await rolloutFiles(home)).map(codexThreadOf).filter(Boolean)),
+]

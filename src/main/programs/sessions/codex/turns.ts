@@ -1,7 +1,7 @@
 // Codex writes into a session's file when a turn begins and how it ends, at the moment when it happens.
 
 import { readdir, stat } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { objectOrEmpty, parsedOrNothing, textOrEmpty, twoDigits } from '#shared/base'
 import { isoMs, readBytes } from '../scan.ts'
 import { codexSessionsDir, rolloutsOf } from './rollouts.ts'
@@ -11,7 +11,6 @@ const DAY_MS = 86_400_000
 const TAIL_BYTES = 1_048_576
 const CHUNK_BYTES = 1_048_576
 const LF = 0x0a
-const ID_LENGTH = 36
 /** The kind of a line stands at its beginning. */
 const HEAD_LENGTH = 160
 const TURN_EVENT = /"type":"event_msg","payload":\{"type":"(?:task|turn)_(started|complete|aborted)"/
@@ -53,9 +52,6 @@ export async function recentCodexRollout(home: string, session: string, now = Da
   }
   return isOld ? (await rolloutsOf(home, session)).at(-1) : undefined
 }
-
-/** The id of the session that a file belongs to. */
-export const codexThreadOf = (path: string): string => basename(path, '.jsonl').slice(-ID_LENGTH).toLowerCase()
 
 export type CodexTurnEvent =
   | { kind: 'started'; turnId: string; at: number }
