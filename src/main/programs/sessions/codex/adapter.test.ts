@@ -59,6 +59,20 @@ describe('a session in which the user went back', () => {
     expect([readFileSync(path).equals(before), await texts()]).toEqual([true, ['раз', 'иначе', 'дальше']])
     expect(await codexSessionIds(home)).toEqual([ID])
   })
+
+  it('is read so too where an earlier Codex noted that in the same file, counted in prompts', async () => {
+    const back = (num_turns: number) => line('event_msg', { type: 'thread_rolled_back', num_turns })
+    const prompt = (text: string) => [message('user', text), message('assistant', `ответ на ${text}`)]
+    const around = message('user', '<environment_context>')
+    const { read } = storeWith([
+      ...[meta(), around, ...prompt('раз'), ...prompt('два'), ...prompt('три'), back(2)],
+      ...[...prompt('четыре'), ...prompt('добавлено'), around, back(1), ...prompt('пять')],
+    ])
+    const { session } = await read()
+    const texts = session.messages.filter(({ role }) => role === 'user').map(({ blocks }) => blocksText(blocks))
+    expect(texts).toEqual(['раз', 'четыре', 'пять'])
+    expect(session.messages.map(({ seq }) => seq)).toEqual([0, 1, 2, 3, 4, 5, 6])
+  })
 })
 
 describe('reading', () => {

@@ -1,4 +1,4 @@
-import { idOrNothing, isRecord, objectOrEmpty, textOnly } from '#shared/base'
+import { idOrNothing, isRecord, numberOnly, objectOrEmpty, textOnly } from '#shared/base'
 import { type CanonMessage, type CanonSession, newConversationId, YELTO_SESSION_SCHEMA } from '#shared/programs/canon'
 import { cursorOf } from '../cursor.ts'
 import { ifAnyKnown, type Json, known, NO_TITLE, Tally, timeOrNothing } from '../fields.ts'
@@ -33,6 +33,12 @@ function createRolloutBuilder(sessionId: string, keepRaw: boolean) {
     messages.push(readMessage({ ...item, seq: messages.length, ts: timeOrNothing(line.timestamp), origin }))
   }
 
+  /** The user went back in the session. Codex counts each of his prompts as a turn. */
+  function takeBack(turns: number) {
+    const prompts = messages.flatMap(({ role }, at) => (role === 'user' ? [at] : []))
+    messages.length = prompts[Math.max(0, prompts.length - turns)] ?? messages.length
+  }
+
   function onLine(line: unknown) {
     if (!isRecord(line)) return skipped.add('unparsable')
     const payload = objectOrEmpty(line.payload)
@@ -48,6 +54,8 @@ function createRolloutBuilder(sessionId: string, keepRaw: boolean) {
       else if (isRecord(line.payload)) add(readItem(payload, messages.length), line)
     } else {
       if (line.type === 'compacted') add(compaction(), line)
+      // Today's Codex begins a further file instead.
+      if (payload.type === 'thread_rolled_back') takeBack(numberOnly(payload.num_turns) ?? 0)
       skipped.add(idOrNothing(line.type) ?? 'unknown')
     }
   }
