@@ -1,5 +1,5 @@
-import { useEffect, useRef, useState } from 'react'
-import { tellUser } from '#pages/kit/ui'
+import { useEffect, useState } from 'react'
+import { tellUser, useIsShown } from '#pages/kit/ui'
 import { messageOf } from '#shared/base'
 import type { CatalogItem, InstallProgress, InstallRequest, InstallResult } from '#shared/library/items'
 import { itemName } from '../catalog/item.ts'
@@ -24,13 +24,7 @@ const SHOWN_LINES = 61
 export function useInstall(item: CatalogItem, onChanged: (kind: ChangeKind, place: ChangedPlace) => void) {
   const [phase, setPhase] = useState<Phase>({ name: 'idle' })
   const [lines, setLines] = useState<readonly string[]>([])
-  const isShown = useRef(false)
-  useEffect(() => {
-    isShown.current = true
-    return () => {
-      isShown.current = false
-    }
-  }, [])
+  const isShown = useIsShown()
 
   useEffect(() => {
     const add = ({ itemId, line }: InstallProgress) => {

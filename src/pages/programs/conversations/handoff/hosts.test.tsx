@@ -48,6 +48,13 @@ beforeEach(() => {
 const paneOf = (id: string) => findPane(useStore.getState().workspaces, id)?.pane
 const said = () => screen.queryByRole('dialog')?.textContent
 
+/** Closes the only message of its own, and answers what it said. */
+async function read() {
+  const message = screen.getByRole('alertdialog')
+  await act(async () => within(message).getByText('Закрыть').click())
+  return message.textContent
+}
+
 function setPanes(other: Partial<Pane> = {}) {
   const source = pane('a', { agent: 'claude', agentSessionId: 's1', conversationId: 'c1' })
   useStore.setState({ workspaces: [workspace('w', [source, pane('b', other)])] })
@@ -83,6 +90,19 @@ test('a failed hand-off stays in the dialog; one that ends after the dialog was 
 })
 
 test.each([
+  ['has failed', failedHandoff('c1', 'failed', 'Файл занят'), /^Перенос беседы в «a» не выполнен\. Файл занят/],
+  ['leaves something behind', { ...MOVED, warnings: [REST_LEFT] }, /^Перенос беседы в «a» выполнен\. Что учесть: /],
+])('who has closed the dialog is told that the hand-off %s', async (_, result, text) => {
+  await handOff('codex')
+  let answer = (_: HandoffResult) => {}
+  write.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  await press('Перенести и перезапустить')
+  await press('Закрыть')
+  await act(async () => answer(result))
+  expect(await read()).toMatch(text)
+})
+
+test.each([
   ['goes on with the old program keeps it', false, 'claude'],
   ['knew that its agent was at work gets the new one', true, 'codex'],
 ])('who closes the dialog and %s', async (_, atStart, agent) => {
@@ -97,6 +117,7 @@ test.each([
   work()
   await act(async () => answer(MOVED))
   expect([paneOf('a')?.agent, respawn.mock.calls.length]).toEqual([agent, atStart ? 1 : 0])
+  if (!atStart) expect(await read()).toMatch(/^Перенос беседы в «a» не выполнен\. Пока беседа переносилась/)
 })
 
 test('a conversation whose history was rewritten moves as a branch, and a refusal stays in sight beside its new plan', async () => {

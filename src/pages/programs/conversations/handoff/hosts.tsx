@@ -16,6 +16,7 @@ import { type PaneHandoffRequest, type PaneTransferRequest, useSessionStore } fr
 import { HandoffDialog } from './handoff-dialog.tsx'
 import { outcomeNote } from './plan-texts.ts'
 import { type HandoffTarget, switchPane, targetFor } from './switch-pane.ts'
+import { tellOutcome } from './tell-outcome.ts'
 
 export const requestHandoff = (requested: PaneHandoffRequest): void => useSessionStore.setState({ requested })
 
@@ -56,6 +57,22 @@ function Outcome({ title, note, onClose }: { title: string; note: string; onClos
   )
 }
 
+/** Says what a run has come to where the user is: in its dialog, unless he has closed that. */
+function conclude(
+  field: 'requested' | 'transfer',
+  request: object,
+  { workspaceId, paneId, note, show }: { workspaceId: string; paneId: string; note: string; show(note: string): void },
+): void {
+  const isOpen = isShown(field, request)
+  if (note) {
+    if (isOpen) show(note)
+    else tellOutcome(paneId, 'выполнен', note)
+  } else if (isOpen) {
+    followChange(workspaceId)
+    withdraw(field, request)
+  }
+}
+
 /** Restarts the pane. Answers what the user must know after that; nothing when all is as the plan has said. */
 async function restarted(paneId: string, name: string, result?: HandoffResult, plan?: HandoffPlan): Promise<string> {
   const note = outcomeNote(result, plan)
@@ -74,9 +91,7 @@ function HandoffModal({ request }: { request: PaneHandoffRequest }) {
   async function finish(result?: HandoffResult, plan?: HandoffPlan) {
     switchPane(workspaceId, paneId, target, result)
     const note = await restarted(paneId, 'этот терминал', result, plan)
-    if (note) return setTold(note)
-    if (isShown('requested', request)) followChange(workspaceId)
-    close()
+    conclude('requested', request, { workspaceId, paneId, note, show: setTold })
   }
 
   if (told) return <Outcome title="Перенос выполнен" note={told} onClose={close} />
@@ -139,9 +154,7 @@ function TransferDialog({ request }: { request: PaneTransferRequest }) {
     useStore.getState().setActivePane(workspace.id, pane.id)
     record('session_transfer_drop', { from: source.agent, agent: target.agent, count: result?.messages ?? 0 })
     const note = await restarted(pane.id, `«${pane.title}»`, result, plan)
-    if (note) return setTold(note)
-    if (isShown('transfer', request)) followChange(workspace.id)
-    close()
+    conclude('transfer', request, { workspaceId: workspace.id, paneId: pane.id, note, show: setTold })
   }
   return (
     <HandoffDialog

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { knows } from '#pages/kit/system'
+import { useIsShown } from '#pages/kit/ui'
 import { findPane } from '#pages/model/records'
 import { isInTurn, mayRestart } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
@@ -8,6 +9,7 @@ import type { HandoffPlan, HandoffResult, PageHandoffRequest } from '#shared/pro
 import { handoffConversation, transferConversation } from '../store/operations.ts'
 import { BRIDGE_UNAVAILABLE } from '../store/store.ts'
 import { type HandoffTarget, TURN_BEGAN } from './switch-pane.ts'
+import { tellOutcome } from './tell-outcome.ts'
 
 export interface Handoff {
   conversationId?: string
@@ -62,6 +64,7 @@ export function useHandoff({ conversationId = '', target, paneId, fromPaneId, on
   const [running, setRunning] = useState(false)
   /** Outlives the plan: a session that was split off takes the pane into another conversation. */
   const [refusal, setRefusal] = useState('')
+  const isShown = useIsShown()
 
   useEffect(() => {
     // Splitting off a branch moves the pane to another conversation while it is handed on.
@@ -95,7 +98,9 @@ export function useHandoff({ conversationId = '', target, paneId, fromPaneId, on
     const isTooLate = !mayCutOff && !result.patch?.seedPrompt && isInTurn(paneId)
     if (result.ok && !isTooLate) return finish(result)
     setRunning(false)
-    setRefusal(result.ok ? TURN_BEGAN : result.error || 'Перенести беседу не вышло.')
+    const reason = result.ok ? TURN_BEGAN : result.error || 'Перенести беседу не вышло.'
+    if (isShown.current) setRefusal(reason)
+    else tellOutcome(paneId, 'не выполнен', reason)
   }
 
   async function goOn(): Promise<void> {
