@@ -63,7 +63,7 @@ export class HeadlessTaskRuntime {
         this.publish('attention.drop', { chatId })
         this.unheard.goesOn(chatId)
       },
-      // Only a change of the program asks for it, and that is the task's to decide.
+      // A change of the program is the task's to decide. A session that is gone is begun anew with a summary.
       handoff: () => Promise.reject(new Error('Политику задачи меняют на доске между ходами')),
       onTurnEnd: (_chat, end) => void this.tasks.turnEnded(end).catch(this.onFault('turn end')),
     })

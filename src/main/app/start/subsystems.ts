@@ -156,7 +156,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       isPaneAlive: terminals.has,
       isLimitLine: (provider, line, next) => limitLine(provider, line, next, Date.now()) !== undefined,
       inChats: async (): Promise<(string | undefined)[]> =>
-        (await threads.chats()).list().map(({ nativeSessionId }) => nativeSessionId),
+        (await threads.list()).map(({ nativeSessionId }) => nativeSessionId),
     }),
   )
   const harness = add(createHarness({ settings, shell, stored, terminals, network, links: conversations.panes }))
