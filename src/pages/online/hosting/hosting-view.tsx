@@ -57,6 +57,7 @@ function Screen() {
   const { cloud, servers = [], publicKey = null } = snapshot ?? {}
   const canOrder = cloud?.state === 'ok'
   const sells = cloud && cloud.state !== 'absent' && cloud.state !== 'prelaunch'
+  const usable = servers.filter(isUsable)
   const toggle = (wanted: typeof panel) => setPanel(panel === wanted ? undefined : wanted)
 
   const onOrdered = useCallback(
@@ -98,7 +99,8 @@ function Screen() {
           <CloudBanner {...hosting} />
           {notice && <Notice onClose={() => setNotice('')}>{notice}</Notice>}
           <PublishCard
-            servers={servers.filter(isUsable)}
+            servers={usable}
+            isLooking={usable.some(hosting.isAwaited)}
             jobs={jobs}
             sshAvailable={snapshot?.sshAvailable ?? true}
             onPublished={() => {

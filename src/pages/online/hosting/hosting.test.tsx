@@ -314,6 +314,25 @@ test('nothing is published before it is known where the project runs, and a seco
   expect(hostingDeploy).toHaveBeenCalledWith(expect.objectContaining({ serverId: 'own:2', name: 'shop' }))
 })
 
+test.each([
+  ['whose look has failed', () => Promise.reject(new Error('Сервер не найден')), []],
+  ['that is away', () => new Promise(() => {}), [{ ...app, source: '/b/web' }]],
+])('a server %s keeps nobody from publishing where that is safe', async (_, look, apps) => {
+  useStore.setState({ workspaces: [{ ...workspace('w'), root: '/b/web' }] })
+  const servers: HostingServer[] = [machine, { ...machine, id: 'own:2' }].map((one) => ({
+    ...one,
+    runtime: { state: 'unknown' },
+  }))
+  const hostingInspect = async (id: string) => {
+    if (id === 'own:2') return look()
+    servers[0] = { ...machine, apps }
+  }
+  const hostingDeploy = vi.fn(async () => ({}))
+  await open(servers, { hostingInspect, hostingDeploy })
+  await press('Опубликовать')
+  expect(hostingDeploy).toHaveBeenCalledOnce()
+})
+
 test('a publication that fails after the user has chosen another project is told by its own name', async () => {
   const crash = new Error('Приложение упало при запуске')
   await open([machine], { hostingDeploy: () => new Promise((_, reject) => setTimeout(reject, 5_000, crash)) })

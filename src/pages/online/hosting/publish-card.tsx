@@ -18,6 +18,8 @@ import { Failure, Log, WebLink } from './parts.tsx'
 
 interface Props {
   servers: readonly HostingServer[]
+  /** After a start of the application it is not known yet where the project runs, and under which name. */
+  isLooking: boolean
   jobs: Jobs
   sshAvailable: boolean
   onPublished(): void
@@ -49,7 +51,7 @@ function Outcome({ job: { state, lines, error, result } }: { job: HostingJob }) 
 }
 
 /** Puts a project's folder onto a server. */
-export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props) {
+export function PublishCard({ servers, isLooking, jobs, sshAvailable, onPublished }: Props) {
   const { roots, active } = useProjectFolders()
   const [folder, setFolder] = useState(active)
   const [typed, setTyped] = useState<string>()
@@ -66,10 +68,9 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
   const server = servers.find(({ id }) => id === chosen)
   const name = typed ?? knownAppName(hostingAppName(baseName(folder)), folder, server?.apps ?? [])
   const isNamed = HOSTING_APP_NAME.test(name)
-  /** After a start of the application nobody has looked yet where the project runs, and under which name. */
-  const isLooking = servers.some(({ runtime }) => runtime.state === 'unknown')
   const publishedOn = ({ apps }: HostingServer) => apps.find(({ source }) => source === folder)
-  const elsewhere = server && !publishedOn(server) && servers.find(publishedOn)
+  const isNew = server && !publishedOn(server)
+  const elsewhere = isNew && servers.find(publishedOn)
   const job = newestJob(
     jobs,
     ({ kind, serverId, app, startedAt }) =>
@@ -102,7 +103,7 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
     (!isNamed && 'Исправьте имя приложения') ||
     (!server && 'Сначала подключите или закажите сервер') ||
     (!sshAvailable && 'Для публикации нужна программа ssh') ||
-    (isLooking && 'Смотрю, что уже работает на серверах…')
+    (isNew && isLooking && 'Смотрю, что уже работает на серверах…')
 
   return (
     <section className="ui-card hosting-card" aria-label="Публикация">

@@ -64,16 +64,14 @@ export function useHosting() {
       )
       if (meant.length === 0) return
       const look = async ({ id }: HostingServer) => {
-        inspected.current.add(id)
         looking.current.add(id)
-        try {
-          await yelto.hostingInspect(id)
-        } finally {
-          looking.current.delete(id)
-        }
+        await yelto.hostingInspect(id).catch(() => {}) // it stays as it was
+        looking.current.delete(id)
+        inspected.current.add(id)
+        // What is known of the others does not wait for one that is away.
+        await load()
       }
-      await Promise.allSettled(meant.map(look))
-      await load()
+      await Promise.all(meant.map(look))
     },
     [load],
   )
@@ -138,5 +136,7 @@ export function useHosting() {
       setRefreshing(false)
     },
     refreshing,
+    /** Nobody has told yet what runs there, but will. */
+    isAwaited: ({ id, runtime }: HostingServer) => runtime.state === 'unknown' && !inspected.current.has(id),
   }
 }
