@@ -7,7 +7,7 @@ const LOCAL_HEADING = '# YeltoCode: локальные файлы проекта
 const LINKS_HEADING = '# YeltoCode: папки, подключённые ссылкой в копии окон'
 
 /** Matches this one path. A line end cannot be written in the file, so any character may stand in its place. */
-const lineFor = (path: string) => `/${path.replace(/[\\*?[\]!#]| $/g, '\\$&').replace(/[\r\n]/g, '?')}`
+export const lineFor = (path: string) => `/${path.replace(/[\\*?[\]!#]| $/g, '\\$&').replace(/[\r\n]/g, '?')}`
 
 export const excludeLocalFiles = (repo: string, paths: readonly string[]): Promise<void> =>
   excludeFromGit(repo, paths.map(lineFor), LOCAL_HEADING)

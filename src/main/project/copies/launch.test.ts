@@ -349,6 +349,42 @@ test('a file of servers that a task’s agent writes is part of its work', async
   expect(task.git('status', '--porcelain', '-uall')).toBe('?? plugin/.mcp.json')
 })
 
+test('whatever form a loose skill has, no copy of a task offers it to git as its agent’s work', async () => {
+  const main = testRepo({
+    'a.txt': '',
+    'web/.claude/skills/.gitignore': 'drafts/\n',
+    'old/.claude/settings.local.json': '{}',
+  })
+  main.git('worktree', 'add', '-q', '../task')
+  const task = folderAt(main.path('../task'))
+  main.write({
+    '.agents/skills/own-rules/SKILL.md': 'Раз',
+    '.agents/skills/own-rules/.gitignore': 'node_modules/\n',
+    '.claude/skills/.DS_Store': '',
+    '.claude/skills/.gitignore': 'drafts/\n',
+    'web/.claude/skills/plain/SKILL.md': 'Два',
+    'web/.claude/settings.local.json': '{"enabledMcpjsonServers":["demo"]}',
+    'old/.agents/skills/demo/SKILL.md': 'Три',
+    'old/.claude/settings.local.json': '{"enabledMcpjsonServers":["demo"]}',
+  })
+  symlinkSync('../../.agents/skills/own-rules', main.path('.claude/skills/[link]'))
+  symlinkSync('../.agents/skills', main.path('old/.claude/skills'))
+  initRepo(main.path('.claude/skills/cloned'), { 'SKILL.md': 'Четыре' })
+  for (const folder of ['', 'web', 'old']) await bringInstalled(main.path(folder), task.path(folder))
+  const skills = [
+    '.claude/skills/[link]',
+    '.claude/skills/cloned',
+    'web/.claude/skills/plain',
+    'old/.claude/skills/demo',
+  ]
+  expect(skills.map((skill) => task.read(`${skill}/SKILL.md`))).toEqual(['Раз', 'Четыре', 'Два', 'Три'])
+  expect(task.read('.agents/skills/own-rules/.gitignore')).toBe('node_modules/\n')
+  expect(task.git('status', '--porcelain', '-uall')).toBe('')
+
+  task.write({ '.claude/skills/new/SKILL.md': '' })
+  expect(task.git('status', '--porcelain', '-uall')).toBe('?? .claude/skills/new/SKILL.md')
+})
+
 test('two changes at once miss neither one another nor the copies', async () => {
   const { main, app } = await openProject({ 'a.txt': '' })
   const copy = await app.launch('pane-a')

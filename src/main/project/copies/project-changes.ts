@@ -2,15 +2,15 @@
 // in which they work.
 import { existsSync } from 'node:fs'
 import { cp, lstat, mkdir, readdir, readlink, realpath, rm } from 'node:fs/promises'
-import { basename, dirname, join, relative, sep } from 'node:path'
-import { gitDirOf, gitLineOrEmpty, gitList, isPrivateFile, safeFile } from '#main/base/git'
+import { dirname, join, posix, relative, sep } from 'node:path'
+import { gitDirOf, gitLineOrEmpty, gitList, isPrivateFile, prefixOf, safeFile } from '#main/base/git'
 import { parseJsonObject, readOptional, reviseForeignText } from '#main/base/platform'
 import { excludeServiceFiles } from '#main/project/files'
 import { listOrEmpty, objectOrEmpty, parsedOrNothing, serialQueues } from '#shared/base'
-import { copyFileAtomic, fileDigest, isInside, writeIfMissing, writeJsonAtomic } from '#shared/platform'
+import { copyFileAtomic, fileDigest, isInside, writeJsonAtomic } from '#shared/platform'
 import { CopySettings } from './contents/settings.ts'
 import { noteGiven } from './edits.ts'
-import { excludeLocalFiles } from './excludes.ts'
+import { excludeLocalFiles, lineFor } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
 /** A file or folder with all that is in it, as one text to compare; empty when there is none. */
@@ -60,8 +60,28 @@ const INSTALLED = ['.mcp.json', '.claude/skills', '.agents/skills']
 /** Claude Code's file of answers that hold on this machine alone. */
 const ANSWERS = '.claude/settings.local.json'
 
-/** For this copy alone: in the project the user may want to commit them. */
-const hideIn = (folder: string, lines: string) => writeIfMissing(join(folder, '.gitignore'), lines).catch(() => {}) // the agent then sees them as new files
+const RULES = '.gitignore'
+
+/** From git, and in this copy alone: in the project the user may want to commit them. */
+async function hide(copy: string, skills: readonly string[]): Promise<void> {
+  if (skills.length === 0) return
+  const committed = await gitList(copy, ['ls-files', '-z', '--', ...new Set(skills.map((path) => path.split('/')[0]!))])
+  const hidden = new Map<string, string[]>()
+  for (const path of skills) {
+    // Not by rules within the skill: it may be a link or a repository, and have its own.
+    let folder = posix.dirname(path)
+    // A changed rule would itself count as work.
+    while (committed.includes(`${folder}/${RULES}`)) folder = posix.dirname(folder)
+    if (folder !== '.') hidden.set(folder, [...(hidden.get(folder) ?? []), lineFor(posix.relative(folder, path))])
+  }
+  for (const [folder, lines] of hidden) {
+    await reviseForeignText(await safeFile(copy, `${folder}/${RULES}`), (text) => {
+      const present = text.split(/\r?\n/)
+      const missing = [`/${RULES}`, ...lines].filter((line) => !present.includes(line))
+      return missing.length > 0 ? `${text && !text.endsWith('\n') ? `${text}\n` : text}${missing.join('\n')}\n` : text
+    })
+  }
+}
 
 /** What the user has said about the project's servers. All else that he allows holds where he looks on. */
 const answersOf = ({ enabledMcpjsonServers, disabledMcpjsonServers }: Record<string, unknown>) => ({
@@ -100,16 +120,22 @@ export async function bringInstalled(project: string, copy: string): Promise<boo
 
   const isAnyThere = INSTALLED.some((path) => existsSync(join(project, path)))
   const files = isAnyThere ? await gitList(project, ['ls-files', '--others', '-z', '--', ...INSTALLED]) : []
-  // A skill has a folder.
-  for (const path of new Set(files.map((file) => file.split('/', 3).join('/')))) {
+  // A skill has a folder. Rules beside them are the copy's own.
+  const paths = [...new Set(files.map((file) => file.split('/', 3).join('/')))].filter(
+    (path) => posix.basename(path) !== RULES,
+  )
+  for (const path of paths) {
     await bring(path, contentOf, async (target) => {
       // Only here: one that the agent writes belongs to its work.
       if (path === '.mcp.json') await excludeServiceFiles(copy)
       await mirror(join(project, path), copy, target)
-      if ((await lstat(target)).isDirectory()) await hideIn(target, '*\n')
     })
   }
+  const skills = paths.filter((path) => path.includes('/') && given[path])
+  await hide(copy, skills).catch((error) => console.warn(`[parallel] навыки в ${copy} видны git как новые:`, error))
 
+  // As a committed file it would count as changed.
+  if (await gitLineOrEmpty(copy, ['ls-files', '--', ANSWERS])) return hasBrought
   await bring(ANSWERS, answersIn, async (target) => {
     const answers = objectOrEmpty(parsedOrNothing(await answersIn(join(project, ANSWERS))))
     // Claude Code notes there what the user allows the copy's agent.
@@ -117,7 +143,8 @@ export async function bringInstalled(project: string, copy: string): Promise<boo
       const own = text.trim() ? parseJsonObject(text) : {}
       return `${JSON.stringify({ ...own, ...answersOf(answers) }, null, 2)}\n`
     })
-    await hideIn(dirname(target), `${basename(target)}\n.gitignore\n`)
+    // Nobody commits it.
+    await excludeLocalFiles(copy, [posix.join(await prefixOf(copy), ANSWERS)]).catch(() => {}) // the agent then sees a new file
   })
   return hasBrought
 }
