@@ -48,6 +48,7 @@ export {
   committable,
   commitUnasked,
   ignoredAmong,
+  isDependencyFolder,
   isMerging,
   isOutputFolder,
   isPrivateFile,

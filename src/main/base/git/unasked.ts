@@ -23,6 +23,8 @@ const SEARCHED_MAX_BYTES = MB / 4
 const MOST_NAMED = 100
 
 const DEPENDENCIES = new Set(words('node_modules .git .svn .hg .ssh .aws .venv venv __pycache__ .next .cache'))
+/** What a program has put there, or git itself: often tens of thousands of files. */
+export const isDependencyFolder = (name: string): boolean => DEPENDENCIES.has(name.toLowerCase())
 const OUTPUTS = words('dist build coverage')
 /** Dependencies, outputs and private folders. */
 export const OUTPUT_FOLDERS: readonly string[] = [...DEPENDENCIES, ...OUTPUTS]
@@ -85,7 +87,7 @@ async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]
     await eachRecord(dir, listing, (path) => path && take(path))
   }
   for (const path of outputs) {
-    const isPrivate = DEPENDENCIES.has(posix.basename(path).toLowerCase())
+    const isPrivate = isDependencyFolder(posix.basename(path))
     left.push({ path, reason: isPrivate ? 'зависимости' : 'похоже на сборку', ...(isPrivate && { isPrivate }) })
   }
   return files
@@ -167,7 +169,7 @@ export async function isSameIn(original: string, dir: string, path: string): Pro
 
 /** Git should be told to ignore the file, whoever has it. */
 export const isPrivateFile = async (dir: string, path: string): Promise<boolean> =>
-  path.split('/').some((name) => DEPENDENCIES.has(name.toLowerCase())) || PERSONAL.test(path) || isSecretIn(dir, path)
+  path.split('/').some(isDependencyFolder) || PERSONAL.test(path) || isSecretIn(dir, path)
 
 /** Those of the files that the rules of a checkout ignore, and that it doesn't track. */
 export async function ignoredAmong(checkout: string, paths: readonly string[]): Promise<Set<string>> {

@@ -385,6 +385,21 @@ test('whatever form a loose skill has, no copy of a task offers it to git as its
   expect(task.git('status', '--porcelain', '-uall')).toBe('?? .claude/skills/new/SKILL.md')
 })
 
+test('the packages of a loose skill are brought with it, and not read again at each start', async () => {
+  const main = testRepo({ 'a.txt': '' })
+  main.git('worktree', 'add', '-q', '../task')
+  const task = folderAt(main.path('../task'))
+  const [code, part] = ['.claude/skills/demo/run.js', '.claude/skills/demo/node_modules/part/index.js']
+  main.write({ [code]: 'Раз', [part]: 'Раз' })
+  expect(await bringInstalled(main.root, task.root)).toBe(true)
+  expect([code, part].map(task.read)).toEqual(['Раз', 'Раз'])
+  main.write({ [part]: 'Два' })
+  expect(await bringInstalled(main.root, task.root)).toBe(false)
+  main.write({ [code]: 'Два' })
+  expect(await bringInstalled(main.root, task.root)).toBe(true)
+  expect([code, part].map(task.read)).toEqual(['Два', 'Два'])
+})
+
 test('two changes at once miss neither one another nor the copies', async () => {
   const { main, app } = await openProject({ 'a.txt': '' })
   const copy = await app.launch('pane-a')

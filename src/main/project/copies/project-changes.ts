@@ -2,8 +2,16 @@
 // in which they work.
 import { existsSync } from 'node:fs'
 import { cp, lstat, mkdir, readdir, readlink, realpath, rm } from 'node:fs/promises'
-import { dirname, join, posix, relative, sep } from 'node:path'
-import { gitDirOf, gitLineOrEmpty, gitList, isPrivateFile, prefixOf, safeFile } from '#main/base/git'
+import { basename, dirname, join, posix, relative, sep } from 'node:path'
+import {
+  gitDirOf,
+  gitLineOrEmpty,
+  gitList,
+  isDependencyFolder,
+  isPrivateFile,
+  prefixOf,
+  safeFile,
+} from '#main/base/git'
 import { parseJsonObject, readOptional, reviseForeignText } from '#main/base/platform'
 import { excludeServiceFiles } from '#main/project/files'
 import { listOrEmpty, objectOrEmpty, parsedOrNothing, serialQueues } from '#shared/base'
@@ -13,15 +21,20 @@ import { noteGiven } from './edits.ts'
 import { excludeLocalFiles, lineFor } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
-/** A file or folder with all that is in it, as one text to compare; empty when there is none. */
+/**
+ * A file or folder with all that is in it, as one text to compare; empty when there is none. Of a skill's packages it has only
+ * the names: to read them would take long, and what lists them changes with them.
+ */
 async function contentOf(path: string): Promise<string> {
   const entry = await lstat(path).catch(() => undefined)
   if (!entry) return ''
   if (entry.isSymbolicLink()) return `link ${await readlink(path)}`
   if (entry.isFile()) return fileDigest(path)
   if (!entry.isDirectory()) return `other ${path}`
+  const names = (await readdir(path)).sort()
+  if (isDependencyFolder(basename(path))) return `folder ${JSON.stringify(names)}`
   const contents: [name: string, content: string][] = []
-  for (const name of (await readdir(path)).sort()) contents.push([name, await contentOf(join(path, name))])
+  for (const name of names) contents.push([name, await contentOf(join(path, name))])
   return `folder ${JSON.stringify(contents)}`
 }
 
