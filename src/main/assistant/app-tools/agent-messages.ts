@@ -2,6 +2,7 @@ import { type ChatManager, MAX_AGENT_CHATS } from '#main/programs/chats'
 import type { ChatService } from '#main/team/chat-service'
 import type { Teammates } from '#main/team/teammates'
 import { serialQueue } from '#shared/base'
+import { sendFirst } from './fresh-chat.ts'
 
 const MINUTE = 60_000
 const MAX_LENGTH = 32_000
@@ -78,14 +79,7 @@ export function createAgentMessages({ agents: { registry }, threads }: MessageDe
     fromChat?: string,
   ): Promise<{ chatId: string }> {
     const { chats, chatId, text } = await run(() => openChat(from, to, given, fromChat))
-    try {
-      const sent = await chats.send({ chatId, text }, 'agent')
-      if (!sent.ok) throw new Error(sent.error || 'Сообщение не отправлено')
-    } catch (error) {
-      // An empty chat would count as a message to this agent.
-      await chats.remove(chatId).catch((failure) => console.error('[agents] пустой чат не удалён:', failure))
-      throw error
-    }
+    await sendFirst(chats, { chatId, text }, 'agent')
     return { chatId }
   }
 }

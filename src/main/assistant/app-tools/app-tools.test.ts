@@ -65,13 +65,16 @@ test('what colleagues have written to each other leaves room for more, and nothi
 })
 
 test('a message that is refused leaves no empty chat behind', async () => {
-  const { send, manager } = startTeam()
+  const { send, manager, startRun } = startTeam()
+  const { call } = await startRun()
   for (let busy = 0; busy < 8; busy++) {
     const { id: chatId } = await manager.create({ kind: 'agent', agentId: 'mute' })
     await manager.send({ chatId, text: 'работай' })
   }
   await expect(send('ann', 'bob')).rejects.toThrow('уже 8 чатов')
-  expect(manager.list({ kind: 'agent', agentId: 'bob' })).toEqual([])
+  expect(await call('agent_chat_send', { agentId: 'bob', text: 'привет' })).toContain('уже 8 чатов')
+  expect(await call('thread_send', { text: 'привет' })).toContain('уже 8 чатов')
+  expect(manager.list()).toHaveLength(8)
 })
 
 test("a teammate's chat reaches two tools, in its own name, until it ends", async () => {

@@ -3,6 +3,7 @@ import type { InPage } from '#bridge'
 import { existingFolder } from '#main/base/path-guards'
 import type { ChatManager } from '#main/programs/chats'
 import type { ChatKind, ChatMeta } from '#shared/programs/chats'
+import { sendFirst } from '../fresh-chat.ts'
 import { NOT_SHOWN, number, schema, string, type Tool, type ToolDeps } from '../tool.ts'
 
 const POLL_MS = 500
@@ -27,7 +28,9 @@ async function sendTurn(
   fresh: Parameters<ChatManager['create']>[0],
 ) {
   const { id: chatId } = given ? existing(chats, given) : await chats.create(fresh)
-  const sent = (given && (await sendToTask(chatId, text))) || (await chats.send({ chatId, text }, 'yelt'))
+  const sent = given
+    ? (await sendToTask(chatId, text)) || (await chats.send({ chatId, text }, 'yelt'))
+    : await sendFirst(chats, { chatId, text }, 'yelt')
   if (!sent.ok) throw new Error(sent.error)
   // A task may have to wait for its turn: until then its chat rests, with the answer of the last one.
   return { chatId, turnId: sent.turnId, ...(sent.note && { note: sent.note }) }
