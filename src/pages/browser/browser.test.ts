@@ -79,12 +79,15 @@ test('an open browser pane gets a new tab, or shows the address in its blank one
   })
   openUrlInPane('ya.ru', {})
   expect(browser()?.browser).toMatchObject({ tabs: [{}, {}], activeIndex: 0 })
+  openUrlInPane('file:///a.html', { background: true })
+  expect(browser()?.browser).toMatchObject({ tabs: [{}, {}, { url: 'file:///a.html' }], activeIndex: 0 })
   // The pane may be running in another window.
   expect(bridge.browserOpenTab.mock.calls).toEqual([
     ['b', 'https://ya.ru', { background: true }],
     ['b', 'https://ya.ru', { background: true }],
     ['b', 'https://go.dev', { once: true }],
     ['b', 'https://ya.ru', { once: true }],
+    ['b', 'file:///a.html', { background: true }],
   ])
 })
 

@@ -370,6 +370,35 @@ test('a page that nobody asked for takes the place of an empty one, but not of o
   expect(shown().slice(-3)).toEqual(['file:///d.html', '> https://read.example/', 'file:///e.html'])
 })
 
+test('pages that nobody asked for leave room for those of the human, and none goes that he uses', async () => {
+  const page = (name: number) => `file:///${name}.html`
+  const { pane } = browser.show('p', 'https://a.example/')
+  const { offerPage, openTab } = browser.manager.tabs
+  const urls = () => pane.tabs.map(({ url }) => url)
+  await offerPage(pane, page(0))
+  lastView().human('gesture', false)
+  for (let name = 1; name <= 20; name++) await offerPage(pane, page(name))
+  const last = (count: number) => Array.from({ length: count }, (_, at) => page(21 - count + at))
+  expect(urls()).toEqual(['https://a.example/', page(0), ...last(8)])
+  for (const url of sites(6)) openTab(pane, url)
+  await offerPage(pane, page(21))
+  expect([urls().length, urls().at(-1), urls().includes(page(13)), pane.notice]).toEqual([
+    16,
+    page(21),
+    false,
+    undefined,
+  ])
+})
+
+test('a link that the human has opened in a closed pane is there, however many pages agents have named', () => {
+  const named = Array.from({ length: 20 }, (_, at) => `file:///${at}.html`)
+  const saved = ['https://a.example/', ...named, 'https://link.example/'].map((url) => ({ url }))
+  const { pane } = browser.show('p', 'https://a.example/')
+  browser.manager.tabs.restoreTabs(pane, saved, saved.length - 1)
+  expect(pane.tabs.map(({ url }) => url)).toEqual(['https://a.example/', ...named.slice(-14), 'https://link.example/'])
+  expect(pane.activeTabId).toBe(pane.tabs.at(-1)?.id)
+})
+
 test('a page that is offered again is loaded anew, unless the human has written in it', async () => {
   const { pane } = browser.show('p', 'file:///a.html')
   const offered = async () => {

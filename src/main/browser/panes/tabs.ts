@@ -22,8 +22,11 @@ import type { MakeView, Views } from './views.ts'
 /** Of tabs with a live page, in the whole application. */
 const MAX_TABS_TOTAL = 28
 const MAX_CLOSED_TABS = 10
+/** Of local pages in a pane that nobody uses: agents name more and more of them. */
+const MAX_UNUSED = 8
 
 const isPage = ({ url }: BrowserTab) => url.trim() !== ''
+const isLocal = ({ url }: { url: string }) => url.startsWith('file:')
 
 interface TabEvents {
   /** Another tab is the active one, or the pane has another profile. */
@@ -103,11 +106,16 @@ export function createTabs(deps: TabsDeps) {
 
   /** Without pages: only a tab that is shown gets one. */
   function restoreTabs(pane: BrowserPaneRecord, saved: readonly BrowserTab[], activeIndex: number) {
-    const entries = saved.filter(isPage).slice(0, MAX_TABS)
+    const entries = saved.filter(isPage)
+    const wanted = entries[activeIndex]
+    // What agents have named while the pane was closed makes room for what the human has opened.
+    for (const entry of entries.filter((each) => each !== wanted && isLocal(each)))
+      if (entries.length > MAX_TABS) entries.splice(entries.indexOf(entry), 1)
+    entries.splice(MAX_TABS)
     pane.tabs = []
     for (const entry of entries) pane.tabs.push(restored(entry, pane.tabs))
     if (entries.length === 0) pane.tabs.push(tabFor())
-    pane.activeTabId = pane.tabs[Math.min(activeIndex, pane.tabs.length - 1)]!.id
+    pane.activeTabId = pane.tabs.at(wanted ? entries.indexOf(wanted) : -1)!.id
   }
 
   function closeTab(pane: BrowserPaneRecord, tabId: string) {
@@ -192,6 +200,15 @@ export function createTabs(deps: TabsDeps) {
     pane.notice = notice
   })
 
+  /** For another local page that the human hasn't asked for. Those go that he hasn't looked at for longest. */
+  function closeUnused(pane: BrowserPaneRecord) {
+    const unused = pane.tabs
+      .filter((tab) => isLocal(tab) && tab.id !== pane.activeTabId && !tab.agent && tab.humanAt === undefined)
+      .sort((a, b) => a.lastActiveAt - b.lastActiveAt)
+    const surplus = Math.max(0, unused.length + 1 - MAX_UNUSED, pane.tabs.length + 1 - MAX_TABS)
+    for (const { id } of unused.slice(0, surplus)) closeTab(pane, id)
+  }
+
   return {
     on: events.on,
     activateTab,
@@ -246,7 +263,8 @@ export function createTabs(deps: TabsDeps) {
       const before = activeTab(pane)
       const isBlank = isBlankPage(before.url, homepage())
       const isUsed = before.humanAt !== undefined || pane.barsInUse
-      const activate = !isUsed && (isBlank || before.url.startsWith('file:'))
+      const activate = !isUsed && (isBlank || isLocal(before))
+      closeUnused(pane)
       const opened = openTab(pane, url, { activate })
       const tab = pane.tabs.find(({ id }) => id === opened)
       // Its title tells the human what has come.

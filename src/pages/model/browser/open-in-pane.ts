@@ -29,17 +29,27 @@ function browserPaneFor({ panes }: Workspace, paneId: string | undefined): Pane 
 }
 
 /** For the pane's next start: one that runs, perhaps without this window, never reads its saved tabs again. */
-function saveTab(workspaceId: string, { id, browser }: Pane, url: string): void {
-  const tabs = browser?.tabs ?? []
+function saveTab(workspaceId: string, { id, browser }: Pane, url: string, background = false): void {
+  const { tabs = [], activeIndex = 0 } = browser ?? {}
   const saved = tabs.findIndex((tab) => tab.url === url)
+  const shown = tabs[activeIndex]?.url
+  // As in a pane that runs: only an empty or a local page makes way for one that nobody has asked for.
+  const staysShown = background && shown && !isBlankTab(shown) && !shown.startsWith('file:')
   const place = saved < 0 ? tabs.length : saved
-  useStore.getState().setPaneBrowserTabs(workspaceId, id, saved < 0 ? [...tabs, { url, own: true }] : tabs, place)
+  useStore
+    .getState()
+    .setPaneBrowserTabs(
+      workspaceId,
+      id,
+      saved < 0 ? [...tabs, { url, own: true }] : tabs,
+      staysShown ? activeIndex : place,
+    )
 }
 
 function openInBackground(workspaceId: string, pane: Pane, url: string, live: LiveTabs): void {
   // A pane that doesn't run hears nothing.
   yelto.browserOpenTab(pane.id, url, { background: true })
-  if (!live && !pane.browser?.tabs?.some((tab) => tab.url === url)) saveTab(workspaceId, pane, url)
+  if (!live && !pane.browser?.tabs?.some((tab) => tab.url === url)) saveTab(workspaceId, pane, url, true)
 }
 
 function openInForeground(workspaceId: string, pane: Pane, url: string, live: LiveTabs): void {
