@@ -64,8 +64,9 @@ describe('a session in which the user went back', () => {
     const back = (num_turns: number) => line('event_msg', { type: 'thread_rolled_back', num_turns })
     const prompt = (text: string) => [message('user', text), message('assistant', `ответ на ${text}`)]
     const around = message('user', '<environment_context>')
+    const stopped = message('user', '<turn_aborted>')
     const { read } = storeWith([
-      ...[meta(), around, ...prompt('раз'), ...prompt('два'), ...prompt('три'), back(2)],
+      ...[meta(), around, ...prompt('раз'), ...prompt('два'), ...prompt('три'), stopped, back(2)],
       ...[...prompt('четыре'), ...prompt('добавлено'), around, back(1), ...prompt('пять')],
     ])
     const { session } = await read()

@@ -1,5 +1,11 @@
 import { idOrNothing, isRecord, numberOnly, objectOrEmpty, textOnly } from '#shared/base'
-import { type CanonMessage, type CanonSession, newConversationId, YELTO_SESSION_SCHEMA } from '#shared/programs/canon'
+import {
+  blocksTextStart,
+  type CanonMessage,
+  type CanonSession,
+  newConversationId,
+  YELTO_SESSION_SCHEMA,
+} from '#shared/programs/canon'
 import { cursorOf } from '../cursor.ts'
 import { ifAnyKnown, type Json, known, NO_TITLE, Tally, timeOrNothing } from '../fields.ts'
 import { pendingOf, readMessage, titleFrom } from '../messages.ts'
@@ -15,6 +21,13 @@ const compaction = (text = 'Codex сжал контекстное окно (comp
   role: 'system',
   blocks: [{ type: 'system_note', channel: 'compaction', text }],
 })
+
+/** What an earlier Codex recorded in the user's name beside his prompts, such as that he has stopped a turn. */
+const NO_PROMPT = /^\s*<(?:turn_aborted|user_shell_command|skill|subagent_notification)>/
+const START_CHARS = 100
+
+const isPrompt = ({ role, blocks }: CanonMessage): boolean =>
+  role === 'user' && !NO_PROMPT.test(blocksTextStart(blocks, START_CHARS))
 
 /** Codex asks its model for a summary and records that like an answer. */
 const isSummary = ({ metadata }: Json): boolean => objectOrEmpty(metadata).compaction_output === true
@@ -35,7 +48,7 @@ function createRolloutBuilder(sessionId: string, keepRaw: boolean) {
 
   /** The user went back in the session. Codex counts each of his prompts as a turn. */
   function takeBack(turns: number) {
-    const prompts = messages.flatMap(({ role }, at) => (role === 'user' ? [at] : []))
+    const prompts = messages.flatMap((message, at) => (isPrompt(message) ? [at] : []))
     messages.length = prompts[Math.max(0, prompts.length - turns)] ?? messages.length
   }
 
