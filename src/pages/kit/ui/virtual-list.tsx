@@ -1,5 +1,13 @@
 import { defaultRangeExtractor, observeElementOffset, useVirtualizer } from '@tanstack/react-virtual'
-import { type ComponentProps, type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  type ReactNode,
+  useCallback,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { nextIndex } from './list-keys.ts'
 import './list.css'
 
@@ -36,12 +44,15 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   const focusMoves = useRef(false)
   const here = focused === undefined ? -1 : items.findIndex((item) => keyOf(item) === focused)
 
+  // What was measured belongs to the row, and not to whichever comes to stand in its place. With a new function the library
+  // would lay out all rows anew each time that the list scrolls.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an item keeps its key
+  const keyAt = useCallback((index: number) => keyOf(items[index]!), [items])
   const rows = useVirtualizer({
     count: items.length,
     getScrollElement: () => box.current,
     estimateSize: () => rowHeight,
-    // What was measured belongs to the row, and not to whichever comes to stand in its place.
-    getItemKey: (index) => keyOf(items[index]!),
+    getItemKey: keyAt,
     observeElementOffset: observePlace,
     overscan: OVERSCAN,
     rangeExtractor(range) {
