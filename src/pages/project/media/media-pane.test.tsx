@@ -94,6 +94,7 @@ test('a film goes on where it was left, unless it was played to its end; out of 
 })
 
 test('what an agent names waits in the strip while a film plays or a PDF is read', async () => {
+  const later = (ms: number) => vi.spyOn(Date, 'now').mockReturnValue(Date.now() + ms)
   const shown = () => workspace().panes[1]?.media?.index
   show(['/played.mp4'])
   await renderPage(<Shown />)
@@ -103,7 +104,7 @@ test('what an agent names waits in the strip while a film plays or a PDF is read
   act(() => void show(['/a.png']))
   expect([shown(), workspace().panes[1]?.media?.items.length]).toEqual([0, 2])
   paused.mockReturnValue(true)
-  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000)
+  later(5000)
   onTestFinished(() => void vi.restoreAllMocks())
   act(() => void show(['/b.png']))
   expect(shown()).toBe(2)
@@ -113,6 +114,16 @@ test('what an agent names waits in the strip while a film plays or a PDF is read
   expect(shown()).toBe(3)
   act(() => void show(['/d.png'], true))
   expect(shown()).toBe(4)
+
+  press('PageUp')
+  later(9 * 60_000)
+  fireEvent.pointerDown(screen.getByRole('application'))
+  later(9 * 60_000)
+  act(() => void show(['/e.png']))
+  expect(shown()).toBe(3)
+  later(9 * 60_000)
+  act(() => void show(['/f.png']))
+  expect(shown()).toBe(6)
 })
 
 test('a failure is forgotten when a new version of the file comes', async () => {

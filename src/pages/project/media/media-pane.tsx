@@ -9,6 +9,7 @@ import type { MediaItem, PaneMedia } from '#shared/window/state'
 import type { ImageStageHandle } from './image/image-stage.tsx'
 import { type ListHandle, takeKey } from './keys.ts'
 import { mediaSrc, mergeMedia, readMedia, removeMedia, selectMedia } from './media-list.ts'
+import { used } from './player/positions.ts'
 import type { MediaPlayerHandle } from './player/use-playback.ts'
 import { Strip } from './strip.tsx'
 import { type Facts, Toolbar } from './toolbar.tsx'
@@ -70,7 +71,13 @@ export function MediaPane({ pane, workspaceId, active, onFocus }: PaneBodyProps)
 
   const store = (next: PaneMedia) => useStore.getState().setPaneMedia(workspaceId, pane.id, next)
   useNewest(item, (newest) => store(mergeMedia(media, [newest])))
-  const select = (position: number) => item && store(selectMedia(media, position))
+  const noteUse = ({ items, index }: PaneMedia) => items[index] && used.set(items[index].path, Date.now())
+  function select(position: number) {
+    if (!item) return
+    const next = selectMedia(media, position)
+    noteUse(next)
+    store(next)
+  }
   const remove = (position: number) => item && store(removeMedia(media, position))
   const list: ListHandle = {
     step: (by) => select(media.index + by),
@@ -103,7 +110,10 @@ export function MediaPane({ pane, workspaceId, active, onFocus }: PaneBodyProps)
       role="application"
       aria-label="Медиа"
       tabIndex={-1}
-      onPointerDownCapture={onFocus}
+      onPointerDownCapture={() => {
+        noteUse(media)
+        onFocus()
+      }}
       onMouseDown={onMouseDown}
       onKeyDown={onKeyDown}
       {...drop.events}

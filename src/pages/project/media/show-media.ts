@@ -1,8 +1,7 @@
-import { viewerKind } from '#pages/kit/links'
 import { gotoPane, useStore } from '#pages/model/workspaces'
 import type { MediaItem } from '#shared/window/state'
 import { mergeMedia, readMedia } from './media-list.ts'
-import { isPlaying } from './player/positions.ts'
+import { isInUse, used } from './player/positions.ts'
 
 interface ShowOptions {
   /** Takes the user to the pane. Without it the keyboard stays where it is, and so does a film that plays there. */
@@ -10,9 +9,6 @@ interface ShowOptions {
   /** The pane beside which a new media pane is placed. */
   nextTo?: string
 }
-
-/** Another file in its place would stop the film, or lose the page at which the user is. */
-const isInUse = ({ path }: MediaItem): boolean => viewerKind(path) === 'pdf' || isPlaying(path)
 
 /** Puts files into the workspace's media pane, which is added when there is none; answers that pane's id. */
 export function showMedia(
@@ -28,8 +24,11 @@ export function showMedia(
     pane?.id ?? addPane(workspaceId, 'media', 'row', undefined, undefined, undefined, { nextTo, activate: focus })
   if (!paneId) return
   const { items: present, index } = readMedia(pane?.media)
-  const kept = focus ? [] : present.slice(index, index + 1).filter(isInUse)
+  const kept = focus ? [] : present.slice(index, index + 1).filter(({ path }) => isInUse(path))
   setPaneMedia(workspaceId, paneId, mergeMedia(pane?.media, [...kept, ...items]))
-  if (focus) gotoPane(workspaceId, paneId)
+  if (focus) {
+    used.set(items[0]!.path, Date.now())
+    gotoPane(workspaceId, paneId)
+  }
   return paneId
 }

@@ -2,7 +2,7 @@ import { type RefObject, type SyntheticEvent, useEffect, useState } from 'react'
 import { useMoment } from '#pages/kit/ui'
 import { useWorkspaceVisible } from '#pages/model/panes'
 import { clamp } from '#shared/base'
-import { played, positions } from './positions.ts'
+import { positions, used } from './positions.ts'
 import { loadPrefs, nextSpeed, type PlayerPrefs, savePrefs } from './prefs.ts'
 
 /** A file does not tell its frame rate. */
@@ -122,7 +122,7 @@ export function usePlayback({ path, audio, box, media, onFacts }: PlaybackOption
     onDurationChange: ({ currentTarget: { duration } }: MediaEvent) => update({ duration }),
     onTimeUpdate({ currentTarget: element }: MediaEvent) {
       const { currentTime: time, duration, paused } = element
-      if (!paused) played.set(path, Date.now())
+      if (!paused) used.set(path, Date.now())
       if (time > EDGE_S && time < duration - EDGE_S) positions.set(path, time)
       if (!seeking) update({ time, buffered: bufferedFraction(element) })
     },
