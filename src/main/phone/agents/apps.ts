@@ -36,7 +36,7 @@ function named(args: Args): string {
 export async function openApp(call: PhoneCall, args: Args): Promise<string> {
   const name = named(args)
   const [id, before] = await Promise.all([resolveApp(call, name), inFront(call)])
-  await call.driver.launch(id)
+  await call.act((phone) => phone.launch(id))
   const started = performance.now()
   for (;;) {
     await call.pause(LAUNCH_MS)
@@ -53,14 +53,14 @@ export async function openApp(call: PhoneCall, args: Args): Promise<string> {
 
 async function closeApp(call: PhoneCall, args: Args): Promise<string> {
   const id = await resolveApp(call, named(args))
-  await call.driver.terminate(id)
+  await call.act((phone) => phone.terminate(id))
   return `закрыл ${id}`
 }
 
 export async function openLink(call: PhoneCall, args: Args): Promise<string> {
   const link = asStr(args.url) || asStr(args.name)
   if (!link) throw new PhoneError('bad_args', 'укажи url')
-  await call.driver.openUrl(link)
+  await call.act((phone) => phone.openUrl(link))
   await call.pause(LINK_MS)
   return 'открыл ссылку'
 }

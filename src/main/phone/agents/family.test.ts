@@ -313,6 +313,20 @@ test.each<[tool: string, args: Record<string, unknown>, does: keyof PhoneDriver,
   expect(await use(name, args)).toMatch(new RegExp(`^${code}: (шаг 1 не выполнен: )?телефон этого не сделал`))
 })
 
+test('an act whose answer got lost is not called undone: the agent looks before it repeats it', async () => {
+  await use('snapshot')
+  const lost = (does: keyof PhoneDriver) =>
+    vi.spyOn(driver, does as 'tap').mockRejectedValueOnce(new PhoneError('unreachable', 'связь потеряна'))
+  const hint = 'Возможно, действие всё же выполнено'
+  lost('tap')
+  expect(await use('tap', { ref: 'e3' })).toContain(hint)
+  lost('tap')
+  expect(await use('do', { steps: [{ tap: 'e3' }] })).toContain(hint)
+  lost('screen')
+  expect(await use('snapshot')).not.toContain(hint)
+  expect(await use('do', { steps: [{ wait: 'Нет такого', timeout_ms: 300 }] })).not.toContain(hint)
+})
+
 test('steps run up to the first that fails', async () => {
   await use('snapshot')
   expect(await use('do', { steps: [{ type: 'да', into: 'e2' }, { press: 'NOPE' }, { tap: 'e3' }] })).toBe(

@@ -1,4 +1,5 @@
 import { pause, systemClock } from '#main/base/timing'
+import { messageOf } from '#shared/base'
 import type { PhoneAgentTouch, PhonePoint, PhoneState } from '#shared/phone'
 import { type PhoneDriver, PhoneError, type PhoneNode, type PhoneScreen, RELEASED } from '../driver.ts'
 import type { Size } from '../screen/nodes.ts'
@@ -47,6 +48,9 @@ const isLying = ({ w, h }: Size): boolean => w > h
 const MAX_LINES = 120
 /** "Try again" of the phone's own message would make agents pay or send twice. */
 const UNREADABLE = 'действие выполнено, но экран прочитать не удалось — посмотри его через phone_snapshot'
+/** The way to the phone broke before its answer came. */
+const UNANSWERED = new Set<unknown>(['unreachable', 'timeout'])
+const MAYBE_DONE = 'Возможно, действие всё же выполнено: прежде чем повторять, посмотри экран через phone_snapshot'
 
 export function clipLines(text: string): string {
   const lines = text.split('\n')
@@ -77,6 +81,18 @@ export class PhoneCall {
     // An Android phone takes commands also without a connection.
     if (this.phones.isReleased(this.id)) throw new PhoneError('released', RELEASED)
     return this.phone
+  }
+
+  /** Does something that must not happen twice unawares. */
+  async act(command: (phone: PhoneDriver) => Promise<void>): Promise<void> {
+    const { driver } = this
+    try {
+      await command(driver)
+    } catch (error) {
+      const { code } = error as { code?: string }
+      if (!code || !UNANSWERED.has(code)) throw error
+      throw new PhoneError(code, `${messageOf(error)}. ${MAYBE_DONE}`)
+    }
   }
 
   refuseCancelled(): void {

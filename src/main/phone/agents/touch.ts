@@ -43,14 +43,14 @@ export async function tap(call: PhoneCall, args: Args): Promise<string> {
   const hold = asNum(args.hold_ms)
   call.mark(hold ? 'long' : 'tap', { at })
   if (hold) {
-    await call.driver.longPress(at.x, at.y, hold)
+    await call.act((phone) => phone.longPress(at.x, at.y, hold))
     return `долгое нажатие ${target.name}`
   }
   if (args.double === true) {
-    await call.driver.doubleTap(at.x, at.y)
+    await call.act((phone) => phone.doubleTap(at.x, at.y))
     return `двойное нажатие ${target.name}`
   }
-  await call.driver.tap(at.x, at.y)
+  await call.act((phone) => phone.tap(at.x, at.y))
   return `нажал ${target.name}`
 }
 
@@ -61,14 +61,14 @@ async function focusField(call: PhoneCall, args: Args) {
   const target = await resolveTarget(call, ref ? { ref } : { text: into })
   const at = call.onScreen(target.at)
   call.mark('tap', { at })
-  await call.driver.tap(at.x, at.y)
+  await call.act((phone) => phone.tap(at.x, at.y))
   await call.pause(FOCUS_MS[call.driver.os])
   return target.node
 }
 
 async function erase(call: PhoneCall, count: number): Promise<void> {
-  if (call.driver.os === 'ios') return call.driver.text(BACKSPACE.repeat(count))
-  for (let done = 0; done < count; done += 1) await call.driver.key('delete')
+  if (call.driver.os === 'ios') return call.act((phone) => phone.text(BACKSPACE.repeat(count)))
+  for (let done = 0; done < count; done += 1) await call.act((phone) => phone.key('delete'))
 }
 
 /** Longer texts were typed by somebody. */
@@ -107,7 +107,7 @@ async function clearField(call: PhoneCall, field: PhoneNode | undefined): Promis
     held = now.value
     const end = { x: now.x + now.w - INSIDE, y: now.y + now.h - INSIDE }
     const { x, y } = call.onScreen(end)
-    await call.driver.tap(x, y)
+    await call.act((phone) => phone.tap(x, y))
     await call.pause(FOCUS_MS[call.driver.os])
   }
   throw new PhoneError('not_cleared', `поле не очистилось, в нём осталось «${clip(held)}»; новый текст не введён`)
@@ -119,21 +119,22 @@ export async function typeText(call: PhoneCall, args: Args): Promise<string> {
   const isClear = args.clear !== true || (await clearField(call, field))
   const shown = field?.role === 'secure' ? '•'.repeat(text.length) : text
   call.mark('type', { label: cut(shown, MARK_LENGTH) })
-  await call.driver.text(text)
+  await call.act((phone) => phone.text(text))
   const done = `ввёл ${[...text].length} симв.${field ? ` в ${field.ref}` : ''}`
   if (args.submit !== true) return isClear ? done : `${done}; ${UNSEEN}`
   if (!isClear) return `${done}; ${UNSEEN}, поэтому Enter не нажат`
-  await call.driver.key('enter')
+  await call.act((phone) => phone.key('enter'))
   return `${done} + Enter`
 }
 
 async function draw(call: PhoneCall, from: Point, to: Point, ms: number): Promise<void> {
   const [at, end] = [call.onScreen(from), call.onScreen(to)]
   call.mark('swipe', { at, to: end })
-  await call.driver.gesture([
+  const way = [
     { ...at, ms: 0 },
     { ...end, ms },
-  ])
+  ]
+  await call.act((phone) => phone.gesture(way))
 }
 
 /** One end of a gesture, when both its numbers are there. */
@@ -185,6 +186,6 @@ export async function press(call: PhoneCall, args: Args): Promise<string> {
   const count = clamp(Math.round(asNum(args.times) ?? 1), 1, 50)
   call.mark('key', { label: key })
   if (key === 'delete') await erase(call, count)
-  else for (let done = 0; done < count; done += 1) await call.driver.key(key)
+  else for (let done = 0; done < count; done += 1) await call.act((phone) => phone.key(key))
   return `${key}${times(count)}`
 }
