@@ -4,6 +4,7 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { useShownFiles } from '#pages/model/files'
+import { useSettingsStore } from '#pages/model/settings'
 import type { FsStatResult } from '#shared/project/files'
 import { useFiles } from './documents.ts'
 import { showEntryMenu } from './entry-menu.tsx'
@@ -13,6 +14,7 @@ const bridge = {
     path === '/w/src/a.ts' ? { exists: true, kind: 'file', mtime: 1 } : { exists: false },
   fsWrite: vi.fn(async () => ({ ok: true as const, mtime: 1 })),
   fsRename: vi.fn(async () => {}),
+  fsMkdir: vi.fn(async () => {}),
 }
 const onOpen = vi.fn()
 const onMade = vi.fn()
@@ -46,6 +48,18 @@ test('a new file never takes the place of one that is there', async () => {
   expect(onOpen).toHaveBeenCalledWith('/w/src/b.ts', 'last')
   expect(onMade).toHaveBeenCalledOnce()
   expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+test('a new folder that the tree would hide is shown', async () => {
+  const shown = () => useSettingsStore.getState().settings.filesShowHidden
+  bridge.fsMkdir.mockImplementation(async () => void seen.push(shown()))
+  const seen: boolean[] = []
+  for (const made of ['docs', '.github/workflows']) {
+    await open('/w/src', true)
+    await choose('Новая папка…')
+    await name(made)
+  }
+  expect(seen).toEqual([false, true])
 })
 
 test('a folder that gets another name takes along what any pane shows from it, and none with unsaved edits', async () => {

@@ -5,6 +5,7 @@ import { holds, showFile, useShownFiles } from '#pages/model/files'
 import { messageOf } from '#shared/base'
 import { isEdited, useFiles } from './documents.ts'
 import type { FileListProps } from './file-row.tsx'
+import { showNamed } from './hidden.ts'
 
 interface Naming {
   title: string
@@ -90,6 +91,7 @@ export function showEntryMenu(
           action: 'Создать',
           async run(given) {
             await requireFree(folder + given)
+            await showNamed(given)
             const written = await yelto.fsWrite(folder + given, '')
             if (!written.ok) throw new Error(written.error)
             onMade?.()
@@ -105,6 +107,7 @@ export function showEntryMenu(
           action: 'Создать',
           async run(given) {
             await requireFree(folder + given)
+            await showNamed(given)
             await yelto.fsMkdir(folder + given)
             onMade?.()
           },
@@ -129,6 +132,7 @@ export function showEntryMenu(
             action: 'Переименовать',
             name,
             async run(given) {
+              await showNamed(given)
               await yelto.fsRename(path, parent + given)
               for (const [paneId, shown] of Object.entries(useShownFiles.getState())) {
                 if (isIn(path, shown.path)) showFile(paneId, parent + given + shown.path.slice(path.length))

@@ -10,6 +10,7 @@ import { useSettingsStore } from '#pages/model/settings'
 import { DocumentView } from './document-view.tsx'
 import { useFiles } from './documents.ts'
 import { showEntryMenu } from './entry-menu.tsx'
+import { showHidden } from './hidden.ts'
 import { SearchResults } from './search-results.tsx'
 import { Tree } from './tree.tsx'
 import { followShown, watchFiles } from './watch-files.ts'
@@ -38,10 +39,7 @@ function Browser({ paneId, root, isShown }: { paneId: string; root: string; isSh
   }
 
   async function toggleHidden() {
-    const { update, flush } = useSettingsStore.getState()
-    update({ filesShowHidden: !showsHidden })
-    // The main process lists the folders by what it knows of the settings.
-    await flush().catch(() => {})
+    await showHidden(!showsHidden)
     refresh()
   }
 
