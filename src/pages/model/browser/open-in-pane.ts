@@ -36,14 +36,8 @@ function saveTab(workspaceId: string, { id, browser }: Pane, url: string, backgr
   // As in a pane that runs: only an empty or a local page makes way for one that nobody has asked for.
   const staysShown = background && shown && !isBlankTab(shown) && !shown.startsWith('file:')
   const place = saved < 0 ? tabs.length : saved
-  useStore
-    .getState()
-    .setPaneBrowserTabs(
-      workspaceId,
-      id,
-      saved < 0 ? [...tabs, { url, own: true }] : tabs,
-      staysShown ? activeIndex : place,
-    )
+  const next = saved < 0 ? [...tabs, { url, own: true }] : tabs
+  useStore.getState().setPaneBrowserTabs(workspaceId, id, next, staysShown ? activeIndex : place)
 }
 
 function openInBackground(workspaceId: string, pane: Pane, url: string, live: LiveTabs): void {
