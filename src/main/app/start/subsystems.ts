@@ -398,6 +398,8 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     threads.stages.paneCopy,
     handoffs.stages.account,
     continuation.stages.locate,
+    // A conversation may go on in another folder.
+    copies.stages.worktree,
     harness.stages.installed,
     harness.stages.opencodeVersion,
     harness.stages.untrusted,

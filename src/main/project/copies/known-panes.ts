@@ -57,6 +57,11 @@ export class KnownPanes {
     return this.startedIn.get(paneId) ?? (found?.pane.cwd || found?.root)
   }
 
+  /** Where the panes work. */
+  folders(): ReadonlySet<string> {
+    return new Set(this.workspaces.flatMap(({ panes }) => panes.flatMap(({ id }) => this.folderOf(id) ?? [])))
+  }
+
   /** A workspace or a pane has its folder there. */
   worksIn(folder: string): boolean {
     const inside = (path: unknown) => typeof path === 'string' && path !== '' && isInside(folder, path)

@@ -400,6 +400,39 @@ test('the packages of a loose skill are brought with it, and not read again at e
   expect([code, part].map(task.read)).toEqual(['Два', 'Два'])
 })
 
+test('what is installed for a project reaches a worktree of the user’s, and never his branch', async () => {
+  const { main, app } = await openProject({ 'web/a.txt': '' })
+  main.git('worktree', 'add', '-q', `${main.root}-worktrees/feat`)
+  const cwd = `${main.root}-worktrees/feat`
+  const skill = '.claude/skills/demo/SKILL.md'
+  const install = (text: string) =>
+    app.changeProject(main.root, ['.mcp.json', '.claude/skills/demo'], async () => {
+      main.write({ '.mcp.json': text, [skill]: text, '.claude/settings.local.json': '{"enabledMcpjsonServers":["a"]}' })
+    })
+  await install('1')
+  const worktree = await app.launch('pane-a', { cwd })
+  const state = () => [worktree.read('.mcp.json'), worktree.read(skill), worktree.git('status', '--porcelain', '-uall')]
+  expect([worktree.root, worktree.extras.mainFolder, ...state()]).toEqual([cwd, main.root, '1', '1', ''])
+  await install('2')
+  expect(state()).toEqual(['2', '2', ''])
+  await app.changeProject(main.root, ['.claude/skills/demo'], async () =>
+    rmSync(main.path('.claude/skills/demo'), { recursive: true, maxRetries: 5 }),
+  )
+  expect(worktree.has(skill)).toBe(false)
+
+  // Where the branch has rules of its own everywhere, nothing can be hidden.
+  const rules = ['.claude/.gitignore', '.claude/skills/.gitignore']
+  worktree.write(Object.fromEntries(rules.map((path) => [path, ''])))
+  worktree.git('add', '-f', ...rules)
+  worktree.git('commit', '-qm', 'rules')
+  await install('3')
+  expect([worktree.has(skill), worktree.git('status', '--porcelain', '-uall')]).toEqual([false, ''])
+  // Somebody else's repository is no worktree, whatever its name.
+  const other = initRepo(`${main.root}-worktrees/other`, { 'b.txt': '' })
+  const stranger = await app.launch('pane-b', { cwd: other.root })
+  expect([stranger.extras.mainFolder, stranger.has('.mcp.json')]).toEqual([undefined, false])
+})
+
 test('two changes at once miss neither one another nor the copies', async () => {
   const { main, app } = await openProject({ 'a.txt': '' })
   const copy = await app.launch('pane-a')

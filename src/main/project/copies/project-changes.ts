@@ -7,6 +7,7 @@ import {
   gitDirOf,
   gitLineOrEmpty,
   gitList,
+  ignoredAmong,
   isDependencyFolder,
   isPrivateFile,
   prefixOf,
@@ -88,6 +89,7 @@ async function hide(copy: string, skills: readonly string[]): Promise<void> {
     if (folder !== '.') hidden.set(folder, [...(hidden.get(folder) ?? []), lineFor(posix.relative(folder, path))])
   }
   for (const [folder, lines] of hidden) {
+    await mkdir(join(copy, folder), { recursive: true })
     await reviseForeignText(await safeFile(copy, `${folder}/${RULES}`), (text) => {
       const present = text.split(/\r?\n/)
       const missing = [`/${RULES}`, ...lines].filter((line) => !present.includes(line))
@@ -119,36 +121,48 @@ const GIVEN = 'yelto-installed.json'
 export async function bringInstalled(project: string, copy: string): Promise<boolean> {
   const notes = join(await gitDirOf(copy), GIVEN)
   const given = objectOrEmpty(parsedOrNothing((await readOptional(notes)) ?? ''))
+  // One file for all folders of the copy.
+  const prefix = await prefixOf(copy)
+  const keyOf = (path: string) => posix.join(prefix, path)
   let hasBrought = false
   async function bring(path: string, read: typeof contentOf, write: (target: string) => Promise<void>) {
     const target = await safeFile(copy, path)
-    const [inProject = '', inCopy] = listOrEmpty(given[path])
+    const [inProject = '', inCopy] = listOrEmpty(given[keyOf(path)])
     const [coming, there] = await Promise.all([join(project, path), target].map(read))
     if (there ? there !== inCopy || coming === inProject : !coming) return
+    // What git sees would count as work, or get into the user's own branch.
+    if (coming && !(await ignoredAmong(copy, [path])).has(path)) return
     await write(target)
     hasBrought = true
-    given[path] = [coming, await read(target)]
+    if (coming) given[keyOf(path)] = [coming, await read(target)]
+    else delete given[keyOf(path)]
     await writeJsonAtomic(notes, given, { backup: false })
   }
 
   const isAnyThere = INSTALLED.some((path) => existsSync(join(project, path)))
   const files = isAnyThere ? await gitList(project, ['ls-files', '--others', '-z', '--', ...INSTALLED]) : []
-  // A skill has a folder. Rules beside them are the copy's own.
-  const paths = [...new Set(files.map((file) => file.split('/', 3).join('/')))].filter(
-    (path) => posix.basename(path) !== RULES,
-  )
-  for (const path of paths) {
-    await bring(path, contentOf, async (target) => {
-      // Only here: one that the agent writes belongs to its work.
-      if (path === '.mcp.json') await excludeServiceFiles(copy)
-      await mirror(join(project, path), copy, target)
-    })
-  }
-  const skills = paths.filter((path) => path.includes('/') && given[path])
+  // A skill has a folder. What was taken out of the project goes from the copy too.
+  const before = Object.keys(given).map((key) => posix.relative(prefix, key))
+  const isInstalled = (path: string) => INSTALLED.some((place) => path === place || path.startsWith(`${place}/`))
+  const named = new Set([...files.map((file) => file.split('/', 3).join('/')), ...before.filter(isInstalled)])
+  const committed = await gitList(copy, ['ls-files', '-z', '--', ...INSTALLED, ANSWERS])
+  // Committed files would count as changed. Rules beside the skills are the copy's own, like all that it has itself.
+  const isOwn = (path: string) =>
+    posix.basename(path) === RULES ||
+    committed.some((file) => file === path || file.startsWith(`${path}/`)) ||
+    !(given[keyOf(path)] || !existsSync(join(copy, path)))
+  const paths = [...named].filter((path) => !isOwn(path))
+  // Only here: one that the agent writes belongs to its work.
+  if (paths.includes('.mcp.json')) await excludeServiceFiles(copy)
+  const skills = paths.filter((path) => path.includes('/'))
   await hide(copy, skills).catch((error) => console.warn(`[parallel] навыки в ${copy} видны git как новые:`, error))
+  for (const path of paths) await bring(path, contentOf, (target) => mirror(join(project, path), copy, target))
 
-  // As a committed file it would count as changed.
-  if (await gitLineOrEmpty(copy, ['ls-files', '--', ANSWERS])) return hasBrought
+  if (committed.includes(ANSWERS)) return hasBrought
+  // Nobody commits it.
+  if (await answersIn(join(project, ANSWERS))) {
+    await excludeLocalFiles(copy, [keyOf(ANSWERS)]).catch(() => {}) // then it isn't brought
+  }
   await bring(ANSWERS, answersIn, async (target) => {
     const answers = objectOrEmpty(parsedOrNothing(await answersIn(join(project, ANSWERS))))
     // Claude Code notes there what the user allows the copy's agent.
@@ -156,8 +170,6 @@ export async function bringInstalled(project: string, copy: string): Promise<boo
       const own = text.trim() ? parseJsonObject(text) : {}
       return `${JSON.stringify({ ...own, ...answersOf(answers) }, null, 2)}\n`
     })
-    // Nobody commits it.
-    await excludeLocalFiles(copy, [posix.join(await prefixOf(copy), ANSWERS)]).catch(() => {}) // the agent then sees a new file
   })
   return hasBrought
 }

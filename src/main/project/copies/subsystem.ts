@@ -27,6 +27,7 @@ import { requireAttached } from './reattachment.ts'
 import { createRegistry } from './registry.ts'
 import { ReleaseQueue } from './release-queue.ts'
 import { unreleasedWork } from './removal.ts'
+import { bringToWorktrees, joinProject } from './worktrees.ts'
 
 /** A pane that is moved, or closed by mistake, is back within this time. */
 const CLEAN_UP_AFTER_MS = 20_000
@@ -191,6 +192,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   const stages = {
     trust: { name: 'trust', run: trust },
     parallel: { name: 'parallel', run: (launch) => copies.parallelRouteSpawn(launch) },
+    worktree: { name: 'worktree', run: (launch) => joinProject(launch, panes) },
   } satisfies Record<string, LaunchStage>
   const subsystem = {
     requests: {
@@ -214,13 +216,17 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     stop,
     /**
      * Runs a change of these files or folders of a project, named by their paths in it, and brings what came of it
-     * into the copies that agents work in. A copy whose agent has changed one of them keeps its own.
+     * into the copies and worktrees that agents work in. A copy whose agent has changed one of them keeps its own.
      */
     async changeProject<T>(root: string, paths: readonly string[], change: () => Promise<T>): Promise<T> {
       await registry.loaded()
       // Where it has been moved away, the change would make a new folder with nothing else in it.
       if (!existsSync(root)) throw new Error(`Папки проекта больше нет на месте: ${root}`)
-      return changeInCopies(() => registry.copies.values(), root, paths, change)
+      try {
+        return await changeInCopies(() => registry.copies.values(), root, paths, change)
+      } finally {
+        await bringToWorktrees(root, panes)
+      }
     },
     /** Joins the notes of a project, or of the project of a copy, with those of all its copies. Never rejects. */
     async joinMemory(root: string): Promise<void> {

@@ -88,7 +88,7 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
     async launch(paneId: string, more: Partial<SpawnOptions> = {}) {
       const options = { paneId, workspaceId: 'w', agent: 'claude', cwd: root, freshSession: true, ...more }
       const launch: Launch = { options, extras: { env: {}, settingsEnv: {}, configOverrides: [] }, background: false }
-      for (const stage of [copies.stages.trust, copies.stages.parallel]) {
+      for (const stage of [copies.stages.trust, copies.stages.parallel, copies.stages.worktree]) {
         const refusal = await stage.run(launch)
         if (refusal) throw new Error(refusal.refuse)
       }
