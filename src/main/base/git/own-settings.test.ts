@@ -5,8 +5,6 @@ import { checkoutsIn } from './own-settings.ts'
 import { folderAt, initRepo, testRepo } from './testing.ts'
 import { authorIn } from './working-tree.ts'
 
-vi.setConfig({ testTimeout: 60_000 })
-
 test('submodules are found however the index is written, and as soon as it has one', async () => {
   const repo = testRepo({ 'a.txt': '', [`${'long/'.repeat(30)}b.txt`]: '' })
   const module = initRepo(repo.path('module'), { 'a.txt': '' })

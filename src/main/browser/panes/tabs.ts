@@ -118,13 +118,14 @@ export function createTabs(deps: TabsDeps) {
     pane.activeTabId = pane.tabs.at(wanted ? entries.indexOf(wanted) : -1)!.id
   }
 
-  function closeTab(pane: BrowserPaneRecord, tabId: string) {
+  /** One that the user has not closed himself comes back after all of his own. */
+  function closeTab(pane: BrowserPaneRecord, tabId: string, isAsked = true) {
     const place = pane.tabs.findIndex(({ id }) => id === tabId)
     const [tab] = place < 0 ? [] : pane.tabs.splice(place, 1)
     if (!tab) return
     if (pane.tabs.length === 0) pane.tabs.push(tabFor())
     pane.notice = undefined
-    if (!tab.agent || tab.agent.lent) pane.closed.push({ url: tab.url, title: tab.title })
+    if (!tab.agent || tab.agent.lent) pane.closed[isAsked ? 'push' : 'unshift']({ url: tab.url, title: tab.title })
     pane.closed.splice(0, pane.closed.length - MAX_CLOSED_TABS)
     views.destroyTab({ pane, tab })
     if (tab.id === pane.activeTabId) setActive(pane, pane.tabs[Math.min(place, pane.tabs.length - 1)]!)
@@ -206,7 +207,7 @@ export function createTabs(deps: TabsDeps) {
       .filter((tab) => isLocal(tab) && tab.id !== pane.activeTabId && !tab.agent && tab.humanAt === undefined)
       .sort((a, b) => a.lastActiveAt - b.lastActiveAt)
     const surplus = Math.max(0, unused.length + 1 - MAX_UNUSED, pane.tabs.length + 1 - MAX_TABS)
-    for (const { id } of unused.slice(0, surplus)) closeTab(pane, id)
+    for (const { id } of unused.slice(0, surplus)) closeTab(pane, id, false)
   }
 
   return {
@@ -269,7 +270,7 @@ export function createTabs(deps: TabsDeps) {
       const tab = pane.tabs.find(({ id }) => id === opened)
       // Its title tells the human what has come.
       if (tab) views.ensureView({ pane, tab })
-      if (tab && activate && isBlank) closeTab(pane, before.id)
+      if (tab && activate && isBlank) closeTab(pane, before.id, false)
     },
 
     cycleTab(pane: BrowserPaneRecord, step: 1 | -1): void {

@@ -296,8 +296,10 @@ export function createAgentService(deps: AgentServiceDeps) {
       codexTurns.printed(paneId, works)
     } else if (harness && live) {
       // Only another Claude Code waits for a prompt there: an editor covers what the lost one has left, and gives it back.
-      const shown = claudePromptReady(rows) ? 'idle' : 'working'
-      const isLeftOver = harness === 'claude' && lostPrograms.isLeftOver(paneId, shown)
+      const isLeftOver =
+        harness === 'claude' &&
+        lostPrograms.isLeftOver(paneId, 'working') &&
+        lostPrograms.isLeftOver(paneId, claudePromptReady(rows) ? 'idle' : 'working')
       if (!isLeftOver) runtime.onScreen(paneId, harness, rows)
     }
   })

@@ -115,8 +115,8 @@ const GIVEN = 'yelto-installed.json'
 
 /**
  * Brings servers and skills, as far as they are loose files, into a copy of the project, and later what has become of them
- * in the project. What the copy's agent has changed stays so. Both are folders that a user would open. Answers whether there
- * was anything to bring, of which a program that runs in the copy knows nothing.
+ * in the project. What the copy's agent has changed stays so; what is missing there comes back. Both are folders that a user
+ * would open. Answers whether there was anything to bring, of which a program that runs in the copy knows nothing.
  */
 export async function bringInstalled(project: string, copy: string): Promise<boolean> {
   const notes = join(await gitDirOf(copy), GIVEN)

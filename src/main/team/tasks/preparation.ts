@@ -120,7 +120,8 @@ export class CopyPreparation {
     const changed = await restoreFiles(workspace.worktree)
     const leftBySetup = await newFilesIn(workspace.worktree)
     // Before any agent has been there: what the user approved may also write to the files that he approved.
-    const { copies } = await inspectWorkspace(workspace.worktree).catch(() => profile)
+    const { copies } =
+      profile.copies.length > 0 ? await inspectWorkspace(workspace.worktree).catch(() => profile) : profile
     if (changed.length > 0) await run.save('preparing', `Файлы, изменённые подготовкой, возвращены: ${named(changed)}`)
     await this.records.serial(run.id, async () => {
       run.continueOrEnd()

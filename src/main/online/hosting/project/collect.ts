@@ -200,7 +200,7 @@ export async function collectProject(folder: string, origin = folder): Promise<P
     left: [],
     doubtful: await committedJunk(
       root,
-      paths.filter((path) => !rules.some((rule) => rule.test(path))),
+      paths.filter((path) => doubtfulFolder(path, rebuilds) && !rules.some((rule) => rule.test(path))),
       rebuilds,
     ),
   }

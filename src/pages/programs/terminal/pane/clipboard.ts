@@ -58,6 +58,7 @@ export function createClipboard(core: PaneCore): Clipboard {
   let middlePress: PointerEvent | undefined
   /** When the user last did something in an agent, or in a program that has the whole screen or reads the mouse. */
   let inProgramAt = Number.NEGATIVE_INFINITY
+  let lookedAt = Number.NEGATIVE_INFINITY
 
   const pasteText = (text: string): void => {
     if (!text) return
@@ -131,9 +132,14 @@ export function createClipboard(core: PaneCore): Clipboard {
 
   const noteInProgram = (): void => {
     const isInProgram = term.buffer.active.type === 'alternate' || term.modes.mouseTrackingMode !== 'none'
-    // An agent that ends leaves its pane to a shell.
-    const isInAgent = () => inputBox.runsAgent() && inputBox.region()?.agent !== false
-    if (isInProgram || isInAgent()) inProgramAt = performance.now()
+    const now = performance.now()
+    // An agent that ends leaves its pane to a shell. Reading the screen at each key would be felt.
+    const isInAgent = () => {
+      if (now - lookedAt < 1000) return false
+      lookedAt = now
+      return inputBox.runsAgent() && inputBox.region()?.agent !== false
+    }
+    if (isInProgram || isInAgent()) inProgramAt = now
   }
   const count = (event: Event): void => {
     gesture++
