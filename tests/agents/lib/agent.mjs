@@ -17,6 +17,11 @@ export const flagValue = (args, ...names) => {
 
 export const dim = (text) => `\x1b[2m${text}\x1b[22m`
 
+const inThreeHours = () => {
+  const at = new Date(Date.now() + 3 * 3_600_000)
+  return at.toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' }).replace(/\s/, ' ')
+}
+
 export const fail = (text) => {
   process.stderr.write(`${text}\n`)
   process.exit(1)
@@ -106,7 +111,7 @@ export function runAgent(program, log) {
       failuresLeft = Number(times || 1)
     },
     лимит(text, state) {
-      state.limit = text || '3:00 PM'
+      state.limit = text || inThreeHours()
     },
     выйди: (code) => close(Number(code || 0)),
   }

@@ -71,7 +71,7 @@ test('the promised wait for a reset outlives all that gives the agent nothing to
     await settled(() => expect(terminals.mirror.screen('p')).toContain(text))
     press('\r')
   }
-  await type('лимит 5:00 PM')
+  await type('лимит')
   await settled(() => expect(isWaiting('p')).toBe(true))
 
   await type('')
@@ -93,7 +93,7 @@ test('the promised wait for a reset outlives all that gives the agent nothing to
   await type('ответь 42')
   expect(isWaiting('p')).toBe(false)
 
-  await type('лимит 6:00 PM')
+  await type('лимит')
   await settled(() => expect(isWaiting('p')).toBe(true))
   Object.assign(pane, { accountId: 'claude:other' })
   await restart()
