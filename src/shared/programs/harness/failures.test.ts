@@ -28,6 +28,11 @@ it('moves a date without a year on, not one with a year', () => {
   expect(wallTime(NOW, 0, 0, { month: 0, day: 1 })).toBeGreaterThan(NOW)
 })
 
+it('takes a reset of a moment ago for that also when a new year has begun since', () => {
+  const now = Date.parse('2026-01-01T00:00:20Z')
+  expect(parseLimitReset('resets Dec 31, 11:59pm (UTC)', now)).toBe(Date.parse('2025-12-31T23:59Z'))
+})
+
 it.each([
   ['Not logged in · Please run /login', { kind: 'login' }],
   ['Please run /login · API Error: 401 {"type":"error","error":{"type":"authentication_error"}}', { kind: 'login' }],

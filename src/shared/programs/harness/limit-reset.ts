@@ -57,8 +57,8 @@ export function wallTime(now: number, hour: number, minute: number, date: WallDa
   }
   const instant = inYear(year)
   if (date.day === undefined) return instant <= now - MINUTE_MS ? instant + DAY_MS : instant
-  const past = date.month !== undefined && date.year === undefined && instant < now - DAY_MS
-  return past ? inYear(year + 1) : instant
+  if (date.month === undefined || date.year !== undefined) return instant
+  return [inYear(year - 1), instant, inYear(year + 1)].find((at) => at >= now - DAY_MS)
 }
 
 function hourOfDay(hour: string, half?: string): number {
