@@ -433,6 +433,35 @@ test('what is installed for a project reaches a worktree of the user’s, and ne
   expect([stranger.extras.mainFolder, stranger.has('.mcp.json')]).toEqual([undefined, false])
 })
 
+test('on the user’s branch git overlooks nothing but loose skills of the project', async () => {
+  const { main, app } = await openProject({ 'skills/.gitignore': 'tmp\n' })
+  const worktree = folderAt(`${main.root}-worktrees/feat`)
+  main.git('worktree', 'add', '-q', worktree.root)
+  const skill = '.claude/skills/demo/SKILL.md'
+  main.write({ [skill]: '1' })
+  const rules = '.claude/skills/.gitignore'
+  worktree.write({ [rules]: 'own\n' })
+  const start = () => app.launch('pane-a', { cwd: worktree.root })
+  const seen = () => worktree.git('status', '--porcelain', '-uall')
+  await start()
+  expect([worktree.read(skill), worktree.read(rules), seen()]).toEqual(['1', 'own\n', `?? ${rules}`])
+
+  worktree.git('add', '-f', skill, rules)
+  worktree.git('commit', '-qm', 'skill')
+  await start()
+  worktree.write({ '.claude/skills/demo/more.md': '' })
+  expect(seen()).toBe('?? .claude/skills/demo/more.md')
+
+  // Rules behind a link are the branch's, too.
+  rmSync(worktree.path('.claude'), { recursive: true, maxRetries: 5 })
+  worktree.write({ '.claude/a.txt': '' })
+  symlinkSync('../skills', worktree.path('.claude/skills'))
+  worktree.git('add', '-A')
+  worktree.git('commit', '-qm', 'link')
+  await start()
+  expect([worktree.read('skills/.gitignore'), seen()]).toEqual(['tmp\n', ''])
+})
+
 test('two changes at once miss neither one another nor the copies', async () => {
   const { main, app } = await openProject({ 'a.txt': '' })
   const copy = await app.launch('pane-a')

@@ -75,25 +75,40 @@ const INSTALLED = ['.mcp.json', '.claude/skills', '.agents/skills']
 const ANSWERS = '.claude/settings.local.json'
 
 const RULES = '.gitignore'
+/** Where skills are hidden from git, the nearest place first. */
+const HIDING = ['.claude/skills', '.agents/skills', '.claude', '.agents']
 
-/** From git, and in this copy alone: in the project the user may want to commit them. */
-async function hide(copy: string, skills: readonly string[]): Promise<void> {
-  if (skills.length === 0) return
-  const committed = await gitList(copy, ['ls-files', '-z', '--', ...new Set(skills.map((path) => path.split('/')[0]!))])
-  const hidden = new Map<string, string[]>()
-  for (const path of skills) {
-    // Not by rules within the skill: it may be a link or a repository, and have its own.
-    let folder = posix.dirname(path)
-    // A changed rule would itself count as work.
-    while (committed.includes(`${folder}/${RULES}`)) folder = posix.dirname(folder)
-    if (folder !== '.') hidden.set(folder, [...(hidden.get(folder) ?? []), lineFor(posix.relative(folder, path))])
+/** Rules there would be a file of the copy's own, and neither of its branch nor behind a link. */
+async function mayHideIn(copy: string, folder: string): Promise<boolean> {
+  for (const path of [folder, posix.dirname(folder)]) {
+    const entry = path === '.' ? undefined : await lstat(join(copy, path)).catch(() => undefined)
+    if (entry?.isSymbolicLink()) return false
   }
-  for (const [folder, lines] of hidden) {
+  return ((await readOptional(join(copy, folder, RULES))) ?? `/${RULES}`).startsWith(`/${RULES}`)
+}
+
+/**
+ * From git, and in this copy alone: in the project the user may want to commit them. Others that were hidden before are seen
+ * again, since they are committed by now, or somebody else's.
+ */
+async function hide(copy: string, skills: readonly string[]): Promise<void> {
+  const places: string[] = []
+  for (const folder of HIDING) if (await mayHideIn(copy, folder)) places.push(folder)
+  const hasRules = (folder: string) => existsSync(join(copy, folder, RULES))
+  if (skills.length === 0 && !places.some(hasRules)) return
+  // A changed rule would itself count as work.
+  const committed = await gitList(copy, ['ls-files', '-z', '--', ...places.map((folder) => `${folder}/${RULES}`)])
+  const free = places.filter((folder) => !committed.includes(`${folder}/${RULES}`))
+  for (const folder of free) {
+    // Not by rules within the skill: it may be a link or a repository, and have its own.
+    const lines = skills
+      .filter((path) => free.find((place) => path.startsWith(`${place}/`)) === folder)
+      .map((path) => lineFor(posix.relative(folder, path)))
+    if (lines.length === 0 && !hasRules(folder)) continue
     await mkdir(join(copy, folder), { recursive: true })
     await reviseForeignText(await safeFile(copy, `${folder}/${RULES}`), (text) => {
-      const present = text.split(/\r?\n/)
-      const missing = [`/${RULES}`, ...lines].filter((line) => !present.includes(line))
-      return missing.length > 0 ? `${text && !text.endsWith('\n') ? `${text}\n` : text}${missing.join('\n')}\n` : text
+      const others = text.split(/\r?\n/).filter((line) => line && !line.startsWith('/'))
+      return `${[`/${RULES}`, ...lines, ...others].join('\n')}\n`
     })
   }
 }
