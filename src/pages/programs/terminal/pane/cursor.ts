@@ -46,6 +46,8 @@ export function followFocus(core: PaneCore): (active: boolean) => void {
     leaveHome()
   })
 
+  const searchBar = () => host.closest('.terminal-pane')?.querySelector('.terminal-search')
+
   let isNew = true
   return (now) => {
     const early = isNew && takeEarlyText(core.paneId)
@@ -54,7 +56,15 @@ export function followFocus(core: PaneCore): (active: boolean) => void {
     if (now === active) return
     active = now
     if (active) {
-      leaveHome = enterHome({ paneId: core.paneId, focus: () => term.focus() })
+      leaveHome = enterHome({
+        paneId: core.paneId,
+        focus: () => term.focus(),
+        // What is pressed and typed after a click on one of its buttons is for the search, and not for the program.
+        get body() {
+          return searchBar()
+        },
+        write: () => searchBar()?.querySelector('input')?.focus(),
+      })
       blink()
     } else {
       leaveHome()
