@@ -220,6 +220,15 @@ test('a pane is behind once another service or way out is chosen for the agents 
   expect(behind()).toEqual(['p'])
 })
 
+test('what the user has chosen or allowed for a worktree itself holds there', async () => {
+  const app = await withProvider()
+  const start = () => app.launch('p', 'claude', app.project, { mainFolder: folder })
+  expect((await start()).mcpConfig).toBeTruthy()
+  await app.choose('claude', { ai: 'acme.calc/ai', model: 'm-1' })
+  expect(app.isBehind('p')).toBe(true)
+  expect([(await start()).model, app.isBehind('p')]).toEqual(['m-1', false])
+})
+
 test('a key that is taken away makes all plans old', async () => {
   const { choices, on, keys } = startSessions(new Error('unused'))
   const changed = vi.fn()

@@ -90,6 +90,12 @@ export function createSessions({ manager, leases, tunnels, end, isAtWork, nameOf
   const chosenFor = (root: string, engine: string) =>
     manager.selections().find((each) => each.root === root && each.engine === engine)
 
+  /** Names the service and the way out that the user has chosen for the programs of this folder. */
+  function choiceIn(root: string, engine: string): string {
+    const { ai, model, network } = chosenFor(root, engine) ?? {}
+    return [ai, ai && model, network].join(' ').trim()
+  }
+
   async function extend(guarded: NetPlan, { key, root, engine }: Session): Promise<NetPlan> {
     let plan = guarded
     const chosen = chosenFor(root, engine)
@@ -132,10 +138,12 @@ export function createSessions({ manager, leases, tunnels, end, isAtWork, nameOf
   return {
     /** What is being prepared for the session's next program comes after it, and stays. */
     release: (session: string): Promise<void> => plans.run(session, () => release(session)),
-    /** Names the service and the way out that the user has chosen for the programs of this folder. */
-    chosen(root: string, engine: string): string {
-      const { ai, model, network } = chosenFor(root, engine) ?? {}
-      return [ai, ai && model, network].join(' ').trim()
+    choiceIn,
+    /** Whose choices hold in a worktree: its own, where the user has made any for it, else those of its project. */
+    placeOf(folder: string, project: string, engine: string): string {
+      const places = [folder, project]
+      const withChoice = places.find((place) => choiceIn(place, engine))
+      return withChoice ?? places.find((place) => tools.list(place).length > 0) ?? project
     },
     loaded: () => leases.loaded(),
 

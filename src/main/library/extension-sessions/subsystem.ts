@@ -37,6 +37,8 @@ export interface ExtensionSessionsDeps {
   titleOf: Record<'pane' | 'chat', (id: string) => string>
 }
 
+const realPathOf = (path: string) => realpath(path).catch(() => path)
+
 const registryFile = () => yeltoPath('extensions', 'registry.json')
 
 /** As far as a list that can't be read still tells. */
@@ -90,8 +92,8 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
   /** Why no session may start: another way out than the chosen one could cost the user his account. */
   let refusal: string | undefined
   network.followPanes(
-    ({ root, agent, chosen = '' }) =>
-      opened !== undefined && root !== undefined && opened.chosen(root, agent) !== chosen,
+    ({ root = '', project = root, agent, chosen = '' }) =>
+      opened !== undefined && root !== '' && opened.choiceIn(opened.placeOf(root, project, agent), agent) !== chosen,
   )
 
   /** A program that starts without the keys of the library's servers misses them until its end. */
@@ -161,10 +163,11 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     if (!programCan(agent, 'oneShot')) return
     await keysOpened()
     const { env, pinnedEnv = {}, settingsEnv, mainFolder = cwd } = extras
-    const root = await realpath(mainFolder).catch(() => mainFolder)
+    const [folder, project] = [await realPathOf(cwd), await realPathOf(mainFolder)]
     // Before the plan: what is chosen meanwhile makes the program one that has to start anew.
     await sessions()
-    network.noteChoice(key, agent, { root, chosen: opened?.chosen(root, agent) })
+    const root = opened?.placeOf(folder, project, agent) ?? project
+    network.noteChoice(key, agent, { root: folder, project, chosen: opened?.choiceIn(root, agent) })
     const plan = withKeyCommand(await prepare({ env, settingsEnv, model: extras.model }, { key, root, engine: agent }))
     const { block, model, apiKeyHelper, mcpServers, providerConfig } = plan
     if (block) return { refuse: block }

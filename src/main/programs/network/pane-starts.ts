@@ -4,6 +4,8 @@ import { atomicJsonFile } from '#shared/platform'
 /** What was chosen for the agents of a folder, and is kept by another subsystem. */
 export interface FolderChoice {
   root?: string
+  /** Whose choice holds where the folder has none. */
+  project?: string
   /** Names it; nothing when the folder had none. */
   chosen?: string
 }
@@ -28,6 +30,7 @@ const startIn = fields<PaneStart>({
   terms: idOrNothing,
   proxy: idOrNothing,
   root: idOrNothing,
+  project: idOrNothing,
   chosen: idOrNothing,
 })
 
