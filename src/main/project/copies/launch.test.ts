@@ -398,6 +398,14 @@ test('the packages of a loose skill are brought with it, and not read again at e
   main.write({ [code]: 'Два' })
   expect(await bringInstalled(main.root, task.root)).toBe(true)
   expect([code, part].map(task.read)).toEqual(['Два', 'Два'])
+
+  // An agent that only uses the skill has not changed it.
+  task.write({ '.claude/skills/demo/__pycache__/a.pyc': '', '.claude/skills/demo/.venv/pyvenv.cfg': '' })
+  main.write({ '.claude/skills/demo/__pycache__/b.pyc': '' })
+  expect(await bringInstalled(main.root, task.root)).toBe(false)
+  main.write({ [code]: 'Три' })
+  expect(await bringInstalled(main.root, task.root)).toBe(true)
+  expect(task.read(code)).toBe('Три')
 })
 
 test('what is installed for a project reaches a worktree of the user’s, and never his branch', async () => {

@@ -15,12 +15,15 @@ import {
 } from '#main/base/git'
 import { parseJsonObject, readOptional, reviseForeignText } from '#main/base/platform'
 import { excludeServiceFiles } from '#main/project/files'
-import { listOrEmpty, objectOrEmpty, parsedOrNothing, serialQueues } from '#shared/base'
+import { listOrEmpty, objectOrEmpty, parsedOrNothing, serialQueues, textOrEmpty } from '#shared/base'
 import { copyFileAtomic, fileDigest, isInside, writeJsonAtomic } from '#shared/platform'
 import { CopySettings } from './contents/settings.ts'
 import { noteGiven } from './edits.ts'
 import { excludeLocalFiles, lineFor } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
+
+/** Python leaves it beside each script that another one loads. */
+const LEFT_BY_SCRIPTS = '__pycache__'
 
 /**
  * A file or folder with all that is in it, as one text to compare; empty when there is none. Of a skill's packages it has only
@@ -32,11 +35,19 @@ async function contentOf(path: string): Promise<string> {
   if (entry.isSymbolicLink()) return `link ${await readlink(path)}`
   if (entry.isFile()) return fileDigest(path)
   if (!entry.isDirectory()) return `other ${path}`
-  const names = (await readdir(path)).sort()
+  const names = (await readdir(path)).filter((name) => name !== LEFT_BY_SCRIPTS).sort()
   if (isDependencyFolder(basename(path))) return `folder ${JSON.stringify(names)}`
   const contents: [name: string, content: string][] = []
   for (const name of names) contents.push([name, await contentOf(join(path, name))])
   return `folder ${JSON.stringify(contents)}`
+}
+
+/** Of such a text only what somebody has written: an agent may install a skill's packages to use it. */
+function writtenIn(content: string): string {
+  if (!content.startsWith('folder [[')) return content
+  const entries: [name: string, content: string][] = JSON.parse(content.slice('folder '.length))
+  const written = entries.filter(([name]) => !isDependencyFolder(name))
+  return `folder ${JSON.stringify(written.map(([name, inner]) => [name, writtenIn(inner)]))}`
 }
 
 const realPathOf = (path: string) => realpath(path).catch(() => path)
@@ -142,9 +153,9 @@ export async function bringInstalled(project: string, copy: string): Promise<boo
   let hasBrought = false
   async function bring(path: string, read: typeof contentOf, write: (target: string) => Promise<void>) {
     const target = await safeFile(copy, path)
-    const [inProject = '', inCopy] = listOrEmpty(given[keyOf(path)])
+    const [inProject = '', inCopy = ''] = listOrEmpty(given[keyOf(path)]).map(textOrEmpty)
     const [coming, there] = await Promise.all([join(project, path), target].map(read))
-    if (there ? there !== inCopy || coming === inProject : !coming) return
+    if (there ? writtenIn(there) !== writtenIn(inCopy) || coming === inProject : !coming) return
     // What git sees would count as work, or get into the user's own branch.
     if (coming && !(await ignoredAmong(copy, [path])).has(path)) return
     await write(target)
