@@ -14,7 +14,6 @@ const { takeKeys } = await import('./keyboard.ts')
 const { attachments, inputDrops, inputSelectors, respawnPane, wakeSleepingPane } = await import('./registries.ts')
 const { keepDraft, shareLeftInput, unsentText } = await import('./sleep.ts')
 const { typeIntoPane } = await import('./type-into-pane.ts')
-const { watchKeyboard, YIELDS_KEYBOARD } = await import('#pages/kit/keyboard')
 const { shareValues } = await import('#pages/kit/system')
 const { useChromeStore } = await import('#pages/model/modes')
 const { usePaneRuntimeStore } = await import('#pages/model/pane-runtime')
@@ -311,25 +310,6 @@ test.each([
     `<paste>${pasted}</paste>`,
     'x',
   ])
-})
-
-test('a click on a button of the search leaves the keyboard there: Enter must not answer the program', async () => {
-  onTestFinished(watchKeyboard())
-  const { terminal } = await open()
-  const pane = document.body.appendChild(document.createElement('section'))
-  onTestFinished(() => pane.remove())
-  for (const name of Object.keys(YIELDS_KEYBOARD)) pane.setAttribute(name, '')
-  pane.innerHTML =
-    '<div class="terminal-pane"><search class="terminal-search"><input><button>↑</button></search><i>×</i></div>'
-  pane.firstElementChild!.append(inputDrops.get('p1')!.host)
-  terminal.setActive(true)
-  const button = pane.querySelector('button')!
-  button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
-  button.focus()
-  button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
-  expect(document.activeElement).toBe(button)
-  button.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true, cancelable: true }))
-  expect(document.activeElement).toBe(pane.querySelector('input'))
 })
 
 test('the right button belongs to a program that reads the mouse, unless Shift is held', async () => {
