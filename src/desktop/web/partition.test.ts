@@ -8,12 +8,11 @@ import { createSealedPartition, NO_HANDLERS } from './sealed.ts'
 
 vi.mock('./process.ts', () => ({ startWebProcess: vi.fn() }))
 
-test('a browser that dies while it gets its cookies is started anew for the next page', async () => {
+test('a browser that dies while its first page opens is started anew for the next one', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const gone = (..._: unknown[]) => Promise.reject(new Error('the browser is gone'))
   vi.mocked(startWebProcess).mockImplementation(async ({ onExit }: ProcessDeps) => {
-    const devtools = { send: () => gone(onExit()) }
-    return { devtools, openPage: gone } as unknown as WebProcess
+    return { openPage: () => gone(onExit()) } as unknown as WebProcess
   })
   const partition = createSealedPartition({
     folder: mkdtempSync(join(tmpdir(), 'partition-')),
