@@ -216,7 +216,7 @@ test('what the user has taken back while a task ran does not return with it', as
   project.git('reset', '-q', '--soft', 'HEAD~2')
   project.git('commit', '-q', '-m', 'как надо')
   await acceptMergeCandidate(fits, await prepareMergeCandidate(fits))
-  expect(project.git('log', '--format=%s', '--no-merges')).toBe('работа\nкак надо\nначало')
+  expect(project.git('log', '--topo-order', '--format=%s', '--no-merges')).toBe('работа\nкак надо\nначало')
   expect(project.git('log', '-1', '--format=%b', 'HEAD^2')).toBe('ещё работа')
   expect(project.committed()).toEqual(['a.txt', 'b.txt', 'c.txt'])
 
