@@ -28,6 +28,9 @@ test('what nobody needs is removed after the start and every day, also when one 
   await vi.advanceTimersByTimeAsync(4 * 86_400_000)
   expect([isDue.mock.calls.length, order.length, failed.mock.calls.length]).toEqual([5, 6, 4])
   expect(kept).toHaveBeenCalledTimes(5)
+  vi.setSystemTime(Date.now() + 20 * 86_400_000) // the machine slept
+  await vi.advanceTimersByTimeAsync(301_000)
+  expect(kept).toHaveBeenCalledTimes(6)
 })
 
 test.each<[string, { days: number[]; lost?: number; removes: number[] }]>([

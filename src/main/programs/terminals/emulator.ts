@@ -104,12 +104,14 @@ function cursorColumn({ buffer, cols }: Terminal, excludeAltBuffer: boolean): st
 }
 
 /** The visible rows of the screen that shows, without trailing blanks. */
-export const screenRows = (term: Terminal, buffer = term.buffer.active): string[] =>
+export const screenRows = (term: Terminal, buffer = term.buffer.active): string[] => lastRows(buffer, term.rows)
+
+const lastRows = (buffer: Terminal['buffer']['active'], count: number): string[] =>
   Array.from(
-    { length: term.rows },
+    { length: Math.min(count, buffer.length) },
     (_, row) =>
       buffer
-        .getLine(buffer.baseY + row)
+        .getLine(Math.max(0, buffer.length - count) + row)
         ?.translateToString(true)
         .trimEnd() ?? '',
   )
@@ -146,12 +148,13 @@ export function undimmedRows(term: Terminal): string[] {
 }
 
 /**
- * Tells whether anything changed that a saved history would show: size, length and visible rows of the normal
- * screen. Cursor, title and full-screen programs change none of it.
+ * Tells whether anything changed that a saved history would show: size, length and last rows of the normal screen.
+ * Cursor, title and full-screen programs change none of it. The rows above the visible ones count, since a full history
+ * keeps its length and a cleared screen looks like the last one.
  */
 export function fingerprint(term: Terminal): string {
   const { normal } = term.buffer
-  return `${term.cols}x${term.rows}:${normal.length}:${normal.baseY}:${hashRows(screenRows(term, normal))}`
+  return `${term.cols}x${term.rows}:${normal.length}:${normal.baseY}:${hashRows(lastRows(normal, 2 * term.rows))}`
 }
 
 /** 32-bit FNV-1a over the rows, each closed by a line feed. */

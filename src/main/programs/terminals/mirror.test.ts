@@ -192,6 +192,15 @@ describe('saving', () => {
     expect(await saved(mirror)).toContain('text')
   })
 
+  test('knows of output in a full history from a screen that looks as before', async () => {
+    const mirror = new ScrollbackMirror()
+    const clear = '\n'.repeat(30)
+    mirror.feed('t1', `${numbered(12_000)}${clear}`)
+    await saved(mirror)
+    mirror.feed('t1', `\x1b[Hthe last words\x1b[9999;1H${clear}`)
+    expect(await saved(mirror)).toContain('the last words')
+  })
+
   test('brings the whole history at the end, though a save in passing was cut', async () => {
     const mirror = new ScrollbackMirror()
     mirror.setScrollback(0)
