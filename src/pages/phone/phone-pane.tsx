@@ -1,6 +1,6 @@
-import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
 import { ofApplication } from '#pages/kit/system'
-import { type MenuItem, useMoment } from '#pages/kit/ui'
+import { type MenuItem, useMoment, useWindowShown } from '#pages/kit/ui'
 import { usePaneShown } from '#pages/model/panes'
 import type { PaneBodyProps } from '#pages/model/parts'
 import type { PhoneDevice, PhoneInputEvent, PhoneOs } from '#shared/phone'
@@ -25,14 +25,6 @@ const FAILED = 'не вышло'
 
 /** Told before the choice: nobody else would expect it. */
 const OPEN_TO_NETWORK = 'Управлять сможет любой в этой сети: пароля нет'
-
-function followVisibility(changed: () => void): () => void {
-  document.addEventListener('visibilitychange', changed)
-  return () => document.removeEventListener('visibilitychange', changed)
-}
-
-/** Minimised or covered, a window shows nothing, and a phone that is looked at keeps its screen on. */
-const useWindowShown = (): boolean => useSyncExternalStore(followVisibility, () => !document.hidden)
 
 /** Looks for phones while the pane is in view, and connects the one that it shows, unless the user has let go of it. */
 function useConnecting(phone: PhoneDevice | undefined, visible: boolean) {
@@ -87,6 +79,7 @@ export function PhonePane(props: PaneBodyProps) {
   const [saved, setSaved] = useState(() => ofApplication.read(`yelto.phone.pane.${pane.id}`))
   const phone = pickDevice(devices, saved)
   const isShown = usePaneShown(props)
+  // A phone that is looked at keeps its screen on.
   const visible = useWindowShown() && isShown
   const [toast, showToast] = useMoment<string>(TOAST_MS)
   const [help, setHelp] = useState<PhoneOs>()

@@ -1,7 +1,7 @@
 import { messageOf } from '#shared/base'
 import { gameDef, type Seat } from '#shared/online/games'
 import { askBot } from '../bots/index.ts'
-import { type LocalGame, type PlayerSide, played } from './local-game.ts'
+import { type LocalGame, mySeat, type PlayerSide, played } from './local-game.ts'
 import type { GamesAccess } from './state.ts'
 
 /** A bot that answers at once feels like a wall: it takes from 350 to 850 ms before it even starts to think. */
@@ -45,11 +45,13 @@ function programToMove({ game, state, sides, thinking, end }: LocalGame): [Seat,
 /** Makes the moves of programs until it is the user's turn. */
 export async function drive({ get, set }: GamesAccess): Promise<void> {
   for (;;) {
-    const { local } = get()
+    const { local, views } = get()
     const program = local && programToMove(local)
     if (!program) return
+    // Each of their moves is a paid request, made for the user to watch.
+    if (views === 0 && mySeat(local) === -1) return set({ local: { ...local, unwatched: true } })
     const [seat, side] = program
-    const asked: LocalGame = { ...local, thinking: true }
+    const asked: LocalGame = { ...local, thinking: true, unwatched: false }
     underWay.add(asked)
     set({ local: asked })
     // A game that was resigned, taken back or replaced meanwhile is another record.

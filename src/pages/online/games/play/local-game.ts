@@ -26,6 +26,8 @@ export interface LocalGame {
   log: readonly string[]
   /** A program computes its move. */
   thinking: boolean
+  /** Two agent programs wait until somebody watches them. */
+  unwatched?: boolean
   startedAt: number
   hints: number
   takebacks: number

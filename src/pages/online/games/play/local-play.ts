@@ -81,6 +81,11 @@ export function createLocalPlay({ get, set }: GamesAccess) {
       set({ game })
       begin(game, seat === 0 ? [ME, bot] : [bot, ME], state)
     },
+    /** One more place of this window shows the game; answers what tells that it no longer does. */
+    watch() {
+      set({ views: get().views + 1 })
+      return () => set({ views: get().views - 1 })
+    },
     /** Goes on with the game that is under way in another window, unless this one has its own. */
     resume() {
       const { local, remoteId } = get()

@@ -63,15 +63,21 @@ test('a resigned game against the bot is kept and costs rating', async () => {
   ])
 })
 
-test('two agent programs play by themselves', async () => {
+test('two agent programs play by themselves, for as long as somebody watches', async () => {
   const moves = { claude: ['f2f3', 'g2g4'], codex: ['e7e5', 'd8h4'] }
+  let leave = useGames.getState().watch()
   const gameAiMove = vi.fn(async ({ engine }: { engine: string }) => {
     const made = moves[engine as 'claude'].shift()!
+    if (made === 'e7e5') leave()
     return { move: made, say: `${made}!`, source: 'ai' as const }
   })
   fakeBridge({ gameAiMove })
   useGames.setState({ mode: 'aivai' })
   useGames.getState().start()
+  await answer()
+  expect(game().log).toEqual(['f2f3', 'e7e5'])
+  expect(gameAiMove).toHaveBeenCalledTimes(2)
+  leave = useGames.getState().watch()
   await answer()
   expect(resultOf(game())).toEqual({ winner: 1, draw: false, reason: 'Мат' })
   expect(game()).toMatchObject({ log: ['f2f3', 'e7e5', 'g2g4', 'd8h4'], say: 'd8h4!', sayBy: 1, thinking: false })
@@ -182,16 +188,47 @@ test.each<[game: LocalGame['game'], state: GameState, moves: number, takes: bool
   expect((state as ChessState).result).toBeNull()
 })
 
-test('a game goes on in another window, also when the bot was thinking', async () => {
-  const main = useGames
-  main.getState().start()
-  main.getState().localMove('e2e4')
-  expect(game().thinking).toBe(true)
+/** The games of another window, which hears of those in this one. */
+async function openWindow() {
   const ends = [shareLastGame()]
   vi.resetModules()
   const popout = (await import('./index.ts')).useGames
   ends.push((await import('./last-game.ts')).shareLastGame())
   onTestFinished(() => ends.forEach((end) => void end()))
+  return popout
+}
+
+test('two agent programs play on in the window that still shows them', async () => {
+  const main = useGames
+  useGames.setState({ mode: 'aivai' })
+  const popout = await openWindow()
+  main.getState().start()
+  const leave = popout.getState().watch()
+  const moves = ['f2f3', 'e7e5', 'g2g4', 'd8h4']
+  const gameAiMove = vi.fn(async () => {
+    const move = moves.shift()!
+    if (move === 'f2f3') {
+      await vi.waitFor(() => expect(game().thinking).toBe(true))
+      main.getState().watch()
+      leave()
+    }
+    return { move, source: 'ai' as const }
+  })
+  fakeBridge({ gameAiMove })
+  await vi.waitFor(() => {
+    popout.getState().resume()
+    expect(popout.getState().local).not.toBeNull()
+  })
+  await vi.waitFor(() => expect(resultOf(game())).toMatchObject({ reason: 'Мат' }))
+  expect(gameAiMove).toHaveBeenCalledTimes(4)
+})
+
+test('a game goes on in another window, also when the bot was thinking', async () => {
+  const main = useGames
+  main.getState().start()
+  main.getState().localMove('e2e4')
+  expect(game().thinking).toBe(true)
+  const popout = await openWindow()
   const movesIn = ({ getState }: typeof main, count: number) =>
     vi.waitFor(() => {
       getState().resume()

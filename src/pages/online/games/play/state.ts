@@ -26,6 +26,8 @@ export interface GamesState extends GamesSetup {
   local: LocalGame | null
   /** The online match that is shown; there is never a local game beside it. */
   remoteId: string | null
+  /** How many places of this window show the game. */
+  views: number
 }
 
 export interface GamesAccess {
@@ -45,4 +47,5 @@ export const FIRST_STATE: GamesState = {
   error: '',
   local: null,
   remoteId: null,
+  views: 0,
 }

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { drive } from './drive.ts'
 import { onGameElsewhere } from './last-game.ts'
 import { createLocalPlay } from './local-play.ts'
 import { createOnlinePlay } from './online-play.ts'
@@ -33,6 +34,11 @@ export const useGames = create<Games>((set, get) => {
 useGames.subscribe(followLocalGame)
 onGameElsewhere((local) => {
   if (useGames.getState().local?.id === local.id) useGames.setState({ local })
+})
+useGames.subscribe(({ local, views }) => {
+  if (!local?.unwatched || views === 0) return
+  // Later: other windows don't hear of what is set while a game is taken over from them.
+  queueMicrotask(() => drive({ get: useGames.getState, set: useGames.setState }))
 })
 useGames.subscribe(({ remoteId, leave }, { remoteId: before }) => {
   if (before && remoteId !== before) leave(before)

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef } from 'react'
-import { Button, tip } from '#pages/kit/ui'
+import { Button, tip, useWindowShown } from '#pages/kit/ui'
 import { putMatch, rt, useCommunity } from '#pages/model/community'
+import { useWorkspaceVisible } from '#pages/model/panes'
 import { each, matchOf } from '#shared/online/community'
 import { GameHead, GamePanel } from '../panel/index.ts'
 import { useGames } from '../play/index.ts'
@@ -52,6 +53,9 @@ export function Play({ compact = false }: { compact?: boolean }) {
   const [table, change] = useTable(live?.key ?? '')
   useOwnMatches()
   useEffect(() => useGames.getState().resume(), [])
+  const inWindow = useWorkspaceVisible()
+  const isWatched = useWindowShown() && inWindow
+  useEffect(() => (isWatched ? useGames.getState().watch() : undefined), [isWatched])
   useFreshView(area, live?.key, table.lobby ?? false)
 
   const last = live?.moves.length ?? 0

@@ -178,16 +178,23 @@ test('the arrow keys lead through a game, but not while one types', async () => 
   expect(taken()).toBe(0)
 })
 
-test('two programs play each other, and the winner has a name', async () => {
+test('two programs play each other before the eyes of the user, and the winner has a name', async () => {
+  const cover = (hidden: boolean) =>
+    act(async () => {
+      Object.defineProperty(document, 'hidden', { value: hidden, configurable: true })
+      document.dispatchEvent(new Event('visibilitychange'))
+    })
   const page = await renderPage(withParts(<GamesView />))
   useGames.setState({ mode: 'aivai' })
-  fakeBridge({
-    gameAiMove: async () => {
-      const moves = ['f2f3', 'e7e5', 'g2g4', 'd8h4']
-      return { move: moves[useGames.getState().local!.log.length]!, source: 'ai', say: 'Хм' }
-    },
+  const gameAiMove = vi.fn(async () => {
+    const moves = ['f2f3', 'e7e5', 'g2g4', 'd8h4']
+    return { move: moves[useGames.getState().local!.log.length]!, source: 'ai' as const, say: 'Хм' }
   })
+  fakeBridge({ gameAiMove })
+  await cover(true)
   await act(async () => useGames.getState().start())
+  expect(gameAiMove).not.toHaveBeenCalled()
+  await cover(false)
   await vi.waitFor(() => expect(page.querySelector('.result-card h2')?.textContent).toBe('Победил Codex'))
   expect(page.querySelector('.game-over')?.textContent).toContain('Ещё раз')
   expect([...page.querySelectorAll('.player-name b')].map(({ textContent }) => textContent)).toEqual([
