@@ -38,7 +38,7 @@ function envChange(value: unknown): EnvChange | undefined {
   }
 }
 
-/** Of a failure the log goes along: its last lines say why, and no job of this operation shows them. */
+/** Of a failure the log goes along: its last lines say why, and the user may see no job that shows them. */
 const told = <Answer>(work: Promise<Answer>): Promise<Answer> =>
   work.catch((error) => {
     throw error instanceof HostError ? withLog(error, SHOWN_LINES) : error
@@ -64,7 +64,7 @@ export function hostingRequests(service: () => Promise<HostingService>) {
         syncEnv: syncEnv !== false,
         replace: replace === true,
       }
-      return (await service()).deploy(checked)
+      return told((await service()).deploy(checked))
     },
     async 'hosting:app'(id, name, action) {
       const checked = [text(id, 100), text(name, 64), text(action, 16) as HostedAppAction] as const

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import { Button, FIRST_CLICK_ONLY, Hint, IconButton, Row, TextEntry, useLoad } from '#pages/kit/ui'
+import { Button, FIRST_CLICK_ONLY, Hint, IconButton, Row, TextEntry, useLoad, useTellWhenGone } from '#pages/kit/ui'
 import type { EnvChange, HostedApp, HostingServer } from '#shared/online/hosting'
 import { errText } from './format.ts'
 import { Failure, Log } from './parts.tsx'
@@ -48,6 +48,7 @@ export function EnvPanel({ server, app }: PanelProps) {
   const [line, setLine] = useState('')
   const [saving, setSaving] = useState(false)
   const [error, setError] = useState('')
+  const tellWhenGone = useTellWhenGone()
 
   /** Whether it was done. */
   const send = useCallback(
@@ -59,6 +60,7 @@ export function EnvPanel({ server, app }: PanelProps) {
         return true
       } catch (failure) {
         setError(errText(failure))
+        if (change) tellWhenGone(`Переменные приложения ${app.name}: ${errText(failure)}`)
         // It may be saved all the same, and the app has crashed with it.
         if (change) await yelto.hostingEnv(server.id, app.name).then(setNames, () => {})
         return false
@@ -66,7 +68,7 @@ export function EnvPanel({ server, app }: PanelProps) {
         setSaving(false)
       }
     },
-    [server.id, app.name],
+    [server.id, app.name, tellWhenGone],
   )
   useEffect(() => void send(), [send])
 

@@ -351,6 +351,28 @@ test('"Обновить" looks at every server anew, and the screen by itself at
   const looked = () => hostingInspect.mock.calls.splice(0).flat()
   const others: HostingServer[] = [
     { ...machine, id: 'own:2', runtime: { state: 'unknown' } },
+const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } })
+
+test.each([
+  ['Приложение shop не опубликовано', () => type('Имя приложения', 'shop'), 'Опубликовать'],
+  ['Переменные приложения app', () => press('Переменные').then(() => type('Новая переменная', 'A=1')), 'Сохранить'],
+  ['Заказ сервера yelto-apps', () => press('Заказать сервер'), /^Заказать за/],
+])('"%s" is told to whoever has left the screen meanwhile', async (what, begin, button) => {
+  const fail = () => new Promise<never>((_, reject) => setTimeout(reject, 5_000, new Error('нет связи')))
+  useStore.setState({ workspaces: [{ ...workspace('w'), root: '/b/web' }] })
+  await open([{ ...machine, apps: [app] }], {
+    hostingDeploy: fail,
+    hostingPlans: async () => [plan],
+    hostingOrder: fail,
+    hostingEnv: (_server: string, _app: string, change?: object) => (change ? fail() : Promise.resolve([])),
+  })
+  await begin()
+  await press(button)
+  await renderPage(null)
+  await wait(5_000)
+  expect(seen(`${what}: нет связи`)).toBe(true)
+})
+
     // It would lock the application out some day.
     { ...machine, id: 'own:3', runtime: { state: 'unreachable', error: KEY_REFUSED } },
   ]

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import { Button, Field, Notice, Picker, Progress, Row, TextInput } from '#pages/kit/ui'
+import { Button, Field, Notice, Picker, Progress, Row, TextInput, useTellWhenGone } from '#pages/kit/ui'
 import { type BillingMode, type HostingPlan, hostingLocationName, priceAt } from '#shared/online/hosting'
 import { errText, gigabytes, rub } from './format.ts'
 import { Failure } from './parts.tsx'
@@ -97,6 +97,7 @@ export function OrderPanel(props: Props) {
   const [hostname, setHostname] = useState('yelto-apps')
   const [error, setError] = useState('')
   const [sending, setSending] = useState(false)
+  const tellWhenGone = useTellWhenGone()
   const plan = plans?.find(({ id }) => id === planId)
   const onFailed = useCallback(() => setError('Оплата не прошла'), [])
 
@@ -126,6 +127,7 @@ export function OrderPanel(props: Props) {
       else onDone('Сервер заказан с баланса и создаётся - появится в списке через пару минут.')
     } catch (failure) {
       setError(errText(failure))
+      tellWhenGone(`Заказ сервера ${hostname}: ${errText(failure)}`)
     } finally {
       setSending(false)
     }

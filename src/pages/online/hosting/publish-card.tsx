@@ -1,7 +1,18 @@
 import { useCallback, useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { pickFolder } from '#pages/kit/system'
-import { Button, CopyButton, Field, Notice, Picker, Row, TextInput, Toggle, useLoad } from '#pages/kit/ui'
+import {
+  Button,
+  CopyButton,
+  Field,
+  Notice,
+  Picker,
+  Row,
+  TextInput,
+  Toggle,
+  useLoad,
+  useTellWhenGone,
+} from '#pages/kit/ui'
 import { useProjectFolders } from '#pages/model/workspaces'
 import { unreleasedIn } from '#pages/project/git'
 import {
@@ -24,6 +35,8 @@ interface Props {
   sshAvailable: boolean
   onPublished(): void
 }
+
+const notPublished = (app: string, reason: string) => `Приложение ${app} не опубликовано: ${reason}`
 
 function Outcome({ job: { state, lines, error, result } }: { job: HostingJob }) {
   const { app, notice, envKeys, envKept, left } = result ?? {}
@@ -60,6 +73,7 @@ export function PublishCard({ servers, isLooking, jobs, sshAvailable, onPublishe
   const [failed, setFailed] = useState<{ app: string; serverId: string; text: string }>()
   const [pressedAt, setPressedAt] = useState(0)
   const [publishing, setPublishing] = useState(false)
+  const tellWhenGone = useTellWhenGone()
   // An agent has said that it is done, and the user would look for its work on the site.
   const missing = useLoad(useCallback(() => unreleasedIn(folder), [folder])).value
 
@@ -92,7 +106,9 @@ export function PublishCard({ servers, isLooking, jobs, sshAvailable, onPublishe
       await yelto.hostingDeploy({ serverId: server.id, root: folder, name, syncEnv, replace })
       onPublished()
     } catch (failure) {
-      setFailed({ app: name, serverId: server.id, text: errText(failure) })
+      const text = errText(failure)
+      setFailed({ app: name, serverId: server.id, text })
+      tellWhenGone(notPublished(name, text))
     } finally {
       setPublishing(false)
     }
@@ -176,7 +192,7 @@ export function PublishCard({ servers, isLooking, jobs, sshAvailable, onPublishe
       {!sshAvailable && (
         <Failure>В системе нет клиента SSH. В Windows включите компонент «Клиент OpenSSH» в параметрах.</Failure>
       )}
-      {isOther && <Failure>{`Приложение ${failed.app} не опубликовано: ${failed.text}`}</Failure>}
+      {isOther && <Failure>{notPublished(failed.app, failed.text)}</Failure>}
       {!isOther && !job?.error && <Failure>{failed?.text}</Failure>}
       {job && <Outcome job={job} />}
       {isTaken && (

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { tellUser, useIsShown } from '#pages/kit/ui'
+import { useTellWhenGone } from '#pages/kit/ui'
 import { messageOf } from '#shared/base'
 import type { CatalogItem, InstallProgress, InstallRequest, InstallResult } from '#shared/library/items'
 import { itemName } from '../catalog/item.ts'
@@ -24,7 +24,7 @@ const SHOWN_LINES = 61
 export function useInstall(item: CatalogItem, onChanged: (kind: ChangeKind, place: ChangedPlace) => void) {
   const [phase, setPhase] = useState<Phase>({ name: 'idle' })
   const [lines, setLines] = useState<readonly string[]>([])
-  const isShown = useIsShown()
+  const tellWhenGone = useTellWhenGone()
 
   useEffect(() => {
     const add = ({ itemId, line }: InstallProgress) => {
@@ -46,9 +46,7 @@ export function useInstall(item: CatalogItem, onChanged: (kind: ChangeKind, plac
     const result = await send({ itemId: item.id, scope, workspaceId, cwd, inputs }).catch(failed)
     if (!result.ok) {
       setPhase({ name: 'error', kind, failure: result })
-      // Who has closed the panel meanwhile would take it for done.
-      const failure = `Не удалось ${kind === 'install' ? 'установить' : 'удалить'} «${itemName(item)}». ${result.error}`
-      if (!isShown.current) void tellUser(failure)
+      tellWhenGone(`Не удалось ${kind === 'install' ? 'установить' : 'удалить'} «${itemName(item)}». ${result.error}`)
       return
     }
     setPhase({ name: 'done', kind })
