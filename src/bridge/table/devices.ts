@@ -59,6 +59,8 @@ export const devices = {
   hostingSnapshot: request('hosting:snapshot', list({ force: exactlyTrue(flag) })).answers<HostingSnapshot>(),
   hostingInspect: request('hosting:inspect', list({ serverId })).answers<HostingServer>(),
   hostingPrepare: request('hosting:prepare', list({ serverId })).answers<HostingServer>(),
+  /** The folder as servers know it. */
+  hostingSource: request('hosting:source', list({ folder: passedOn<string>() })).answers<string>(),
   hostingDeploy: request('hosting:deploy', list({ req: passedOn<DeployRequest>() })).answers<DeployResult>(),
   hostingApp: request(
     'hosting:app',

@@ -55,6 +55,10 @@ export function hostingRequests(service: () => Promise<HostingService>) {
       const serverId = text(id, 100)
       return (await service()).prepare(serverId)
     },
+    async 'hosting:source'(folder) {
+      const checked = text(folder, 4_096)
+      return (await service()).sourceOf(checked)
+    },
     async 'hosting:deploy'(request) {
       const { serverId, root, name, syncEnv, replace } = record(request)
       const checked: DeployRequest = {

@@ -7,7 +7,7 @@ import { createOverview } from './cloud/overview.ts'
 import { createCommands } from './commands.ts'
 import { createJobs } from './jobs.ts'
 import { createLink, type LinkDeps } from './link.ts'
-import { createPublishing, type PublishingDeps } from './publishing.ts'
+import { createPublishing, type PublishingDeps, sourceOf } from './publishing.ts'
 import { createServers } from './servers.ts'
 
 const NEWEST_JOBS = 20
@@ -42,6 +42,7 @@ export function createHostingService(deps: HostingServiceDeps) {
     ...createCommands(servers, link),
     prepare: publishing.prepare,
     deploy: publishing.deploy,
+    sourceOf,
     money,
     publicKey,
     jobs,

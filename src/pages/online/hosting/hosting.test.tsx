@@ -108,7 +108,8 @@ async function open(servers: HostingServer[] = [], served = {}, jobs: HostingJob
     sshAvailable: true,
     jobs,
   }
-  const bridge = fakeBridge({ hostingSnapshot: async () => snapshot, ...served })
+  const hostingSource = async (folder: string) => folder
+  const bridge = fakeBridge({ hostingSnapshot: async () => snapshot, hostingSource, ...served })
   await renderPage(
     withParts(
       <>
@@ -283,12 +284,12 @@ test('who publishes hears what its agents have not released into the project', a
 })
 
 test('a project is published again under the name that it has on the server', async () => {
-  useStore.setState({ workspaces: [{ ...workspace('w'), root: '/b/web' }] })
+  useStore.setState({ workspaces: [{ ...workspace('w'), root: '/link/web' }] })
   const apps = ['old', 'shop', 'other'].map((name, at) => ({ ...app, name, updatedAt: at, source: '/b/web' }))
-  const hostingDeploy = vi.fn(async () => ({}))
-  await open([{ ...machine, apps: [...apps.slice(0, 2), { ...apps[2]!, source: '/a/web' }] }], { hostingDeploy })
+  const served = { hostingDeploy: vi.fn(async () => ({})), hostingSource: async () => '/b/web' }
+  await open([{ ...machine, apps: [...apps.slice(0, 2), { ...apps[2]!, source: '/a/web' }] }], served)
   await press('Опубликовать')
-  expect(hostingDeploy).toHaveBeenCalledWith(expect.objectContaining({ root: '/b/web', name: 'shop' }))
+  expect(served.hostingDeploy).toHaveBeenCalledWith(expect.objectContaining({ root: '/link/web', name: 'shop' }))
 })
 
 test('nothing is published before it is known where the project runs, and a second copy is told beforehand', async () => {

@@ -77,12 +77,20 @@ export function PublishCard({ servers, isLooking, jobs, sshAvailable, onPublishe
   // An agent has said that it is done, and the user would look for its work on the site.
   const missing = useLoad(useCallback(() => unreleasedIn(folder), [folder])).value
 
+  // Servers know a folder by its real path, and the user may have opened it through a link.
+  const askSource = useCallback(async () => {
+    const source = folder && (await yelto.hostingSource(folder).catch(() => folder))
+    return { folder, source }
+  }, [folder])
+  const real = useLoad(askSource).value
+  const source = real?.folder === folder ? real.source : ''
+
   // Also what stood there without a choice: another server never takes its place unseen.
   if (!chosen && servers[0]) setChosen(servers[0].id)
   const server = servers.find(({ id }) => id === chosen)
-  const name = typed ?? knownAppName(hostingAppName(baseName(folder)), folder, server?.apps ?? [])
+  const name = typed ?? knownAppName(hostingAppName(baseName(folder)), source, server?.apps ?? [])
   const isNamed = HOSTING_APP_NAME.test(name)
-  const publishedOn = ({ apps }: HostingServer) => apps.find(({ source }) => source === folder)
+  const publishedOn = ({ apps }: HostingServer) => apps.find((app) => app.source === source)
   const isNew = server && !publishedOn(server)
   const elsewhere = isNew && servers.find(publishedOn)
   const job = newestJob(
@@ -119,7 +127,7 @@ export function PublishCard({ servers, isLooking, jobs, sshAvailable, onPublishe
     (!isNamed && 'Исправьте имя приложения') ||
     (!server && 'Сначала подключите или закажите сервер') ||
     (!sshAvailable && 'Для публикации нужна программа ssh') ||
-    (isNew && isLooking && 'Смотрю, что уже работает на серверах…')
+    (isNew && (isLooking || !source) && 'Смотрю, что уже работает на серверах…')
 
   return (
     <section className="ui-card hosting-card" aria-label="Публикация">
