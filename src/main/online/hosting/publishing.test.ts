@@ -140,8 +140,11 @@ onServer('another project of the same name replaces nothing unasked, and live ke
   // Another computer with an earlier version has put its own script there, in the same moment as this one.
   const earlier = `sed -i 's/^VERSION = .*/VERSION = 6/; s/"--source"/"--later"/' yelto-host.py`
   await server.run(['sh', '-c', `cd /usr/local/lib/yelto-host; ${earlier}`])
+  progress = []
   await service.deploy({ serverId: id, root: other, replace: true })
   expect(await shown()).toBe('other')
+  const left = progress.flatMap(({ line }) => /Остались переменные.*: (.*?)\./.exec(line ?? '')?.[1] ?? [])
+  expect(left).toEqual(['API'])
   // In the next run of this application nobody has looked at the server yet.
   const program = project('program', { 'package.json': '{"main":"x"}', 'yelto.json': '{"start":"serve"}' })
   expect(await service.deploy({ serverId: id, root: program })).toMatchObject({ app: { kind: 'web' } })

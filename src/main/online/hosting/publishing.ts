@@ -231,6 +231,11 @@ export function createPublishing(deps: PublishingDeps) {
       }
       const names = given.filter((key) => !kept.includes(key))
       if (names.length > 0) line(`Переменные из ${envFiles.join(' и ')}: ${names.join(', ')}`)
+      const former = texts(served?.publishedVariables).filter((key) => !given.includes(key))
+      if (former.length > 0) {
+        const advice = 'Лишние удалите у приложения в «Переменных»'
+        line(`Остались переменные прошлых публикаций: ${former.join(', ')}. ${advice}`)
+      }
       const missing = [...left]
       if (envSkipped.length > 0 && syncEnv !== false) missing.push(`переменные ${envSkipped.join(', ')}`)
       if (envSkipped.length > 0) line(`Не перенесены переменные: ${envSkipped.join(', ')}`)

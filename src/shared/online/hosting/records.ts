@@ -17,6 +17,8 @@ export interface HostedApp {
   addons: string[]
   /** The project's folder on the computer that published it; nothing where an earlier version did. */
   source?: string | null
+  /** Names of the variables that are still as a publication has set them; earlier scripts don't tell. */
+  publishedVariables?: string[]
   /** What the user should know of an action that has just been done. */
   notice?: string
 }

@@ -265,7 +265,7 @@ def receive_project(target):
     expect(await host('deploy live', app('one', 'unbuildable'))).toMatchObject({ code: 'COMMAND_FAILED' })
     expect(await now()).toEqual(['A=2', 'NEW=3'])
     await publish({ LATER: '1' })
-    await host('deploy live', site('one'))
+    expect((await host('deploy live', site('one'))).data.publishedVariables).toEqual(['LATER'])
     // The first of these has been cut off before its files came.
     await publish({ LATER: '2' })
     await publish({ LATER: '3' })

@@ -26,11 +26,11 @@ import written from './host/written.py?raw'
 const MODULES = [
   output,
   state,
+  variables,
   commands,
   containers,
   apps,
   proxy,
-  variables,
   written,
   starting,
   addons,

@@ -2,6 +2,7 @@
 
 from .containers import containers
 from .state import CONFIG, app_path, published_apps, read_json
+from .variables import published_variables
 
 
 def container_name(name, release):
@@ -39,6 +40,7 @@ def hosted_apps(records):
             "updatedAt": record["updatedAt"],
             "previous": record.get("previous"),
             "source": record.get("source"),
+            "publishedVariables": published_variables(record["name"]),
             "addons": sorted(read_json(app_path(record["name"], "addons.json"), {})),
         }
         for record in records

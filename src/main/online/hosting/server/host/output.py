@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 18
+VERSION = 19
 
 writing = threading.Lock()
 

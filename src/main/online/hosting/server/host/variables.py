@@ -92,6 +92,12 @@ def set_here(name):
     return sorted(set(read_env(name)) - set(read_env(name, PUBLISHED)))
 
 
+def published_variables(name):
+    """Names of the variables that are still as a publication has set them."""
+    published = read_env(name, PUBLISHED)
+    return sorted(key for key, value in read_env(name).items() if published.get(key) == value)
+
+
 def check_variable(key, value):
     fits = (
         ENV_KEY_RE.fullmatch(key)
