@@ -25,12 +25,13 @@ function CloudBanner({ snapshot, error, load }: Pick<Hosting, 'snapshot' | 'erro
     )
   }
   if (!snapshot) return <Progress>Загружаю…</Progress>
-  const { state, mode, error: reason } = snapshot.cloud
+  const { state, mode, error: reason, hidesServers } = snapshot.cloud
   switch (state) {
     case 'signed-out':
       return (
         <Notice action={{ label: 'Войти', run: () => openAccount() }}>
-          Серверы YeltoCode покупаются на ваш аккаунт YeltoCode. Свой сервер можно подключить и без входа.
+          Серверы YeltoCode покупаются на ваш аккаунт YeltoCode. Уже купленные видны только после входа, но работают и
+          оплачиваются дальше. Свой сервер можно подключить и без входа.
         </Notice>
       )
     case 'prelaunch':
@@ -41,6 +42,8 @@ function CloudBanner({ snapshot, error, load }: Pick<Hosting, 'snapshot' | 'erro
       return (
         <Notice kind="fail" action={again}>
           {(reason || 'Облако YeltoCode не отвечает').replace(/\.$/, '')}. Свои серверы работают как обычно.
+          {hidesServers &&
+            ' Если у вас есть серверы YeltoCode, их сейчас не видно, но они работают и оплачиваются дальше.'}
         </Notice>
       )
     default:

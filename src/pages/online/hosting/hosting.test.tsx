@@ -122,11 +122,15 @@ async function open(servers: HostingServer[] = [], served = {}, jobs: HostingJob
   return bridge
 }
 
-test('rented servers that can not be seen are not told as missing', async () => {
-  const cloud = { state: 'unavailable', hidesServers: true } as const
-  const snapshot: HostingSnapshot = { cloud, servers: [], publicKey: null, sshAvailable: true, jobs: [] }
+const hidden = { state: 'unavailable', hidesServers: true } as const
+test.each<[HostingSnapshot['cloud'], HostingServer[]]>([
+  [hidden, []],
+  [hidden, [machine]],
+  [{ state: 'signed-out' }, [machine]],
+])('rented servers that can not be seen are told to cost money (%#)', async (cloud, servers) => {
+  const snapshot: HostingSnapshot = { cloud, servers, publicKey: null, sshAvailable: true, jobs: [] }
   await open([], { hostingSnapshot: async () => snapshot })
-  expect([seen(/серверов не видно/), seen(/Серверов пока нет/)]).toEqual([true, false])
+  expect([seen(/но( они)? работают и оплачиваются дальше/), seen(/Серверов пока нет/)]).toEqual([true, false])
 })
 
 test.each([
@@ -347,11 +351,6 @@ test('a publication that fails after the user has chosen another project is told
   expect(screen.getByRole('alert').textContent).toBe('Приложение упало при запуске')
 })
 
-test('"Обновить" looks at every server anew, and the screen by itself at what may have changed', async () => {
-  const hostingInspect = vi.fn(async (_id: string) => machine)
-  const looked = () => hostingInspect.mock.calls.splice(0).flat()
-  const others: HostingServer[] = [
-    { ...machine, id: 'own:2', runtime: { state: 'unknown' } },
 const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } })
 
 test.each([
@@ -374,6 +373,11 @@ test.each([
   expect(seen(`${what}: нет связи`)).toBe(true)
 })
 
+test('"Обновить" looks at every server anew, and the screen by itself at what may have changed', async () => {
+  const hostingInspect = vi.fn(async (_id: string) => machine)
+  const looked = () => hostingInspect.mock.calls.splice(0).flat()
+  const others: HostingServer[] = [
+    { ...machine, id: 'own:2', runtime: { state: 'unknown' } },
     // It would lock the application out some day.
     { ...machine, id: 'own:3', runtime: { state: 'unreachable', error: KEY_REFUSED } },
   ]
