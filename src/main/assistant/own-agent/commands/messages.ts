@@ -125,9 +125,12 @@ export const isForNewcomer = (text: string, known: Known): boolean =>
 
 // Programs tell capital letters from small ones, so that these texts are as they were written.
 
-/** What only shows or builds something, with options, paths and numbers behind it. */
+/**
+ * What only shows or builds something, with options, paths and numbers behind it. Each word fits in one way only: a search
+ * through several ways for each of a dozen paths would take minutes.
+ */
 const HARMLESS =
-  /^(?:(?:npm|pnpm|yarn|bun) (?:test|start|install|ci|run [a-z][\w:-]*)|git (?:status|log|diff|fetch|show)|docker ps|make|ls|pwd|pytest|cargo (?:test|build)|go test)(?: (?:-\S*(?: \d+)?|\S*[./]\S*))*$/
+  /^(?:(?:npm|pnpm|yarn|bun) (?:test|start|install|ci|run [a-z][\w:-]*)|git (?:status|log|diff|fetch|show)|docker ps|make|ls|pwd|pytest|cargo (?:test|build)|go test)(?: (?:-\S*(?: \d+)?|(?!-)[^\s./]*[./]\S*))*$/
 /** What deletes, publishes or can't be taken back. */
 const RISKY =
   /(?<![a-z])(?:rm|rmdir|rd|del|erase|unlink|shred|dd|mkfs|truncate|format|drop|delete|clean|reset|restore|checkout|switch|rebase|revert|stash|merge|push|publish|deploy|release|prune|p?kill|killall|shutdown|reboot|uninstall|remove|down|apply|destroy|mv|sudo)(?![a-z])|>/i

@@ -89,6 +89,8 @@ test('a long row of commands is given up soon', () => {
   expect(route(`${'статус'.repeat(600)}, да`).actions).toEqual([])
   expect(route(`скажи клоду чтобы ждал${' и ждал'.repeat(280)} 5`).actions).toEqual([])
   expect(route(`скажи клоду почини вход${' и почини вход и выход'.repeat(180)} 5`).actions).toEqual([])
+  const diff = `git diff${' src/pages/dock/store.ts'.repeat(100)} | cat`
+  expect(route(`терминал 1: ${diff}`).actions).toEqual([send('s', diff)])
 })
 
 test('a command without a place is meant for the active workspace', () => {
