@@ -1,6 +1,6 @@
 import { foldSpaces } from '#shared/base'
 import { type Inline, parseInline } from './inline.ts'
-import { fenceOf, isBlank, linesOf } from './lines.ts'
+import { fenceAfter, isBlank, linesOf } from './lines.ts'
 
 export type Block =
   | { kind: 'p'; children: Inline[] }
@@ -26,6 +26,7 @@ const MARKER = /^(\s*)(?:[-*+]|(\d{1,9})[.)])\s+/
 type Rule = (lines: readonly string[], at: number, depth: number) => [block: Block, end: number] | undefined
 
 const leading = (line: string): number => line.length - line.trimStart().length
+const outdent = (line: string, columns: number): string => line.slice(Math.min(leading(line), columns))
 
 function endOfRun(lines: readonly string[], from: number, belongs: (line: string) => boolean): number {
   let end = from
@@ -50,11 +51,11 @@ function splitRow(line: string): string[] {
 }
 
 const code: Rule = (lines, at) => {
-  const fence = fenceOf(lines[at]!)
-  if (!fence) return undefined
-  const closes = (line: string) => line.startsWith(fence.char.repeat(3)) && /^[`~]+$/.test(line)
-  const end = endOfRun(lines, at + 1, (line) => !closes(line.trim()))
-  return [{ kind: 'code', lang: fence.lang, text: lines.slice(at + 1, end).join('\n') }, end + 1]
+  const fence = fenceAfter(lines[at]!)
+  if (!fence || !isBlank(fence.before)) return undefined
+  const end = endOfRun(lines, at + 1, (line) => fenceAfter(line, fence) !== undefined)
+  const text = lines.slice(at + 1, end).map((line) => outdent(line, fence.before.length))
+  return [{ kind: 'code', lang: fence.lang, text: text.join('\n') }, end + 1]
 }
 
 const heading: Rule = (lines, at) => {
@@ -86,8 +87,8 @@ const table: Rule = (lines, at) => {
 function markerOf(line = '') {
   const match = MARKER.exec(line)
   if (!match) return undefined
-  const [marker, spaces = '', number] = match
-  return { indent: spaces.length, ordered: !!number, number: Number(number ?? 1), text: line.slice(marker.length) }
+  const [{ length: column }, spaces = '', number] = match
+  return { indent: spaces.length, column, ordered: !!number, number: Number(number ?? 1), text: line.slice(column) }
 }
 
 const list: Rule = (lines, at, depth) => {
@@ -101,11 +102,13 @@ const list: Rule = (lines, at, depth) => {
   const items: Block[][] = []
   let end = at
   for (let item = markerOf(lines[end]); item?.indent === indent && item.ordered === ordered; ) {
-    const body = [item.text]
-    for (end++; end < lines.length && inBody(end); end++) {
-      body.push(lines[end]!.slice(Math.min(leading(lines[end]!), indent + 2)))
-    }
-    items.push(parseBlocks(body, depth + 1))
+    const start = end + 1
+    let fence = fenceAfter(item.text)
+    for (end = start; end < lines.length && (fence || inBody(end)); end++) fence = fenceAfter(lines[end]!, fence)
+    const body = lines.slice(start, end)
+    // Some indent less than the item's text is.
+    const column = Math.min(item.column, leading(body.find((line) => !isBlank(line)) ?? ''))
+    items.push(parseBlocks([item.text, ...body.map((line) => outdent(line, column))], depth + 1))
     item = markerOf(lines[end])
   }
   return [{ kind: 'list', ordered, start: first.number, items }, end]

@@ -1,3 +1,3 @@
 export { type Block, parseMarkdown, plainText } from './blocks.ts'
 export type { Inline } from './inline.ts'
-export { fenceOf, isBlank, linesOf } from './lines.ts'
+export { type Fence, fenceAfter, isBlank, linesOf } from './lines.ts'

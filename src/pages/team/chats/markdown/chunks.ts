@@ -1,4 +1,4 @@
-import { fenceOf, isBlank, linesOf } from '#shared/programs/markdown'
+import { type Fence, fenceAfter, isBlank, linesOf } from '#shared/programs/markdown'
 
 /** After a blank line, such a line may go on with a list, a quote or a table. */
 const MAY_CONTINUE = /^[\s>|*+\-\d]/
@@ -11,17 +11,15 @@ export function splitMarkdownChunks(text: string): string[] {
   let start = 0
   /** One past the last line of the chunk that is not blank. */
   let end = 0
-  let openFence = ''
+  let fence: Fence | undefined
   for (const [index, line] of lines.entries()) {
     if (isBlank(line)) continue
-    if (!openFence && end > start && end < index && !MAY_CONTINUE.test(line)) {
+    if (!fence && end > start && end < index && !MAY_CONTINUE.test(line)) {
       chunks.push(lines.slice(start, end).join('\n'))
       start = index
     }
     end = index + 1
-    const fence = fenceOf(line)
-    if (fence && !openFence) openFence = fence.char
-    else if (fence?.char === openFence && !fence.lang) openFence = ''
+    fence = fenceAfter(line, fence)
   }
   if (end > start) chunks.push(lines.slice(start).join('\n'))
   return chunks

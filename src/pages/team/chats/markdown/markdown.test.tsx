@@ -33,6 +33,17 @@ test.each([
   ['<script>alert(1)</script>', '&lt;script&gt;alert(1)&lt;/script&gt;'],
   ['```ts\n# а\n\nб', '<pre># а\n\nб</pre>'],
   ['```\n~~~\n```ts\n    ```\nа', '<pre>~~~\n```ts</pre><p>а</p>'],
+  ['````md\n```js\nа\n```\n````\nб', '<pre>```js\nа\n```</pre><p>б</p>'],
+  ['```ts title="а б"\nв\n```', '<pre>в</pre>'],
+  [
+    '1. а\n   ```py\n   б\n\n\n   в:\n       г\n   ```\n2. д',
+    '<ol start="1"><li><p>а</p><pre>б\n\n\nв:\n    г</pre></li><li><p>д</p></li></ol>',
+  ],
+  ['- - ```sh\nа\n\n\nб\n    ```\n- в', '<ul><li><ul><li><pre>а\n\n\nб</pre></li></ul></li><li><p>в</p></li></ul>'],
+  [
+    '10. а\n  - б\n    - в',
+    '<ol start="10"><li><p>а</p><ul><li><p>б</p><ul><li><p>в</p></li></ul></li></ul></li></ol>',
+  ],
   ['- - -', '<hr/>'],
   ['> а\n> > б\nв', '<blockquote><p>а</p><blockquote><p>б</p></blockquote></blockquote><p>в</p>'],
   ['а | б\n---', '<table><tr><th>а</th><th>б</th></tr></table>'],
@@ -46,9 +57,10 @@ test.each([
 })
 
 test('a growing text keeps all its chunks but the last', () => {
-  const text = '# Итог\r\n\r\nабзац\n\n- а\n\n  б\n\n```js\n\nкод\n```js\n\nещё\n```\n\n\nконец'
+  const text = '# Итог\r\n\r\nабзац\n\n- а\n\n  - ```\n\nб\n    ```\n\n````js\n\nкод\n```\n\nещё\n````\n\n\nконец'
   const chunks = splitMarkdownChunks(text)
-  expect(chunks).toEqual(['# Итог', 'абзац\n\n- а\n\n  б', '```js\n\nкод\n```js\n\nещё\n```', 'конец'])
+  const list = 'абзац\n\n- а\n\n  - ```\n\nб\n    ```'
+  expect(chunks).toEqual(['# Итог', list, '````js\n\nкод\n```\n\nещё\n````', 'конец'])
   for (let end = 1; end < text.length; end++) {
     const settled = splitMarkdownChunks(text.slice(0, end)).slice(0, -1)
     expect(settled).toEqual(chunks.slice(0, settled.length))
