@@ -6,40 +6,42 @@ export type Inline =
   | { kind: Emphasis; children: Inline[] }
   | { kind: 'br' }
 
-/** Every level reads its text again, so the depth bounds the work. Deeper markup stays text. */
-const MAX_DEPTH = 8
+/** What may begin or end emphasis, and else is text. */
+interface Delimiters {
+  kind: 'delimiters'
+  text: string
+  opens: boolean
+  closes: boolean
+}
 
-/** Longer ones first: "**" is no pair of "*". */
-const DELIMITERS: readonly [delimiter: string, kind: Emphasis][] = [
-  ['**', 'strong'],
-  ['__', 'strong'],
-  ['~~', 'del'],
-  ['*', 'em'],
-  ['_', 'em'],
-]
+type Part = Inline | Delimiters
 
-const MARKUP = /[`[*_~\n\\]|https?:\/\/|www\./g
+/** Openers that wait for their closers. Older ones stay text: so emphasis nests only so deep, and no search is long. */
+const MAX_OPEN = 8
+
+const EMPHASIS: Partial<Record<string, Emphasis>> = { '**': 'strong', __: 'strong', '~~': 'del', '*': 'em', _: 'em' }
+
+const MARKUP = /[`[\]*_~\n\\]|https?:\/\/|www\./g
 const BACKTICKS = /`+/g
+const DELIMITERS = /([*_~])\1*/y
 /** Pairs of parentheses belong to a target: folders and articles have them in their names. */
-const TARGET = /\(((?:\([^\s()]*\)|[^\s)])*)(?:\s+"[^"]*")?\)/y
-const ADDRESS = /(https?:\/\/|www\.)[^\s<>()[\]{}"'`]*/y
+const TARGET = /\((?:<([^<>\n]*)>|((?:\([^\s()]*\)|[^\s)])*))(?:\s+"[^"]*")?\)/y
+const ADDRESS_CHARACTER = /(?!\*\*)[^\s<>()[\]{}"'`«»“”„]/.source
+const ADDRESS = new RegExp(`(https?://|www\\.)(?:${ADDRESS_CHARACTER}|\\(${ADDRESS_CHARACTER}*\\))*`, 'y')
 const NOT_SPACE = /\S*/y
 const ESCAPED = /[\\`*_{}[\]()#+\-.!|>~]/
 
-/** One text being read. What was searched in vain is remembered: unmatched openers would else cost a search each. */
 interface Reading {
   text: string
-  depth: number
-  inLink: boolean
-  unclosed: Set<string>
-  /** The "]" that was found last; past the end when there is none. */
-  labelEnd: number
-  /** No link has its target before this place. */
+  parts: Part[]
+  /** Where a link may begin among the parts. */
+  labels: number[]
+  /** No link has its target before this place: each of them would else be searched for to its end. */
   targetsFrom: number
 }
 
 /** What stands at a place, and where it ends. A string is plain text. */
-type Match = [found: Inline | string, end: number] | undefined
+type Match = [found: Part | string, end: number] | undefined
 
 function execAt(pattern: RegExp, text: string, at: number): RegExpExecArray | null {
   pattern.lastIndex = at
@@ -47,7 +49,8 @@ function execAt(pattern: RegExp, text: string, at: number): RegExpExecArray | nu
 }
 
 const isSpace = (char = ' '): boolean => /\s/.test(char)
-const isWord = (char = ' '): boolean => /\w/.test(char)
+/** Accents may be characters of their own: files of a Mac have them in their names. */
+const isWord = (char = ' '): boolean => /[\p{L}\p{M}\p{N}]/u.test(char)
 
 function matchCode({ text }: Reading, at: number): Match {
   const size = execAt(BACKTICKS, text, at)![0].length
@@ -64,54 +67,71 @@ function matchCode({ text }: Reading, at: number): Match {
   return ['`'.repeat(size - longest), at + size - longest]
 }
 
+function beginLabel({ parts, labels }: Reading, at: number): Match {
+  labels.push(parts.length)
+  return ['[', at + 1]
+}
+
+/** An address in a link's label is a part of that link. */
+const withoutLinks = (nodes: Inline[]): Inline[] =>
+  nodes.flatMap((node) => {
+    if (!('children' in node)) return node
+    return node.kind === 'link' ? node.children : { ...node, children: withoutLinks(node.children) }
+  })
+
 function matchLink(reading: Reading, at: number): Match {
-  const { text, depth } = reading
-  if (reading.labelEnd <= at) {
-    const found = text.indexOf(']', at)
-    reading.labelEnd = found < 0 ? text.length : found
-  }
-  const from = reading.labelEnd + 1
-  if (text[from] !== '(' || from < reading.targetsFrom) return undefined
+  const { text, parts, labels, targetsFrom } = reading
+  const start = labels.pop()
+  const from = at + 1
+  if (start === undefined || text[from] !== '(' || from < targetsFrom) return undefined
   const target = execAt(TARGET, text, from)
   if (!target) {
     reading.targetsFrom = from + execAt(NOT_SPACE, text, from)![0].length
     return undefined
   }
-  const children = parseInline(text.slice(at + 1, from - 1), depth + 1, true)
-  return [{ kind: 'link', href: target[1]!, children }, from + target[0].length]
+  // No link holds another.
+  labels.length = 0
+  const [, ...label] = parts.splice(start)
+  const href = target[1] ?? target[2]!
+  return [{ kind: 'link', href, children: withoutLinks(withEmphasis(label)) }, from + target[0].length]
 }
 
-function matchAddress({ text, inLink }: Reading, at: number): Match {
-  if (inLink) return undefined
+function matchAddress({ text }: Reading, at: number): Match {
   const [run, prefix = ''] = execAt(ADDRESS, text, at)!
   let size = run.length
-  while ('.,;:!?'.includes(run.charAt(size - 1))) size--
+  while ('.,;:!?…*_~'.includes(run.charAt(size - 1))) size--
   if (size <= prefix.length) return undefined
   const shown = run.slice(0, size)
   const href = prefix === 'www.' ? `https://${shown}` : shown
   return [{ kind: 'link', href, children: [{ kind: 'text', text: shown }] }, at + size]
 }
 
-function findCloser(text: string, delimiter: string, from: number): number {
-  for (let at = text.indexOf(delimiter, from); at >= 0; at = text.indexOf(delimiter, at + delimiter.length)) {
-    while (text[at + delimiter.length] === delimiter[0]) at++
-    const withinWord = delimiter === '_' && isWord(text[at + 1])
-    if (at > from && !isSpace(text[at - 1]) && !withinWord) return at
-  }
-  return -1
+/**
+ * Whether delimiters can stand for what is on their inner side. Within a word "_" is a part of its name, and "*" before a
+ * sign one of a pattern: `test*.ts`.
+ */
+function clings(delimiters: string, inner: string | undefined, outer: string | undefined): boolean {
+  if (isSpace(inner)) return false
+  return !isWord(outer) || (!delimiters.startsWith('_') && (delimiters.length > 1 || isWord(inner)))
 }
 
-function matchEmphasis({ text, depth, inLink, unclosed }: Reading, at: number): Match {
-  for (const [delimiter, kind] of DELIMITERS) {
-    const from = at + delimiter.length
-    if (unclosed.has(delimiter) || !text.startsWith(delimiter, at) || isSpace(text[from])) continue
-    if (delimiter === '_' && isWord(text[at - 1])) continue
-    const closer = findCloser(text, delimiter, from)
-    if (closer < 0) unclosed.add(delimiter)
-    else
-      return [{ kind, children: parseInline(text.slice(from, closer), depth + 1, inLink) }, closer + delimiter.length]
-  }
-  return undefined
+function matchDelimiters({ text }: Reading, at: number): Match {
+  const delimiters = execAt(DELIMITERS, text, at)![0]
+  const end = at + delimiters.length
+  if (delimiters.startsWith('~') ? delimiters.length !== 2 : delimiters.length > 3) return [delimiters, end]
+  const [before, after] = [text[at - 1], text[end]]
+  const opens = clings(delimiters, after, before)
+  return [{ kind: 'delimiters', text: delimiters, opens, closes: clings(delimiters, before, after) }, end]
+}
+
+/** Takes the mark of a hard break off the text before a line feed. */
+function matchBreak({ parts }: Reading, at: number): Match {
+  const last = parts.at(-1)
+  if (last?.kind !== 'text') return undefined
+  const mark = ['  ', '\\'].find((end) => last.text.endsWith(end))
+  if (!mark) return undefined
+  last.text = last.text.slice(0, -mark.length)
+  return [{ kind: 'br' }, at + 1]
 }
 
 function matchEscape({ text }: Reading, at: number): Match {
@@ -122,48 +142,75 @@ function matchEscape({ text }: Reading, at: number): Match {
 /** By the first character of what `MARKUP` found. */
 const RULES: Partial<Record<string, (reading: Reading, at: number) => Match>> = {
   '`': matchCode,
-  '[': matchLink,
+  '[': beginLabel,
+  ']': matchLink,
   h: matchAddress,
   w: matchAddress,
-  '*': matchEmphasis,
-  _: matchEmphasis,
-  '~': matchEmphasis,
+  '*': matchDelimiters,
+  _: matchDelimiters,
+  '~': matchDelimiters,
+  '\n': matchBreak,
   '\\': matchEscape,
 }
 
-export function parseInline(text: string, depth = 0, inLink = false): Inline[] {
-  if (depth > MAX_DEPTH) return [{ kind: 'text', text }]
-  const reading: Reading = { text, depth, inLink, unclosed: new Set(), labelEnd: -1, targetsFrom: 0 }
+function joined(nodes: readonly Inline[]): Inline[] {
+  const result: Inline[] = []
+  for (const node of nodes) {
+    const last = result.at(-1)
+    if (node.kind !== 'text') result.push(node)
+    else if (last?.kind === 'text') last.text += node.text
+    else if (node.text) result.push(node)
+  }
+  return result
+}
+
+/** Each closer ends what the nearest fitting opener began. */
+function withEmphasis(parts: readonly Part[]): Inline[] {
   const nodes: Inline[] = []
-  let plain: string[] = []
+  const openers: { text: string; at: number }[] = []
 
-  function endText() {
-    const joined = plain.join('')
-    if (joined) nodes.push({ kind: 'text', text: joined })
-    plain = []
+  function open(text: string) {
+    if (text) openers.push({ text, at: nodes.length })
+    if (openers.length > MAX_OPEN) openers.shift()
+    nodes.push({ kind: 'text', text })
   }
 
-  /** Takes the mark of a hard break off the text before a line feed. */
-  function matchBreak(at: number): Match {
-    const last = plain.at(-1) ?? ''
-    const mark = ['  ', '\\'].find((end) => last.endsWith(end))
-    if (!mark) return undefined
-    plain[plain.length - 1] = last.slice(0, -mark.length)
-    return [{ kind: 'br' }, at + 1]
+  /** Gives back what is left of the delimiters. */
+  function close(text: string): string {
+    // "*" is no half of "**": patterns of paths have both in them.
+    const found = openers.findLastIndex(
+      (opener) => opener.text[0] === text[0] && opener.text.length + text.length !== 3,
+    )
+    const opener = openers[found]
+    if (!opener) return text
+    openers.length = found
+    const [, ...children] = nodes.splice(opener.at)
+    const size = Math.min(opener.text.length, text.length) % 2 || 2
+    open(opener.text.slice(size))
+    nodes.push({ kind: EMPHASIS[text.slice(0, size)]!, children: joined(children) })
+    return close(text.slice(size))
   }
 
+  for (const part of parts) {
+    if (part.kind !== 'delimiters') nodes.push(part)
+    else {
+      const rest = part.closes ? close(part.text) : part.text
+      if (part.opens) open(rest)
+      else nodes.push({ kind: 'text', text: rest })
+    }
+  }
+  return joined(nodes)
+}
+
+export function parseInline(text: string): Inline[] {
+  const reading: Reading = { text, parts: [], labels: [], targetsFrom: 0 }
   for (let from = 0; from < text.length; ) {
     const at = execAt(MARKUP, text, from)?.index ?? text.length
-    if (at > from) plain.push(text.slice(from, at))
+    if (at > from) reading.parts.push({ kind: 'text', text: text.slice(from, at) })
     const char = text.charAt(at)
-    const [found, end] = (char === '\n' ? matchBreak(at) : RULES[char]?.(reading, at)) ?? [char, at + 1]
-    if (typeof found === 'string') plain.push(found)
-    else {
-      endText()
-      nodes.push(found)
-    }
+    const [found, end] = RULES[char]?.(reading, at) ?? [char, at + 1]
+    reading.parts.push(typeof found === 'string' ? { kind: 'text', text: found } : found)
     from = end
   }
-  endText()
-  return nodes
+  return withEmphasis(reading.parts)
 }
