@@ -19,6 +19,7 @@ const HEADING = /^(#{1,6})\s/
 const CLOSING_HASHES = /(?:^|\s)#+$/
 const HR = /^\s{0,3}([-*_])(?:\s*\1){2,}\s*$/
 const QUOTE = /^\s{0,3}>\s?/
+const CODE_OR_BAR = /(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)|\\?\|/g
 const SEPARATOR_CELL = /^:?-+:?$/
 const MARKER = /^(\s*)(?:[-*+]|(\d{1,9})[.)])\s+/
 
@@ -35,20 +36,13 @@ function endOfRun(lines: readonly string[], from: number, belongs: (line: string
 }
 
 /** The cells of a table's line. A "|" in inline code or after a backslash cuts nothing. */
-function splitRow(line: string): string[] {
-  const row = line.trim().replace(/^\||(?<!\\)\|$/g, '')
-  const cells: string[] = []
-  let cell = ''
-  let inCode = false
-  for (const piece of row.split(/(\\\||[|`])/)) {
-    if (piece === '`') inCode = !inCode
-    if (piece === '|' && !inCode) {
-      cells.push(cell.trim())
-      cell = ''
-    } else cell += piece === '\\|' ? '|' : piece
-  }
-  return [...cells, cell.trim()]
-}
+const splitRow = (line: string): string[] =>
+  line
+    .trim()
+    .replace(/^\||(?<!\\)\|$/g, '')
+    .replace(CODE_OR_BAR, (found) => (found === '|' ? '\n' : found.replaceAll('\\|', '|')))
+    .split('\n')
+    .map((cell) => cell.trim())
 
 const code: Rule = (lines, at) => {
   const fence = fenceAfter(lines[at]!)

@@ -55,6 +55,10 @@ test.each([
   ['> а\n> > б\nв', '<blockquote><p>а</p><blockquote><p>б</p></blockquote></blockquote><p>в</p>'],
   ['а | б\n---', '<table><tr><th>а</th><th>б</th></tr></table>'],
   ['|а|\n|:-:|\n|`б|в`|г\\|д|', '<table><tr><th>а</th></tr><tr><td><code>б|в</code></td><td>г|д</td></tr></table>'],
+  [
+    'а|б\n-|-\n`` Ctrl+` ``|в\nCtrl+`|г',
+    '<table><tr><th>а</th><th>б</th></tr><tr><td><code>Ctrl+`</code></td><td>в</td></tr><tr><td>Ctrl+`</td><td>г</td></tr></table>',
+  ],
   ['1. раз\n3. три', '<ol start="1"><li><p>раз</p></li><li><p>три</p></li></ol>'],
   ['1. раз\n\n3) три', '<ol start="1"><li><p>раз</p></li></ol><ol start="3"><li><p>три</p></li></ol>'],
   ['- а\n  б\n\n  в\n\nг', '<ul><li><p>а\nб</p><p>в</p></li></ul><p>г</p>'],
