@@ -1,9 +1,9 @@
 // What the application may commit without being asked: one rule for the main folder and for the copies of panes and tasks.
 
 import { lstat, readFile, readlink } from 'node:fs/promises'
-import { isAbsolute, join, posix } from 'node:path'
+import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
-import { fileDigest, isThere } from '#shared/platform'
+import { fileDigest, isInside, isThere } from '#shared/platform'
 import { findKeys, isHarmless, isSecretFile } from '#shared/secrets'
 import { gitDirOf } from './repository.ts'
 import { eachRecord, gitList, runGit, runGitOnPaths } from './runner.ts'
@@ -101,10 +101,22 @@ async function isSecretIn(dir: string, path: string): Promise<boolean> {
   return text === undefined || !isHarmless(path, text)
 }
 
+const SKILLS = /(?:^|\/)\.(?:agents|claude)(?:\/skills(?:\/[^/]+)?)?\/?$/i
+
+/** Skills of agents in a repository of their own, or behind a link out of this one: no commit can hold them. */
+async function areSkillsOfOthers(dir: string, path: string): Promise<boolean> {
+  const place = join(dir, path)
+  const entry = SKILLS.test(path) ? await lstat(place).catch(() => undefined) : undefined
+  if (entry?.isSymbolicLink()) return !isInside(dir, resolve(dirname(place), await readlink(place)))
+  return entry?.isDirectory() === true && isThere(join(place, '.git'))
+}
+
 /** Why a new file stays out, as far as its own content doesn't matter. */
 async function reasonAgainst(dir: string, file: NewFile): Promise<Omit<LeftOut, 'path'> | undefined> {
   const { path } = file
-  if (path.endsWith('/')) return { reason: 'отдельный репозиторий' }
+  const isPrivate = await areSkillsOfOthers(dir, path)
+  if (path.endsWith('/')) return { reason: 'отдельный репозиторий', ...(isPrivate && { isPrivate }) }
+  if (isPrivate) return { reason: 'ссылка наружу', isPrivate }
   if (PERSONAL.test(path)) return { reason: 'личные настройки агента', isPrivate: true }
   if (await isSecretIn(dir, path)) return { reason: 'похоже на секрет', isPrivate: true }
   const entry = await lstat(join(dir, path)).catch(() => undefined)
@@ -169,7 +181,10 @@ export async function isSameIn(original: string, dir: string, path: string): Pro
 
 /** Git should be told to ignore the file, whoever has it. */
 export const isPrivateFile = async (dir: string, path: string): Promise<boolean> =>
-  path.split('/').some(isDependencyFolder) || PERSONAL.test(path) || isSecretIn(dir, path)
+  path.split('/').some(isDependencyFolder) ||
+  PERSONAL.test(path) ||
+  (await areSkillsOfOthers(dir, path)) ||
+  isSecretIn(dir, path)
 
 /** Those of the files that the rules of a checkout ignore, and that it doesn't track. */
 export async function ignoredAmong(checkout: string, paths: readonly string[]): Promise<Set<string>> {

@@ -1,9 +1,9 @@
-import { chmodSync, lstatSync, readFileSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs'
+import { chmodSync, lstatSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { setImmediate } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, initRepo, type TestFolder, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
-import { bringInstalled } from './project-changes.ts'
+import { bringInstalled } from './installed.ts'
 import { openProject, startCopies } from './testing.ts'
 
 test('two starts of a pane share one copy, which it keeps after a restart and with the mode switched off', async () => {
@@ -383,6 +383,46 @@ test('whatever form a loose skill has, no copy of a task offers it to git as its
 
   task.write({ '.claude/skills/new/SKILL.md': '' })
   expect(task.git('status', '--porcelain', '-uall')).toBe('?? .claude/skills/new/SKILL.md')
+})
+
+test.each<[string, (main: TestFolder) => unknown]>([
+  ['a repository of their own', (main) => initRepo(main.path('.claude/skills'), { 'demo/SKILL.md': 'Раз' })],
+  [
+    'a link to what the user has for all his projects',
+    (main) => {
+      main.write({ '../../team/demo/SKILL.md': 'Раз' })
+      mkdirSync(main.path('.claude'))
+      symlinkSync('../../../team', main.path('.claude/skills'))
+    },
+  ],
+  [
+    'a link to folders that are committed',
+    (main) => {
+      main.commit({ 'skills/demo/SKILL.md': 'Раз' })
+      mkdirSync(main.path('.claude'))
+      symlinkSync('../skills', main.path('.claude/skills'))
+    },
+  ],
+])('skills that are %s as a whole reach all copies, and are nobody’s work there', async (_, make) => {
+  const { main, app } = await openProject({}, 'projects/app')
+  make(main)
+  const worktrees = ['task', 'feat'].map((name) => folderAt(`${main.root}-worktrees/${name}`))
+  for (const { root } of worktrees) main.git('worktree', 'add', '-q', root)
+  const [task, feat] = worktrees as [TestFolder, TestFolder]
+  const skill = '.claude/skills/demo/SKILL.md'
+  const start = async () => {
+    await bringInstalled(main.root, task.root)
+    await app.launch('pane-b', { cwd: feat.root })
+  }
+  await start()
+  const copies = [task, feat, await app.launch('pane-a')]
+  expect(copies.map((copy) => copy.read(skill))).toEqual(['Раз', 'Раз', 'Раз'])
+  expect(copies.map((copy) => copy.git('status', '--porcelain', '-uall'))).toEqual(['', '', ''])
+
+  main.write({ [skill]: 'Два' })
+  await start()
+  const isCommitted = main.has('skills')
+  expect([task, feat].map((copy) => copy.read(skill))).toEqual(isCommitted ? ['Раз', 'Раз'] : ['Два', 'Два'])
 })
 
 test('the packages of a loose skill are brought with it, and not read again at each start', async () => {

@@ -4,9 +4,9 @@ import { commonDirOf, originOf } from '#main/base/git'
 import type { Launch } from '#main/programs/terminals'
 import { serialQueues } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
+import { bringInstalled } from './installed.ts'
 import type { KnownPanes } from './known-panes.ts'
 import { projectOf } from './pane-copy.ts'
-import { bringInstalled } from './project-changes.ts'
 
 const turns = serialQueues()
 

@@ -1,0 +1,150 @@
+// Servers and skills that are installed for a project as loose files: how tasks' copies and worktrees get them.
+import { existsSync } from 'node:fs'
+import { mkdir, readdir, realpath, rm, symlink } from 'node:fs/promises'
+import { dirname, join, posix, relative } from 'node:path'
+import { gitDirOf, gitList, ignoredAmong, prefixOf, safeFile, topLevelOf } from '#main/base/git'
+import { parseJsonObject, readOptional, reviseForeignText } from '#main/base/platform'
+import { excludeServiceFiles } from '#main/project/files'
+import { listOrEmpty, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
+import { isInside, writeJsonAtomic } from '#shared/platform'
+import { excludeLocalFiles } from './excludes.ts'
+import { hideSkills } from './hidden-skills.ts'
+import { contentOf, mirror, writtenIn } from './mirror.ts'
+
+const SERVERS = '.mcp.json'
+/** Where agent programs look for skills. Some tools keep them in the first folder, with links to them in the other one. */
+const SKILLS = ['.agents/skills', '.claude/skills']
+const INSTALLED = [SERVERS, ...SKILLS]
+
+/** By its path in a repository, with the folder that has it there. */
+const PLACE = /^(?:(.*)\/)?(\.mcp\.json|\.(?:agents|claude)\/skills\/.+)$/
+
+/** Claude Code's file of answers that hold on this machine alone. */
+const ANSWERS = '.claude/settings.local.json'
+
+/** What the user has said about the project's servers. All else that he allows holds where he looks on. */
+const answersOf = ({ enabledMcpjsonServers, disabledMcpjsonServers }: Record<string, unknown>) => ({
+  enabledMcpjsonServers,
+  disabledMcpjsonServers,
+})
+
+async function answersIn(file: string): Promise<string> {
+  const text = (await readOptional(file).catch(() => undefined)) ?? ''
+  const answers = JSON.stringify(answersOf(objectOrEmpty(parsedOrNothing(text))))
+  return answers === '{}' ? '' : answers
+}
+
+/** In the copy's own git folder: by path, what it was last given, as it stood in the project and in the copy. */
+const noteOf = async (copy: string) => join(await gitDirOf(copy), 'yelto-installed.json')
+const givenIn = async (note: string) => objectOrEmpty(parsedOrNothing((await readOptional(note)) ?? ''))
+const sidesOf = (given: unknown) => {
+  const [inProject = '', inCopy = ''] = listOrEmpty(given).map(textOrEmpty)
+  return { inProject, inCopy }
+}
+
+/**
+ * The servers and skills of a folder, by their paths in it. Git isn't asked: all skills together may be one link or one
+ * repository, of which it names nothing.
+ */
+async function installedIn(folder: string): Promise<string[]> {
+  const skillsAt = async (place: string) => {
+    const entries = await readdir(join(folder, place), { withFileTypes: true }).catch(() => [])
+    return entries.filter((entry) => !entry.isFile() && entry.name !== '.git').map(({ name }) => `${place}/${name}`)
+  }
+  const skills = await Promise.all(SKILLS.map(skillsAt))
+  return [...(existsSync(join(folder, SERVERS)) ? [SERVERS] : []), ...skills.flat()]
+}
+
+/** The path itself is tracked, or something in it, or a link in the place of a folder around it. */
+const isTracked = (tracked: readonly string[], path: string): boolean =>
+  tracked.some((file) => file === path || file.startsWith(`${path}/`) || path.startsWith(`${file}/`))
+
+/** What a copy is to have in some place; without content nothing. */
+interface Coming {
+  content: string
+  write(target: string): Promise<unknown>
+}
+
+/** From the copy a link could lead elsewhere, or into the main folder. */
+async function comingFrom(project: string, copy: string, path: string): Promise<Coming> {
+  const places = [project, join(project, path)].map((each) => realpath(each).catch(() => ''))
+  const [home = '', real = ''] = await Promise.all(places)
+  const asIn = async (source: string): Promise<Coming> => ({
+    content: await contentOf(source),
+    write: (target) => mirror(source, copy, target),
+  })
+  if (!real || path === SERVERS || real === join(home, path)) return asIn(real)
+  const [top = '', ownTop = ''] = await Promise.all([project, copy].map(topLevelOf))
+  const twin = join(ownTop, relative(top, real))
+  // On that one the copy's agent may be at work.
+  if (isInside(top, real) && existsSync(twin))
+    return { content: `link ${twin}`, write: (target) => linkTo(twin, target) }
+  // A link may lead to a folder with far more than a skill.
+  return asIn(existsSync(join(real, 'SKILL.md')) ? real : '')
+}
+
+async function linkTo(place: string, link: string): Promise<void> {
+  await rm(link, { recursive: true, force: true })
+  await mkdir(dirname(link), { recursive: true })
+  await symlink(place, link, 'junction')
+}
+
+/**
+ * Brings servers and skills, as far as they are loose files, into a copy of the project, and later what has become of them
+ * in the project. What the copy's agent has changed stays so; what is missing there comes back. Both are folders that a user
+ * would open. Answers whether there was anything to bring, of which a program that runs in the copy knows nothing.
+ */
+export async function bringInstalled(project: string, copy: string): Promise<boolean> {
+  const note = await noteOf(copy)
+  const given = await givenIn(note)
+  // One file for all folders of the copy.
+  const prefix = await prefixOf(copy)
+  const keyOf = (path: string) => posix.join(prefix, path)
+  let hasBrought = false
+  async function bring(path: string, { content, write }: Coming, read = contentOf) {
+    const target = await safeFile(copy, path)
+    const { inProject, inCopy } = sidesOf(given[keyOf(path)])
+    const there = await read(target)
+    if (there ? writtenIn(there) !== writtenIn(inCopy) || content === inProject : !content) return
+    // What git sees would count as work, or get into the user's own branch.
+    if (content && !(await ignoredAmong(copy, [path])).has(path)) return
+    await write(target)
+    hasBrought = true
+    if (content) given[keyOf(path)] = [content, await read(target)]
+    else delete given[keyOf(path)]
+    await writeJsonAtomic(note, given, { backup: false })
+  }
+
+  const found = await installedIn(project)
+  const tracked = found.length > 0 ? await gitList(project, ['ls-files', '-z', '--', ...INSTALLED]) : []
+  // What was taken out of the project goes from the copy too.
+  const before = Object.keys(given).flatMap((key) => {
+    const [, folder = '', path = ''] = PLACE.exec(key) ?? []
+    return path && folder === prefix ? [path] : []
+  })
+  const named = new Set([...found.filter((path) => !isTracked(tracked, path)), ...before])
+  const committed = await gitList(copy, ['ls-files', '-z', '--', ...INSTALLED, ANSWERS])
+  // Committed files would count as changed. All that the copy has itself is its own.
+  const isOwn = (path: string) => isTracked(committed, path) || !(given[keyOf(path)] || !existsSync(join(copy, path)))
+  const paths = [...named].filter((path) => !isOwn(path))
+  // Only here: one that the agent writes belongs to its work.
+  if (paths.includes(SERVERS)) await excludeServiceFiles(copy)
+  const skills = paths.filter((path) => path !== SERVERS)
+  await hideSkills(copy, skills).catch((error) =>
+    console.warn(`[parallel] навыки в ${copy} видны git как новые:`, error),
+  )
+  for (const path of paths) await bring(path, await comingFrom(project, copy, path))
+
+  if (committed.includes(ANSWERS)) return hasBrought
+  const content = await answersIn(join(project, ANSWERS))
+  // Nobody commits it.
+  if (content) await excludeLocalFiles(copy, [keyOf(ANSWERS)]).catch(() => {}) // then it isn't brought
+  const write = (target: string) =>
+    // Claude Code notes there what the user allows the copy's agent.
+    reviseForeignText(target, (text) => {
+      const own = text.trim() ? parseJsonObject(text) : {}
+      return `${JSON.stringify({ ...own, ...answersOf(objectOrEmpty(parsedOrNothing(content))) }, null, 2)}\n`
+    })
+  await bring(ANSWERS, { content, write }, answersIn)
+  return hasBrought
+}
