@@ -62,7 +62,8 @@ test('settings go both ways: from the user when he answers, from the agent with 
   const state = (serial: number) => ({ 'infra/terraform.tfstate': `{"serial":${serial}}` })
   main.write({ '.env': `PAY_KEY=old\nDB=${main.root}/dev.db\n`, 'CLAUDE.local.md': 'Правила', ...state(1) })
   const whereToBuild = 'infra/.terraform/terraform.tfstate'
-  main.write({ [whereToBuild]: 'dev' })
+  main.write({ [whereToBuild]: 'dev', '../team/demo/SKILL.md': '', '.claude/a.txt': '' })
+  symlinkSync('../../team', main.path('.claude/skills'))
   const copy = await app.launch('pane-a')
   expect(copy.read('.env')).toBe(`PAY_KEY=old\nDB=${copy.root}/dev.db\n`)
 
@@ -78,13 +79,15 @@ test('settings go both ways: from the user when he answers, from the agent with 
   await vi.waitFor(() => expect(copy.read('.env')).toContain('AGENT=1\nADDED=1\nASKED_FOR=1\n'), 20_000)
 
   copy.write({ 'CLAUDE.local.md': 'Правила агента', ...state(3), [whereToBuild]: 'trial' })
+  copy.write({ '.claude/skills/new/SKILL.md': 'Для всех проектов?' })
   main.write({ 'CLAUDE.local.md': 'Правила пользователя' })
   const { text } = await app.ask('pane-a', 'start')
   expect(main.read('.env')).toBe(`PAY_KEY=new\nDB=${main.root}/dev.db\nAGENT=1\nADDED=1\nASKED_FOR=1\n`)
   expect([main.read('CLAUDE.local.md'), text]).toEqual([
     'Правила пользователя',
-    expect.stringContaining('остались у него прежними: CLAUDE.local.md'),
+    expect.stringContaining('остались у него прежними: .claude/skills/new/SKILL.md, CLAUDE.local.md'),
   ])
+  expect(main.has('../team/new')).toBe(false)
   expect(main.read('.claude/settings.local.json')).toBe('{"permissions":["a"]}')
   expect([main.read('infra/terraform.tfstate'), main.read(whereToBuild)]).toEqual(['{"serial":3}', 'dev'])
 

@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { ignoredAmong, safeFile } from '#main/base/git'
 import { reviseFile } from '#main/base/platform'
 import { replaceText } from '#shared/platform'
+import { isItsOwn } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
 import { haveSameValues, joinedChanges, withoutOtherValues } from './joined-changes.ts'
@@ -108,7 +109,8 @@ export class CopySettings {
       const coming = async () => {
         const { common, main, own } = await this.versionsOf(path)
         if (own === undefined || own === common || own === main) return
-        if (main === common) return { main, own }
+        // A link may lead to what the user has for all his projects.
+        if (main === common && (await isItsOwn(repo, join(repo, path)))) return { main, own }
         outcome.inTheWay.push(path)
       }
       await reviseFile(join(repo, path), coming, async ({ main, own }, check) => {
