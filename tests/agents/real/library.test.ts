@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import type { ListedWorkspace } from '#bridge'
 import { folderAt } from '#main/base/git/testing'
 import { until } from '../../journeys/support/application.ts'
 import { screenShows } from '../../journeys/support/terminal.ts'
@@ -64,8 +65,22 @@ async function change(page: Page, id: string, done: 'Установлено ✓'
 
 const said = (page: Page, text: string) => page.getByRole('status').filter({ hasText: text }).waitFor()
 
-test('Claude Code gets a real server and a plugin, uses the server in its own copy, and loses both again', async () => {
+/** A pane in a new worktree, as the user makes one. */
+async function openWorktree(page: Page): Promise<string> {
+  await page.keyboard.press('Control+Alt+G')
+  const dialog = page.getByRole('dialog', { name: 'Worktree' })
+  await dialog.getByRole('spinbutton').fill('1')
+  await dialog.getByRole('button', { name: 'Создать 1' }).click()
+  return until('the pane of the worktree', async () => {
+    const { value } = await user.call('GET', '/workspaces')
+    const panes = (value.workspaces as ListedWorkspace[]).flatMap((workspace) => workspace.panes)
+    return panes.find(({ title }) => title === 'wt-1')?.id
+  })
+}
+
+test('Claude Code gets a real server and a plugin, uses both in its own copy and in a worktree, and loses them again', async () => {
   const { model, main, start } = await prepare()
+  main.commit({ '.mcp.json': '{"mcpServers":{}}' })
   const page = await start({ YELTO_CATALOG_URL: await startCatalog(), YELTO_MARKETPLACE_URL: writeMarketplace() })
   const close = () => page.keyboard.press('Escape')
   await change(page, 'everything', 'Установлено ✓')
@@ -78,20 +93,22 @@ test('Claude Code gets a real server and a plugin, uses the server in its own co
   expect(await page.getByLabel('Уже установлено').count()).toBe(2)
 
   const { paneId } = (await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1', title: 'Раз' })).value
-  await screenShows(page, paneId, '❯', 60_000)
-  const text = 'вызови everything.echo {"message": "слышно"}; ответь 42'
-  await givePrompt(user, paneId, text)
-  await allowTool(page, paneId)
-  const heard = await until('the answer of the server', () =>
-    model.bodies.find((body) => body.includes('Echo: слышно')),
-  )
-  expect(heard).toContain(`Primary working directory: ${main.root}-worktrees/p-`)
-  expect(heard).toContain('greeter:hello')
-  await until('the end of the turn', async () => (await page.evaluate((id) => yelto.lastResponse(id), paneId)) === '42')
+  const panes = { [paneId]: 'p-', [await openWorktree(page)]: 'yelto-wt-1' }
+  for (const [pane, folder] of Object.entries(panes)) {
+    await screenShows(page, pane, '❯', 60_000)
+    await givePrompt(user, pane, `вызови everything.echo {"message": "слышно в ${folder}"}; ответь 42`)
+    await allowTool(page, pane)
+    const heard = await until('the answer of the server', () =>
+      model.bodies.find((body) => body.includes(`Echo: слышно в ${folder}`)),
+    )
+    expect(heard).toContain(`Primary working directory: ${main.root}-worktrees/${folder}`)
+    expect(heard).toContain('greeter:hello')
+    await until('the end of the turn', async () => (await page.evaluate((id) => yelto.lastResponse(id), pane)) === '42')
+  }
 
   await change(page, 'greeter', 'Удалено')
-  await said(page, 'Терминал «Раз» перечитал скиллы.')
-  await screenShows(page, paneId, 'Reloaded:')
+  await said(page, 'Терминалов обновлено: 2.')
+  for (const pane of Object.keys(panes)) await screenShows(page, pane, 'Reloaded:')
   await close()
   await change(page, 'everything', 'Удалено')
   await page.getByText('Это касается терминалов:').waitFor()

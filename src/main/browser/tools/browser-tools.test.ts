@@ -325,12 +325,11 @@ test('each program gets its way to the server, and the token stays out of comman
 
   settings.adoptSaved({ ...settings.current(), claudeCmd: `"${installClaude('--mcp-config <configs...>')}" --verbose` })
   const claude = await launch({ agent: 'claude' })
-  const config = JSON.parse(readFileSync(claude.mcpConfig!, 'utf8'))
-  expect(config.mcpServers['yelto-browser'].args[1]).toBe(join(home, '.yeltocode/mcp', `${AGENT}.json`))
+  const way = expect.objectContaining({ args: expect.arrayContaining([join(home, '.yeltocode/mcp', `${AGENT}.json`)]) })
+  expect(claude.mcpServers).toEqual({ 'yelto-browser': way })
   expect(existsSync(join(project, '.mcp.json'))).toBe(false)
 
   programEnds()
-  expect(existsSync(claude.mcpConfig!)).toBe(false)
   expect(await launch({ agent: 'shell' })).toMatchObject({ env: {}, configOverrides: [] })
   expect(existsSync(join(home, '.yeltocode/mcp', `${AGENT}.json`))).toBe(false)
 })
@@ -339,9 +338,9 @@ test('Claude Code is asked for its options once it is there', async () => {
   const claudeCmd = installClaude('--mcp-config <configs...>')
   settings.adoptSaved({ ...settings.current(), claudeCmd })
   rmSync(claudeCmd)
-  expect((await launch({ agent: 'claude' })).mcpConfig).toBeUndefined()
+  expect((await launch({ agent: 'claude' })).mcpServers).toBeUndefined()
   installClaude('--mcp-config <configs...>')
-  expect((await launch({ agent: 'claude' })).mcpConfig).toBeDefined()
+  expect((await launch({ agent: 'claude' })).mcpServers).toBeDefined()
 })
 
 test('a Claude Code that gave no answer is asked again a minute later', async () => {
@@ -352,9 +351,9 @@ test('a Claude Code that gave no answer is asked again a minute later', async ()
   await launch({})
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  expect((await launch({ agent: 'claude' })).mcpConfig).toBeUndefined()
+  expect((await launch({ agent: 'claude' })).mcpServers).toBeUndefined()
   vi.advanceTimersByTime(60_000)
-  expect((await launch({ agent: 'claude' })).mcpConfig).toBeDefined()
+  expect((await launch({ agent: 'claude' })).mcpServers).toBeDefined()
 })
 
 test('an older Claude Code reads the project file, whose other servers stay', async () => {
@@ -362,7 +361,7 @@ test('an older Claude Code reads the project file, whose other servers stay', as
   const before = JSON.stringify({ mcpServers: { mine: { command: 'x' } } })
   writeFileSync(join(project, '.mcp.json'), before)
   settings.adoptSaved({ ...settings.current(), claudeCmd: installClaude('--model') })
-  for (let pane = 0; pane < 2; pane++) expect((await launch({ agent: 'claude' })).mcpConfig).toBeUndefined()
+  for (let pane = 0; pane < 2; pane++) expect((await launch({ agent: 'claude' })).mcpServers).toBeUndefined()
   const { mcpServers } = JSON.parse(readFileSync(join(project, '.mcp.json'), 'utf8'))
   expect(mcpServers).toMatchObject({ mine: { command: 'x' }, 'yelto-browser': { type: 'stdio' } })
   expect(readFileSync(join(project, '.mcp.json.yelto-bak'), 'utf8')).toBe(before)

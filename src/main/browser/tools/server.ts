@@ -1,8 +1,6 @@
-import { rmSync } from 'node:fs'
 import { cleanupInstanceJson, configuration, writeInstanceJson } from '#main/base/platform'
 import { startMcpServer, ToolError, type ToolFamily } from '#main/base/rpc'
 import { paneId as asPaneId } from '#shared/base'
-import { claudeConfigPath } from './access/claude.ts'
 import { SERVER_NAME } from './access/programs.ts'
 import { PaneTokens } from './access/tokens.ts'
 import { failureText } from './tools/failure.ts'
@@ -77,7 +75,6 @@ export async function startBrowserMcpServer(families: readonly ToolFamily[]) {
       for (const family of families) family.forget?.(paneId)
       const access = tokens.forget(paneId)
       if (access) server.cancelCalls(access.token)
-      rmSync(claudeConfigPath(paneId), { force: true })
     },
     /** The panes keep their access: programs that go on find the next server by it. */
     stop() {

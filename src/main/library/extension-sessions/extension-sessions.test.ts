@@ -1,6 +1,6 @@
 import { execSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -223,7 +223,7 @@ test('a pane is behind once another service or way out is chosen for the agents 
 test('what the user has chosen or allowed for a worktree itself holds there', async () => {
   const app = await withProvider()
   const start = () => app.launch('p', 'claude', app.project, { mainFolder: folder })
-  expect((await start()).mcpConfig).toBeTruthy()
+  expect((await start()).mcpServers).toBeTruthy()
   await app.choose('claude', { ai: 'acme.calc/ai', model: 'm-1' })
   expect(app.isBehind('p')).toBe(true)
   expect([(await start()).model, app.isBehind('p')]).toEqual(['m-1', false])
@@ -288,30 +288,20 @@ async function connect(url: string, token?: string) {
   onTestFinished(() => client.close())
   return client
 }
-const urlIn = (config = '') =>
-  JSON.parse(readFileSync(config, 'utf8')).mcpServers.yelto_extensions.env.YELTO_MCP_URL as string
+const urlIn = (servers: Record<string, unknown> = {}) =>
+  (servers.yelto_extensions as { env: Record<string, string> }).env.YELTO_MCP_URL!
 
 test('a pane calls the tools of its folder beside those that it has already, until it ends', async () => {
   const app = await open()
-  const browser = join(folder, 'browser.json')
-  writeFileSync(browser, '{"mcpServers":{"yelto-browser":{}}}')
-  const { mcpConfig } = await app.launch('p', 'claude', app.project, { mcpConfig: browser })
-  expect(Object.keys(JSON.parse(readFileSync(mcpConfig!, 'utf8')).mcpServers)).toEqual([
-    'yelto-browser',
-    'yelto_extensions',
-  ])
-  const client = await connect(urlIn(mcpConfig))
+  const { mcpServers } = await app.launch('p', 'claude', app.project, { mcpServers: { 'yelto-browser': {} } })
+  expect(Object.keys(mcpServers!)).toEqual(['yelto-browser', 'yelto_extensions'])
+  const client = await connect(urlIn(mcpServers))
   const [tool] = (await client.listTools()).tools
   expect(await client.callTool({ name: tool!.name, arguments: { a: 1, b: 2 } })).toMatchObject({
     content: [{ type: 'text', text: '{"a":1,"b":2}' }],
   })
   app.events.emit('released', 'p')
   await vi.waitFor(async () => expect(await client.listTools().catch(String)).toContain('неверный токен'))
-
-  writeFileSync(browser, '{')
-  await expect(app.launch('p', 'claude', app.project, { mcpConfig: browser })).rejects.toThrow(
-    'Не прочитан существующий',
-  )
 })
 
 test('sessions with the same network provider share one tunnel, also when they start together', async () => {
@@ -365,8 +355,8 @@ test('nobody is asked about chats and tasks that have ended, and their tokens ar
 
 test('a pane that outlives the application keeps its tools, and its extension is not switched off unasked', async () => {
   const app = await open()
-  const kept = urlIn((await app.launch('pane-a', 'claude', app.project)).mcpConfig)
-  const gone = urlIn((await app.launch('pane-b', 'claude', app.project)).mcpConfig)
+  const kept = urlIn((await app.launch('pane-a', 'claude', app.project)).mcpServers)
+  const gone = urlIn((await app.launch('pane-b', 'claude', app.project)).mcpServers)
   await app.close()
 
   const next = startSessions(app.manager, ['pane-a'])

@@ -1,5 +1,5 @@
-import { readFile, realpath, rm } from 'node:fs/promises'
-import { type KeyStore, paneFile, yeltoPath } from '#main/base/platform'
+import { readFile, realpath } from 'node:fs/promises'
+import { type KeyStore, yeltoPath } from '#main/base/platform'
 import { stdioServerEntry } from '#main/base/rpc'
 import type { Subsystem } from '#main/base/subsystem'
 import type { ExtensionManager, Extensions } from '#main/library/extensions'
@@ -7,8 +7,8 @@ import type { NetPlan } from '#main/programs/chats'
 import type { Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
-import { createEvents, objectOrEmpty } from '#shared/base'
-import { isMissing, pidAlive, readJsonSync, writeJsonAtomic } from '#shared/platform'
+import { createEvents } from '#shared/base'
+import { isMissing, pidAlive, readJsonSync } from '#shared/platform'
 import { programCan } from '#shared/programs/harness'
 import { EXECUTOR_FOLDER, type ExecutorEndpoint } from '#shared/team/executor'
 import { codexOverrides, withKeyCommand } from './plan.ts'
@@ -50,25 +50,15 @@ const unknownChoices = (): string =>
   `Перезапустите YeltoCode. Если не поможет, уберите файл ${registryFile()} и установите расширения заново.`
 
 /** Claude Code starts a bridge to the tools itself: a filter may keep it from loopback. */
-async function writeConfig(path: string, servers: NonNullable<NetPlan['mcpServers']>, existingFile?: string) {
-  let existing: object = {}
-  try {
-    if (existingFile) existing = objectOrEmpty(JSON.parse(await readFile(existingFile, 'utf8')).mcpServers)
-  } catch {
-    throw new Error('Не прочитан существующий MCP-конфиг')
-  }
-  const bridges = Object.entries(servers).map(([name, { url, timeout }]) => {
-    return [name, { ...stdioServerEntry({ url }), timeout }]
-  })
-  const mcpServers = { ...existing, ...Object.fromEntries(bridges) }
-  await writeJsonAtomic(path, { mcpServers }, { backup: false })
-}
+const bridgesTo = (servers: NonNullable<NetPlan['mcpServers']>) =>
+  Object.fromEntries(
+    Object.entries(servers).map(([name, { url, timeout }]) => [name, { ...stdioServerEntry({ url }), timeout }]),
+  )
 
 /** What extensions give to the sessions of Claude Code and Codex: tools, a way into the network, a model service. */
 export function createExtensionSessions(deps: ExtensionSessionsDeps) {
   const { extensions, network, terminals, endChat, isTaskAtWork, titleOf } = deps
   const folder = yeltoPath('extensions', 'sessions')
-  const configOf = (paneId: string) => paneFile(folder, paneId, '.mcp.json')
   const events = createEvents<{ choicesChanged: []; keysAdded: [] }>('extension-sessions')
   let offers = 0
   extensions.on('offersChanged', () => {
@@ -182,24 +172,15 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     if (agent === 'codex') {
       extras.configOverrides.push(...codexOverrides({ ...providerConfig, mcp_servers: mcpServers }))
     }
-    const config = configOf(key)
-    if (agent === 'claude' && mcpServers && config) {
-      await writeConfig(config, mcpServers, extras.mcpConfig)
-      extras.mcpConfig = config
-    }
+    if (agent === 'claude' && mcpServers) extras.mcpServers = { ...extras.mcpServers, ...bridgesTo(mcpServers) }
   }
 
   /** The session's program has ended. */
   function release(session: string): void {
     opening?.then((known) => known?.release(session)).catch((error) => console.error('[extension-sessions]', error))
   }
-  function releasePane(paneId: string) {
-    release(paneId)
-    const config = opening && configOf(paneId)
-    if (config) rm(config, { force: true }).catch((error) => console.error('[extension-sessions]', error))
-  }
-  terminals.on('released', releasePane)
-  terminals.on('removed', releasePane)
+  terminals.on('released', release)
+  terminals.on('removed', release)
 
   const extensionSessions: LaunchStage = { name: 'extensionSessions', run: extendLaunch }
   const subsystem = {

@@ -13,7 +13,12 @@ test('what was chosen for the project counts for a task in its copy', async () =
   vi.stubEnv('YELTO_DATA_DIR', join(main.home, 'data'))
   const skill = (root: string) => join(root, '.agents/skills/demo/SKILL.md')
   const block = `[[skills.config]]\npath = ${JSON.stringify(skill(main.root))}\nenabled = false\n`
-  main.write({ '../.codex/config.toml': block, '.claude/settings.local.json': '{"skillOverrides":{"demo":"off"}}' })
+  const [db, settings] = [{ command: 'db' }, { skillOverrides: { demo: 'off' }, enabledMcpjsonServers: ['db'] }]
+  main.write({
+    '../.codex/config.toml': block,
+    '.claude/settings.local.json': JSON.stringify(settings),
+    '.mcp.json': JSON.stringify({ mcpServers: { db, unknown: {} } }),
+  })
   const copy = join(main.home, 'copy')
   main.git('worktree', 'add', '-b', 'yelto/task-1', copy)
 
@@ -31,7 +36,9 @@ test('what was chosen for the project counts for a task in its copy', async () =
 
   await trustFolder(main.root) // else the user's own hooks are off
   const inProject = await say(await thread({ cwd: main.root }))
-  expect(inProject.config).toMatchObject({ settingsFile: undefined, providerConfig: {} })
+  expect(inProject.config).toMatchObject({ settingsFile: undefined, mcpConfigFile: undefined, providerConfig: {} })
+  const ofClaude = await say(await thread({ cwd: copy, gitBranch: 'yelto/task-1' }))
+  expect(JSON.parse(readFileSync(ofClaude.config.mcpConfigFile ?? '', 'utf8'))).toEqual({ mcpServers: { db } })
 })
 
 test('a skill that the user has limited to other workspaces is off in a chat', async () => {

@@ -5,7 +5,7 @@ import { claudeHome, codexHome, pathOutsideProjects } from '#main/base/platform'
 import { ownEnvironment } from '#main/base/processes'
 import { isTrusted } from '#main/base/trust'
 import { claudeModelToKeep } from '#main/programs/sessions'
-import { switchesFor } from '#main/programs/skills'
+import { serversBeyond, switchesFor } from '#main/programs/skills'
 import { objectOrEmpty } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 import type { ChatMeta } from '#shared/programs/chats'
@@ -48,10 +48,13 @@ async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: 
 function writeMcpConfig(
   dir: string,
   { readOnly, mcpUrl, mcpServers }: Partial<Surroundings>,
-  own: UsersOwn['servers'],
+  others: UsersOwn['servers'],
 ) {
   const ours = Object.entries({ ...(mcpUrl ? { yelto_team: { url: mcpUrl } } : {}), ...mcpServers })
-  const servers = { ...own, ...Object.fromEntries(ours.map(([name, server]) => [name, { type: 'http', ...server }])) }
+  const servers = {
+    ...others,
+    ...Object.fromEntries(ours.map(([name, server]) => [name, { type: 'http', ...server }])),
+  }
   if (!readOnly && Object.keys(servers).length === 0) return undefined
   return writeSecret(join(dir, 'team-mcp.json'), { mcpServers: servers })
 }
@@ -71,12 +74,14 @@ export async function prepareLaunch(
   plan: NetPlan,
   deps: ChatManagerDeps,
 ) {
-  const { cwd, readOnly, agentId, engine, answersTo, nativeSessionId: sessionId } = meta
+  const { cwd, readOnly, agentId, engine, answersTo, nativeSessionId: sessionId, chosenFor = project } = meta
   const dir = deps.storage.dir(meta)
   // With the turn its result is taken, as by the teammate who has asked for it, and what works in the background or comes
   // back later would still be writing it.
   const endsWithTurn = !isUsers(meta) || Boolean(answersTo)
-  const own = engine === 'claude' && !trusted && !readOnly ? await usersOwn(cwd) : NOTHING_OWN
+  const isClaude = engine === 'claude' && !readOnly
+  const own = isClaude && !trusted ? await usersOwn(cwd) : NOTHING_OWN
+  const servers = isClaude && trusted && project !== cwd ? await serversBeyond(cwd, chosenFor) : own.servers
   const { systemPromptFile, addDirs, untrustedDirs } = await prepareContext(meta, dir, own.notes, deps)
   const session = agentId && !readOnly ? await deps.agentSession?.(agentId, meta.id) : undefined
   try {
@@ -117,7 +122,7 @@ export async function prepareLaunch(
       ...reach,
       env,
       systemPromptFile,
-      mcpConfigFile: await writeMcpConfig(dir, reach, own.servers),
+      mcpConfigFile: await writeMcpConfig(dir, reach, servers),
       settingsFile:
         Object.keys(settings).length > 0 ? await writeSecret(join(dir, 'settings.json'), settings) : undefined,
       providerConfig: {

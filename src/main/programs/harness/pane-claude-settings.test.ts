@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testSettings } from '#main/programs/terminals/testing'
 import { typeable } from './long-command.ts'
-import { writePaneClaudeSettings } from './pane-claude-settings.ts'
+import { writePaneClaudeSettings, writePaneServers } from './pane-claude-settings.ts'
 import { createTestHarness } from './testing.ts'
 
 test.each<Record<string, string>>([{}, { A: '1' }])('a pane id that is a path reaches no file, with %j', (env) => {
@@ -37,8 +37,9 @@ test('what a removed pane was started with is gone with it', () => {
   const env = { ANTHROPIC_BASE_URL: 'http://127.0.0.1:1' }
   const settings = writePaneClaudeSettings('p1', { skillOverrides: {}, env }) ?? ''
   const command = typeable('x'.repeat(5000), 'p1', 'posix')
-  const files = [settings, command.slice(3, -1)]
-  expect(files.map(existsSync)).toEqual([true, true])
+  const servers = writePaneServers('p1', { a: { url: 'http://127.0.0.1:1/token' } }) ?? ''
+  const files = [settings, servers, command.slice(3, -1)]
+  expect(files.map(existsSync)).toEqual([true, true, true])
   terminals.requests['scrollback:delete']('p1')
-  expect(files.map(existsSync)).toEqual([false, false])
+  expect(files.map(existsSync)).toEqual([false, false, false])
 })

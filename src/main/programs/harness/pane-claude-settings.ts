@@ -6,6 +6,9 @@ import { PRIVATE_FILE, replaceTextSync, shellWord } from '#shared/platform'
 export const paneSettingsFile = (paneId: string): string | undefined =>
   paneFile(yeltoPath('pane-skills'), paneId, '.json')
 
+export const paneServersFile = (paneId: string): string | undefined =>
+  paneFile(yeltoPath('pane-servers'), paneId, '.json')
+
 /** What this hook prints goes into the conversation. Its command is run by a POSIX shell on every system. */
 function hooksTelling(noteFile: string) {
   const command = `cat ${shellWord(noteFile)}`
@@ -48,5 +51,18 @@ export function writePaneClaudeSettings(
     if (Object.keys(env).length === 0 && !apiKeyHelper) return
     const reason = 'не записаны выбранные для агента сеть и аккаунт. Проверьте место на диске'
     throw new Error(`${reason} (${messageOf(error)})`, { cause: error })
+  }
+}
+
+/** The servers that only this pane's program gets. Without them it can still do much. */
+export function writePaneServers(paneId: string, mcpServers: Record<string, unknown> = {}): string | undefined {
+  const file = paneServersFile(paneId)
+  if (!file || Object.keys(mcpServers).length === 0) return undefined
+  try {
+    replaceTextSync(file, JSON.stringify({ mcpServers }), { mode: PRIVATE_FILE, flush: false })
+    return file
+  } catch (error) {
+    console.error('[harness] серверы панели не записаны:', error)
+    return undefined
   }
 }

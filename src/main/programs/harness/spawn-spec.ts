@@ -28,7 +28,7 @@ import type { LaunchServices } from './launch-services.ts'
 import { typeable } from './long-command.ts'
 import { asCommand, parseOpencodeCommand } from './opencode-command.ts'
 import { opencodePaneEnv } from './opencode-env.ts'
-import { writePaneClaudeSettings } from './pane-claude-settings.ts'
+import { writePaneClaudeSettings, writePaneServers } from './pane-claude-settings.ts'
 import { byOurPath, pinned } from './pinned-env.ts'
 import { preparePtyLaunch } from './shell-launch.ts'
 
@@ -155,7 +155,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       effort: options.effort,
       permissionMode: options.permissionMode,
       promptFiles: extras.promptFiles,
-      mcpConfig: isClaude ? extras.mcpConfig : undefined,
+      mcpConfig: isClaude ? writePaneServers(paneId, extras.mcpServers) : undefined,
       settingsFile: isClaude
         ? writePaneClaudeSettings(paneId, {
             skillOverrides: claudeSkillOverrides(reach),

@@ -23,7 +23,7 @@ import { refuseMissing } from './missing-program.ts'
 import { createModelsList } from './models/catalog.ts'
 import { createOpenCodeConnection } from './opencode-connection.ts'
 import { awaitOpencodeVersion } from './opencode-version.ts'
-import { paneSettingsFile } from './pane-claude-settings.ts'
+import { paneServersFile, paneSettingsFile } from './pane-claude-settings.ts'
 import { isShellPane, isUnknownProgram, paneHarness } from './pane-harness.ts'
 import { firstProcessNote, folderInPane, programInShell } from './prompts/waiting-shell.ts'
 import { createVendorOnline } from './resume/vendor-online.ts'
@@ -115,7 +115,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
 
   // What its programs were started with may hold credentials.
   terminals.on('removed', (paneId) => {
-    const files = [paneSettingsFile(paneId), longCommandFile(paneId), firstProcessNote(paneId)]
+    const files = [paneSettingsFile(paneId), paneServersFile(paneId), longCommandFile(paneId), firstProcessNote(paneId)]
     for (const file of files) if (file) rmSync(file, { force: true })
   })
 

@@ -33,8 +33,8 @@ export interface SpawnExtras {
   settingsEnv: Record<string, string>
   /** a command that prints the key with which Claude Code signs in */
   apiKeyHelper?: string
-  /** Claude Code's MCP configuration file */
-  mcpConfig?: string
+  /** what Claude Code gets besides the servers in its own files, by their names */
+  mcpServers?: Record<string, unknown>
   /** the address of the browser tools for OpenCode */
   browserUrl?: string
   /** added to the agent's system prompt: one or the other, as Claude Code is to name its pane or not */

@@ -3,10 +3,11 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, realpath, rm, symlink } from 'node:fs/promises'
 import { dirname, join, posix, relative } from 'node:path'
 import { gitDirOf, gitList, ignoredAmong, prefixOf, safeFile, topLevelOf } from '#main/base/git'
-import { parseJsonObject, readOptional, reviseForeignText } from '#main/base/platform'
+import { readOptional } from '#main/base/platform'
 import { excludeServiceFiles } from '#main/project/files'
 import { listOrEmpty, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { isInside, writeJsonAtomic } from '#shared/platform'
+import { ANSWERS, answersFor } from './answers.ts'
 import { excludeLocalFiles } from './excludes.ts'
 import { hideSkills } from './hidden-skills.ts'
 import { contentOf, mirror, writtenIn } from './mirror.ts'
@@ -18,21 +19,6 @@ const INSTALLED = [SERVERS, ...SKILLS]
 
 /** By its path in a repository, with the folder that has it there. */
 const PLACE = /^(?:(.*)\/)?(\.mcp\.json|\.(?:agents|claude)\/skills\/.+)$/
-
-/** Claude Code's file of answers that hold on this machine alone. */
-const ANSWERS = '.claude/settings.local.json'
-
-/** What the user has said about the project's servers. All else that he allows holds where he looks on. */
-const answersOf = ({ enabledMcpjsonServers, disabledMcpjsonServers }: Record<string, unknown>) => ({
-  enabledMcpjsonServers,
-  disabledMcpjsonServers,
-})
-
-async function answersIn(file: string): Promise<string> {
-  const text = (await readOptional(file).catch(() => undefined)) ?? ''
-  const answers = JSON.stringify(answersOf(objectOrEmpty(parsedOrNothing(text))))
-  return answers === '{}' ? '' : answers
-}
 
 /** In the copy's own git folder: by path, what it was last given, as it stood in the project and in the copy. */
 const noteOf = async (copy: string) => join(await gitDirOf(copy), 'yelto-installed.json')
@@ -101,17 +87,17 @@ export async function bringInstalled(project: string, copy: string): Promise<boo
   const prefix = await prefixOf(copy)
   const keyOf = (path: string) => posix.join(prefix, path)
   let hasBrought = false
-  async function bring(path: string, { content, write }: Coming, read = contentOf) {
+  async function bring(path: string, { content, write }: Coming, read = contentOf, key = keyOf(path)) {
     const target = await safeFile(copy, path)
-    const { inProject, inCopy } = sidesOf(given[keyOf(path)])
+    const { inProject, inCopy } = sidesOf(given[key])
     const there = await read(target)
     if (there ? writtenIn(there) !== writtenIn(inCopy) || content === inProject : !content) return
     // What git sees would count as work, or get into the user's own branch.
     if (content && !(await ignoredAmong(copy, [path])).has(path)) return
     await write(target)
     hasBrought = true
-    if (content) given[keyOf(path)] = [content, await read(target)]
-    else delete given[keyOf(path)]
+    if (content) given[key] = [content, await read(target)]
+    else delete given[key]
     await writeJsonAtomic(note, given, { backup: false })
   }
 
@@ -136,15 +122,12 @@ export async function bringInstalled(project: string, copy: string): Promise<boo
   for (const path of paths) await bring(path, await comingFrom(project, copy, path))
 
   if (committed.includes(ANSWERS)) return hasBrought
-  const content = await answersIn(join(project, ANSWERS))
-  // Nobody commits it.
-  if (content) await excludeLocalFiles(copy, [keyOf(ANSWERS)]).catch(() => {}) // then it isn't brought
-  const write = (target: string) =>
-    // Claude Code notes there what the user allows the copy's agent.
-    reviseForeignText(target, (text) => {
-      const own = text.trim() ? parseJsonObject(text) : {}
-      return `${JSON.stringify({ ...own, ...answersOf(objectOrEmpty(parsedOrNothing(content))) }, null, 2)}\n`
-    })
-  await bring(ANSWERS, { content, write }, answersIn)
+  const { servers, plugins } = await answersFor(project, copy)
+  // Nobody commits that file.
+  if (servers.content || plugins.content) {
+    await excludeLocalFiles(copy, [keyOf(ANSWERS)]).catch(() => {}) // then they aren't brought
+  }
+  await bring(ANSWERS, servers, servers.read)
+  await bring(ANSWERS, plugins, plugins.read, `${keyOf(ANSWERS)} plugins`)
   return hasBrought
 }

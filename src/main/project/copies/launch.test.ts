@@ -481,6 +481,35 @@ test('what is installed for a project reaches a worktree of the user’s, and ne
   expect([stranger.extras.mainFolder, stranger.has('.mcp.json')]).toEqual([undefined, false])
 })
 
+test('where git tracks the servers and settings, new servers and plugins reach a worktree beside them', async () => {
+  const settings = (plugins: object) => JSON.stringify({ enabledPlugins: plugins })
+  const servers = (...names: string[]) =>
+    JSON.stringify({ mcpServers: Object.fromEntries(names.map((name) => [name, { command: name }])) })
+  const files = { '.mcp.json': servers('a'), '.claude/settings.json': settings({ 'one@m': true, 'two@m': true }) }
+  const { main, app } = await openProject(files)
+  const worktree = folderAt(`${main.root}-worktrees/feat`)
+  main.git('worktree', 'add', '-q', worktree.root)
+  const local = '.claude/settings.local.json'
+  main.write({
+    '.mcp.json': servers('a', 'b', 'c', 'd'),
+    '.claude/settings.json': settings({ 'one@m': true, 'two@m': false, 'three@m': true }),
+    [local]: '{"enabledMcpjsonServers":["a","b","d"],"disabledMcpjsonServers":["d"]}',
+  })
+  const start = async () => (await app.launch('pane-a', { cwd: worktree.root })).extras.mcpServers
+  expect(await start()).toEqual({ b: { command: 'b' } })
+  const plugins = () => JSON.parse(worktree.read(local)).enabledPlugins
+  expect([plugins(), worktree.git('status', '--porcelain')]).toEqual([{ 'two@m': false, 'three@m': true }, ''])
+
+  // What the user answers there about servers is his word there, and plugins still come.
+  worktree.write({ [local]: JSON.stringify({ ...JSON.parse(worktree.read(local)), enabledMcpjsonServers: [] }) })
+  main.write({
+    '.claude/settings.json': files['.claude/settings.json'],
+    [local]: '{"enableAllProjectMcpServers":true}',
+  })
+  expect(Object.keys((await start()) ?? {})).toEqual(['b', 'c', 'd'])
+  expect([plugins(), JSON.parse(worktree.read(local)).enabledMcpjsonServers]).toEqual([undefined, []])
+})
+
 test('on the user’s branch git overlooks nothing but loose skills of the project', async () => {
   const { main, app } = await openProject({ 'skills/.gitignore': 'tmp\n' })
   const worktree = folderAt(`${main.root}-worktrees/feat`)

@@ -1,6 +1,8 @@
 // A worktree that the user has made for an agent is the project all the same: what he installs there is meant for it too.
 import { realpath } from 'node:fs/promises'
 import { commonDirOf, originOf } from '#main/base/git'
+import { isTrusted } from '#main/base/trust'
+import { serversBeyond } from '#main/programs/skills'
 import type { Launch } from '#main/programs/terminals'
 import { serialQueues } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
@@ -40,6 +42,7 @@ export async function joinProject({ options, extras }: Launch, panes: KnownPanes
   if (extras.mainFolder || !project || !harnessOf(options) || !(await isWorktreeOf(project, cwd))) return
   extras.mainFolder = project
   await bring(project, cwd)
+  if (await isTrusted(project)) extras.mcpServers = await serversBeyond(cwd, project)
 }
 
 /** For the agents that are at work there. */

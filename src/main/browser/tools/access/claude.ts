@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { projectFile } from '#main/base/path-guards'
-import { paneFile, reviseFile } from '#main/base/platform'
+import { reviseFile } from '#main/base/platform'
 import { stdioServerEntry } from '#main/base/rpc'
 import { excludeServiceFiles } from '#main/project/files'
 import { isRecord, objectOrEmpty } from '#shared/base'
@@ -13,16 +13,7 @@ import { tokenFilePath } from './tokens.ts'
 
 const entryFor = (addressFile: string) => ({ ...stdioServerEntry({ file: addressFile }), timeout: TOOL_TIMEOUT_MS })
 
-/** Beside the pane's token; the dot keeps it from being taken for another pane's. */
-export const claudeConfigPath = (paneId: string): string =>
-  paneFile(dirname(tokenFilePath(paneId)), paneId, '.mcp.json')!
-
-export async function writeClaudeConfig(paneId: string): Promise<string> {
-  const path = claudeConfigPath(paneId)
-  const mcpServers = { [SERVER_NAME]: entryFor(tokenFilePath(paneId)) }
-  await writeJsonAtomic(path, { mcpServers }, { backup: false })
-  return path
-}
+export const claudeServers = (paneId: string) => ({ [SERVER_NAME]: entryFor(tokenFilePath(paneId)) })
 
 /**
  * For a program without the option. All panes of the project read the same file, so it names the pane by the variable

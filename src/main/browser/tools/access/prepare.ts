@@ -3,7 +3,7 @@ import { installOwnSkill } from '#main/programs/harness'
 import type { Launch } from '#main/programs/terminals'
 import { harnessOf } from '#shared/programs/harness'
 import type { BrowserMcpServer } from '../server.ts'
-import { addToProject, writeClaudeConfig } from './claude.ts'
+import { addToProject, claudeServers } from './claude.ts'
 import { supportsMcpConfigFlag } from './claude-caps.ts'
 import { codexExtras } from './programs.ts'
 import { BROWSER_SKILL } from './skill.ts'
@@ -31,7 +31,7 @@ async function prepare(
       return
     case 'claude':
       if (await supportsMcpConfigFlag(extras.claudeCommand ?? claudeCmd)) {
-        extras.mcpConfig = await writeClaudeConfig(paneId)
+        extras.mcpServers = { ...extras.mcpServers, ...claudeServers(paneId) }
       } else if (cwd) await addToProject(cwd)
   }
 }
