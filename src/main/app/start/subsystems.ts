@@ -118,7 +118,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       },
     }),
   )
-  add(createGit({ trusts: shell.trusts }))
+  add(createGit({ trusts: shell.trusts, hiddenWork: (worktree): Promise<string[]> => copies.hiddenWork(worktree) }))
   const stored = add(
     createProfileData({
       userData,

@@ -112,7 +112,7 @@ test('before the user’s own step runs a program of the repository he is asked,
   for (const [key, value] of Object.entries({ 'user.name': 'Аня', 'user.email': 'anya@example.invalid' }))
     repo.git('config', key, value)
   const trusts = vi.fn((folder: string) => isTrusted(folder))
-  const { requests } = createGit({ trusts })
+  const { requests } = createGit({ trusts, hiddenWork: async () => [] })
   const act = async (action: object) =>
     requests['git:action']({ root: repo.root, revision: (await gitStatus(repo.root)).revision, action })
   const steps = async () => [
@@ -137,7 +137,7 @@ test('before the user’s own step runs a program of the repository he is asked,
 
 test('who closes the question about trust has called his step off', async () => {
   const repo = testRepo({ 'a.txt': 'one\n' })
-  const { requests } = createGit({ trusts: async () => undefined })
+  const { requests } = createGit({ trusts: async () => undefined, hiddenWork: async () => [] })
   const copy = repo.path('../copy')
   repo.git('worktree', 'add', '-q', '--detach', copy)
   repo.write({ 'a.txt': 'two\n' })
@@ -152,6 +152,17 @@ test('who closes the question about trust has called his step off', async () => 
   expect(answers).toEqual([refusal, { ...refusal, created: [] }, refusal])
   expect((await gitStatus(repo.root)).revision).toBe(revision)
   expect((await listWorktrees(repo.root)).items).toHaveLength(2)
+})
+
+test('a worktree with work that git doesn’t show goes only by force', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  const path = repo.path('../copy')
+  repo.git('worktree', 'add', '-q', path)
+  const { requests } = createGit({ trusts: async () => true, hiddenWork: async () => ['.claude/skills/demo'] })
+  const remove = (force: boolean) => requests['git:removeWorktree'](repo.root, { path, deleteBranch: false, force })
+  expect(await remove(false)).toEqual({ ok: false, error: expect.stringContaining('.claude/skills/demo') })
+  expect(repo.has('../copy/a.txt')).toBe(true)
+  expect(await remove(true)).toMatchObject({ ok: true })
 })
 
 test('a commit of the user writes through no link of a repository that he does not trust', async () => {

@@ -1,6 +1,7 @@
 import { yeltoPath } from '#main/base/platform'
 import { lazy, type Subsystem } from '#main/base/subsystem'
 import { objectOrEmpty, textOrEmpty } from '#shared/base'
+import { sayHidden, type WorktreeRemoval } from '#shared/project/git'
 import { gitAction, stepsOf } from './actions.ts'
 import { committedChanges, committedDiff } from './committed.ts'
 import { listConfigFiles } from './config-files.ts'
@@ -20,15 +21,22 @@ export interface GitDeps {
     program: undefined,
     wait: { steps: readonly OwnStep[]; again?: boolean },
   ): Promise<boolean | undefined>
+  /** What a worktree alone has, by its paths there, and git doesn't show although somebody has worked on it. */
+  hiddenWork(worktree: string): Promise<string[]>
 }
 
 /** What pages may read and change in repositories: changes, comments on them, and worktrees. */
-export function createGit({ trusts }: GitDeps) {
+export function createGit({ trusts, hiddenWork }: GitDeps) {
   /** Why nothing may begin: who closes the question calls his step off. After a refusal it goes on without programs. */
   const calledOff = async (root: unknown, steps: readonly OwnStep[]) => {
     const folder = textOrEmpty(root)
     const isOpen = isFolder(folder) && (await trusts(folder, undefined, { steps })) === undefined
     return isOpen ? { ok: false as const, error: NO_ANSWER } : undefined
+  }
+  /** Git itself refuses for what it shows. */
+  const refusedFor = async ({ path, force }: WorktreeRemoval) => {
+    const hidden = force ? [] : await hiddenWork(path)
+    return hidden.length > 0 ? { ok: false as const, error: sayHidden(hidden) } : undefined
   }
   const reviews = lazy(() => new ReviewService(yeltoPath('code-reviews')))
   return {
@@ -56,7 +64,9 @@ export function createGit({ trusts }: GitDeps) {
         const failure = await calledOff(root, ['worktree'])
         return failure ? { ...failure, created: [] } : createWorktrees(root, order)
       },
-      'git:removeWorktree': async (root, removal) => (await calledOff(root, [])) ?? removeWorktree(root, removal),
+      'git:hiddenWork': (path) => hiddenWork(path),
+      'git:removeWorktree': async (root, removal) =>
+        (await calledOff(root, [])) ?? (await refusedFor(removal)) ?? removeWorktree(root, removal),
       'config:list': (root) => listConfigFiles(root),
     },
   } satisfies Subsystem

@@ -1,8 +1,9 @@
-// Servers and skills that are installed for a project as loose files: how tasks' copies and worktrees get them.
+// Servers and skills that are installed for a project as loose files: how tasks' copies and worktrees get them, and what is
+// made of them there.
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, realpath, rm, symlink } from 'node:fs/promises'
 import { dirname, join, posix, relative } from 'node:path'
-import { gitDirOf, gitList, ignoredAmong, prefixOf, safeFile, topLevelOf } from '#main/base/git'
+import { commonDirOf, gitDirOf, gitList, ignoredAmong, prefixOf, safeFile, topLevelOf } from '#main/base/git'
 import { readOptional } from '#main/base/platform'
 import { excludeServiceFiles } from '#main/project/files'
 import { listOrEmpty, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
@@ -19,6 +20,8 @@ const INSTALLED = [SERVERS, ...SKILLS]
 
 /** By its path in a repository, with the folder that has it there. */
 const PLACE = /^(?:(.*)\/)?(\.mcp\.json|\.(?:agents|claude)\/skills\/.+)$/
+
+export const isInstalled = (path: string): boolean => PLACE.test(path)
 
 /** In the copy's own git folder: by path, what it was last given, as it stood in the project and in the copy. */
 const noteOf = async (copy: string) => join(await gitDirOf(copy), 'yelto-installed.json')
@@ -130,4 +133,30 @@ export async function bringInstalled(project: string, copy: string): Promise<boo
   await bring(ANSWERS, servers, servers.read)
   await bring(ANSWERS, plugins, plugins.read, `${keyOf(ANSWERS)} plugins`)
   return hasBrought
+}
+
+/**
+ * Servers and skills, by their paths in a worktree, that it alone has as they are and that git doesn't show there: they would
+ * be lost with it.
+ */
+export async function hiddenWork(worktree: string): Promise<string[]> {
+  if (!existsSync(worktree)) return []
+  const given = await givenIn(await noteOf(worktree))
+  const project = dirname(await commonDirOf(worktree))
+  const top = await realpath(worktree)
+  const found: string[] = []
+  for (const folder of new Set(['', ...Object.keys(given).map((key) => PLACE.exec(key)?.[1] ?? '')])) {
+    for (const path of await installedIn(join(top, folder))) {
+      // What a link leads to stays, or is found itself.
+      const place = join(top, folder, path)
+      if ((await realpath(place).catch(() => '')) === place) found.push(posix.join(folder, path))
+    }
+  }
+  const hidden = [...(await ignoredAmong(top, found))]
+  const isOnlyHere = async (path: string) => {
+    const known = [sidesOf(given[path]).inCopy, await contentOf(join(project, path))]
+    return !known.map(writtenIn).includes(writtenIn(await contentOf(join(top, path))))
+  }
+  const areOnlyHere = await Promise.all(hidden.map(isOnlyHere))
+  return hidden.filter((_, at) => areOnlyHere[at])
 }

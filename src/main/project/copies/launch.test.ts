@@ -423,6 +423,30 @@ test.each<[string, (main: TestFolder) => unknown]>([
   await start()
   const isCommitted = main.has('skills')
   expect([task, feat].map((copy) => copy.read(skill))).toEqual(isCommitted ? ['Раз', 'Раз'] : ['Два', 'Два'])
+  expect(await app.hiddenWork(feat.root)).toEqual([])
+})
+
+test('what an agent has made of skills and servers that git doesn’t show is known before its worktree goes', async () => {
+  const { main, app } = await openProject({ '.gitignore': '.agents/\n', 'web/a.txt': '' })
+  const [skill, used] = ['.claude/skills/demo/SKILL.md', '.claude/skills/used/SKILL.md']
+  main.write({ [skill]: 'Раз', [used]: 'Раз', '.mcp.json': '{}' })
+  const worktree = folderAt(`${main.root}-worktrees/feat`)
+  main.git('worktree', 'add', '-q', worktree.root)
+  const { root: copy } = await app.launch('pane-a')
+  await app.launch('pane-b', { cwd: worktree.root })
+  const hidden = () => Promise.all([worktree.root, copy].map(app.hiddenWork))
+  expect(await hidden()).toEqual([[], []])
+
+  main.write({ [used]: 'Два' })
+  const work = { [skill]: 'Лучше', '.agents/skills/new/SKILL.md': 'Новый', '.mcp.json': '{"mcpServers":{}}' }
+  worktree.write({ ...work, '.claude/skills/used/__pycache__/a.pyc': '' })
+  folderAt(copy).write({ '.agents/skills/new/SKILL.md': 'Новый', '.agents/cache.bin': '\0' })
+  expect(await hidden()).toEqual([
+    ['.mcp.json', '.agents/skills/new', '.claude/skills/demo'],
+    ['.agents/skills/new/SKILL.md'],
+  ])
+  main.write(work)
+  expect(await hidden()).toEqual([[], []])
 })
 
 test('the packages of a loose skill are brought with it, and not read again at each start', async () => {

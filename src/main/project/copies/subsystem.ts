@@ -9,12 +9,13 @@ import type { Trash } from '#main/project/files'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { withDeadline } from '#shared/base'
-import { isInside } from '#shared/platform'
+import { isInside, pathKey } from '#shared/platform'
 import type { ParallelPaneView, UnreleasedWork } from '#shared/project/git'
 import type { LoadedState } from '#shared/window/state'
 import { createContents } from './contents/contents.ts'
 import type { TreeCalls } from './contents/thread.ts'
 import { whyShared } from './creation.ts'
+import { hiddenWork, isInstalled } from './installed.ts'
 import { installReleaseScript } from './instructions.ts'
 import { KnownPanes } from './known-panes.ts'
 import { createLaunchTrust } from './launch-trust.ts'
@@ -240,6 +241,12 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
       await registry.loaded()
       const copy = [...registry.copies.values()].find((each) => isInside(each.copy, folder))
       if (copy) await contents.bringSettings(copy)
+    },
+    /** Skills and servers, by their paths, that a worktree alone has as they are and that are no changes to git. */
+    async hiddenWork(worktree: string): Promise<string[]> {
+      await registry.loaded()
+      const copy = [...registry.copies.values()].find((each) => pathKey(each.copy) === pathKey(worktree))
+      return copy ? (await contents.onlyHere(copy)).filter(isInstalled) : hiddenWork(worktree)
     },
     titleOf: (paneId: string): string => panes.titleOf(paneId),
     /** Answers a command of the release script. */

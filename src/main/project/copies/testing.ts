@@ -76,6 +76,7 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
     save,
     exit,
     changeProject: copies.changeProject,
+    hiddenWork: copies.hiddenWork,
     refreshSettings: copies.refreshSettings,
     requests: copies.requests,
     joinMemory: copies.joinMemory,

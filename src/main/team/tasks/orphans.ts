@@ -15,7 +15,7 @@ import {
 import { pathKey, sha256 } from '#shared/platform'
 import type { CandidateCleanup, OrphanCandidate, TaskWorkspace } from '#shared/team/tasks'
 import { isCandidatePath, retainedRefOf } from './candidates.ts'
-import { named, uncommittedIn } from './worktrees.ts'
+import { lostWith, named } from './worktrees.ts'
 
 const REMOVABLE = 'Чистая временная копия. Коммит будет сохранён отдельной ссылкой Git.'
 /** Each costs some steps of git. The others come when these are gone. */
@@ -72,8 +72,8 @@ async function candidatesIn(
       await requireOwnPlace(path)
       if ((await commonDirOf(repo)) !== (await commonDirOf(path))) throw new Error('another repository')
       if (task) {
-        const { unsaved, heldBack } = await uncommittedIn(task.workspace)
-        const lost = heldBack.length > 0 ? `: ${named(heldBack)}` : ''
+        const { unsaved, others } = await lostWith(task.workspace)
+        const lost = others.length > 0 ? `: ${named(others)}` : ''
         about = `Копия завершённой задачи «${task.title}». Её ветка со всеми коммитами останется; файлы вне Git удалятся${lost}.`
         if (unsaved.length > 0) reason ||= `Есть незакоммиченные файлы. Очистка запрещена: ${named(unsaved)}.`
       } else about = (await leftIn(path)) || REMOVABLE

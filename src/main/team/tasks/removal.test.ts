@@ -9,6 +9,8 @@ test.each(['all in commits', 'files in no commit', 'no project any more'])(
   'a task that has %s can be removed for good, and its branch stays',
   async (has) => {
     const project = taskProject()
+    const skill = '.claude/skills/demo/SKILL.md'
+    project.write({ [skill]: 'Раз' })
     const chats: string[] = []
     const gone = vi.fn()
     const copiesAtEnd: boolean[] = []
@@ -24,7 +26,8 @@ test.each(['all in commits', 'files in no commit', 'no project any more'])(
     const away = `${project.root}-away`
     if (has === 'files in no commit') {
       folderAt(worktree).write({ 'README.md': 'иначе\n', 'notes.txt': '', 'film.mp4': Buffer.alloc(9_000_000) })
-      await expect(service.remove(id, false)).rejects.toThrow('notes.txt, README.md, film.mp4')
+      folderAt(worktree).write({ [skill]: 'Лучше' })
+      await expect(service.remove(id, false)).rejects.toThrow('notes.txt, README.md, film.mp4, .claude/skills/demo')
     }
     if (has === 'no project any more') {
       renameSync(project.root, away)

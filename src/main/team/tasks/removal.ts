@@ -10,7 +10,7 @@ import { removeTaskCopy } from './orphans.ts'
 import type { TaskRecords } from './records.ts'
 import { TaskRefusal } from './refusal.ts'
 import { TaskRun } from './task-run.ts'
-import { named, uncommittedIn } from './worktrees.ts'
+import { lostWith, named } from './worktrees.ts'
 
 const REMOVABLE = ['done', 'paused', 'failed', 'queued', 'ready', 'archived']
 
@@ -31,8 +31,8 @@ export async function onlyInCopies(tasks: readonly TaskRecord[]): Promise<string
       files.push(copy.worktree)
       continue
     }
-    const { unsaved, heldBack } = await uncommittedIn(copy)
-    files.push(...unsaved, ...heldBack)
+    const { unsaved, others } = await lostWith(copy)
+    files.push(...unsaved, ...others)
   }
   return [...new Set(files)]
 }

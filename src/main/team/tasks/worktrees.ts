@@ -24,6 +24,7 @@ import {
   withGitTurn,
   worktreesDirOf,
 } from '#main/base/git'
+import { hiddenWork } from '#main/project/copies'
 import { cut, messageOf } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import { isTaskWorktree } from '#shared/project/git'
@@ -55,7 +56,7 @@ export const editsIn = async (checkout: string): Promise<string[]> =>
   (await changedEntries(checkout, ...ofLastCommit)).map(({ path }) => path)
 
 /** Files of a task's copy that its branch lacks. `heldBack`: nobody should commit them unasked, such as large ones and keys. */
-export async function uncommittedIn({ worktree, leftBySetup = [] }: TaskWorkspace) {
+async function uncommittedIn({ worktree, leftBySetup = [] }: TaskWorkspace) {
   const changed = new Set((await changedEntries(worktree, '--ignore-submodules=dirty')).map(({ path }) => path))
   if (changed.size === 0) return { unsaved: [], heldBack: [] }
   const { paths, left } = await committable(worktree)
@@ -69,6 +70,12 @@ export async function uncommittedIn({ worktree, leftBySetup = [] }: TaskWorkspac
 
 /** The files that are missing in the task's result. */
 export const unsavedIn = async (copy: TaskWorkspace): Promise<string[]> => (await uncommittedIn(copy)).unsaved
+
+/** What goes with the copy. `others` belong to no result, such as keys and what its agent has made of the project's skills. */
+export async function lostWith(copy: TaskWorkspace): Promise<{ unsaved: string[]; others: string[] }> {
+  const [{ unsaved, heldBack }, hidden] = await Promise.all([uncommittedIn(copy), hiddenWork(copy.worktree)])
+  return { unsaved, others: [...heldBack, ...hidden] }
+}
 
 /** Puts the files of the last commit back as commands have found them, and answers which had been changed. */
 export async function restoreFiles(copy: string): Promise<string[]> {

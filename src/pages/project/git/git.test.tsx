@@ -438,6 +438,7 @@ test('a worktree is named by whose work lies in it, and that of a closed pane ca
     gitInfo: async () => ({ repo: true, hasCommits: true }),
     gitListWorktrees: async () => ({ ok: true, items }),
     gitStatus: async () => snapshot(),
+    gitHiddenWork: async () => [],
     parallelList: async () => [
       { paneId: 'p', inCopy: true, copyPath: '/app-worktrees/p-1/web' },
       { paneId: 'q', inCopy: true, copyPath: '/app-worktrees/p-2', closed: 'Оплата' },
@@ -464,7 +465,7 @@ test('a worktree is named by whose work lies in it, and that of a closed pane ca
   expect(props.onCreate.mock.calls).toEqual([['claude', [{ cwd: '/app-worktrees/p-2', title: 'Оплата' }]]])
 })
 
-test('whoever removes a worktree by force is asked anew when its agent has written more meanwhile', async () => {
+test('a worktree with work goes only by force, and whoever removes it is asked anew when its agent has written more', async () => {
   const item = { path: '/app-worktrees/x', branch: 'x', isMain: false, detached: false, locked: false }
   const files: ChangedFile[] = []
   const write = (path: string) => files.push({ path, status: 'untracked', staged: false, unstaged: true })
@@ -473,17 +474,23 @@ test('whoever removes a worktree by force is asked anew when its agent has writt
     gitInfo: async () => ({ repo: true, hasCommits: true }),
     gitListWorktrees: async () => ({ ok: true, items: [item] }),
     gitStatus: async () => snapshot({ files: [...files] }),
+    gitHiddenWork: async () => ['.claude/skills/demo'],
     parallelList: async () => [],
     tasksList: async () => [],
     gitRemoveWorktree,
   })
   await renderPage(<WorktreeForm root={root} onCreate={vi.fn()} onClose={vi.fn()} onClosePanesAt={() => 0} />)
+  const isRefused = (why: string) => vi.waitFor(() => expect(screen.getByRole('alert').textContent).toContain(why))
+  await press('🗑 Удалить')
+  await isRefused('не видит Git: .claude/skills/demo')
   write('a.ts')
   await press('🗑 Удалить')
+  await isRefused('незакоммиченные изменения (1)')
   await press('Удалить принудительно')
   write('b.ts')
   await press('Удалить')
-  await vi.waitFor(() => expect(screen.getByRole('alertdialog').textContent).toContain('(2): a.ts, b.ts'))
+  const question = () => screen.getByRole('alertdialog').textContent
+  await vi.waitFor(() => expect(question()).toContain('(3): a.ts, b.ts, .claude/skills/demo'))
   expect(gitRemoveWorktree).not.toHaveBeenCalled()
   await press('Удалить')
   await vi.waitFor(() => expect(gitRemoveWorktree).toHaveBeenCalledOnce())
@@ -495,6 +502,7 @@ test('whoever removes a worktree by force is told that its files could not be re
     gitInfo: async () => ({ repo: true, hasCommits: true }),
     gitListWorktrees: async () => ({ ok: true, items: [item] }),
     gitStatus: async () => snapshot({ error: 'не прочитано' }),
+    gitHiddenWork: async () => [],
     parallelList: async () => [],
     tasksList: async () => [],
     gitRemoveWorktree: async () => ({ ok: false, error: 'отказ' }),

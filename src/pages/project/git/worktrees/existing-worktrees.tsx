@@ -3,18 +3,17 @@ import { askUser, Badge, Button, Notice, Toggle, tip, useLoad } from '#pages/kit
 import { findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
 import { folderKey, messageOf } from '#shared/base'
-import { isTaskWorktree, type WorktreeItem } from '#shared/project/git'
+import { isTaskWorktree, namedFiles, sayHidden, type WorktreeItem } from '#shared/project/git'
 import { type Owner, ownersOf } from './owners.ts'
 
 /** The programs of closed panes need a moment to let go of the folder. */
 const PANES_END_MS = 500
-const NAMED_FILES = 5
 
 function removalQuestion(
   { path, branch }: WorktreeItem,
   owner: Owner | undefined,
   deleteBranch: boolean,
-  changed: readonly string[] | undefined,
+  lost: readonly string[] | undefined,
 ): string {
   const lines = [
     `Удалить рабочую копию ${path}?`,
@@ -23,11 +22,10 @@ function removalQuestion(
     'Вместе с ней удалятся игнорируемые git файлы этой папки (.env, локальные базы, node_modules), а терминалы в ней закроются.',
   ]
   if (deleteBranch && branch) lines.push(`Ветка ${branch} удалится, только если она уже слита; иначе останется.`)
-  if (!changed) {
+  if (!lost) {
     lines.push('', 'Есть ли в ней незакоммиченные файлы, узнать не удалось. Если есть, они пропадут безвозвратно.')
-  } else if (changed.length > 0) {
-    const named = changed.slice(0, NAMED_FILES).join(', ') + (changed.length > NAMED_FILES ? '…' : '')
-    lines.push('', `Безвозвратно пропадут незакоммиченные файлы (${changed.length}): ${named}`)
+  } else if (lost.length > 0) {
+    lines.push('', `Безвозвратно пропадут незакоммиченные файлы (${lost.length}): ${namedFiles(lost)}`)
   }
   return lines.join('\n')
 }
@@ -36,6 +34,16 @@ function removalQuestion(
 async function changedFiles(path: string): Promise<string[] | undefined> {
   const status = await yelto.gitStatus(path).catch(() => undefined)
   return status && !status.error ? status.files.map((file) => file.path) : undefined
+}
+
+/** With what git doesn't show as changed. */
+async function lostWith(path: string): Promise<string[] | undefined> {
+  const hidden = yelto.gitHiddenWork(path).then(
+    (files) => files ?? [],
+    () => undefined,
+  )
+  const [changed, others] = await Promise.all([changedFiles(path), hidden])
+  return changed && others && [...changed, ...others]
 }
 
 interface ExistingWorktreesProps {
@@ -64,13 +72,13 @@ export function ExistingWorktrees(props: ExistingWorktreesProps) {
   const [removing, setRemoving] = useState<string>()
   const [failure, setFailure] = useState<{ path: string; text: string }>()
 
-  async function isConfirmed(item: WorktreeItem, force: boolean, changed: string[] | undefined): Promise<boolean> {
-    const text = removalQuestion(item, owners?.get(item.path), deleteBranch, changed)
+  async function isConfirmed(item: WorktreeItem, force: boolean, lost: string[] | undefined): Promise<boolean> {
+    const text = removalQuestion(item, owners?.get(item.path), deleteBranch, lost)
     if (!(await askUser({ text, confirm: 'Удалить', danger: true }))) return false
-    if (!force || !changed) return true
+    if (!force || !lost) return true
     // An agent may have written more while the question was open.
-    const now = await changedFiles(item.path)
-    return now?.every((file) => changed.includes(file)) || isConfirmed(item, force, now)
+    const now = await lostWith(item.path)
+    return now?.every((file) => lost.includes(file)) || isConfirmed(item, force, now)
   }
 
   /** Throws what the row is to show. */
@@ -79,14 +87,18 @@ export function ExistingWorktrees(props: ExistingWorktreesProps) {
     if (isTaskWorktree(path, branch)) {
       throw new Error('Это копия задачи: её убирает сама задача («Задачи» → очистка), иначе задача сломается.')
     }
-    // Without the list git itself still refuses to drop changes unasked.
-    const changed = (await changedFiles(path)) ?? (force ? undefined : [])
-    if (changed && changed.length > 0 && !force) {
-      throw new Error(
-        `В копии есть незакоммиченные изменения (${changed.length}). Закоммитьте их или удалите принудительно.`,
-      )
+    if (!force) {
+      // Without the list git itself still refuses to drop changes unasked.
+      const changed = (await changedFiles(path)) ?? []
+      if (changed.length > 0) {
+        throw new Error(
+          `В копии есть незакоммиченные изменения (${changed.length}). Закоммитьте их или удалите принудительно.`,
+        )
+      }
+      const hidden = (await yelto.gitHiddenWork(path)) ?? []
+      if (hidden.length > 0) throw new Error(sayHidden(hidden))
     }
-    if (!(await isConfirmed(item, force, changed))) return
+    if (!(await isConfirmed(item, force, force ? await lostWith(path) : []))) return
     if (onClosePanesAt(path) > 0) await new Promise((resolve) => setTimeout(resolve, PANES_END_MS))
     const result = await yelto.gitRemoveWorktree(root, { path, branch: branch || undefined, deleteBranch, force })
     if (!result?.ok) throw new Error(result?.error || 'Не удалось удалить worktree.')
