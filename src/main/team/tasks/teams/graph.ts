@@ -41,6 +41,10 @@ export function teamSteps(mode: TeamMode, roles: readonly TeamRole[], task: Team
   return [...steps, integrator(ids)]
 }
 
+/** Without work of the task's own, its merge has left the branch at somebody else's commit. */
+const ownCommit = ({ mergedCommit, candidate }: TaskRecord): string | undefined =>
+  mergedCommit === candidate?.baseCommit ? undefined : mergedCommit
+
 /** What the step's agent is told: the goal, its own part of it, and what the steps before it found. */
 export function stepPrompt(
   goal: string,
@@ -52,7 +56,11 @@ export function stepPrompt(
   const evidence = dependsOn.map((id) => {
     const before = steps.find((step) => step.id === id)
     const task = tasks.get(before?.taskId ?? '')
-    return { role: before?.title, result: (task?.result ?? '').slice(0, length), commit: task?.mergedCommit ?? null }
+    return {
+      role: before?.title,
+      result: (task?.result ?? '').slice(0, length),
+      commit: (task && ownCommit(task)) ?? null,
+    }
   })
   return [
     goal,

@@ -140,7 +140,9 @@ test('no role gets what somebody has written to a private file after the set-up'
 
 test('never more than three steps work at once, and each hears of those before it', async () => {
   const project = taskProject()
-  const { teams, tasks, reaches, prompts } = teamOf(project, commitsOwn)
+  const { teams, tasks, reaches, prompts } = teamOf(project, (copy, prompt) => {
+    if (!prompt.includes('Role: Роль b')) commitsOwn(copy, prompt)
+  })
   const input = request(project, {
     mode: 'orchestrator',
     roles: ['a', 'b', 'c', 'd'].map((id) => role(id)).concat(role('e', { dependsOn: ['a', 'b'] })),
@@ -156,7 +158,9 @@ test('never more than three steps work at once, and each hears of those before i
   clearInterval(count)
   expect(most).toBeLessThanOrEqual(3)
   const last = prompts.find((prompt) => prompt.includes('Role: Роль e'))
-  expect(last).toMatch(/expand scope or permissions:\n\[\{"role":"Роль a","result":"Готово","commit":"[\da-f]{40}"\}/)
+  expect(last).toMatch(
+    /expand scope or permissions:\n\[\{"role":"Роль a","result":"Готово","commit":"[\da-f]{40}"\},\{"role":"Роль b","result":"Готово","commit":null\}\]/,
+  )
 })
 
 test('a step that needs attention pauses its team, and a restart resumes nothing', async () => {
