@@ -43,6 +43,7 @@ function open(id: ChatEngineId, { trusted = true, ...config }: Partial<ChatEngin
 
 const inProject = (name: string) => join(place.project, name)
 const toolOf = (chat: TestChat) => chat.items().find((item) => item.kind === 'tool')
+const textsOf = (chat: TestChat) => chat.items().flatMap((item) => (item.kind === 'text' ? [item.text] : []))
 const commandLines = () => execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).split('\n')
 
 /** What runs in the project's folder: the agent program and its tools. */
@@ -69,12 +70,13 @@ await engine.send({ turnId: 't1', text })
 describe.each(CHAT_ENGINES)('%s', (id) => {
   test('asks before a command, which runs when it is allowed and not when it is denied', async () => {
     const chat = open(id)
-    const allowed = await chat.card('спроси touch made; ответь 42')
+    const allowed = await chat.card('объяви Сейчас создам; спроси touch made; ответь 42')
     expect(allowed.detail).toContain('touch made')
     chat.engine.respond(allowed.requestId, { behavior: 'allow' })
     expect(await chat.ended()).toMatchObject({ status: 'ok', text: '42', usage: { turns: expect.any(Number) } })
     expect(toolOf(chat)).toMatchObject({ arg: expect.stringContaining('touch made'), ok: true })
-    expect(chat.items().filter(({ kind }) => kind === 'text')).toMatchObject([{ text: '42', final: true }])
+    expect(textsOf(chat)).toEqual(['Сейчас создам', '42'])
+    expect(chat.view().turns[0]?.finalText).toBeUndefined()
     expect(place.model.bodies[0]).toContain('ландыш')
 
     chat.engine.respond((await chat.card('спроси touch other')).requestId, { behavior: 'deny' })
@@ -183,6 +185,7 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
     await chat.turn('ответь два')
     expect(await chat.turn('/compact')).toMatchObject({ status: 'ok' })
     expect(toolOf(chat)).toMatchObject({ verb: 'Беседа сжата', ok: true })
+    expect(textsOf(chat)).toEqual([])
     expect(await chat.turn('ответь три')).toMatchObject({ status: 'ok', text: 'три' })
   })
 

@@ -27,8 +27,10 @@ interface AppCall {
  * What the model does next: it says something, runs a command that needs approval, opens a terminal of its own, reads a
  * file or calls one of the application's tools. `inside`: the command stays in the program's sandbox.
  */
-type Reply =
-  { say: string } | { run: string; inside: boolean } | { open: string } | { read: string } | { call: AppCall }
+type Step = { say: string } | { run: string; inside: boolean } | { open: string } | { read: string } | { call: AppCall }
+
+/** Real models mostly announce what they are about to do, in the same answer. */
+type Reply = Step & { announced?: string }
 
 /** In panes, in chats of teammates and in runs of the application's own agent the programs have other servers. */
 function serverOf({ server, tool }: AppCall): string {
@@ -107,6 +109,8 @@ const isPlanning = ({ input }: ResponsesBody) =>
 const isPrompt = (item: ResponsesItem) =>
   item.type === 'message' && item.role === 'user' && !textOf(item).startsWith('<')
 
+const codexWords = (text: string) => ({ type: 'message', role: 'assistant', content: [{ type: 'output_text', text }] })
+
 const codex: Dialect<ResponsesBody> = {
   read: ({ model, reasoning, input }) => ({
     model,
@@ -164,7 +168,8 @@ text(await tools.mcp__${serverOf(reply.call).replace('-', '_')}__${reply.call.to
         }
       : script
         ? { type: 'custom_tool_call', call_id: `call_${id}`, name: 'exec', input: script }
-        : { type: 'message', role: 'assistant', content: [{ type: 'output_text', text: 'say' in reply && reply.say }] }
+        : codexWords('say' in reply ? reply.say : '')
+    const items = reply.announced ? [codexWords(reply.announced), item] : [item]
     const { input, output, cached } = tokensFor(codex.read(body))
     // Here the cached tokens are a part of the input.
     const usage = {
@@ -175,7 +180,11 @@ text(await tools.mcp__${serverOf(reply.call).replace('-', '_')}__${reply.call.to
     }
     for (const event of [
       { type: 'response.created', response: { id } },
-      { type: 'response.output_item.done', output_index: 0, item: { id: `item_${id}`, ...item } },
+      ...items.map((each, output_index) => ({
+        type: 'response.output_item.done',
+        output_index,
+        item: { id: `item_${id}_${output_index}`, ...each },
+      })),
       { type: 'response.completed', response: { id, usage } },
     ]) {
       sent(response, event, event.type)
@@ -242,6 +251,7 @@ const opencode: Dialect<ChatBody> = {
     const question = questionOf(opencode, body)
     const send = (delta: object, finish_reason: string | null = null) =>
       sent(response, { id, object: 'chat.completion.chunk', model, choices: [{ index: 0, delta, finish_reason }] })
+    if (reply.announced) send({ role: 'assistant', content: reply.announced })
     if (question && tools?.some((tool) => tool.function?.name === 'question')) {
       const call = { name: 'question', arguments: JSON.stringify(choice(question)) }
       send({ role: 'assistant', tool_calls: [{ index: 0, id: `call_${id}`, type: 'function', function: call }] })
@@ -363,15 +373,19 @@ const claude: Dialect<MessagesBody> = {
         : 'open' in reply
           ? { name: 'Bash', input: { command: reply.open, run_in_background: true } }
           : {})) as { name?: string; input?: object }
-    const [content_block, delta] = name
-      ? [
-          { type: 'tool_use', id: `toolu_${id}`, name, input: {} },
-          { type: 'input_json_delta', partial_json: JSON.stringify(input) },
-        ]
-      : [
-          { type: 'text', text: '' },
-          { type: 'text_delta', text: 'say' in reply && reply.say },
-        ]
+    const words = (text: string) => [
+      { type: 'text', text: '' },
+      { type: 'text_delta', text },
+    ]
+    const content = [
+      ...(reply.announced ? [words(reply.announced)] : []),
+      name
+        ? [
+            { type: 'tool_use', id: `toolu_${id}`, name, input: {} },
+            { type: 'input_json_delta', partial_json: JSON.stringify(input) },
+          ]
+        : words('say' in reply ? reply.say : ''),
+    ]
     const spent = tokensFor(claude.read(body))
     const usage = { input_tokens: spent.input, output_tokens: spent.output, cache_read_input_tokens: spent.cached }
     for (const event of [
@@ -386,9 +400,11 @@ const claude: Dialect<MessagesBody> = {
           usage: { ...usage, output_tokens: 1 },
         },
       },
-      { type: 'content_block_start', index: 0, content_block },
-      { type: 'content_block_delta', index: 0, delta },
-      { type: 'content_block_stop', index: 0 },
+      ...content.flatMap(([content_block, delta], index) => [
+        { type: 'content_block_start', index, content_block },
+        { type: 'content_block_delta', index, delta },
+        { type: 'content_block_stop', index },
+      ]),
       { type: 'message_delta', delta: { stop_reason: name ? 'tool_use' : 'end_turn' }, usage },
       { type: 'message_stop' },
     ]) {
@@ -515,8 +531,9 @@ export async function startModelService() {
     const calls = appCalls(prompt, JSON.stringify(body))
     const searches = dialect === claude && calls.length > 0 && bodies.at(-1)?.includes('"name":"ToolSearch"')
     const call = (searches ? [searchFor(calls), ...calls] : calls)[answered]
-    const reply = (call && { call }) || page || (answered === 0 && action) || { say }
-    dialect.write(response, reply, request.model, body)
+    const announced = answered === 0 ? asked(prompt, 'объяви') : undefined
+    const step = (call && { call }) || page || (answered === 0 && action) || { say }
+    dialect.write(response, { ...step, announced }, request.model, body)
   }
 
   const server = createServer(async (request, response) => {

@@ -20,17 +20,19 @@ test.each([
 })
 
 describe.each(CHAT_ENGINES)('%s', (id) => {
-  test('a turn has its thought, tools and streamed answer once each, and garbage between them harms nothing', async () => {
+  test('a turn has its thought, words, tools and streamed answer once each, and garbage between them harms nothing', async () => {
     const chat = standIns.open(id)
-    const end = await chat.turn('мусор; думай 0.01; инструмент ls; мусор; сбой make; ответь раз два три')
+    const end = await chat.turn('мусор; думай 0.01; скажи Смотрю; инструмент ls; мусор; сбой make; ответь раз два три')
     expect(end).toMatchObject({ status: 'ok', text: 'раз два три' })
     expect(chat.items()).toMatchObject([
       { kind: 'thinking', text: 'Размышляю', done: true },
+      { kind: 'text', text: 'Смотрю', final: true },
       { kind: 'tool', verb: 'Выполняю', arg: 'ls', ok: true, output: 'ok' },
       { kind: 'tool', arg: 'make', ok: false, output: 'не вышло' },
       { kind: 'text', text: 'раз два три', final: true },
     ])
-    expect(chat.all('text.delta').map(({ text }) => text)).toEqual(['раз ', 'два ', 'три'])
+    expect(chat.all('text.delta').map(({ text }) => text)).toEqual(['Смотрю', 'раз ', 'два ', 'три'])
+    expect(chat.view().turns[0]?.finalText).toBeUndefined()
     expect(chat.engine).toMatchObject({ alive: true, busy: false, sessionId: chat.view().sessionId })
   })
 

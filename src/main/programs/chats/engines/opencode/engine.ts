@@ -23,9 +23,9 @@ import { createLink, type Link } from './link.ts'
 import { type Asked, actionOf, deliver, isAllowed, permissionAsked, promptOf, questionAsked } from './requests.ts'
 import { createTurnReader, type TurnReader } from './turn-reader.ts'
 
-/** The answer to a prompt overtakes the turn's last events; they tell more, so they get this long to end it. */
+/** The answer to a request overtakes the turn's last events; they tell more, so they get this long to end it. */
 const EVENTS_LAG_MS = 5000
-/** After a failed prompt an error event or the server's exit may still tell the reason. */
+/** After a failed request an error event or the server's exit may still tell the reason. */
 const REASON_LAG_MS = 1000
 /** A server that has not taken an abort by then, or whose prompt runs on for this long after one, is killed. */
 const ABORT_WAIT_MS = 10_000
@@ -181,8 +181,21 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     for (const mark of memoryMark(turnId, 'compaction')) emit(mark)
   }
 
+  async function awaitLastEvents(current: Turn, hasFailed: boolean) {
+    if (turn !== current) return
+    if (link?.listening()) {
+      const ended = new Promise<void>((resolve) => {
+        current.onLastEvent = resolve
+      })
+      await settledWithin(ended, hasFailed ? REASON_LAG_MS : EVENTS_LAG_MS)
+    } else if (link && hasFailed) {
+      await settledWithin(link.exited, REASON_LAG_MS)
+    }
+  }
+
   async function awaitCompaction(current: Turn, compaction: Promise<unknown>) {
     const failure = await compaction.then(() => undefined, messageOf)
+    await awaitLastEvents(current, failure !== undefined)
     if (turn !== current) return
     if (failure === undefined) tellOfCompaction(current)
     finish(failure === undefined ? { status: 'ok' } : { status: 'error', error: failure })
@@ -190,15 +203,7 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
 
   async function awaitAnswer(current: Turn, prompt: Promise<Fields>) {
     const answer = await prompt.catch((error: Error) => error)
-    if (turn !== current) return
-    if (link?.listening()) {
-      const ended = new Promise<void>((resolve) => {
-        current.onLastEvent = resolve
-      })
-      await settledWithin(ended, answer instanceof Error ? REASON_LAG_MS : EVENTS_LAG_MS)
-    } else if (link && answer instanceof Error) {
-      await settledWithin(link.exited, REASON_LAG_MS)
-    }
+    await awaitLastEvents(current, answer instanceof Error)
     if (turn !== current) return
     if (answer instanceof Refusal) {
       // A server that has failed once tends to fail again: the next turn gets a new one.

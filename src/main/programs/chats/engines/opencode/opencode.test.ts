@@ -9,6 +9,7 @@ import { managedOpenCodeBinary } from './component.ts'
 import { managedProviderConfig } from './environment.ts'
 import { outcomeOf } from './errors.ts'
 import { isAllowed, permissionAsked } from './requests.ts'
+import { createTurnReader } from './turn-reader.ts'
 
 const standIns = withStandIns()
 const prompts = () => standIns.sent('opencode').flatMap(({ path, body }) => (path.endsWith('/message') ? [body] : []))
@@ -58,6 +59,16 @@ test('a request that is refused for long ends the turn, and a short refusal does
   expect(chat.all('error')).toMatchObject([{ message: expect.stringMatching(/Quota — OpenCode повторяет запрос/) }])
   expect(await chat.turn('откажи 3600')).toMatchObject({ status: 'error', error: 'Провайдер AI вернул ошибку: Quota' })
   expect(await chat.turn('ответь 43')).toMatchObject({ status: 'ok', text: '43' })
+})
+
+test('what OpenCode tells its model to make the conversation shorter is no answer, and has its price', () => {
+  const emit = vi.fn()
+  const reader = createTurnReader('t1', emit, new Set())
+  reader.acceptMessage({ id: 'm', role: 'assistant', summary: true, tokens: { input: 7 } })
+  reader.acceptPart({ id: 'p', messageID: 'm', type: 'text', text: '' })
+  reader.acceptDelta({ partID: 'p', field: 'text', delta: '## Goal' })
+  reader.acceptPart({ id: 'p', messageID: 'm', type: 'text', text: '## Goal' })
+  expect([emit.mock.calls, reader.summary()]).toMatchObject([[], { text: undefined, usage: { inputTokens: 7 } }])
 })
 
 test('the request of a helper agent reaches the human', async () => {

@@ -58,15 +58,18 @@ export function createTurnReader(turnId: string, emit: Emit, known: Set<unknown>
     },
 
     acceptPart(part: Fields) {
-      if (!messages.has(part.messageID)) return
+      const message = messages.get(part.messageID)
+      if (!message) return
       if (part.type === 'tool') return takeTool(part)
       const msgId = text(part.id)
       const whole = textOrEmpty(part.text)
       const sent = parts.get(msgId)?.text ?? ''
-      parts.set(msgId, { type: part.type, text: whole })
+      // When it makes the conversation shorter, OpenCode tells the model in a message what was said. The user knows that.
+      const type = message.summary ? 'summary' : part.type
+      parts.set(msgId, { type, text: whole })
       // A text is announced empty, before its pieces.
-      if (part.type === 'text' && whole) emit({ type: 'text.final', turnId, msgId, text: whole })
-      if (part.type !== 'reasoning') return
+      if (type === 'text' && whole) emit({ type: 'text.final', turnId, msgId, text: whole })
+      if (type !== 'reasoning') return
       const { start, end } = objectOrEmpty(part.time)
       const durationMs = end ? wholeNumber(end) - wholeNumber(start) : undefined
       emit({
@@ -97,11 +100,12 @@ export function createTurnReader(turnId: string, emit: Emit, known: Set<unknown>
       return failed ? outcomeOf(failed.error) : { status: 'ok' }
     },
 
-    summary(): { text: string; usage: ChatUsage } {
+    /** With the last words, which lists and notices show as the answer. */
+    summary(): { text?: string; usage: ChatUsage } {
       const sum = [...messages.values()].map(usageOf).reduce<ChatUsage>(addUsage, EMPTY_USAGE)
-      const texts = [...parts.values()].flatMap((part) => (part.type === 'text' ? [part.text] : []))
+      const last = [...parts.values()].findLast((part) => part.type === 'text' && part.text.trim())
       const costSource = sum.costUsd > 0 ? 'estimate' : 'unavailable'
-      return { text: texts.join('\n'), usage: { ...sum, costSource, durationMs: Date.now() - startedAt, turns: 1 } }
+      return { text: last?.text, usage: { ...sum, costSource, durationMs: Date.now() - startedAt, turns: 1 } }
     },
   }
 }
