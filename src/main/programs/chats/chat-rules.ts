@@ -133,6 +133,7 @@ export function patchedMeta(meta: ChatMeta, patch: ChatChange): ChatMeta {
   for (const name of ['pinned', 'unread'] as const) {
     if (patch[name] !== undefined) change[name] = patch[name] || undefined
   }
+  if (meta.unread && patch.unread === false) change.readAt = Date.now()
   if (meta.kind === 'thread' && patch.cwd) change.cwd = patch.cwd
   // Reading a chat must not move it in the list.
   if (patch.title !== undefined || patch.pinned !== undefined) change.updatedAt = Date.now()

@@ -62,6 +62,7 @@ const storedMeta = fields<ChatMeta>({
   title: (value) => shortText(value, TITLE_LENGTH) ?? 'Без названия',
   pinned: onlyTrue,
   unread: onlyTrue,
+  readAt: numberOnly,
   status: restingStatus,
   question: () => undefined,
   lastText: upTo(LAST_TEXT_LENGTH),

@@ -43,6 +43,27 @@ test('a run is a new chat with the instruction, and takes the place of chats tha
   expect(isRunActive({ ...run, startedAt: Date.now() - 10 * 60_000 }, manager)).toBe(false)
 })
 
+/** The time goes on only by what the function that it answers is told. */
+function holdClock() {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  return (ms: number) => vi.setSystemTime(Date.now() + ms)
+}
+
+test('a report stays until the user has read it, and for a week from then', async () => {
+  const pass = holdClock()
+  const { manager, create, open } = start()
+  const reports = [await create('old'), await create('old')] as const
+  for (const { id } of reports) await manager.update(id, { unread: true })
+  await manager.update(reports[1].id, { unread: false })
+  const areLeft = () => reports.map(({ id }) => manager.get(id) !== undefined)
+  await open()
+  expect(areLeft()).toEqual([true, true])
+  pass(8 * 24 * 60 * 60_000)
+  await open()
+  expect(areLeft()).toEqual([true, false])
+})
+
 test('a chat that cannot be read now may be the user’s, and stays', async () => {
   const { manager, create, open } = start()
   const { id } = await create('old')
@@ -109,14 +130,22 @@ test('what a run has left running ends with its chat or before the next run, and
   expect(manager.get(forgotten.id)).toBeUndefined()
 })
 
-test('an agent with many routines has room for each run', async () => {
+test('an agent with many routines has room for each run, which first a report takes that no routine remembers', async () => {
+  const pass = holdClock()
   const { manager, create, open } = start()
-  const oldest = await create('kept')
-  await manager.update(oldest.id, { pinned: true })
-  for (let count = 1; count < 200; count++) await create('kept')
-  const { chatId } = await open()
-  expect(manager.list()).toHaveLength(200)
-  expect([manager.get(oldest.id), manager.get(chatId)]).not.toContain(undefined)
+  const [pinned, oldest] = [await create('kept'), await create('kept')]
+  pass(1)
+  await manager.update(pinned.id, { pinned: true })
+  for (let count = 3; count < 200; count++) await create('kept')
+  const forgotten = await create('old')
+  await manager.update(forgotten.id, { unread: true })
+  const leftAfterRun = async () => {
+    const { chatId } = await open()
+    expect(manager.list()).toHaveLength(200)
+    return [chatId, pinned.id, oldest.id, forgotten.id].map((id) => manager.get(id) !== undefined)
+  }
+  expect(await leftAfterRun()).toEqual([true, true, true, false])
+  expect(await leftAfterRun()).toEqual([true, true, false, false])
 })
 
 test('a run that cannot start says why, and leaves no empty chat', async () => {

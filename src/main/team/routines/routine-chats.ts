@@ -1,10 +1,12 @@
 import { type ChatManager, isAtWork, MAX_AGENT_CHATS, UNANSWERED } from '#main/programs/chats'
 import type { Teammates } from '#main/team/teammates'
-import { type ChatEvent, INTERRUPTED } from '#shared/programs/chats'
+import { type ChatEvent, type ChatMeta, INTERRUPTED } from '#shared/programs/chats'
 import type { Routine, RoutineRun, RunStatus } from '#shared/team/teammates'
 
 /** A start takes no longer than this to open its chat. */
 const START_MS = 10 * 60_000
+/** So long a report stays once it is read: the user may be at work on what it says. */
+const READ_MS = 7 * 24 * 60 * 60_000
 
 /**
  * The user has gone on talking about what the run has brought, himself or through YeltoAgent, or may have: of a long chat
@@ -16,17 +18,22 @@ async function isUsers(chats: ChatManager, chatId: string): Promise<boolean> {
 }
 
 /**
- * Removes the agent's chats of runs that no routine remembers any more, and the oldest when the next run would find no
- * room: with more than ten routines they can remember that many. What somebody uses stays.
+ * Removes the agent's chats of runs that no routine remembers any more, once their reports are read. When the next run would
+ * find no room, the oldest others go too, and last those that are remembered. What somebody uses stays.
  */
 async function makeRoom(chats: ChatManager, agentId: string, routines: readonly Routine[]) {
   const remembered = new Set(routines.flatMap(({ runs }) => runs.map(({ id }) => id)))
-  let kept = 0
-  for (const { id, routineRunId, pinned } of chats.list({ kind: 'agent', agentId })) {
-    if (!routineRunId) continue
-    const isWanted = remembered.has(routineRunId) && kept < MAX_AGENT_CHATS - 1
-    if (isWanted || pinned || chats.isLive(id) || (await isUsers(chats, id).catch(() => true))) kept++
-    else await chats.remove(id).catch((error) => console.error('[routines] чат прогона не удалён:', error))
+  const worthOf = ({ routineRunId = '', unread, readAt = 0 }: ChatMeta) =>
+    remembered.has(routineRunId) ? 2 : unread || Date.now() - readAt < READ_MS ? 1 : 0
+  const ofRuns = chats.list({ kind: 'agent', agentId }).filter(({ routineRunId }) => routineRunId)
+  let surplus = ofRuns.length - (MAX_AGENT_CHATS - 1)
+  // The oldest first.
+  for (const chat of ofRuns.toReversed().toSorted((a, b) => worthOf(a) - worthOf(b))) {
+    if (worthOf(chat) > 0 && surplus <= 0) return
+    const { id, pinned } = chat
+    if (pinned || chats.isLive(id) || (await isUsers(chats, id).catch(() => true))) continue
+    await chats.remove(id).catch((error) => console.error('[routines] чат прогона не удалён:', error))
+    surplus--
   }
 }
 

@@ -29,6 +29,8 @@ export interface ChatMeta extends EngineOptions {
   title: string
   pinned?: true
   unread?: true
+  /** When the user has seen what was new last. */
+  readAt?: number
   status: ChatStatus
   /** What the user must answer before his message is sent. Not stored. */
   question?: string
