@@ -1,5 +1,5 @@
 import type { Settings } from '#main/base/platform'
-import type { Subsystem } from '#main/base/subsystem'
+import { lazy, type Subsystem } from '#main/base/subsystem'
 import type { ExtensionSessions } from '#main/library/extension-sessions'
 import type { Library } from '#main/library/items'
 import {
@@ -185,14 +185,16 @@ export function createChatService(deps: ChatServiceDeps) {
     }
   }
 
-  async function start() {
+  const resumed = lazy(async () => {
     try {
       const [interrupted] = await Promise.all([takeResumeChats(), manager.init()])
-      for (const chatId of interrupted) setTimeout(resume, RESUME_AFTER_MS, chatId).unref()
+      if (interrupted.length === 0) return
+      await new Promise((resolve) => setTimeout(resolve, RESUME_AFTER_MS).unref())
+      await Promise.all(interrupted.map(resume))
     } catch (error) {
       console.error('[chat] не удалось прочитать чаты:', error)
     }
-  }
+  })
 
   /** By chat: its messages wait until the user has said whether he trusts the project, and go on in their order. */
   const questions = new Map<string, { close: AbortController; refusal: Promise<string | undefined> }>()
@@ -290,7 +292,7 @@ export function createChatService(deps: ChatServiceDeps) {
         notePane: terminals.notePane,
       }),
     },
-    start: [{ name: 'chats', needs: ['window'], run: start }],
+    start: [{ name: 'chats', needs: ['window'], run: () => void resumed() }],
     upkeep: [{ name: 'trash', run: purgeOldTrash }],
     // Among the saves, which get more time: after ending the programs it writes records and journals.
     quit: { saves: [{ name: 'chats', run: end }] },
@@ -308,6 +310,8 @@ export function createChatService(deps: ChatServiceDeps) {
     removeOpenCodeConnection,
     /** The manager, once the chats are read. */
     chats,
+    /** Resolves when the chats that an update has cut off go on. */
+    resumed,
     /** The chats whose work would end with the application; tasks are counted as such. */
     atWork: (): string[] =>
       manager

@@ -113,11 +113,13 @@ test('after an update only turns that it cut off go on', async () => {
   writeResumeChats([ended, stopped, cutOff])
 
   vi.useFakeTimers({ toFake: ['setTimeout'] })
-  await threads.start[0]?.run()
+  threads.start[0]?.run()
+  await vi.waitUntil(() => vi.getTimerCount() > 0)
   vi.advanceTimersByTime(6000)
   vi.useRealTimers()
+  await threads.resumed()
   const textOf = (chatId: string) => threads.manager.readText(chatId, 1)
-  await expect.poll(() => textOf(cutOff), { timeout: 30_000 }).toContain('Продолжай')
+  expect(await textOf(cutOff)).toContain('Продолжай')
   for (const chatId of [ended, stopped]) expect(await textOf(chatId)).toContain('привет')
 })
 

@@ -60,11 +60,11 @@ export function normalizeRoutine(raw: unknown): Routine | undefined {
   return schedule && rest.id && rest.agentId && rest.name && rest.instruction ? { ...routine, schedule } : undefined
 }
 
-/** No run outlives the process that started it. */
+export const RESTARTED = 'приложение перезапустилось во время прогона'
+
+/** No program outlives the process that started it. */
 const afterRestart = (run: RoutineRun): RoutineRun =>
-  run.status === 'running'
-    ? { ...run, status: 'error', error: run.error ?? 'приложение перезапустилось во время прогона' }
-    : run
+  run.status === 'running' ? { ...run, status: 'error', error: run.error ?? RESTARTED } : run
 
 export interface StoredFile {
   routines: unknown[]

@@ -264,6 +264,23 @@ test('a run that was under way when the application ended reads as broken off, a
   expect(after.runs(id)).toMatchObject([{ status: 'error', error: 'приложение перезапустилось во время прогона' }])
 })
 
+test('a run that an update has cut off goes on with its chat, and no other begins beside it', async () => {
+  const before = startLife()
+  const { id } = await before.save({ kind: 'interval', everyMin: 5 })
+  const { chatId } = await before.scheduler.runNow(id)
+  await before.store.flush()
+  vi.setSystemTime(Date.now() + 5 * MINUTE)
+
+  const { scheduler, runs, run } = startLife({ isRunActive: (one) => one.chatId === chatId })
+  await scheduler.start()
+  expect(run).not.toHaveBeenCalled()
+  const [skipped, resumed] = runs(id)
+  expect([skipped, resumed]).toMatchObject([{ status: 'skipped' }, { status: 'running', error: undefined }])
+  scheduler.markRunEnded(resumed!.id, 'done')
+  expect(runs(id)[1]).toMatchObject({ status: 'done', chatId })
+  scheduler.stop()
+})
+
 test('saving keeps the next run unless the schedule has changed, and checks what it gets', async () => {
   const { store, save } = startLife()
   const first = await save(daily('09:00'))

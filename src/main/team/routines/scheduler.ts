@@ -2,7 +2,7 @@ import { renewTimeZone } from '#main/base/timing'
 import { settledWithin } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import { nextRun, type Routine, type RoutineRun, type RunStatus } from '#shared/team/teammates'
-import { shortError } from './record.ts'
+import { RESTARTED, shortError } from './record.ts'
 import type { RoutineProgress, RoutinesStore } from './store.ts'
 
 /** Found due later than this, as after a long sleep, a run is recorded as missed. */
@@ -56,7 +56,8 @@ const randomLetters = () => Math.random().toString(36).slice(2, 6).padEnd(4, '0'
 
 /** Starts the runs of routines when they are due, as long as the application runs. */
 export class RoutineScheduler {
-  private isStarted = false
+  /** Nothing before the start. */
+  private isStarted?: boolean
   private isChecking = false
   /** The last check found routines turned off. */
   private wasOff = false
@@ -65,7 +66,7 @@ export class RoutineScheduler {
   constructor(private readonly deps: SchedulerDeps) {}
 
   async start(): Promise<void> {
-    if (this.isStarted) return
+    if (this.isStarted !== undefined) return
     this.isStarted = true
     await this.poke()
   }
@@ -83,6 +84,7 @@ export class RoutineScheduler {
       await this.deps.store.init()
       renewTimeZone()
       const now = Date.now()
+      for (const { id } of this.deps.store.list()) this.takeUpRuns(id)
       const isOn = this.deps.enabled()
       if (isOn) for (const { id } of this.deps.store.list()) await this.attend(id, now)
       this.wasOff = !isOn
@@ -151,6 +153,14 @@ export class RoutineScheduler {
     // Another chat may end any moment. The last try is refused, so that the user hears of it.
     if (!this.deps.hasPlace() && now - due < MISS_WINDOW_MS - 2 * LONGEST_WAIT_MS) return
     await settledWithin(this.launch(routine, now, next, TOO_MANY), LAUNCH_WAIT_MS)
+  }
+
+  /** A chat that a restart has cut off goes on after an update, or when the user wants it to, and its run with it. */
+  private takeUpRuns(id: string) {
+    for (const run of this.runsOf(id)) {
+      if (run.error !== RESTARTED || !run.chatId || !this.deps.isRunActive(run)) continue
+      this.changeRun(id, run.id, { status: 'running', error: undefined })
+    }
   }
 
   /** Closes runs that were broken off without an end of their turn. */

@@ -4,16 +4,19 @@ import type { Harness } from '#main/programs/harness'
 import type { ChatService } from '#main/team/chat-service'
 import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
-import { text } from '#shared/base'
+import { settledWithin, text } from '#shared/base'
 import { isRunActive, openRoutineChat, outcomeOf } from './routine-chats.ts'
 import { RoutineScheduler } from './scheduler.ts'
 import { RoutinesStore, routinesFile } from './store.ts'
+
+/** So long the first check waits for the chats that an update has cut off. */
+const RESUME_MS = 60_000
 
 export interface RoutinesDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'ui'>
   agents: Pick<Teammates, 'registry'>
-  threads: Pick<ChatService, 'chats' | 'manager' | 'on'>
+  threads: Pick<ChatService, 'chats' | 'manager' | 'on' | 'resumed'>
   harness: Pick<Harness, 'attention'>
 }
 
@@ -79,7 +82,8 @@ export function createRoutines({ settings, shell, agents, threads, harness }: Ro
             console.error('[routines]', error),
           )
           shell.ui().desktop.power.on('resume', () => scheduler.poke())
-          scheduler.start()
+          // Else a second agent would begin beside one that goes on in a moment.
+          void settledWithin(threads.resumed(), RESUME_MS).then(() => scheduler.start())
         },
       },
     ],
