@@ -200,6 +200,10 @@ export function deletePage(dialog: ProfilesDialog, target: ProfileView): Profile
           Удалить профиль «{target.name}» вместе со всеми его данными{size && ` (${size})`}? Воркспейсы, история
           агентов, скиллы, MCP и сохранённые входы этого профиля исчезнут без корзины.
         </Notice>
+        <p className="profiles-hint">
+          Проекты останутся на диске, и копии, в которых работали агенты профиля, рядом с ними. Если в копиях есть
+          невыпущенная работа, сначала откройте профиль и выпустите её: потом никто не будет знать, чьи они.
+        </p>
         <p className="profiles-path" title={target.root}>
           {target.root}
         </p>
