@@ -14,6 +14,8 @@ export interface Emulator {
   parse(text: string): void
   /** The history lines asked for, the screen and the cursor, without terminal modes. */
   serialize(options: { scrollback: number; excludeAltBuffer: boolean }): string
+  /** Has a copy of the screen scroll the same rows: apt keeps its progress below them, and says so only once. */
+  scrollMargins(): string
 }
 
 interface Line {
@@ -27,6 +29,7 @@ interface EmulatorCore {
   writeSync(text: string): void
   _writeBuffer: { _isSyncWriting: boolean }
   buffers: Record<'normal' | 'alt', { lines: { readonly length: number; get(index: number): Line | undefined } }>
+  buffer: { readonly scrollTop: number; readonly scrollBottom: number }
 }
 
 /** Of a cell's text; a cell that was never written has none of it. */
@@ -77,6 +80,12 @@ export function createEmulator({
       fillWraps(core)
       const text = withoutNoMoves(serializer.serialize({ ...options, excludeModes: true }))
       return text + cursorColumn(term, options.excludeAltBuffer)
+    },
+    scrollMargins() {
+      const { scrollTop, scrollBottom } = core.buffer
+      if (scrollTop === 0 && scrollBottom === term.rows - 1) return ''
+      // The sequence itself moves the cursor.
+      return `\x1b7\x1b[${scrollTop + 1};${scrollBottom + 1}r\x1b8`
     },
   }
 }

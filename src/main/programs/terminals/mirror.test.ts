@@ -84,6 +84,14 @@ describe('a snapshot', () => {
     expect(data).not.toContain('later')
   })
 
+  test('keeps the line in place below which the program lets nothing scroll', async () => {
+    const mirror = new ScrollbackMirror()
+    mirror.resize('t1', 20, 4)
+    mirror.feed('t1', 'a\r\nb\r\nc\r\nstatus\x1b[1;3r\x1b[3;2H')
+    const copy = await redraw(`${(await mirror.snapshot('t1', () => 1))!.data}\r\nd`)
+    expect(screenRows(copy)).toEqual(['b', 'c', 'd', 'status'])
+  })
+
   test('leaves modes to the tracker', async () => {
     const mirror = new ScrollbackMirror()
     const modes = new TermModeTracker()

@@ -347,7 +347,7 @@ export class ScrollbackMirror {
       const scrollback = Math.min(this.scrollback, REATTACH_SCROLLBACK)
       const data = this.tagged(paneId, entry, { scrollback, excludeAltBuffer: false })
       const { cols, rows } = entry.term
-      return data === undefined ? undefined : { data, cols, rows, mark: marked }
+      return data === undefined ? undefined : { data: data + entry.scrollMargins(), cols, rows, mark: marked }
     })
   }
 
