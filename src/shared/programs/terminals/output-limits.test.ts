@@ -31,6 +31,14 @@ test.each([
   expect((await print(output)).screen.lines).toEqual(lines ?? [output, '', '', ''])
 })
 
+test.each([
+  ['a blank that is erased again', `${'x'.repeat(20)} \r\x1b[Kabc`, true],
+  ['text that is erased', `${'x'.repeat(20)}old\r\x1b[Kabc`, false],
+])('whether a line goes on behind %s', async (_, output, goesOn) => {
+  const { term, screen } = await print(output)
+  expect([term.buffer.active.getLine(1)?.isWrapped, screen.lines[1]]).toEqual([goesOn, 'abc'])
+})
+
 test('a title of a megabyte is dropped, and the next one is heard', async () => {
   expect((await print(`\x1b]0;${'x'.repeat(1e6)}\x07\x1b]2;work\x07`)).titles).toEqual(['work'])
 })

@@ -34,13 +34,15 @@ interface Marker {
 }
 
 interface Line {
+  readonly isWrapped: boolean
+  getTrimmedLength(): number
   getString(column: number): string
   addCodepointToCell(column: number, codePoint: number, width: number): void
 }
 
 /** The inside of xterm.js. A new version may change it; the tests of this file then fail. */
 interface Core {
-  buffer: { x: number; y: number; markers: Marker[]; lines: { get(line: number): Line | undefined } }
+  buffer: { x: number; y: number; ybase: number; markers: Marker[]; lines: { get(line: number): Line | undefined } }
   /** Unlike the public one, it gives the very parameters that the built-in handler reads next. */
   registerCsiHandler(id: { prefix?: string; final: string }, handler: (given: { params: Int32Array }) => boolean): void
   _oscLinkService: Record<'registerLink' | 'addLineToLink', (...args: unknown[]) => unknown>
@@ -59,6 +61,7 @@ export function limitOutputCost(term: LimitedTerminal): void {
   limitCells(Object.getPrototypeOf(core.buffer.lines.get(0)))
   limitLinks(core)
   mendEraseAbove(term, core)
+  mendEraseAtWrap(core)
 }
 
 const limitedLines = new WeakSet<Line>()
@@ -105,4 +108,18 @@ function mendEraseAbove(term: LimitedTerminal, core: Core): void {
       return false
     })
   }
+}
+
+/**
+ * Zsh gets to the next row by a blank in it, which it then erases. For xterm.js a new line begins there, and whoever copies
+ * his long command would get a line break in it.
+ */
+function mendEraseAtWrap(core: Core): void {
+  core.registerCsiHandler({ final: 'K' }, ({ params }) => {
+    const { x, y, ybase, lines } = core.buffer
+    const line = x === 0 && params[0] === 0 ? lines.get(ybase + y) : undefined
+    // "Erase to the left" empties the first cell too, and leaves the line whole.
+    if (line?.isWrapped && line.getTrimmedLength() <= 1) params[0] = 1
+    return false
+  })
 }
