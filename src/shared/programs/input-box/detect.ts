@@ -17,10 +17,11 @@ interface Marker {
   agent: boolean
 }
 
-/** The prompt mark at the start of a line. */
-function markerOf(y: number, text: string): Marker | undefined {
+/** The prompt, or its mark, at the start of a line. */
+function markerOf(y: number, text: string, prompt?: string): Marker | undefined {
+  if (prompt !== undefined && text.startsWith(prompt)) return { y, textStart: prompt.length, agent: false }
   const agentMark = AGENT_MARKER_RE.exec(text)
-  const mark = (agentMark ?? SHELL_MARKER_RE.exec(text))?.[0]
+  const mark = (agentMark ?? (prompt === undefined ? SHELL_MARKER_RE.exec(text) : null))?.[0]
   if (mark === undefined) return
   // Behind the mark of an empty line there are only blanks: the text begins after the first one.
   const textStart = isBlank(text.slice(mark.length)) ? mark.trimEnd().length + 1 : mark.length
@@ -28,21 +29,27 @@ function markerOf(y: number, text: string): Marker | undefined {
 }
 
 /** The line with the prompt mark, at the cursor or some lines above it. */
-function findMarker({ cursorY, firstY, line }: GridView): Marker | undefined {
+function findMarker({ cursorY, firstY, line, prompt }: GridView): Marker | undefined {
+  let marker: Marker | undefined
   for (let y = cursorY; y >= Math.max(firstY, cursorY - MAX_LOOKUP); y--) {
     const present = line(y)
-    if (!present) return
+    if (!present) break
     const { text, isWrapped } = present
-    const marker = markerOf(y, text)
-    if (marker) return marker
-    if (!isWrapped && y !== cursorY && isBlank(text)) return
+    marker = markerOf(y, text, prompt) ?? marker
+    // In a row that continues the one above, the sign may be a part of the command.
+    if (!isWrapped && (marker || (y !== cursorY && isBlank(text)))) break
   }
+  return marker
 }
+
+/** What a shell shows at the right edge, apart from the typed line: the time or the branch. */
+const RIGHT_PROMPT_RE = /\s{4,}\S(?:\S|\s(?!\s{3}))*\s?$/
 
 /** Blanks are typed text too where the cursor stands behind them, or where a shell's line goes on in the next row. */
 function typedEnd(y: number, text: string, agent: boolean, { cols, cursorX, cursorY, line }: GridView): number {
-  const end = Math.max(textEnd(text), y === cursorY ? cursorX : 0)
   const below = line(y + 1)
+  const typed = agent || below?.isWrapped ? text : text.replace(RIGHT_PROMPT_RE, '')
+  const end = Math.max(textEnd(typed), y === cursorY ? cursorX : 0)
   if (agent || !below?.isWrapped || (isBlank(below.text) && cursorY <= y)) return end
   // A wide character that had no room leaves the last cell empty.
   return Math.max(end, below.cells?.[0]?.width === 2 ? cols - 1 : cols)

@@ -170,8 +170,15 @@ test.each([
 
 test.each([
   ['shell', 'a blank at the end', ['$ ls -l ‸'], 'ls -l '],
+  ['shell', 'a prompt at the right edge', [`$ ls -l ‸${'12:00 main'.padStart(COLS - 9)}`], 'ls -l '],
   ['shell', 'a blank in the last column', [`$ ${'x'.repeat(COLS - 3)} tail‸`, ''], `${'x'.repeat(COLS - 3)} tail`],
   ['shell', 'no room for a wide character', [`$ ${'x'.repeat(COLS - 3)}日本‸`, ''], `${'x'.repeat(COLS - 3)}日本`],
+  [
+    'shell',
+    'a prompt mark in the second row',
+    [`$ ${'x'.repeat(COLS - 3)} > out‸`, ''],
+    `${'x'.repeat(COLS - 3)} > out`,
+  ],
   ['claude', 'a blank at the end', [RULE, '❯ почини вход ‸', RULE], 'почини вход '],
   ['claude', 'a new line just begun', [RULE, '❯ почини вход', '  ‸', RULE], 'почини вход\n'],
 ])('%s: with %s every typed character counts', async (agent, _, rows, text) => {

@@ -4,7 +4,7 @@ import type { InputRegion, RegionRow } from './types.ts'
 
 /** A prompt mark of an agent program, behind the bars of its box. */
 export const AGENT_MARKER_RE = /^[\s│┃║]*[❯›⟩]\s+/
-/** The first mark that ends a shell's prompt, near the start of the row. */
+/** Near the start of the row, what may be the mark that ends a shell's prompt: paths and output have such signs too. */
 export const SHELL_MARKER_RE = /^[^>$#%]{0,80}[>$#%]\s*/
 /** Rows of status and frames, which end the typed text above them. */
 export const SYSTEM_RE = /^\s*[✻✽✢✳·●○⏺⎿⏵⏸?╭╰─━]/

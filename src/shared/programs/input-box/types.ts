@@ -22,6 +22,8 @@ export interface GridView {
   cursorY: number
   firstY: number
   lastY: number
+  /** What stands before the text that a shell reads, if that is known; else the prompt mark has to be guessed. */
+  prompt?: string
   line(y: number): GridLine | undefined
 }
 

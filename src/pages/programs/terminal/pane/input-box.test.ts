@@ -1,7 +1,22 @@
 import headless from '@xterm/headless'
 import { expect, test } from 'vitest'
+import type { PaneKind } from '#shared/window/state'
 import type { PaneCore } from './core.ts'
 import { createInputBox } from './input-box.ts'
+
+type Cell = Record<'x' | 'y', number>
+
+/** The box of a pane with this text on its screen, and with a part of it selected. */
+async function screen(agent: PaneKind, text: string, start: Cell, end: Cell) {
+  const term = new headless.Terminal({ cols: 40, rows: 6, allowProposedApi: true })
+  const write = (data: string) => new Promise<void>((done) => term.write(data, done))
+  await write(text)
+  const widget = {
+    term: Object.assign(term, { hasSelection: () => true, getSelectionPosition: () => ({ start, end }) }),
+  }
+  const page = { pane: () => ({ id: 'p', title: '', agent }) }
+  return { write, box: createInputBox({ page, widget } as unknown as PaneCore) }
+}
 
 const RULE = '─'.repeat(40)
 const SCREEN = ['Готово: тесты проходят.', RULE, '❯ почини вход', RULE, '  ? for shortcuts']
@@ -14,13 +29,37 @@ test.each([
 ])(
   'a letter replaces, and a copy takes, only typed text that is selected: %s',
   async (_, start, end, erased, copied) => {
-    const term = new headless.Terminal({ cols: 40, rows: 6, allowProposedApi: true })
-    await new Promise<void>((done) => term.write(`${SCREEN.join('\r\n')}\x1b[3;14H`, done))
-    const widget = {
-      term: Object.assign(term, { hasSelection: () => true, getSelectionPosition: () => ({ start, end }) }),
-    }
-    const page = { pane: () => ({ id: 'p', title: '', agent: 'claude' }) }
-    const box = createInputBox({ page, widget } as unknown as PaneCore)
+    const { box } = await screen('claude', `${SCREEN.join('\r\n')}\x1b[3;14H`, start, end)
     expect([box.selectionEraseSeq(), box.selectedText()]).toEqual(['\x7f'.repeat(erased), copied])
   },
 )
+
+const EDITS = '\x1b[?2004h'
+
+test.each([
+  { shown: `${EDITS}s3cr#t%pw9alex@dev:~$ `, typed: 'ls', selected: 's3cr#t%pw9', erased: 0 },
+  { shown: `${EDITS}alex@dev:~/c#proj$ `, typed: 'ls -l', selected: 'proj', erased: 0 },
+  { shown: `${EDITS}alex@dev:~$ `, typed: 'ls -l', selected: '$ ls -l', erased: 0 },
+  { shown: `${EDITS}➜  shop git:(main) ✗ `, typed: 'ls > /tmp/a', selected: 'ls > /tmp/a', erased: 11 },
+  { shown: `${EDITS}❯ `, typed: `${'x'.repeat(37)} > out`, selected: 'out', erased: 3 },
+  { shown: '>>> ', typed: 'a > b', selected: 'a > b', erased: 5 },
+])('in the line $shown$typed a letter replaces "$selected" only where it is typed', async (shell) => {
+  const { shown, typed, selected, erased } = shell
+  const start = `${shown.replace(EDITS, '')}${typed}`.lastIndexOf(selected)
+  const cell = (at: number) => ({ x: at % 40, y: Math.floor(at / 40) })
+  const { box, write } = await screen('shell', shown, cell(start), cell(start + selected.length))
+  box.expectLine()
+  box.noteInput(typed)
+  await write(typed)
+  expect([box.typedText(), box.selectionEraseSeq(), box.selectedText()]).toEqual([typed, '\x7f'.repeat(erased), ''])
+})
+
+test('an answer to a question is no line that can be edited', async () => {
+  const { box, write } = await screen('shell', '$ ', { x: 10, y: 1 }, { x: 11, y: 1 })
+  box.expectLine()
+  box.noteInput('./ask\r')
+  await write('./ask\r\nName: ')
+  box.noteInput('a$b c')
+  await write('a$b c')
+  expect([box.region(), box.selectionEraseSeq()]).toEqual([undefined, ''])
+})

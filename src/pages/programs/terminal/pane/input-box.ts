@@ -10,10 +10,14 @@ import {
   regionJoinedText,
   regionStart,
   regionText,
+  SHELL_MARKER_RE,
   selectionLength,
   showsCodexMark,
 } from '#shared/programs/input-box'
 import type { PaneCore } from './core.ts'
+
+/** Behind these keys the next line begins: Enter, and those that leave a line or a program. */
+const ENDS_LINE = /[\r\n\x03\x04\x1a]$/
 
 export interface RegionSpan {
   region: InputRegion
@@ -29,12 +33,16 @@ export interface InputBox {
   runsAgent(): boolean
   /** The whole text, in one line. */
   typedText(): string
+  /** A program starts, and will read its first line. */
+  expectLine(): void
+  /** Before it reaches the program. */
+  noteInput(data: string): void
   /** The part of the typed text that is selected, by a selection that begins in it. */
   selectionSpan(): RegionSpan | undefined
   /** Keys that erase that part; empty when there is none or it can't be erased. */
   selectionEraseSeq(): string
   spanText(span: RegionSpan): string
-  /** The typed text behind a selection that lies wholly inside the box; else empty. */
+  /** The typed text behind a selection that lies wholly inside an agent's box; else empty. */
   selectedText(): string
   /** Selects the whole typed text; false when no input line is on screen. */
   selectInputLine(): boolean
@@ -45,10 +53,13 @@ export interface InputBox {
 export function createInputBox(core: PaneCore): InputBox {
   const { page, widget } = core
   const { term } = widget
+  /** What stood before the cursor at the first key of a shell's line; unknown until one has begun in this view. */
+  let prompt: string | undefined
+  let isNewLine = false
 
   const gridView = (): GridView => {
     const pane = page.pane()
-    return gridOf(term, harnessOf(pane) ?? pane.agent)
+    return { ...gridOf(term, harnessOf(pane) ?? pane.agent), prompt }
   }
 
   /** The prompts of shells have the mark of Claude Code too, also within tmux; that has rules around it. */
@@ -57,18 +68,33 @@ export function createInputBox(core: PaneCore): InputBox {
 
   const region = (): InputRegion | undefined => {
     const found = detectInputRegion(gridView())
-    if (found && isAgents(found)) return found
+    if (!found || isAgents(found)) return found
     // What looks like a prompt in a full-screen program is part of its picture, and below a prompt a program reads its input.
     const { type, baseY, cursorY } = term.buffer.active
-    return type === 'normal' && found?.rows.some(({ y }) => y === baseY + cursorY) ? found : undefined
+    const isRead = type === 'normal' && found.rows.some(({ y }) => y === baseY + cursorY)
+    return isRead ? { ...found, agent: false } : undefined
+  }
+
+  const runsAgent = (): boolean =>
+    isForAgent(page.pane()) || region()?.agent === true || detectOpencodeComposer(gridView()) !== undefined
+
+  const notePrompt = (): void => {
+    const { line, cursorX, cursorY } = gridView()
+    const before = line(cursorY)?.text.slice(0, cursorX) ?? ''
+    // Whoever edits a line asks for marked pastes, or shows a prompt mark. What is typed ahead is read later.
+    const isRead = term.modes.bracketedPasteMode || SHELL_MARKER_RE.test(before)
+    // A menu of the shell may have filled in the line by an Enter of its own.
+    if (isRead && !(prompt && before.startsWith(prompt))) prompt = before
   }
 
   const selectionSpan = (): RegionSpan | undefined => {
     const selected = term.hasSelection() ? term.getSelectionPosition() : undefined
     const found = selected && region()
     const first = found?.rows[0]
-    // Who selects output and some of the box with it means to copy: no letter may replace his prompt.
-    if (!selected || !first || found.total === 0 || selected.start.y < first.y) return
+    if (!selected || !first || found.total === 0) return
+    // Who selects output or a shell's prompt along with the typed text means to copy: no letter may replace it.
+    const { x, y } = selected.start
+    if (y < first.y || (y === first.y && x < first.start && !found.agent)) return
     return {
       region: found,
       from: indexAt(found, selected.start.y, selected.start.x),
@@ -81,14 +107,20 @@ export function createInputBox(core: PaneCore): InputBox {
   return {
     gridView,
     region,
-    runsAgent() {
-      if (isForAgent(page.pane())) return true
-      const found = region()
-      return (found && isAgents(found)) || detectOpencodeComposer(gridView()) !== undefined
-    },
+    runsAgent,
     typedText() {
       const found = region()
       return found && found.total > 0 ? regionJoinedText(found, gridView()) : ''
+    },
+    expectLine() {
+      isNewLine = true
+    },
+    noteInput(data) {
+      if (isNewLine && term.buffer.active.type === 'normal') {
+        isNewLine = false
+        if (!runsAgent()) notePrompt()
+      }
+      if (ENDS_LINE.test(data)) isNewLine = true
     },
     selectionSpan,
     spanText,
@@ -100,7 +132,8 @@ export function createInputBox(core: PaneCore): InputBox {
       const span = selectionSpan()
       const selected = term.getSelectionPosition()
       const last = span?.region.rows.at(-1)
-      if (!span || !selected || !last || selected.end.y > last.y) return ''
+      // The widget itself joins the rows of a shell's line.
+      if (!span?.region.agent || !selected || !last || selected.end.y > last.y) return ''
       return spanText(span)
     },
     selectInputLine() {

@@ -40,7 +40,10 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
   let statsTimer: ReturnType<typeof setTimeout> | undefined
 
   const sendInput = (data: string): void => {
-    if (!isTerminalReport(data)) revision++
+    if (!isTerminalReport(data)) {
+      revision++
+      core.inputBox.noteInput(data)
+    }
     if (isBinaryReport(data)) yelto.ptyInput(paneId, data, true)
     else yelto.ptyInput(paneId, data)
   }

@@ -78,6 +78,7 @@ export function createProcess(core: PaneCore): Process {
     earlyExit = undefined
     state.exited = false
     state.liveFrame = false
+    core.inputBox.expectLine()
     if (!size) fitting.fitTerminal()
     runtime().clearExit(paneId)
     starting.beginStarting()
