@@ -308,7 +308,7 @@ const program = {
     `  ┃  ${draft.replaceAll('\n', '\n  ┃  ') || (session.messages.length > 0 ? '' : 'Ask anything…')}`,
     '  ┃',
     `  ┃  Build · ${MODEL.modelID}`,
-    '  ╹▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀',
+    `  ╹${'▀'.repeat((process.stdout.columns || 80) - 4)}`,
     working ? `   ⬝⬝■■■■  esc ${stopping ? 'again to ' : ''}interrupt   ${bar}` : `   ${here}   ${bar}`,
   ],
   stopsAtSecondEsc: true,

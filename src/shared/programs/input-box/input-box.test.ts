@@ -76,14 +76,27 @@ const CODEX = [
 /** Taller than its place, with lines out of view above and below. */
 const CODEX_SCROLLED = [`${'› три'.padEnd(COLS - 1)}↑`, '  четыре‸', `${' '.repeat(COLS - 1)}↓`]
 
+const OPENCODE_EDGE = `  ╹${'▀'.repeat(COLS - 4)}`
 const OPENCODE = [
   '  ┃',
   '  ┃  explain this repo‸',
   '  ┃  in two lines',
   '  ┃',
   '  ┃  Build  Claude Opus',
-  `  ╹${'▀'.repeat(COLS - 4)}`,
+  OPENCODE_EDGE,
   '   tab agents  ctrl+p commands',
+]
+
+/** A box that is narrower than the terminal, beside what OpenCode tells of the session. */
+const OPENCODE_BESIDE = [
+  '  ┃                            Context',
+  '  ┃  explain the repo           0% used',
+  '  ┃  in two‸ lines              $0 spent',
+  '  ┃',
+  '  ┃  please',
+  '  ┃',
+  '  ┃  Build  Claude Opus        ~/shop',
+  `  ╹${'▀'.repeat(23)}`,
 ]
 
 test.each([
@@ -93,6 +106,7 @@ test.each([
   ['codex', CODEX, 'исправь 日本 в заголовке\nи проверь', 'исправь 日本 в заголовке и проверь'],
   ['codex', CODEX_SCROLLED, 'три\nчетыре', 'три четыре'],
   ['opencode', OPENCODE, 'explain this repo\nin two lines', 'explain this repo in two lines'],
+  ['opencode', OPENCODE_BESIDE, 'explain the repo in two lines\n\nplease', 'explain the repo in two lines please'],
   ['shell', ['[me@host src]$ ls -l‸ /tmp'], 'ls -l /tmp', 'ls -l /tmp'],
 ])('%s: the typed text is found, without its frame', async (agent, rows, text, joined) => {
   const grid = await screen(agent, rows)
@@ -121,7 +135,7 @@ test.each([
 
 test.each([
   ['claude', [RULE, '❯ чини 日本 😀 вход и 本‸ выход', RULE], 'чини 日本 😀 ‸и 本 выход'],
-  ['opencode', ['  ┃', '  ┃  日本 😀 вход и‸', '  ┃', '  ┃  Build', '  ╹▀▀▀'], '日本 😀 ‸и'],
+  ['opencode', ['  ┃', '  ┃  日本 😀 вход и‸', '  ┃', '  ┃  Build', OPENCODE_EDGE], '日本 😀 ‸и'],
   ['shell', ['🚀 ~ $ 日本 😀 вход и‸'], '日本 😀 ‸и'],
 ])('%s: a word among wide characters is cut where it stands', async (agent, rows, left) => {
   const grid = await screen(agent, rows)
@@ -161,7 +175,7 @@ test.each([
 })
 
 test.each([
-  ['opencode', ['  ┃', '  ┃  ‸Ask anything… "Fix a TODO"', '  ┃', '  ┃  Build', '  ╹▀▀▀']],
+  ['opencode', ['  ┃', '  ┃  ‸Ask anything… "Fix a TODO"', '  ┃', '  ┃  Build', OPENCODE_EDGE]],
   ['claude', [RULE, '❯ ‸', RULE]],
   ['codex', ['› ‸', '', '  ? for shortcuts']],
 ])('%s: an empty box holds no text', async (agent, rows) => {

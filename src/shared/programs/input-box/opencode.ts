@@ -1,17 +1,28 @@
 import { OPENCODE_BOX_RE, OPENCODE_PLACEHOLDER_RE, textEnd } from './marks.ts'
 import { regionOf, withUnits } from './region.ts'
+import { withEnd } from './row-end.ts'
 import type { GridView, InputRegion, RegionRow } from './types.ts'
 
-const BOX_BOTTOM_RE = /^\s*╹▀/
+const BOX_BOTTOM_RE = /^\s*╹▀+/
 /** Inside the frame: an empty row above the text, an empty one and the model's name below it. */
 const ROWS_ABOVE = 1
 const ROWS_BELOW = 2
-/** The box leaves so many columns free at the right. */
-const RIGHT_MARGIN = 6
+/** The box leaves so many of its columns free at the right. */
+const RIGHT_MARGIN = 2
+
+/** The screen up to the right end of the box: in a wide terminal a list of the session's state stands beside it. */
+const cutAt = (grid: GridView, cols: number): GridView => ({
+  ...grid,
+  cols,
+  line(y) {
+    const line = grid.line(y)
+    return line && { ...line, text: line.text.slice(0, cols) }
+  },
+})
 
 /** OpenCode draws its input between a heavy bar at the left and an edge below. */
 export function detectOpencodeComposer(grid: GridView): InputRegion | undefined {
-  const { cols, cursorX, cursorY, firstY, lastY } = grid
+  const { cursorX, cursorY, firstY, lastY } = grid
   const textOf = (y: number): string => grid.line(y)?.text ?? ''
   const isBox = (y: number): boolean => y >= firstY && y <= lastY && OPENCODE_BOX_RE.test(textOf(y))
   if (!isBox(cursorY)) return
@@ -19,22 +30,23 @@ export function detectOpencodeComposer(grid: GridView): InputRegion | undefined 
   while (isBox(top - 1)) top--
   let bottom = cursorY
   while (isBox(bottom + 1)) bottom++
-  if (!BOX_BOTTOM_RE.test(textOf(bottom + 1))) return
+  const [edge] = BOX_BOTTOM_RE.exec(textOf(bottom + 1)) ?? []
   const first = top + ROWS_ABOVE
   const last = bottom - ROWS_BELOW
-  if (cursorY < first || cursorY > last) return
+  if (!edge || cursorY < first || cursorY > last) return
 
+  const box = cutAt(grid, edge.length)
   const start = textOf(cursorY).indexOf('┃') + 3
   const rows: RegionRow[] = []
   for (let y = first; y <= last; y++) {
-    const text = textOf(y)
-    if (first === last && OPENCODE_PLACEHOLDER_RE.test(text.slice(start))) {
-      rows.push({ y, start, end: start })
-      break
-    }
-    const end = Math.max(start, textEnd(text), y === cursorY ? cursorX : 0)
-    const breaks = y < last && textEnd(text) < cols - RIGHT_MARGIN
-    rows.push(withUnits({ y, start, end, ...(breaks && { separator: '\n' as const }) }, grid.line(y) ?? {}))
+    const { text = '', cells } = box.line(y) ?? {}
+    const isEmpty = first === last && OPENCODE_PLACEHOLDER_RE.test(text.slice(start))
+    const end = isEmpty ? start : Math.max(start, textEnd(text), y === cursorY ? cursorX : 0)
+    rows.push(withUnits({ y, start, end }, { cells }))
   }
-  return regionOf(rows, grid, true)
+  return regionOf(
+    rows.map((row, i) => withEnd(row, rows[i + 1], box, RIGHT_MARGIN, true)),
+    grid,
+    true,
+  )
 }
