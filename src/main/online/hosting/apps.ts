@@ -9,7 +9,7 @@ import {
   type HostingServer,
 } from '#shared/online/hosting'
 import { appOf, type Checks } from './checks.ts'
-import { HostError } from './errors.ts'
+import { HostError, plainLog } from './errors.ts'
 import { APP_LOCK_MS, type Link } from './link.ts'
 import type { Publishing } from './publishing.ts'
 import type { Servers } from './servers.ts'
@@ -100,7 +100,7 @@ export function createApps({ servers, checks, link, publishing }: AppsDeps) {
       const server = await serverOf(serverId, name)
       const count = String(Math.min(Math.max(1, Math.floor(lines)), MOST_LOG_LINES))
       const reply = await link.host(server, ['logs', name, '--lines', count], { timeoutMs: LOGS_MS })
-      return text(objectOrEmpty(reply).logs)
+      return plainLog(text(objectOrEmpty(reply).logs))
     },
 
     async appDomain(serverId: string, name: string, action: 'add' | 'remove', domain: string): Promise<HostedApp> {

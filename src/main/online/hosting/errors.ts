@@ -1,5 +1,10 @@
 import { messageOf } from '#shared/base'
 
+const COLOURS = /\x1b\[[\d;]*[a-z]|\r/gi
+
+/** What a build or an app has said for a terminal, without its colours: neither pages nor agents would show them. */
+export const plainLog = (said: string): string => said.replace(COLOURS, '')
+
 /** A hosting failure with a code for programs and a message for people. */
 export class HostError extends Error {
   override name = 'HostError'
@@ -9,7 +14,7 @@ export class HostError extends Error {
   constructor(code: string, message: string, log = '') {
     super(message)
     this.code = code
-    this.log = log
+    this.log = plainLog(log)
   }
 }
 

@@ -711,7 +711,8 @@ test('requests of pages are checked before anything begins', async () => {
   ]
   for (const request of refused) await expect(request()).rejects.toThrow('Некорректн')
   // Nothing else shows the log of a version that was taken away again, or of a publication whose screen was left.
-  const crash = () => Promise.reject(new HostError('CRASHED', 'Приложение упало', 'Error: no BOT_TOKEN'))
+  const crash = () =>
+    Promise.reject(new HostError('CRASHED', 'Приложение упало', '\x1b[31mError\x1b[39m: no BOT_TOKEN'))
   service.mockResolvedValue({ appAction: crash, deploy: crash })
   await expect(requests['hosting:app']('s', 'a', 'rollback')).rejects.toThrow('Error: no BOT_TOKEN')
   await expect(requests['hosting:deploy']({ serverId: 's', root: '/a' })).rejects.toThrow('Error: no BOT_TOKEN')

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf } from '#shared/base'
 import type { DeployResult, HostingJob, HostingProgress } from '#shared/online/hosting'
-import { HostError, SshError } from './errors.ts'
+import { HostError, plainLog, SshError } from './errors.ts'
 
 const MOST_JOBS = 30
 const MOST_LINES = 400
@@ -10,8 +10,6 @@ const MOST_LOG_LINES = 40
 const POLL_MS = 1_000
 /** A build may print thousands of lines a second, and one event for each would hold up every key. */
 const TELL_MS = 50
-
-const COLOURS = /\x1b\[[\d;]*[a-z]|\r/gi
 
 type NewJob = Pick<HostingJob, 'kind' | 'serverId' | 'app' | 'root' | 'by'>
 
@@ -49,7 +47,7 @@ export function createJobs(emit: (progress: HostingProgress) => void) {
   return {
     start,
     line(job: HostingJob, said: string) {
-      const line = said.replace(COLOURS, '')
+      const line = plainLog(said)
       job.lines = [...job.lines, line].slice(-MOST_LINES)
       const waiting = untold.get(job)
       if (waiting) waiting.push(line)
