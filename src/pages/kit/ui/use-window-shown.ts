@@ -5,5 +5,5 @@ function followVisibility(changed: () => void): () => void {
   return () => document.removeEventListener('visibilitychange', changed)
 }
 
-/** Minimised or covered, a window shows nothing. */
+/** Minimised, a window shows nothing. A covered one counts as shown: the browser is started so. */
 export const useWindowShown = (): boolean => useSyncExternalStore(followVisibility, () => !document.hidden)
