@@ -1,6 +1,7 @@
 export { findKeys, isHarmless, isSecretFile } from './files.ts'
 export {
   findAllSecrets,
+  findKnownForms,
   findSecrets,
   maskSecrets,
   maskText,
@@ -9,5 +10,6 @@ export {
   type SecretMatch,
 } from './masking.ts'
 export { namesSecret } from './names.ts'
+export { findPasswords } from './passwords.ts'
 export { SECRET_PATTERNS } from './patterns.ts'
 export { findPaths, scrubPaths, scrubWorkCard, type WorkCard } from './scrubbing.ts'

@@ -1,3 +1,4 @@
+import { findPasswords } from './passwords.ts'
 import { ACCESS_TOKEN, SECRET_PATTERNS, type SecretPattern } from './patterns.ts'
 
 const DOT = '•'
@@ -48,10 +49,13 @@ export function findSecrets(text: string | undefined, { enabled }: { enabled?: r
 export const matchesOf = ({ id, title, re }: Pick<SecretPattern, 'id' | 'title' | 're'>, text: string): SecretMatch[] =>
   [...text.matchAll(re)].map(({ 0: value, index: start }) => ({ id, title, start, end: start + value.length, value }))
 
-/** All that must not leave this computer: what `findSecrets` finds, and tokens of forms that its table lacks. */
-export function findAllSecrets(text: string): SecretMatch[] {
-  return mergeMatches([...findSecrets(text), ...matchesOf(ACCESS_TOKEN, text)])
-}
+/** What is a secret by its form, whatever stands before it: also tokens that the table of `findSecrets` lacks. */
+export const findKnownForms = (text: string): SecretMatch[] =>
+  mergeMatches([...findSecrets(text), ...matchesOf(ACCESS_TOKEN, text)])
+
+/** All that must not leave this computer. */
+export const findAllSecrets = (text: string): SecretMatch[] =>
+  mergeMatches([...findKnownForms(text), ...findPasswords(text)])
 
 /** The number of bullets gives only a rough idea of the secret's length. */
 const bullets = (value: string): string => DOT.repeat(Math.min(Math.max(4, Math.round(value.length / 3)), 12))

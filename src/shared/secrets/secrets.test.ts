@@ -1,5 +1,14 @@
 import { expect, test } from 'vitest'
-import { findSecrets, isHarmless, maskText, SECRET_PATTERNS, scrubPaths, scrubWorkCard } from './index.ts'
+import {
+  findAllSecrets,
+  findSecrets,
+  isHarmless,
+  maskSecrets,
+  maskText,
+  SECRET_PATTERNS,
+  scrubPaths,
+  scrubWorkCard,
+} from './index.ts'
 
 const x = (count: number) => 'x'.repeat(count)
 const ALL = { enabled: SECRET_PATTERNS.map(({ id }) => id) }
@@ -65,6 +74,47 @@ test('overlapping secrets become one, and touching ones stay two', () => {
   expect(['ss://12345678', 'ss://123456789', 'a://b:c@d'].map((text) => maskText(text).length)).toEqual([4, 5, 4])
 })
 
+test.each([
+  ['12  ADMIN_PASSWORD=', 'Sommer2024!'],
+  ['  POSTGRES_PASSWORD: ', 'correcthorse'],
+  ['$ API_KEY=', 'abc123', ' npm start'],
+  ['SECRET KEY BASE=', '!hunter22'],
+  ['auth: { user, pass: ', "'Xk29vPq8'", ' }'],
+  ["'password' => ", "'pa$$word',"],
+  ['aws_secret_access_key = ', 'wJalrXUtnFEMI/K7'],
+  ['db.password=', 'correcthorse'],
+  ['Логин: anna, пароль: ', '12345678'],
+])('a password is known by its name: %s%s', (name, value, rest = '') => {
+  const start = name.length
+  expect(findAllSecrets(name + value + rest)).toMatchObject([
+    { id: 'password', value, start, end: start + value.length },
+  ])
+})
+
+test.each([
+  'login(user: string, password: string): Promise<Pass> {',
+  'password: string',
+  'const password = form.value',
+  'const password = await form.get("password2")',
+  'this.password = credentials',
+  'setSecret(secret: Uint8Array): void',
+  'hasPassword: boolean, secrets: storedSecrets',
+  'password_hash = hash_v2',
+  '$password = $request->input("p1")',
+  '"passport": "^0.7.0", "minipass": "^7.0.4"',
+  `type={shown ? 'text' : 'password'} type={secret ? 'password' : 'hidden'}`,
+  "passwordHint: 'Не менее 8 символов'",
+  'Пароль: не менее 8 символов',
+  'Пароль: ••••••••',
+  'secrets: inherit',
+  'secretName: api-tls-v2',
+  'POSTGRES_PASSWORD_FILE: /run/secrets/db1',
+  'PASSWORD_TTL=86400000 MAX_TOKENS=128000',
+  '--- PASS: TestLoginForm2 (0.00s)',
+])('what only deals with passwords stays: %s', (text) => {
+  expect(maskSecrets(text)).toBe(text)
+})
+
 test.each(['a.', 'eyJ-', `${keyMarker('BEGIN')} `, 'sk-'])(
   'megabytes of "%s" neither hang nor crash the search',
   (piece) => {
@@ -72,6 +122,11 @@ test.each(['a.', 'eyJ-', `${keyMarker('BEGIN')} `, 'sk-'])(
     expect(findSecrets(text, ALL).at(-1)?.id).toBe('url-cred')
   },
 )
+
+test.each(['password=', 'KEY ', 'SECRET'])('a megabyte of "%s" does not hold up the search for passwords', (piece) => {
+  const text = `${piece.repeat(1_000_000 / piece.length)} и password=hunter22`
+  expect(findAllSecrets(text).at(-1)?.value).toBe('hunter22')
+})
 
 test("a stranger's settings with a megabyte of blanks don't hold anybody up", () => {
   const blanks = ' '.repeat(1_000_000)

@@ -1,7 +1,7 @@
 import { objectOnly, onlyObjects, text, textOnly } from '#shared/base'
 import type { RtFrame } from '#shared/online/community'
 import { maskSecrets, scrubPaths, scrubWorkCard, type WorkCard } from '#shared/secrets'
-import { GIVEN_VALUE, hideWrapped } from './wrapped.ts'
+import { hideWrapped } from './wrapped.ts'
 
 const LONGEST_TITLE = 80
 const LONGEST_SUGGESTION = 4_000
@@ -101,7 +101,7 @@ export function createCleaner(localWords: LocalWords) {
   }
 
   const cleanScreen = (rows: readonly string[]) =>
-    clean(hideWrapped(rows, localWords().paths).join('\n')).replace(CARD_BEGINNING, '••••').replace(GIVEN_VALUE, '••••')
+    clean(hideWrapped(rows, localWords().paths).join('\n')).replace(CARD_BEGINNING, '••••')
 
   return { clean, sanitize, cleanScreen }
 }

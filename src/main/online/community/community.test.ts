@@ -214,7 +214,7 @@ test('pages may send only what belongs to them', async () => {
 test('secrets, local paths and addresses leave in no field', async () => {
   const anna = join(1)
   await online(anna)
-  const dirty = `art start ${KEY} /home/ann/secret-project/a.ts 192.168.1.7 /home/bob/x`
+  const dirty = `art start ${KEY} DB_PASSWORD: Zima2024! /home/ann/secret-project/a.ts 192.168.1.7 /home/bob/x`
   await anna.request({
     ...send(dirty),
     card: { kind: 'pane', pane: { agent: 'claude', title: dirty, status: 'idle' } },
@@ -228,7 +228,7 @@ test('secrets, local paths and addresses leave in no field', async () => {
   await anna.request({ t: 'room.put', room: LOBBY, item })
   const sent = server.log.slice(1).join('\n')
   expect(sent).toContain('… start')
-  for (const secret of [KEY, 'secret-project', '/home/ann', '192.168.1.7', 'bob', '"secret"']) {
+  for (const secret of [KEY, 'Zima2024', 'secret-project', '/home/ann', '192.168.1.7', 'bob', '"secret"']) {
     expect(sent).not.toContain(secret)
   }
 })

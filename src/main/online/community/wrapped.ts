@@ -1,4 +1,4 @@
-import { findAllSecrets, findPaths, type SecretMatch } from '#shared/secrets'
+import { findKnownForms, findPasswords, findPaths, type SecretMatch } from '#shared/secrets'
 
 // A terminal shows long words in pieces, one below the other, where no pattern finds the whole.
 
@@ -18,26 +18,6 @@ const SHORTEST_KEY_ROW = 40
 
 /** A line of an `.env` file behind a line's number, a mark of a diff or the command that sets it. */
 const ENV_LINE = /^[^\p{L}\n]*(?:(?:export|set)\s+)?([A-Z][A-Z\d_]{2,}\s*=\s*\S{8,})$/u
-
-/** Of a variable that is given to a command: `DB_PASSWORD=… npm start`. The bounds keep the search short. */
-const VARIABLE = String.raw`\b(?=[A-Z])[A-Z\d_]{0,40}(?:PASS|PWD|SECRET|TOKEN|KEY|CRED)[A-Z\d_]{0,40}=`
-/** Of a password in settings or code, such as `password: '…'`. But "PASS: TestLogin" tells of a test. */
-const PASSWORD = [
-  String.raw`(?<!\? ?["'][\w-]{0,20})`, // it is chosen there, as a field's type is
-  String.raw`(?:(?<!by|com|mini)[Pp]ass(?![a-z])|[Pp]ass(?:w|phrase)|\wPASS|PASSW|[Pp]wd|PWD|[Ss]ecret|SECRET|[Пп]арол)`,
-  String.raw`[\p{L}\d_-]{0,40}["']? {0,9}(?::=?|=>?) {0,9}`,
-].join('')
-/** What stands there in code that only deals with passwords: a list, a type, a name, a call. */
-const CODE = [
-  '[([{]',
-  String.raw`(?:string|number|boolean|unknown|undefined|readonly|password|secret)\b`,
-  String.raw`[A-Za-z][a-z]+(?:[A-Z][a-z]+)+(?!\S)`,
-  String.raw`[A-Za-z_$]+(?:\??\.[A-Za-z_$]+)*[(<[]`,
-  String.raw`[A-Za-z_$]+(?:(?:\??\.[A-Za-z_$]+)+|[,;:)\]}])[,;:)\]}]*(?!\S)`,
-].join('|')
-const given = (value: string) => `(?<=${VARIABLE})${value}|(?<=${PASSWORD})(?!${CODE})${value}`
-const OPEN_VALUE = new RegExp(given(String.raw`\S*$`), 'u')
-export const GIVEN_VALUE = new RegExp(given(String.raw`\S{6,}`), 'gu')
 
 interface Piece {
   row: number
@@ -108,7 +88,12 @@ export function hideWrapped(rows: readonly string[], localPaths: readonly string
       const line = ENV_LINE.exec(text)?.[1]
       if (line) hide(piece, text.length - line.length, text.length)
       const next = pieces[i + 1]
-      if (next && end === widest && OPEN_VALUE.test(text)) hide(next, 0, next.text.search(/\s|$/))
+      // A password has no form that would tell where it ends: only a row that fills its column goes on in the next one.
+      const last = next && end === widest && findPasswords(text + next.text).find((found) => found.end > text.length)
+      if (last) {
+        hide(piece, Math.min(last.start, text.length), text.length)
+        hide(next, Math.max(0, last.start - text.length), last.end - text.length)
+      }
     }
     let joined = ''
     /** How far the rows reach that go on in the present one. */
@@ -120,7 +105,7 @@ export function hideWrapped(rows: readonly string[], localPaths: readonly string
       width = isBroken ? Math.max(width, piece.end) : 0
       return { piece, at, end: at + piece.text.length }
     })
-    for (const match of [...findAllSecrets(joined).filter(isLikely), ...findPaths(joined, localPaths)]) {
+    for (const match of [...findKnownForms(joined).filter(isLikely), ...findPaths(joined, localPaths)]) {
       const parts = places.filter(({ at, end }) => at < match.end && end > match.start)
       // What stands in one row is found there.
       if (parts.length < 2) continue

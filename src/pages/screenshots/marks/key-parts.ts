@@ -16,11 +16,14 @@ const disorder = (piece: string): number => (count(piece, RUN_END) - 1) / Math.m
 /** The name of a commit, which is no secret. */
 const isHash = (piece: string): boolean => count(piece, HASH_DIGIT) >= piece.length * 0.9
 
+/** As in `routerKey: HostingFamilyDeps`, or in "PASS: TestLoginForm2". */
+const NAME_IN_CODE = /^\p{Lu}?\p{Ll}+\d?(?:\p{Lu}\p{Ll}+)+\d?$/u
+
 /** Whether a word is too long and disordered to be written by hand. */
 export function isKeyLike(piece: string): boolean {
   const numbers = count(piece, /\d+/g)
   // Without a digit it may be "getElementById".
-  if (piece.length < (numbers > 0 ? 12 : 24) || isHash(piece)) return false
+  if (piece.length < (numbers > 0 ? 12 : 24) || isHash(piece) || NAME_IN_CODE.test(piece)) return false
   return disorder(piece) >= (numbers >= 3 ? 0.36 : 0.42) || (piece.length >= 16 && numbers >= 4)
 }
 
@@ -33,6 +36,7 @@ const isLabelled = (piece: string, before: string): boolean =>
   piece.length >= 4 &&
   (/\d/.test(piece) || piece.length >= 12) &&
   disorder(piece) >= 0.3 &&
+  !NAME_IN_CODE.test(piece) &&
   LABEL.test(before.slice(-LABEL_LENGTH))
 
 /** How much of the line's beginning looks like the rest of a key. */

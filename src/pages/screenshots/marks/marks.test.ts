@@ -27,6 +27,7 @@ test.each<[string, lines: string[], hidden: string[][]]>([
   ['an underscore', ['STRIPE sk live 4eC39HqLyjWDarjtT1zdp7dc'], [['4eC39HqLyjWDarjtT1zdp7dc']]],
   ['a key for two', ['sk-ant-api03-Km5 U5s25gBSGHDYH5YgoVAC готов'], [['api03-Km5 U5s25gBSGHDYH5YgoVAC']]],
   ['a short one too', ['SMTP_PASSWORD=dve5 Lhtey6tp'], [['dve5 Lhtey6tp']]],
+  ['the underscore of its name', ['ADMIN PASSWORD=Sommer2024!'], [['Sommer2024!']]],
   ['the sides of a colon', ['connect postgres: //app: ViQToaqZG2ej @db.local'], [[': //app: ViQToaqZG2ej @db.local']]],
   ['a whole key', ['Bearer 8рк!6Зсе!6ЭМКпуумпам2т76ум12'], [['8рк!6Зсе!6ЭМКпуумпам2т76ум12']]],
   [
@@ -54,6 +55,7 @@ test.each([
     ],
   ],
   [['C:\\Users\\ann', 'ann@example.org']],
+  [['routerKey: HostingFamilyDeps', 'const password = form.value', '--- PASS: TestLoginForm2', 'Пароль: фохооооо']],
 ])('%j holds no secret', (lines) => {
   expect(hidden(...lines).flat()).toEqual([])
 })
