@@ -25,6 +25,8 @@ let front: string
 let canRead: boolean
 /** The field takes no deletions. */
 let stuck: boolean
+/** The field tells that the letters go there. */
+let focused: boolean
 let released: boolean
 /** The phones that were asked for. */
 let asked: unknown[]
@@ -46,7 +48,7 @@ function deleteOne() {
 }
 
 function screenNow() {
-  const field = { text: typed || 'Сообщение', hint: 'Сообщение', 'resource-id': 'org.demo.app:id/input' }
+  const field = { text: typed || 'Сообщение', hint: 'Сообщение', 'resource-id': 'org.demo.app:id/input', focused }
   return androidScreen(
     uiDump(
       uiNode('FrameLayout', [0, 0, 1080, 2400], { package: 'org.demo.app' }),
@@ -106,6 +108,7 @@ beforeEach(() => {
   typed = ''
   behind = 0
   stuck = false
+  focused = false
   released = false
   asked = []
   os = 'android'
@@ -239,8 +242,22 @@ test.each<[PhoneDriver['os'], held: string, behind: number]>([
   expect(typed).toBe('Добрый день!')
 })
 
-test('without a field named, as much is deleted as usual texts are long', async () => {
-  await use('type', { text: 'да', clear: true, ...QUIET })
+test.each<PhoneDriver['os']>(['android', 'ios'])(
+  'without a name, the field in use of %s is emptied too',
+  async (is) => {
+    os = is
+    typed = draft
+    focused = true
+    await use('snapshot')
+    const steps = [{ tap: 'e2' }, { type: 'Добрый день!', clear: true, submit: true }]
+    expect(await use('do', { steps, ...QUIET })).toContain('ввёл 12 симв. + Enter')
+    expect(typed).toBe('Добрый день!')
+  },
+)
+
+test('where no field is seen to be in use, as much is deleted as usual texts are long, and nothing is sent', async () => {
+  typed = draft
+  expect(await use('type', { text: 'да', clear: true, submit: true, ...QUIET })).toMatch(/Enter не нажат$/)
   expect(acts()).toEqual([...Array(24).fill('key delete'), 'text "да"'])
 })
 
@@ -259,7 +276,7 @@ test('where the phone lets nobody see whether the old text is gone, nothing is s
   await use('snapshot')
   canRead = false
   const answer = await use('type', { ref: 'e2', text: 'да', clear: true, submit: true, ...QUIET })
-  expect(answer).toMatch(/^ввёл 2 симв\. в e2; экран не читается.*Enter не нажат$/)
+  expect(answer).toMatch(/^ввёл 2 симв\. в e2; по экрану не видно.*Enter не нажат$/)
   expect(acts().at(-1)).toBe('text "да"')
 })
 

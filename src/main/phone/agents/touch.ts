@@ -3,7 +3,7 @@
 import { text as asStr, clamp, cut } from '#shared/base'
 import { KEYS, type PhonePoint } from '#shared/phone'
 import { PhoneError, type PhoneNode } from '../driver.ts'
-import { clip } from '../screen/nodes.ts'
+import { clip, TYPED } from '../screen/nodes.ts'
 import { type Args, asNum } from './arguments.ts'
 import type { PhoneCall } from './phone-call.ts'
 import { resolveTarget } from './targets.ts'
@@ -73,11 +73,20 @@ async function erase(call: PhoneCall, count: number): Promise<void> {
 
 /** Longer texts were typed by somebody. */
 const OWN_TEXT = 60
-const UNSEEN = 'экран не читается, и не видно, стёрся ли прежний текст'
+const UNSEEN = 'по экрану не видно, стёрся ли прежний текст'
+
+/** Android tells nothing while something moves, and on some screens something always does. */
+async function nodesNow({ driver }: PhoneCall): Promise<PhoneNode[] | undefined> {
+  try {
+    return (await driver.screen()).nodes
+  } catch (error) {
+    if (error instanceof PhoneError && error.code === 'ui_dump') return undefined
+    throw error
+  }
+}
 
 /** The field as it is now: a keyboard may have moved it, and without its text it may have another name. */
-async function lookAgain({ driver }: PhoneCall, { role, id, label }: PhoneNode): Promise<PhoneNode | undefined> {
-  const { nodes } = await driver.screen()
+function sameField(nodes: readonly PhoneNode[], { role, id, label }: PhoneNode): PhoneNode | undefined {
   const alike = nodes.filter((node) => node.role === role)
   const same = alike.find((node) => node.focused) ?? alike.find((node) => (id ? node.id === id : node.label === label))
   return same ?? (alike.length === 1 ? alike[0] : undefined)
@@ -87,20 +96,16 @@ async function lookAgain({ driver }: PhoneCall, { role, id, label }: PhoneNode):
  * Nothing is typed behind the remains of an old text, which would then be sent with it. Answers whether the phone let us
  * see that.
  */
-async function clearField(call: PhoneCall, field: PhoneNode | undefined): Promise<boolean> {
+async function clearField(call: PhoneCall, named: PhoneNode | undefined): Promise<boolean> {
   const { least, most, spare } = DELETIONS
+  // Without a name, the field that the letters will go to.
+  const field = named ?? (await nodesNow(call))?.find(({ role, focused }) => focused && TYPED.has(role))
   let held = field?.value ?? ''
   for (let round = 0; round < MOST_ROUNDS; round += 1) {
     await erase(call, clamp(held.length + spare, least, most))
-    if (!field) return true
-    let now: PhoneNode | undefined
-    try {
-      now = await lookAgain(call, field)
-    } catch (error) {
-      // Android tells nothing while something moves, and on some screens something always does.
-      if (error instanceof PhoneError && error.code === 'ui_dump') return false
-      throw error
-    }
+    const nodes = field && (await nodesNow(call))
+    if (!field || !nodes) return false
+    const now = sameField(nodes, field)
     if (!now?.value) return true
     // A hint that is told as the field's text, or a mask such as "+7": no deletion changes it.
     if (round > 0 && now.value === held && (call.driver.os === 'ios' || held.length <= OWN_TEXT)) return true

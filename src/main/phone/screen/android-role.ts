@@ -1,8 +1,5 @@
 import type { XmlElement } from './xml.ts'
 
-/** Fields that are typed into. */
-export const TYPED: ReadonlySet<string> = new Set(['field', 'search', 'secure'])
-
 /** By the class, the first that fits. A second role is for what can be clicked. */
 const ROLES: readonly [RegExp, string, string?][] = [
   [/switch|toggle/i, 'switch'],

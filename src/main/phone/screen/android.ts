@@ -1,6 +1,6 @@
 import type { PhoneNode, PhoneScreen } from '../driver.ts'
-import { androidRole, isOn, TYPED } from './android-role.ts'
-import { type Box, clipId, oneLine, type Size } from './nodes.ts'
+import { androidRole, isOn } from './android-role.ts'
+import { type Box, clipId, oneLine, type Size, TYPED } from './nodes.ts'
 import { dedupe } from './order.ts'
 import { scanElements, type XmlElement } from './xml.ts'
 

@@ -1,7 +1,7 @@
 // One element of an iPhone's screen, and whether agents need to know of it.
 
 import { text as asText } from '#shared/base'
-import { type Box, oneLine } from './nodes.ts'
+import { type Box, oneLine, TYPED } from './nodes.ts'
 
 type Flag = boolean | string | number | null
 
@@ -124,6 +124,6 @@ export function isWorthListing(
     if (IOS_CONTAINER.has(type) && (type !== 'Other' || labelledBelow > 0)) return false
   }
   if ((role === 'img' || role === 'icon') && (!text || SF_SYMBOL.test(text))) return false
-  const speaksForItself = text || value || role === 'field' || role === 'search' || role === 'secure'
+  const speaksForItself = text || value || (role && TYPED.has(role))
   return Boolean(speaksForItself) || labelledBelow === 0
 }

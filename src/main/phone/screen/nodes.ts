@@ -23,5 +23,8 @@ const toTenth = (value: number) => Math.round(value * 10) / 10
 
 export const center = ({ x, y, w, h }: Box) => ({ x: toTenth(x + w / 2), y: toTenth(y + h / 2) })
 
+/** The roles of fields that are typed into. */
+export const TYPED: ReadonlySet<string> = new Set(['field', 'search', 'secure'])
+
 /** Flags come as values, numbers or texts. */
 export const isTrue = (value: unknown): boolean => value === true || value === 1 || value === '1' || value === 'true'
