@@ -18,6 +18,8 @@ let typed: string
 let behind: number
 let os: PhoneDriver['os']
 let extra: string[]
+/** Another app has opened, with these buttons. */
+let other: string[]
 /** What reached the phone. */
 let log: string[]
 /** The app in front; empty where the phone doesn't tell. */
@@ -48,6 +50,9 @@ function deleteOne() {
 }
 
 function screenNow() {
+  const buttons = other.map((text, row) => uiNode('Button', [0, row * 200, 500, row * 200 + 100], { text }))
+  if (other.length > 0)
+    return androidScreen(uiDump(uiNode('FrameLayout', [0, 0, 1080, 2400], { package: 'org.files' }, ...buttons)))
   const field = { text: typed || 'Сообщение', hint: 'Сообщение', 'resource-id': 'org.demo.app:id/input', focused }
   return androidScreen(
     uiDump(
@@ -113,6 +118,7 @@ beforeEach(() => {
   asked = []
   os = 'android'
   extra = []
+  other = []
   log = []
   canRead = true
   front = ''
@@ -259,6 +265,21 @@ test('where no field is seen to be in use, as much is deleted as usual texts are
   typed = draft
   expect(await use('type', { text: 'да', clear: true, submit: true, ...QUIET })).toMatch(/Enter не нажат$/)
   expect(acts()).toEqual([...Array(24).fill('key delete'), 'text "да"'])
+})
+
+test('a name that the agent knows from one app means nothing in the next, which it has not been shown', async () => {
+  await use('snapshot')
+  other = ['Фото', 'Видео', 'Удалить всё']
+  const steps = [{ tap: { text: 'Фото' } }, { tap: 'e3' }]
+  // A failure tells what is there now.
+  expect(await use('do', { steps })).toMatch(/^stale: .*ref e3 не найден(.|\n)*e3 btn "Удалить всё"/)
+  expect(await use('tap', { ref: 'e3', ...QUIET })).toBe('нажал e3 «Удалить всё»')
+
+  // And back: the names have begun anew there too.
+  other = []
+  await use('tap', { text: 'Чат', ...QUIET })
+  expect(await use('tap', { ref: 'e3', ...QUIET })).toMatch(/^stale/)
+  expect(await use('tap', { text: 'Чат' })).toContain('e3 btn "Отправить"')
 })
 
 test('nothing is typed into a field that keeps its text', async () => {

@@ -24,8 +24,11 @@ export async function showText(call: PhoneCall, args: Args): Promise<string> {
   const query = asStr(args.find)
   if (query) {
     const found = findByText(nodes, query)
-    return found.length > 0 ? formatScreen(screen, found, { coords }) : `«${query}» на экране нет`
+    if (found.length === 0) return `«${query}» на экране нет`
+    call.tellNames()
+    return formatScreen(screen, found, { coords })
   }
+  call.tellNames()
   return clipLines(args.diff === true ? changesOf(snapshot, coords) : formatScreen(screen, nodes, { coords }))
 }
 

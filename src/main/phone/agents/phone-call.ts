@@ -29,6 +29,8 @@ export interface PhonesForAgents {
 /** What an agent knows of a phone. Two agents have names of their own for the same elements. */
 export interface PhoneView {
   refs: RefTable
+  /** The series of names that the agent has read: looking for a text also takes snapshots, which it isn't shown. */
+  told: number
   /** The app of the last snapshot. */
   app: string
   /** The screen of the last snapshot lay on its side. */
@@ -101,7 +103,7 @@ export class PhoneCall {
 
   async snapshot(options?: ReadOptions): Promise<Snapshot> {
     const screen = await read(this.driver, this.recognise, this.signal, options)
-    const before = { app: this.view.app, nodes: this.view.refs.last() }
+    const before = this.knowsNames() ? { app: this.view.app, nodes: this.view.refs.last() } : { app: '', nodes: [] }
     const nodes = this.view.refs.assign(screen)
     this.view.app = screen.app
     this.view.lying = isLying(screen)
@@ -109,9 +111,18 @@ export class PhoneCall {
     return { screen, nodes, before }
   }
 
+  private knowsNames(): boolean {
+    return this.view.told === this.view.refs.series
+  }
+
+  /** The agent is shown names of the last snapshot. */
+  tellNames(): void {
+    this.view.told = this.view.refs.series
+  }
+
   /** The element that the last snapshot has named so. Once the phone is turned, something else lies in its place. */
   named(ref: string): PhoneNode | undefined {
-    const node = this.view.refs.find(ref)
+    const node = this.knowsNames() ? this.view.refs.find(ref) : undefined
     const size = this.driver.size()
     if (node && size.w > 0 && isLying(size) !== this.view.lying)
       throw new PhoneError('stale', `телефон повернули, ${ref} теперь в другом месте — сделай phone_snapshot`)
@@ -122,6 +133,7 @@ export class PhoneCall {
   async report(then: unknown): Promise<string> {
     await this.phones.settle(this.id)
     const snapshot = await this.snapshot()
+    this.tellNames()
     return clipLines(then === 'full' ? formatScreen(snapshot.screen, snapshot.nodes) : changesOf(snapshot))
   }
 

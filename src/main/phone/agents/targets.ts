@@ -31,6 +31,7 @@ async function byText(call: PhoneCall, text: string, nth: number): Promise<Targe
     }
   }
   if (found) return targetOf(found)
+  call.tellNames()
   const labelled = nodes.filter(({ label }) => label).slice(0, NAMED)
   const there = labelled.map(nameOf).join(', ') || 'ничего с текстом'
   throw new PhoneError('not_found', `на экране нет «${text}». Есть: ${there}`)

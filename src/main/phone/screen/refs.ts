@@ -16,11 +16,14 @@ export class RefTable {
   private next = 1
   private prev: PhoneNode[] = []
   private prevApp = ''
+  /** How often the names have begun anew: "e3" of one app is another element in the next. */
+  series = 0
 
   assign({ app, nodes }: PhoneScreen): PhoneNode[] {
     if (app !== this.prevApp) {
       this.next = 1
       this.prev = []
+      this.series += 1
     }
     const inPlace = new Map(this.prev.map((node) => [placeOf(node), node.ref]))
     const alike = new Map<string, string[]>()
