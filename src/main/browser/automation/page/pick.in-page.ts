@@ -44,6 +44,16 @@ export function picking(tree: ComposedTree, names: AccessibleNames) {
     return `${element.localName}${element.id && `#${element.id}`}${classes.join('')}`
   }
 
+  /** Without what was typed into password fields: frameworks write that into the markup. */
+  function markupOf(element: Element): string {
+    const typed = 'input[type=password][value]'
+    if (!element.querySelector(typed)) return element.outerHTML
+    // In a document of its own the copy runs none of the page's scripts.
+    const copy = document.implementation.createHTMLDocument().importNode(element, true)
+    for (const field of copy.querySelectorAll(typed)) field.removeAttribute('value')
+    return copy.outerHTML
+  }
+
   return {
     describe(element: HTMLElement): Omit<RawPick, 'backendNodeId' | 'generation' | 'component' | 'source'> {
       const ancestors: string[] = []
@@ -65,7 +75,7 @@ export function picking(tree: ComposedTree, names: AccessibleNames) {
         ancestors,
         rect: { x, y, width, height },
         styles: Object.fromEntries([...STYLES, ...MORE_STYLES].map((name) => [name, style.getPropertyValue(name)])),
-        html: short(element.outerHTML),
+        html: short(markupOf(element)),
         url: location.href,
         title: document.title,
       }
