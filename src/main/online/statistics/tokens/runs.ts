@@ -38,6 +38,19 @@ export function recordAt({ numbers }: Run, index: number, unknownTime: number): 
   }
 }
 
+/**
+ * Puts what a further line tells of a request in place of what was known, and answers the difference. Claude Code writes a
+ * line for each part of an answer as soon as that has come, and only the last one has the request's real numbers.
+ */
+export function correct(known: TokenCounts, line: TokenCounts): TokenCounts {
+  const difference = { input: 0, output: 0, cacheCreate: 0, cacheRead: 0 }
+  for (const kind of ['input', 'output', 'cacheCreate', 'cacheRead'] as const) {
+    difference[kind] = line[kind] - known[kind]
+    known[kind] = line[kind]
+  }
+  return difference
+}
+
 function pack(sessionId: string, records: readonly UsageRecord[]): Run {
   const times = records.map(({ ts }) => ts)
   const sum = (kind: keyof TokenCounts) => records.reduce((total, record) => total + record[kind], 0)
@@ -65,10 +78,13 @@ function pack(sessionId: string, records: readonly UsageRecord[]): Run {
 /** Gathers records into runs, each request once. */
 export function collectRuns() {
   const runs: { sessionId: string; records: UsageRecord[] }[] = []
-  const seen = new Set<string>()
+  const requests = new Map<string, UsageRecord>()
   return {
     add(sessionId: string, record: UsageRecord): void {
-      if (record.dedupeKey && seen.size === seen.add(`${sessionId}\n${record.dedupeKey}`).size) return
+      const key = record.dedupeKey && `${sessionId}\n${record.dedupeKey}`
+      const known = key && requests.get(key)
+      if (known) return void correct(known, record)
+      if (key) requests.set(key, record)
       const last = runs.at(-1)
       const fits = last?.sessionId === sessionId && last.records[0]?.model === record.model
       if (fits && last.records.length < MAX_RUN) last.records.push(record)

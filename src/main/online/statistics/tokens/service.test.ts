@@ -107,13 +107,27 @@ test.each([
   expect(today.tokensPerMin).toBe(66_667)
 })
 
-test('a request counts once in its session, however it is spread over lines, readings and files', async () => {
+test('a request counts once and whole, however it is spread over lines, readings and files', async () => {
   const request = (tokens: number, sessionId = 's1') => answer(tokens, { requestId: 'r', sessionId })
   write(SHOP, request(1) + request(10))
-  expect(await total()).toBe(1)
-  appendFileSync(join(folder, SHOP), request(100))
-  write('claude/-home-anna-shop/s2.jsonl', request(1000) + request(10_000, 'other'))
-  expect(await total()).toBe(10_001)
+  expect(await total()).toBe(10)
+  appendFileSync(join(folder, SHOP), request(5) + request(7))
+  expect(await total()).toBe(7)
+  write('claude/-home-anna-shop/s2.jsonl', request(100) + request(1000, 'other'))
+  expect(await summary()).toMatchObject({ totals: { total: 1100 }, rolling: { fiveHour: { requests: 2 } } })
+})
+
+test('a branch of a session has only what was spent in it', async () => {
+  const request = (tokens: number, more: object) => answer(tokens, { requestId: `r${tokens}`, ...more })
+  write(SHOP, request(1, { sessionId: 's1' }))
+  const copied = request(1, { sessionId: 'b', requestSessionId: 's1' })
+  write('claude/-home-anna-shop/b.jsonl', copied + request(20, { sessionId: 'b' }))
+  const { totals, bySession } = await summary()
+  expect([totals.total, ...bySession.map((session) => `${session.id} ${session.totals.total}`)]).toEqual([
+    21,
+    'b 20',
+    's1 1',
+  ])
 })
 
 test('a session includes what its sub-agents spent, and keeps its own model', async () => {

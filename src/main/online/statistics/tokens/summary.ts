@@ -10,7 +10,7 @@ import type {
 import { DAY_MS, localDay, MINUTE_MS, midnightOf } from '../days.ts'
 import type { UsageFileEntry } from './file-cache.ts'
 import { costOf, ratesFor } from './prices.ts'
-import { type Run, recordAt, type Span } from './runs.ts'
+import { correct, type Run, recordAt, type Span } from './runs.ts'
 import type { SessionFile } from './session-files.ts'
 
 const DAYS_WINDOW = 30
@@ -32,14 +32,17 @@ function addTokens(sum: UsageTotals, more: TokenCounts, costUsd: number): UsageT
   return sum
 }
 
-/** Each piece has every request once, so only these sessions can have one twice. Each gets a set for its keys. */
-function sessionsInSeveralPieces(files: readonly ParsedFile[]): Map<string, Set<string>> {
+/** What is known of each request of a session, by its key. */
+type Requests = Map<string, Span>
+
+/** Each piece has every request once, so only these sessions can have one twice. */
+function sessionsInSeveralPieces(files: readonly ParsedFile[]): Map<string, Requests> {
   const firstPiece = new Map<string, readonly Run[]>()
-  const several = new Map<string, Set<string>>()
+  const several = new Map<string, Requests>()
   for (const piece of files.flatMap(({ pieces }) => pieces)) {
     for (const { sessionId } of piece) {
       if (!firstPiece.has(sessionId)) firstPiece.set(sessionId, piece)
-      else if (firstPiece.get(sessionId) !== piece) several.set(sessionId, new Set())
+      else if (firstPiece.get(sessionId) !== piece) several.set(sessionId, new Map())
     }
   }
   return several
@@ -63,23 +66,25 @@ class Sums {
     this.bounds = [...this.midnights, this.rolling.fiveHour.since, this.rolling.sevenDay.since]
   }
 
-  /** Leaves out the records whose keys are in `seen`, and notes the others there. */
-  addRun({ source, project, mtimeMs }: ParsedFile, run: Run, seen?: Set<string>): void {
+  /** What the run has of the requests in `known` corrects that. The others are noted there. */
+  addRun({ source, project, mtimeMs }: ParsedFile, run: Run, known?: Requests): void {
     const { sessionId: id, model, whole } = run
     const fresh = { id, source, project, requests: 0, firstAt: 0, lastAt: 0, totals: emptyTotals() }
     const session = this.sessions.get(id) ?? fresh
     this.sessions.set(id, session)
     const rates = ratesFor(model)
-    if (!seen && whole.from > 0 && !this.bounds.some((bound) => whole.from < bound && bound <= whole.to)) {
+    if (!known && whole.from > 0 && !this.bounds.some((bound) => whole.from < bound && bound <= whole.to)) {
       this.add(session, source, model, whole, costOf(whole, rates))
       return
     }
-    const keys: string[] = seen ? JSON.parse(run.keys) : []
+    const keys: string[] = known ? JSON.parse(run.keys) : []
     for (let index = 0; index < whole.requests; index++) {
-      const key = keys[index]
-      if (seen && key && seen.size === seen.add(key).size) continue
+      const key = keys[index] ?? ''
       const record = recordAt(run, index, mtimeMs)
-      this.add(session, source, model, record, costOf(record, rates))
+      const before = known?.get(key)
+      if (key && !before) known?.set(key, record)
+      const span = before ? { ...before, ...correct(before, record), requests: 0 } : record
+      this.add(session, source, model, span, costOf(span, rates))
     }
   }
 
