@@ -132,8 +132,10 @@ test('a branch of a session has only what was spent in it', async () => {
 
 test('a session includes what its sub-agents spent, and keeps its own model', async () => {
   write('claude/-home-anna-shop/s1/subagents/agent-a.jsonl', answer(1000, { sessionId: 's1', requestId: 'b' }, 'haiku'))
+  const ofWorkflow = 'claude/-home-anna-shop/s1/subagents/workflows/wf_1/agent-b.jsonl'
+  write(ofWorkflow, answer(20, { sessionId: 's1', requestId: 'c' }, 'haiku'))
   write(SHOP, answer(1, { sessionId: 's1', requestId: 'a' }, 'opus'))
-  expect((await summary()).bySession).toMatchObject([{ id: 's1', model: 'opus', requests: 2, totals: { total: 1001 } }])
+  expect((await summary()).bySession).toMatchObject([{ id: 's1', model: 'opus', requests: 3, totals: { total: 1021 } }])
 })
 
 test('further accounts of Codex count too', async () => {

@@ -1,4 +1,3 @@
-import type { Dirent } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { UsageSource } from '#shared/online/statistics'
@@ -20,13 +19,11 @@ function projectFromClaudeSlug(slug: string): string {
   return last.length > 1 ? last : slug
 }
 
-const transcriptsOf = (folder: string, entries: Dirent[]): string[] =>
-  entries.filter(({ name }) => isSessionFile(name)).map(({ name }) => join(folder, name))
-
-/** What sub-agents spend stands only in files of their own, in a folder with the session's name. */
+/** What sub-agents spend stands only in files of their own, those of workflows in folders further down. */
 async function subagentFiles(session: string): Promise<string[]> {
   const folder = join(session, 'subagents')
-  return transcriptsOf(folder, await entriesOf(folder))
+  const names = await readdir(folder, { recursive: true }).catch(() => [])
+  return names.filter(isSessionFile).map((name) => join(folder, name))
 }
 
 async function claudeFiles(projects: string): Promise<SessionFile[]> {
@@ -36,7 +33,8 @@ async function claudeFiles(projects: string): Promise<SessionFile[]> {
     const entries = await entriesOf(folder)
     const sessions = entries.filter((entry) => entry.isDirectory()).map(({ name }) => subagentFiles(join(folder, name)))
     // The session's own file comes last: it names the model.
-    const paths = [...(await Promise.all(sessions)).flat(), ...transcriptsOf(folder, entries)]
+    const own = entries.filter(({ name }) => isSessionFile(name)).map(({ name }) => join(folder, name))
+    const paths = [...(await Promise.all(sessions)).flat(), ...own]
     return paths.map((path): SessionFile => ({ path, source: 'claude', project }))
   })
   return (await Promise.all(folders)).flat()
