@@ -1,5 +1,5 @@
 export { keepClaudeSessions } from './claude/kept-sessions.ts'
-export { projectDir as claudeProjectDir } from './claude/project-key.ts'
+export { projectDir as claudeProjectDir, projectKey as claudeProjectKey } from './claude/project-key.ts'
 export { claudeModelToKeep, servedClaudeModel } from './claude/served-model.ts'
 export { queuedClaudePrompts } from './claude/transcript.ts'
 export {

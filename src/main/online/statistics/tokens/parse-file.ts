@@ -80,6 +80,7 @@ export function parseFile({ path, source, known }: ParseJob): Parsed {
     const record = recordOf(source, line)
     if (!record) return true
     record.model &&= fromBytes(record.model)
+    record.cwd &&= fromBytes(record.cwd)
     // A branch of a conversation of Claude Code begins with copies of its lines, which name the session that they are from.
     const named = idOrNothing(line.requestSessionId) ?? idOrNothing(line.sessionId) ?? idOrNothing(line.session_id)
     runs.add(named ? fromBytes(named) : fileSession, record)

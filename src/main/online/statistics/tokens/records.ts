@@ -11,6 +11,7 @@ export interface UsageRecord extends TokenCounts {
   /** 0 when unknown. */
   ts: number
   model?: string
+  cwd?: string
 }
 
 /** Smaller times count seconds. */
@@ -39,6 +40,7 @@ function parseClaudeRecord(line: Fields): UsageRecord | undefined {
       dedupeKey: idOrNothing(line.requestId) ?? idOrNothing(message.id),
       ts: parseTs(line.timestamp),
       model: textOnly(message.model),
+      cwd: textOnly(line.cwd),
       input: count(usage.input_tokens),
       output: count(usage.output_tokens),
       cacheCreate: count(usage.cache_creation_input_tokens),

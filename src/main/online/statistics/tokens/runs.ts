@@ -18,6 +18,8 @@ export interface Span extends TokenCounts {
 export interface Run {
   sessionId: string
   model?: string
+  /** where the program worked at the first request */
+  cwd?: string
   whole: Span
   numbers: Float64Array
   /** The records' dedupe keys as a JSON list: it is read only for a session that was not read in one piece. */
@@ -61,6 +63,7 @@ function pack(sessionId: string, records: readonly UsageRecord[]): Run {
   return {
     sessionId,
     model: records[0]?.model,
+    cwd: records[0]?.cwd,
     whole: {
       from: Math.min(...times),
       to: Math.max(...times),

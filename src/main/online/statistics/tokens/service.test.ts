@@ -138,6 +138,15 @@ test('a session includes what its sub-agents spent, and keeps its own model', as
   expect((await summary()).bySession).toMatchObject([{ id: 's1', model: 'opus', requests: 3, totals: { total: 1021 } }])
 })
 
+test.each([
+  ['/home/anna/Мой магазин', '/src', 'Мой магазин'],
+  ['/home/anna/shop-worktrees/p-0123456789ab', '', 'shop'],
+  ['/home/anna/shop-worktrees/p-0123456789ab/my-api', '', 'my-api'],
+])('the project of a session that began in %s', async (began, below, name) => {
+  write(`claude/${began.replace(/[^A-Za-z0-9]/g, '-')}/s.jsonl`, answer(1, { cwd: began + below }))
+  expect((await summary()).bySession[0]?.project).toBe(name)
+})
+
 test('further accounts of Codex count too', async () => {
   write('codex/r.jsonl', '{"usage":{"input_tokens":1}}')
   write('work/sessions/2026/06/30/r2.jsonl', '{"usage":{"input_tokens":20}}')

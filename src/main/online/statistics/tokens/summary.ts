@@ -11,7 +11,7 @@ import { DAY_MS, localDay, MINUTE_MS, midnightOf } from '../days.ts'
 import type { UsageFileEntry } from './file-cache.ts'
 import { costOf, ratesFor } from './prices.ts'
 import { correct, type Run, recordAt, type Span } from './runs.ts'
-import type { SessionFile } from './session-files.ts'
+import { projectName, type SessionFile } from './session-files.ts'
 
 const DAYS_WINDOW = 30
 const FIVE_HOURS_MS = 5 * 60 * MINUTE_MS
@@ -67,11 +67,10 @@ class Sums {
   }
 
   /** What the run has of the requests in `known` corrects that. The others are noted there. */
-  addRun({ source, project, mtimeMs }: ParsedFile, run: Run, known?: Requests): void {
-    const { sessionId: id, model, whole } = run
-    const fresh = { id, source, project, requests: 0, firstAt: 0, lastAt: 0, totals: emptyTotals() }
-    const session = this.sessions.get(id) ?? fresh
-    this.sessions.set(id, session)
+  addRun(file: ParsedFile, run: Run, known?: Requests): void {
+    const { model, whole } = run
+    const { source, mtimeMs } = file
+    const session = this.sessionOf(file, run)
     const rates = ratesFor(model)
     if (!known && whole.from > 0 && !this.bounds.some((bound) => whole.from < bound && bound <= whole.to)) {
       this.add(session, source, model, whole, costOf(whole, rates))
@@ -86,6 +85,15 @@ class Sums {
       const span = before ? { ...before, ...correct(before, record), requests: 0 } : record
       this.add(session, source, model, span, costOf(span, rates))
     }
+  }
+
+  private sessionOf({ source, key }: ParsedFile, { sessionId: id, cwd }: Run): SessionUsage {
+    const known = this.sessions.get(id)
+    if (known) return known
+    const project = projectName(key, cwd)
+    const session = { id, source, project, requests: 0, firstAt: 0, lastAt: 0, totals: emptyTotals() }
+    this.sessions.set(id, session)
+    return session
   }
 
   /** No bound lies within the span. */
