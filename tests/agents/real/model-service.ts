@@ -52,7 +52,7 @@ interface Dialect<Body> {
   retold?(body: Body): string | undefined
   /** how the vendor refuses who has used up his subscription */
   refuse(response: ServerResponse, used: UsedUp): void
-  write(response: ServerResponse, reply: Reply, model: string, body: Body): void
+  write(response: ServerResponse, reply: Reply, model: string, body: Body): void | Promise<void>
   /** the beginning of an answer: the model thinks aloud, or writes */
   begin(response: ServerResponse, part: 'thought' | 'words', text: string): void
 }
@@ -329,6 +329,9 @@ function planStep(body: MessagesBody, text: string) {
   return steps === 1 ? { name: 'ExitPlanMode', input: {} } : undefined
 }
 
+/** Claude Code has written a part of an answer down by then, as it mostly has when real models go on. */
+const NEXT_PART_MS = 500
+
 const claude: Dialect<MessagesBody> = {
   read: (body) => ({
     model: body.model,
@@ -355,7 +358,7 @@ const claude: Dialect<MessagesBody> = {
       .writeHead(429, { 'content-type': 'application/json', 'x-should-retry': 'false', ...headers })
       .end(JSON.stringify({ type: 'error', error }))
   },
-  write(response, reply, model, body) {
+  async write(response, reply, model, body) {
     const id = `${++replies}`
     const lastPrompt = (!claude.namesConversation(body) && claude.read(body).prompts.at(-1)) || ''
     const prompt = claude.toolsAnswered(body) > 0 ? '' : lastPrompt
@@ -408,6 +411,7 @@ const claude: Dialect<MessagesBody> = {
       { type: 'message_delta', delta: { stop_reason: name ? 'tool_use' : 'end_turn' }, usage },
       { type: 'message_stop' },
     ]) {
+      if ('index' in event && event.index > 0 && event.type === 'content_block_start') await sleep(NEXT_PART_MS)
       sent(response, event, event.type)
     }
     response.end()
@@ -533,7 +537,7 @@ export async function startModelService() {
     const call = (searches ? [searchFor(calls), ...calls] : calls)[answered]
     const announced = answered === 0 ? asked(prompt, 'объяви') : undefined
     const step = (call && { call }) || page || (answered === 0 && action) || { say }
-    dialect.write(response, { ...step, announced }, request.model, body)
+    await dialect.write(response, { ...step, announced }, request.model, body)
   }
 
   const server = createServer(async (request, response) => {

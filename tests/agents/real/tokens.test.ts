@@ -51,8 +51,13 @@ test('the usage panel shows the tokens that the model reported to Claude Code an
     const { paneId } = (await user.call('POST', '/panes', { agent, workspaceId: 'w1' })).value
     await screenShows(page, paneId, /[›❯]/, 60_000)
     for (const [turn, tokens] of turns.entries()) {
-      const text = `потрать ${tokens}; ответь итог${turn}`
-      await givePrompt(user, paneId, text)
+      // The second turn goes on in a copy of the conversation.
+      if (agent === 'claude' && turn === 1) {
+        await givePrompt(user, paneId, '/branch')
+        await screenShows(page, paneId, /Branched/)
+      }
+      // Two requests, the first of which is answered in two parts.
+      await givePrompt(user, paneId, `потрать ${tokens}; объяви Сейчас посмотрю; выполни ls; ответь итог${turn}`)
       await until(
         'the answer',
         async () => (await page.evaluate((id) => yelto.lastResponse(id), paneId)) === `итог${turn}`,
@@ -65,14 +70,14 @@ test('the usage panel shows the tokens that the model reported to Claude Code an
     .poll(() => page.evaluate(() => yelto.usageSummary(true)), { timeout: 30_000 })
     .toMatchObject({
       bySource: {
-        claude: { input: 210, output: 50, cacheRead: 7000, total: 7260 },
-        codex: { input: 410, output: 90, cacheRead: 1100, total: 1600 },
+        claude: { input: 420, output: 100, cacheRead: 14_000, total: 14_520 },
+        codex: { input: 820, output: 180, cacheRead: 2200, total: 3200 },
       },
-      rolling: { fiveHour: { requests: 4 } },
+      rolling: { fiveHour: { requests: 8 } },
     })
   await page.keyboard.press('Control+Alt+U')
   const shown = await page.getByRole('region', { name: 'Всего' }).innerText()
-  for (const text of ['8,9k', 'Ввод 620', 'Вывод 140', 'Кэш-чтение 8,1k', 'claude 7,3k', 'codex 1,6k']) {
+  for (const text of ['18k', 'Ввод 1,2k', 'Вывод 280', 'Кэш-чтение 16k', 'claude 15k', 'codex 3,2k']) {
     expect(shown).toContain(text)
   }
 })
