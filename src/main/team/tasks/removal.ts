@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { branchOf, headOf, listWorktrees, runGit, SAFE_WRITE, topLevelOrNone, withGitTurn } from '#main/base/git'
+import { hiddenWork } from '#main/project/copies'
 import { isTaskWorktree } from '#shared/project/git'
 import type { TaskRecord, TaskWorkspace } from '#shared/team/tasks'
 import { discardMergeCandidate, isCandidatePath, retainedRefOf } from './candidates.ts'
@@ -35,6 +36,23 @@ export async function onlyInCopies(tasks: readonly TaskRecord[]): Promise<string
     files.push(...unsaved, ...others)
   }
   return [...new Set(files)]
+}
+
+/**
+ * What the user accepts are commits. The agent's copy also has skills and servers that are in none: what it has changed there is
+ * named to him, behind the message.
+ */
+export async function withLeftBehind(message: string, tasks: readonly TaskRecord[]): Promise<string> {
+  const left: string[] = []
+  for (const { worktree } of tasks.flatMap(copiesOf)) {
+    const files = await hiddenWork(worktree).catch((error) => {
+      console.warn(`[tasks] servers and skills in ${worktree}:`, error)
+      return []
+    })
+    if (files.length > 0)
+      left.push(`Файлы вне Git, изменённые агентом, остались в его копии ${worktree}: ${named(files)}.`)
+  }
+  return left.length > 0 ? [message.replace(/\.?$/, '.'), ...left].join(' ') : message
 }
 
 /** A team's role was copied from the copy of another task, which may be gone, and the main folder may be bare. */

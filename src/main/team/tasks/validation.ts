@@ -13,6 +13,7 @@ import { portsNamedIn, watchServers } from './commands/other-servers.ts'
 import type { CopyPreparation } from './preparation.ts'
 import type { TaskPatch, TaskRecords } from './records.ts'
 import { TaskRefusal } from './refusal.ts'
+import { withLeftBehind } from './removal.ts'
 import { runInOrder, TaskRun } from './task-run.ts'
 import type { TaskTurns } from './turns.ts'
 import { copyWorkspaceFiles } from './workspace/private-files.ts'
@@ -140,7 +141,7 @@ export class TaskValidation {
       const doubt = doubtOf(record, ports)
       const message = doubt ?? 'Все проверки точного кандидата прошли'
       if (!(autoMerge || isAccepted) || (doubt && !isSettled)) {
-        await run.finish('ready', message)
+        await run.finish('ready', await withLeftBehind(message, [record]))
         return undefined
       }
       await run.save('ready', message)
@@ -239,7 +240,7 @@ export class TaskValidation {
       const merging = await this.records.save(record, 'merging', 'Интеграция проверенного кандидата')
       const result = await acceptMergeCandidate(workspace, candidate).catch((error: unknown) => ({ error }))
       if (typeof result === 'string') {
-        const message = 'Результат принят. Push и deploy не выполнялись.'
+        const message = await withLeftBehind('Результат принят. Push и deploy не выполнялись.', [record])
         await this.records.note(merging, 'done', message, { mergedCommit: result })
         run?.release()
         return 'done'

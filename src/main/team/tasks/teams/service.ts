@@ -20,7 +20,7 @@ import {
 } from '#shared/team/tasks'
 import { statusOutsideArchive } from '../records.ts'
 import { TaskRefusal } from '../refusal.ts'
-import { onlyInCopies } from '../removal.ts'
+import { onlyInCopies, withLeftBehind } from '../removal.ts'
 import { MOST_TITLE } from '../request.ts'
 import type { TaskService } from '../service.ts'
 import { inspectWorkspace } from '../workspace/profile.ts'
@@ -332,7 +332,8 @@ export class TeamService {
       return task?.status === 'done' || (task?.status === 'archived' && statusOutsideArchive(task) === 'done')
     }
     if (team.steps.every(isDone)) {
-      await this.save(team, 'done', 'Все роли и проверки завершены')
+      const own = team.steps.flatMap(({ taskId }) => byId.get(taskId) ?? [])
+      await this.save(team, 'done', await withLeftBehind('Все роли и проверки завершены', own))
       return
     }
     const open = team.steps.filter((step) => step.launched && !isDone(step))
