@@ -3,6 +3,20 @@ import { taskInput, taskProject, taskService } from './testing.ts'
 
 const quality = { commands: ['true'], timeoutMs: 60_000, maxFixAttempts: 0 }
 
+test('an answer stays when the next question fails', async () => {
+  const project = taskProject()
+  let end: object = { text: 'Ответ' }
+  const { service, reaches } = taskService(project, () => end)
+  const { id } = await service.create(taskInput(project.root, { mode: 'question' }))
+  await service.start(id)
+  await reaches(id, 'done')
+  for (const text of [undefined, 'Сейчас посмотрю']) {
+    end = { status: 'error', error: 'Нет связи', text }
+    await service.say(id, 'А ещё?')
+    expect(await reaches(id, 'paused')).toMatchObject({ result: 'Ответ', error: 'Нет связи' })
+  }
+})
+
 test('what the agent has changed in skills and servers that are not in git is named with its result', async () => {
   const project = taskProject()
   const skill = '.claude/skills/demo'

@@ -191,13 +191,15 @@ export class TaskTurns {
         if (event.usage) await this.records.note(record, record.status, message, { usage, turnId: undefined })
         return
       }
-      const result = event.text?.slice(0, MOST_RESULT) || undefined
-      const outcome: TaskPatch = { usage, result, turnId: undefined }
-      const pauseFor = (error: string) => this.records.note(record, 'paused', error, { ...outcome, error })
+      const said = event.text?.slice(0, MOST_RESULT) || undefined
+      const outcome: TaskPatch = { usage, result: said, turnId: undefined }
+      // What doesn't count takes the place of no earlier answer.
+      const failed: TaskPatch = { ...outcome, result: record.result ?? said }
+      const pauseFor = (error: string) => this.records.note(record, 'paused', error, { ...failed, error })
       if (event.status !== 'ok') {
         const failure = event.error || 'Ход остановлен или не завершён'
         // In its chat, by the user: that is no failure of which he must hear.
-        if (isStopped) await this.records.note(record, 'paused', failure, { ...outcome, cutOff: true })
+        if (isStopped) await this.records.note(record, 'paused', failure, { ...failed, cutOff: true })
         else {
           const paused = await pauseFor(failure)
           const { kind, resetsAt } = event.failure ?? {}
