@@ -490,6 +490,8 @@ test("a task calls when it is through, not after each turn of its agent, and the
 
   become({ status: 'running' }, { status: 'paused' })
   await wait()
+  become({ status: 'running' }, { status: 'ready', cutOff: true })
+  await wait()
   expect(user.cards()).toHaveLength(1)
   const events = [{ seq: 1, at: 1, type: 'paused' as const, message: 'Лимит исправлений исчерпан' }]
   become({ status: 'running' }, { status: 'paused', error: 'at node:internal/main:1', events })

@@ -14,7 +14,7 @@ const LONG_MS = 10_000
 /** The agent's own work. What else keeps a task busy is a step that the user takes and sees, unless it fails. */
 const WORK: readonly TaskStatus[] = ['preparing', 'running', 'checking']
 
-/** Where a task stands still. One that the user himself has stopped is paused without an error. */
+/** Where a task stands still. One that the user himself has stopped is cut off, without an error. */
 const ENDS: Partial<Record<TaskStatus, NoticeReason>> = {
   ready: 'done',
   done: 'done',
@@ -43,14 +43,14 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
   }
 
   function ended(task: TaskRecord, reason: NoticeReason) {
-    const { id, title, error, chatId = '', ownerTeamId, result, events } = task
+    const { id, title, error, chatId = '', ownerTeamId, result, events, cutOff } = task
     const last = events.at(-1)?.message ?? ''
     // The error of a failed check is the end of its output, which says nothing by itself.
     const text = (reason === 'done' && result) || last || (error ?? '')
     if (reason === 'error' && error) list(task, text)
     busy.delete(id)
     const isStep = ownerTeamId !== undefined && ownerTeamId !== id
-    if (reason === 'error' ? !error : isStep) return
+    if (reason === 'error' ? !error : isStep || cutOff) return
     // Its agent is started on the board, to which a place without a chat leads.
     const target = { kind: 'chat', id: reason === 'waiting' ? '' : chatId } as const
     const from = { target, taskId: id, title, label: 'Задача' }
@@ -70,8 +70,8 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
     }
     // The user starts its agent himself; that of a team begins with the team.
     const isPrepared = status === 'queued' && !ownerTeamId && clock.now() - (known?.preparesSince ?? Infinity) > LONG_MS
-    // An accepted task stays so when its archiving fails.
-    const end = status === 'done' && task.error ? 'error' : ENDS[status]
+    // A result stays when its archiving fails, or the next message to the agent.
+    const end = ENDS[status] && task.error ? 'error' : ENDS[status]
     const reason = isPrepared ? 'waiting' : end
     if (known && reason && (known.hasWorked || reason === 'error')) {
       const tell = () => {

@@ -1,6 +1,6 @@
 import type { ChatSendResult } from '#shared/programs/chats'
 import type { TaskRecord, TaskStatus, TeamRecord } from '#shared/team/tasks'
-import { taskIsReadOnly } from '#shared/team/tasks'
+import { refusalOf, taskIsReadOnly } from '#shared/team/tasks'
 
 /** The task goes on by itself. */
 const NOT_NOW: Partial<Record<TaskStatus, string>> = {
@@ -43,8 +43,10 @@ export function receiverOf(chatId: string, { tasks, teams }: Known): Receiver | 
 
 const WAITS = 'Сообщение принято: агент получит его, как только для него освободится место.'
 
-/** What became of the turn, as a chat tells it. One that waits for a place begins by itself. */
-export function sendResultOf({ status, turnId = '', error }: TaskRecord): ChatSendResult {
-  if (status === 'queued') return { ok: true, turnId, note: WAITS }
-  return status === 'running' && turnId ? { ok: true, turnId } : { ok: false, error: error || 'Ход не принят' }
+/** What became of the turn, as a chat tells it. */
+export function sendResultOf(task: TaskRecord): ChatSendResult {
+  const { status, turnId = '' } = task
+  const error = refusalOf(task)
+  if (error) return { ok: false, error }
+  return { ok: true, turnId, ...(status === 'queued' && { note: WAITS }) }
 }

@@ -8,6 +8,7 @@ import {
   goesOnByItself,
   isUuid,
   type RecoveryIssue,
+  type StandingResult,
   TASK_MODES,
   TASK_STATUSES,
   type TaskRecord,
@@ -66,6 +67,10 @@ function isTaskRecord(value: unknown, file: string): value is TaskRecord {
 /** Where a task stands outside the archive: what was accepted or answered stays so. */
 export const statusOutsideArchive = ({ mergedCommit, mode, result }: TaskRecord): 'done' | 'paused' =>
   mergedCommit || (taskIsReadOnly(mode) && result) ? 'done' : 'paused'
+
+/** What the user could accept or read before the turn that is under way, or that begins now. */
+export const resultBefore = ({ status, stood }: TaskRecord): StandingResult | undefined =>
+  status === 'ready' || status === 'done' ? status : stood
 
 /**
  * The tasks of one process, each in a journal of its own. A record is never changed in place: every change makes the
@@ -183,16 +188,22 @@ export class TaskRecords {
     const at = Date.now()
     const runId = patch.runId ?? record.runId
     const event = { seq: record.events.length + 1, at, type: status, message, ...(runId && { runId }) }
-    const { cutOff, waits, ...before } = record
-    const stillWaits = status === 'queued' && waits && { waits }
-    // Its preview, for instance, goes on and ends without a change of the task.
-    const stillCutOff = status === 'paused' && record.status === status && cutOff && { cutOff }
+    const { cutOff, waits, stood: _, ...before } = record
+    const stood = (status === 'queued' || status === 'running') && resultBefore(record)
+    const still = {
+      ...(status === 'queued' && waits && { waits }),
+      ...(stood && { stood }),
+      // Its preview, for instance, goes on and ends without a change of the task.
+      ...(record.status === status && cutOff && { cutOff }),
+      // The agent may have changed what was checked.
+      ...(record.status === 'running' && status === 'paused' && { candidate: undefined, checks: undefined }),
+    }
     const events = [...record.events, event]
-    const next: TaskRecord = { ...before, ...stillWaits, ...stillCutOff, ...patch, status, updatedAt: at, events }
+    const next: TaskRecord = { ...before, ...still, ...patch, status, updatedAt: at, events }
     const written = this.write(next)
     await (onFailure ? written.catch(onFailure) : written)
     this.records.set(record.id, next)
-    this.discardOldCandidate(record, next, 'candidate' in patch)
+    this.discardOldCandidate(record, next)
     this.endOldWork(record, next)
     try {
       this.deps.changed(next)
@@ -264,8 +275,8 @@ export class TaskRecords {
     if (this.stuck.size > 0 !== before) this.deps.onStuck?.(!before)
   }
 
-  private discardOldCandidate({ candidate, workspace }: TaskRecord, next: TaskRecord, replaced: boolean) {
-    const outdated = replaced && next.candidate?.worktree !== candidate?.worktree
+  private discardOldCandidate({ candidate, workspace }: TaskRecord, next: TaskRecord) {
+    const outdated = next.candidate?.worktree !== candidate?.worktree
     if (!candidate || !workspace || !(outdated || next.status === 'done')) return
     if (!existsSync(candidate.worktree)) return // the candidate's folder went when the task was done
     discardMergeCandidate(workspace, candidate).catch((error) => console.warn('[tasks] candidate cleanup:', error))
@@ -332,7 +343,7 @@ export class TaskRecords {
       record = await this.save(record, record.status, message, { preview: { state: 'stopped' } })
     }
     const { id, status, candidate, root, folder, begunFor, workspace, workspaceProfile: profile } = record
-    if (status === 'done') this.discardOldCandidate(record, record, false)
+    if (status === 'done') this.discardOldCandidate(record, record)
     if (!goesOnByItself(record)) return
     if (status === 'merging' && candidate && (await headOf(root)) === candidate.commit) {
       const message = 'После перезапуска подтверждён уже выполненный merge'

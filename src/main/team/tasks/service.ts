@@ -21,9 +21,9 @@ import { TaskModeChange } from './mode-change.ts'
 import { cleanupOrphanCandidate, type FinishedCopy, inspectOrphanCandidates } from './orphans.ts'
 import { CopyPreparation } from './preparation.ts'
 import { Previews } from './previews/previews.ts'
-import { statusOutsideArchive, TaskRecords } from './records.ts'
+import { resultBefore, statusOutsideArchive, TaskRecords } from './records.ts'
 import { hasNoRepository, TaskRemoval } from './removal.ts'
-import { TaskTurns, TURN_ENDED, withTask } from './turns.ts'
+import { standsAfter, TaskTurns, TURN_ENDED, withTask } from './turns.ts'
 import { TaskValidation } from './validation.ts'
 
 /**
@@ -205,13 +205,16 @@ export class TaskService {
       const record = this.records.get(id)
       const isStopped = stopped !== undefined && record.turnId === turnId
       if (record.chatId && record.status === 'running' && !isStopped) await this.deps.stop(record.chatId)
-      if (record.status === 'done' || record.status === 'archived') return
+      // The start that this has broken off was refused, and has left the earlier result.
+      const isBack = isStarting && record.error !== undefined && resultBefore(record) === record.status
+      if ((record.status === 'done' && !isBack) || record.status === 'archived') return
       const isCutOff = isBusy(record.status) || record.cutOff || goesOn
       // Nothing else is wrong with it: a start that was broken off has failed only for that.
       const cutOff = isCutOff ? { cutOff: true as const, error: undefined } : {}
       const isPutAway = record.status === 'archiving' // or removed, and then some files may be gone
       const message = `Остановлено пользователем${isPutAway ? '' : '; файлы сохранены'}`
-      const stands = isPutAway ? statusOutsideArchive(record) : 'paused'
+      const afterTurn = isBack ? record.status : await standsAfter(record)
+      const stands = isPutAway ? statusOutsideArchive(record) : afterTurn
       await this.records.note(record, stands, message, { runId: undefined, ...cutOff })
     })
   }

@@ -1,7 +1,83 @@
 import { expect, test } from 'vitest'
-import { taskInput, taskProject, taskService } from './testing.ts'
+import { refusalOf, type TaskRecord } from '#shared/team/tasks'
+import { type AgentTurn, taskInput, taskProject, taskService } from './testing.ts'
 
 const quality = { commands: ['true'], timeoutMs: 60_000, maxFixAttempts: 0 }
+/** Its turn goes on until it is stopped. */
+const NO_END = { turnId: 'none' }
+
+test.each(['agent', 'plan'] as const)(
+  'in the mode %s a finished result stays until something comes of the next message',
+  async (mode) => {
+    const project = taskProject()
+    let turn: AgentTurn = (copy) => void (mode === 'agent' && copy.commit({ 'hello.txt': '' }))
+    let hasPlace = true
+    const task = taskService(project, (...given) => turn(...given), { hasPlace: () => hasPlace })
+    const { service, reaches, until } = task
+    const { id } = await service.create(taskInput(project.root, { mode, quality, autoMerge: false }))
+    await service.start(id)
+    const resultIn = ({ status, result, candidate, checks }: TaskRecord) => ({ status, result, candidate, checks })
+    const finished = resultIn(await reaches(id, mode === 'agent' ? 'ready' : 'done'))
+    const stands = async () => expect(resultIn(await service.get(id))).toEqual(finished)
+
+    turn = () => {
+      throw new Error('Нет связи')
+    }
+    expect(refusalOf(await service.say(id, 'Раз'))).toBe('Нет связи')
+    await stands()
+    let stopped: Promise<void> | undefined
+    turn = () => {
+      stopped = service.stop(id)
+      throw new Error('Запуск агента прерван')
+    }
+    await service.say(id, 'Полтора')
+    await stopped
+    await stands()
+    expect((await service.get(id)).error).toBeUndefined()
+    turn = () => NO_END
+    expect(refusalOf(await service.say(id, 'Два'))).toBe('')
+    await service.stop(id)
+    await stands()
+    turn = () => ({ status: 'stopped', text: 'Сейчас посмотрю' }) // in the chat
+    await service.say(id, 'Три')
+    await until(id, ({ status }) => status === finished.status)
+    await stands()
+    hasPlace = false
+    expect(refusalOf(await service.say(id, 'Четыре'))).toBe('')
+    await service.stop(id)
+    await stands()
+    hasPlace = true
+    if (mode === 'agent') {
+      await service.merge(id)
+      expect(project.has('hello.txt')).toBe(true)
+      return
+    }
+
+    turn = (copy) => {
+      copy.write({ 'note.txt': '' })
+      return NO_END
+    }
+    await service.say(id, 'Пять')
+    await service.stop(id)
+    expect((await service.get(id)).status).toBe('paused')
+  },
+)
+
+test('what was checked counts no more when the agent was stopped in the midst of a change', async () => {
+  const project = taskProject()
+  let turns = 0
+  const { service, reaches } = taskService(project, (copy) => {
+    copy.commit({ [`${++turns}.txt`]: '' })
+    return turns > 1 && NO_END
+  })
+  const { id } = await service.create(taskInput(project.root, { quality, autoMerge: false }))
+  await service.start(id)
+  await reaches(id, 'ready')
+  await service.say(id, 'Ещё')
+  await service.stop(id)
+  const { status, candidate, checks } = await service.get(id)
+  expect([status, candidate, checks]).toEqual(['paused', undefined, undefined])
+})
 
 test('an answer stays when the next question fails', async () => {
   const project = taskProject()

@@ -3,12 +3,19 @@ import { authorIn, changedEntries, headOf } from '#main/base/git'
 import { serialQueue } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import { addUsage, type ChatEvent, type ChatUsage, EMPTY_USAGE } from '#shared/programs/chats'
-import { TASK_MODES, type TaskRecord, type TaskWorkspace, type TurnOrder, taskIsReadOnly } from '#shared/team/tasks'
+import {
+  type StandingResult,
+  TASK_MODES,
+  type TaskRecord,
+  type TaskWorkspace,
+  type TurnOrder,
+  taskIsReadOnly,
+} from '#shared/team/tasks'
 import type { TaskServiceDeps } from './deps.ts'
-import type { TaskPatch, TaskRecords } from './records.ts'
+import { resultBefore, type TaskPatch, type TaskRecords } from './records.ts'
 import { TaskRefusal } from './refusal.ts'
 import { TaskRun } from './task-run.ts'
-import { followTarget, named, otherBranchIn } from './worktrees.ts'
+import { followTarget, named, otherBranchIn, unsavedIn } from './worktrees.ts'
 
 const MOST_RESULT = 200_000
 const LOOK_FOR_PLACE_MS = 2000
@@ -69,6 +76,21 @@ async function faultOfAnalysis({ workspace }: TaskRecord): Promise<string | unde
   }
 }
 
+/** Whether the copy is still what was checked. */
+async function isAsChecked({ workspace, candidate }: TaskRecord): Promise<boolean> {
+  if (!workspace || !candidate) return false
+  const isSame = (await headOf(workspace.worktree)) === candidate.sourceCommit
+  return isSame && (await unsavedIn(workspace)).length === 0
+}
+
+/** Where a task stands whose turn has come to nothing: an earlier result counts, if the agent has left all as it was. */
+export async function standsAfter(task: TaskRecord): Promise<StandingResult | 'paused'> {
+  const { stood } = task
+  if (!stood) return 'paused'
+  const isAsBefore = stood === 'done' ? !(await faultOfAnalysis(task)) : await isAsChecked(task).catch(() => false)
+  return isAsBefore ? stood : 'paused'
+}
+
 /** The agent's turns in the task's chat. */
 export class TaskTurns {
   /** Also of tasks in different projects: one that has just been given a place doesn't hold it yet. */
@@ -121,7 +143,12 @@ export class TaskTurns {
     const { order } = record
     if (!(await this.deps.hasPlace(chatId))) return this.wait(record)
     const message = order ? 'Агент получил продолжение задачи' : 'Агент начал работу'
-    const cleared = { turnId: undefined, error: undefined, candidate: undefined, checks: undefined }
+    const cleared = {
+      turnId: undefined,
+      error: undefined,
+      // Nothing may come of the turn.
+      ...(resultBefore(record) !== 'ready' && { candidate: undefined, checks: undefined }),
+    }
     // Where git can't tell, the agent begins with the copy as it is.
     const present = await followTarget(workspace, record.previousWorkspaces?.[0]?.checkpoint).catch(() => workspace)
     const otherBranch = await otherBranchIn(present).catch(() => '')
@@ -140,7 +167,8 @@ export class TaskTurns {
     const error = sent.error || 'Ход не принят'
     const hasPlace = await this.deps.hasPlace(chatId)
     const left = hasPlace ? ifRefused : {}
-    const refused = await this.records.note(running, 'paused', error, { error, runId: undefined, ...left })
+    const stands = await standsAfter(running)
+    const refused = await this.records.note(running, stands, error, { error, runId: undefined, ...left })
     return hasPlace ? refused : this.wait(refused)
   }
 
@@ -199,8 +227,9 @@ export class TaskTurns {
       if (event.status !== 'ok') {
         const failure = event.error || 'Ход остановлен или не завершён'
         // In its chat, by the user: that is no failure of which he must hear.
-        if (isStopped) await this.records.note(record, 'paused', failure, { ...failed, cutOff: true })
-        else {
+        if (isStopped) {
+          await this.records.note(record, await standsAfter(record), failure, { ...failed, cutOff: true })
+        } else {
           const paused = await pauseFor(failure)
           const { kind, resetsAt } = event.failure ?? {}
           // The program may name a time that has just passed.

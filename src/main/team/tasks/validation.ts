@@ -237,7 +237,9 @@ export class TaskValidation {
       if (status !== 'ready' || !candidate || !workspace || !isVerified(record)) {
         throw new TaskRefusal('Нет полностью проверенного кандидата')
       }
-      const merging = await this.records.save(record, 'merging', 'Интеграция проверенного кандидата')
+      const merging = await this.records.save(record, 'merging', 'Интеграция проверенного кандидата', {
+        error: undefined, // of a message that was refused
+      })
       const result = await acceptMergeCandidate(workspace, candidate).catch((error: unknown) => ({ error }))
       if (typeof result === 'string') {
         const message = await withLeftBehind('Результат принят. Push и deploy не выполнялись.', [record])

@@ -350,17 +350,22 @@ test('of many tasks each is found by its words, also a role whose team is not se
   screen.getByText('Ничего не найдено.')
 })
 
-test('what the user writes on a card goes to its agent', async () => {
+test.each<[what: string, taken: Partial<TaskRecord>]>([
+  ['begins at once', { status: 'running', turnId: 'turn' }],
+  ['waits for a place', { status: 'queued', waits: true }],
+])('what the user writes on a card goes to its agent, also when that %s', async (_what, taken) => {
   tasks = [task('T', { status: 'ready' })]
   await renderPage(<FollowedBoard />)
   await press('Написать агенту…')
   await fill('Что передать агенту', ' Кнопка должна быть синей ')
-  bridge.taskStart.mockResolvedValueOnce(task('T', { status: 'paused', error: 'Нет связи' }))
+  for (const status of ['paused', 'ready'] as const) {
+    bridge.taskStart.mockResolvedValueOnce(task('T', { status, error: 'Нет связи' }))
+    await press('Отправить')
+    expect(alertText()).toBe('Нет связи')
+  }
+  bridge.taskStart.mockResolvedValueOnce(task('T', taken))
   await press('Отправить')
-  expect(alertText()).toBe('Нет связи')
-  bridge.taskStart.mockResolvedValueOnce(task('T', { status: 'running' }))
-  await press('Отправить')
-  expect(bridge.taskStart.mock.calls).toEqual(Array(2).fill(['T', 'Кнопка должна быть синей']))
+  expect(bridge.taskStart.mock.calls).toEqual(Array(3).fill(['T', 'Кнопка должна быть синей']))
   expect(screen.queryByLabelText('Что передать агенту')).toBeNull()
 })
 
@@ -376,6 +381,7 @@ test.each<[what: string, part: Partial<TaskRecord>, advice: RegExp | undefined, 
   ['an unheard message', { checks: ran(true), cutOff: true, order }, /^Агент ещё не получил/, 'Продолжить'],
   ['a failed check', { checks: ran(false), candidate, order }, /^Не прошла команда «npm test»/, 'Продолжить'],
   ['a conflict', { checks: [], candidate, order }, /^«Продолжить» вернёт задачу агенту/, 'Продолжить'],
+  ['a stopped message to a finished task', { status: 'ready', order }, /^Агент ещё не получил.*или примите/, 'Принять'],
 ])('after %s the card says what to press', async (_what, part, advice, next) => {
   tasks = [task('T', { status: 'paused', ...part })]
   await renderPage(<FollowedBoard />)

@@ -207,7 +207,16 @@ export interface TaskRecord {
   cutOff?: true
   /** It stands still for a moment, until another agent has ended or a limit is reset, and then goes on by itself. */
   waits?: true
+  /** where the task stood when the agent was given its present turn: if nothing comes of that, the result still counts */
+  stood?: StandingResult
 }
+
+/** The user can accept the result, or read it. */
+export type StandingResult = 'ready' | 'done'
+
+/** Why the agent has not taken a turn, by the task as its start has left it. One that waits for a place begins by itself. */
+export const refusalOf = ({ status, turnId, error }: Pick<TaskRecord, 'status' | 'turnId' | 'error'>): string =>
+  status === 'queued' || (status === 'running' && turnId) ? '' : error || 'Ход не принят'
 
 /** The task is at work or will be, and nobody has to do anything for that. It ends with the process. */
 export const goesOnByItself = ({ status, waits }: Pick<TaskRecord, 'status' | 'waits'>): boolean =>

@@ -51,6 +51,9 @@ const isUnheard = ({ order }: TaskRecord) => order !== undefined && !order.heard
 const needsCheck = (task: TaskRecord) =>
   has(task, 'paused') && task.checks !== undefined && !failedCheck(task) && !isUnheard(task)
 
+/** An analysis ends with its answer, which may be a question. */
+const isAnswered = (task: TaskRecord) => has(task, 'done') && taskIsReadOnly(task.mode) && Boolean(task.chatId)
+
 /** How a task goes on that stands still, where its last event only tells why. */
 export function adviceFor(task: TaskRecord): string | undefined {
   if (needsCheck(task)) {
@@ -58,15 +61,18 @@ export function adviceFor(task: TaskRecord): string | undefined {
       ? 'Агент уже закончил, осталась проверка. Нажмите «Проверить».'
       : 'Когда причина устранена, нажмите «Проверить».'
   }
+  if (isUnheard(task) && (has(task, 'ready') || isAnswered(task))) {
+    const how = has(task, 'ready')
+      ? ' Нажмите «Продолжить» или примите результат без него.'
+      : ' Он получит его со следующим.'
+    return `Агент ещё не получил последнего сообщения.${how}`
+  }
   const { order, checks } = task
   if (!has(task, 'paused') || !checks || !order) return undefined
   const failed = failedCheck(task)
   if (task.cutOff && !failed) return 'Агент ещё не получил последнего сообщения. Нажмите «Продолжить».'
   return `${failed ? `Не прошла команда «${failed.command}». ` : ''}«Продолжить» вернёт задачу агенту: он узнает причину и исправит её.`
 }
-
-/** An analysis ends with its answer, which may be a question. */
-const isAnswered = (task: TaskRecord) => has(task, 'done') && taskIsReadOnly(task.mode) && Boolean(task.chatId)
 
 /** In the order in which a card shows the others. */
 const CARD_ACTIONS: readonly CardAction[] = [

@@ -2,7 +2,7 @@ import type { FormEvent } from 'react'
 import { Button, Field, TextArea } from '#pages/kit/ui'
 import { useTypedText } from '#pages/model/chats'
 import { asWritten } from '#shared/base'
-import type { TaskRecord } from '#shared/team/tasks'
+import { refusalOf, type TaskRecord } from '#shared/team/tasks'
 import { Inset } from '../inset.tsx'
 import { type CardPanel, useBoard } from './board-store.ts'
 
@@ -70,9 +70,9 @@ export function Message({ task: { id } }: { task: TaskRecord }) {
     event?.preventDefault()
     if (!text.trim()) return
     void run(id, async () => {
-      const { status, error } = await yelto.taskStart(id, text.trim())
+      const refusal = refusalOf(await yelto.taskStart(id, text.trim()))
       // The text stays for another try.
-      if (status === 'paused') throw new Error(error)
+      if (refusal) throw new Error(refusal)
       setText('')
       closePanel('message')
     })
