@@ -168,8 +168,10 @@ export class TaskService {
       const unheard = order?.heard ? undefined : order
       // One that a restart has cut off on its way comes once more.
       const isRepeated = unheard && `\n\n${unheard.instruction}`.endsWith(`\n\n${text}`)
-      const words = [unheard?.instruction, isRepeated ? '' : text].filter(Boolean).join('\n\n')
-      return this.start(id, { ...unheard, instruction: isKnown ? words : withTask(task, words) }, true)
+      const after = (before = '') => [before, isRepeated ? '' : text].filter(Boolean).join('\n\n')
+      const words = after(unheard?.instruction)
+      const instruction = isKnown ? words : withTask(task, words)
+      return this.start(id, { ...unheard, instruction, said: after(unheard?.said) }, true)
     })
   }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { refusalOf, type TaskRecord } from '#shared/team/tasks'
+import { folderAt } from '#main/base/git/testing'
+import { refusalOf, type TaskRecord, withoutRules } from '#shared/team/tasks'
 import { type AgentTurn, taskInput, taskProject, taskService } from './testing.ts'
 
 const quality = { commands: ['true'], timeoutMs: 60_000, maxFixAttempts: 0 }
@@ -91,6 +92,53 @@ test('an answer stays when the next question fails', async () => {
     await service.say(id, 'А ещё?')
     expect(await reaches(id, 'paused')).toMatchObject({ result: 'Ответ', error: 'Нет связи' })
   }
+})
+
+/** A task to whose agent the user has written something that it has not got. */
+async function withUnheard() {
+  const project = taskProject()
+  let hasPlace = false
+  const task = taskService(project, (copy) => void (copy.has('hello.txt') || copy.commit({ 'hello.txt': '' })), {
+    hasPlace: () => hasPlace,
+  })
+  const { id } = await task.service.create(taskInput(project.root, { quality }))
+  await task.service.say(id, 'Только коротко')
+  await task.service.stop(id)
+  hasPlace = true
+  const heard = async () => {
+    await task.service.start(id)
+    await task.reaches(id, 'done')
+    return task.prompts.map((prompt) => withoutRules(prompt).text)
+  }
+  return { ...task, id, heard }
+}
+
+test('a message that the agent has not got reaches it in the next mode', async () => {
+  const { service, id, heard } = await withUnheard()
+  const { events } = await service.get(id)
+  const { digest } = await service.modeProfile(id, 'tests')
+  await service.changeMode({
+    id,
+    mode: 'tests',
+    instruction: 'Напиши тесты',
+    quality,
+    autoMerge: true,
+    confirmed: true,
+    expectedSequence: events.length,
+    workspaceConsent: { digest, privateData: false },
+  })
+  expect(await heard()).toEqual([
+    'Напиши тесты\n\nСообщение пользователя, которого агент ещё не получил:\nТолько коротко',
+  ])
+})
+
+test('a message that the agent has not got outlives a check, and nothing is merged without it', async () => {
+  const { service, id, heard, reaches } = await withUnheard()
+  const { workspace } = await service.get(id)
+  folderAt(workspace!.worktree).commit({ 'hello.txt': '' })
+  await service.check(id)
+  await reaches(id, 'ready')
+  expect(await heard()).toEqual(['Напиши приветствие\n\nТолько коротко'])
 })
 
 test('what the agent has changed in skills and servers that are not in git is named with its result', async () => {

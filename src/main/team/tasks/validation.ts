@@ -1,6 +1,13 @@
 import { dirname, join } from 'node:path'
 import { commonDirOf, gitFailure, worktreesDirOf } from '#main/base/git'
-import { bringsNothing, type CommandResult, type TaskRecord, type TurnOrder, taskIsReadOnly } from '#shared/team/tasks'
+import {
+  bringsNothing,
+  type CommandResult,
+  type TaskRecord,
+  type TurnOrder,
+  taskIsReadOnly,
+  unheardIn,
+} from '#shared/team/tasks'
 import {
   acceptMergeCandidate,
   MendableError,
@@ -31,6 +38,8 @@ const FRESH_COPY =
   'Если не хватает только этого, код не меняй и такие файлы не коммить, а напиши пользователю, какую команду поставить в ' +
   'проверках первой («Сменить режим…»). Тесты ради проверки не удаляй и не отключай: если им не хватает времени, напиши ' +
   'об этом.'
+
+const PASSED = 'Все проверки точного кандидата прошли'
 
 const UNCHECKED: TaskPatch = { candidate: undefined, checks: [], candidateSetup: [] }
 
@@ -63,6 +72,8 @@ function doubtOf(task: TaskRecord, ports: readonly number[]): string | undefined
   if (ports.length > 0) {
     return `Проверки прошли, но на порту ${ports.join(', ')} отвечал сервер, запущенный раньше: тесты могли проверить его, а не код задачи. Остановите его и повторите проверку или примите результат сами.`
   }
+  // The card says what to do about it.
+  if (unheardIn(task)) return PASSED
   // Checks that pass say nothing when there is nothing new: the agent may have asked a question, or given up.
   if (task.mode === 'check' || !bringsNothing(task)) return undefined
   return task.result
@@ -100,7 +111,7 @@ export class TaskValidation {
     await this.records.note(record, 'checking', message, {
       ...UNCHECKED,
       error: undefined,
-      order: undefined,
+      order: unheardIn(record) ? record.order : undefined,
       recheckAttempts: 0,
       runId: crypto.randomUUID(),
     })
@@ -139,7 +150,7 @@ export class TaskValidation {
         continue
       }
       const doubt = doubtOf(record, ports)
-      const message = doubt ?? 'Все проверки точного кандидата прошли'
+      const message = doubt ?? PASSED
       if (!(autoMerge || isAccepted) || (doubt && !isSettled)) {
         await run.finish('ready', await withLeftBehind(message, [record]))
         return undefined
@@ -215,8 +226,11 @@ export class TaskValidation {
   }
 
   /** `before` is what the agent's last turn was about. */
-  private async repair(run: TaskRun, { order, error, repaired, message }: Fault, before?: TurnOrder) {
-    const { fixAttempts, quality } = this.records.get(run.id)
+  private async repair(run: TaskRun, { order: fault, error, repaired, message }: Fault, before?: TurnOrder) {
+    const record = this.records.get(run.id)
+    const { fixAttempts, quality } = record
+    const said = unheardIn(record)
+    const order = said ? { ...fault, instruction: `${fault.instruction}\n\n${said}`, said } : fault
     // Several tasks in the same places meet one conflict after the other, and none of them is the agent's fault.
     const isNews = order.onto !== undefined && order.onto !== before?.onto
     if (quality.maxFixAttempts === 0 || (!isNews && fixAttempts >= quality.maxFixAttempts)) {

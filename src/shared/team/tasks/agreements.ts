@@ -1,6 +1,6 @@
 import type { ChatEvent, ChatQuestion } from '#shared/programs/chats'
 import { TASK_MODES, type TaskMode } from './modes.ts'
-import type { TaskRecord } from './task.ts'
+import { type TaskRecord, unheardIn } from './task.ts'
 
 const MOST_TEXT = 30_000
 /** The latest counts most. */
@@ -39,7 +39,12 @@ function agreementIn(mode: TaskMode, events: readonly ChatEvent[]): string {
 }
 
 /** What the agent of a task's next mode gets besides its instruction. `events` are those of the present mode's chat. */
-export const agreedIn = (
-  { mode, agreed, result }: Pick<TaskRecord, 'mode' | 'agreed' | 'result'>,
+export function agreedIn(
+  task: Pick<TaskRecord, 'mode' | 'agreed' | 'result' | 'order'>,
   events: readonly ChatEvent[],
-): string => [agreed, agreementIn(mode, events) || result].filter(Boolean).join('\n\n').slice(-MOST_AGREED)
+): string {
+  const { mode, agreed, result } = task
+  const unheard = unheardIn(task)
+  const written = unheard && `Сообщение пользователя, которого агент ещё не получил:\n${unheard}`
+  return [agreed, agreementIn(mode, events) || result, written].filter(Boolean).join('\n\n').slice(-MOST_AGREED)
+}

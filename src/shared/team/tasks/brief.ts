@@ -20,7 +20,10 @@ export function briefTask(task: TaskRecord): TaskRecord {
     events: task.events.slice(-1),
   }
   if (result) brief.result = result.slice(0, MOST_TEXT)
-  if (order) brief.order = { ...order, instruction: order.instruction.slice(0, MOST_TEXT) }
+  if (order) {
+    const { said, ...given } = order
+    brief.order = { ...given, instruction: order.instruction.slice(0, MOST_TEXT) }
+  }
   for (const name of RESULTS) if (task[name]) brief[name] = task[name].map(withoutOutput)
   if (preview?.result) brief.preview = { ...preview, result: withoutOutput(preview.result) }
   return brief

@@ -77,6 +77,8 @@ export interface MergeCandidate {
 /** What a turn is about, in place of the task's own instruction. */
 export interface TurnOrder {
   instruction: string
+  /** what the user has written of it */
+  said?: string
   /** the one branch that the agent may merge into its own */
   merges?: string
   /** the commit of that branch with which the task was in conflict */
@@ -213,6 +215,9 @@ export interface TaskRecord {
 
 /** The user can accept the result, or read it. */
 export type StandingResult = 'ready' | 'done'
+
+/** What the user has written to the agent and it has not got yet. */
+export const unheardIn = ({ order }: Pick<TaskRecord, 'order'>): string => (!order?.heard && order?.said) || ''
 
 /** Why the agent has not taken a turn, by the task as its start has left it. One that waits for a place begins by itself. */
 export const refusalOf = ({ status, turnId, error }: Pick<TaskRecord, 'status' | 'turnId' | 'error'>): string =>
