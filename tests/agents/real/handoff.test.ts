@@ -117,6 +117,25 @@ test.each([
   },
 )
 
+test.each([1, 2] as const)('what "/undo" has taken back in OpenCode %i stays behind', async (major) => {
+  const turn = createTurns(panes, major)
+  panes.settings.opencodeCmd = OPENCODE[major]
+  const { sessionId } = await turn('opencode')
+  await turn('opencode', sessionId)
+  panes.spawn({ agent: 'custom', engineId: 'opencode', customCommand: OPENCODE[major], agentSessionId: sessionId })
+  await panes.until(() => panes.ready())
+  panes.press('/undo')
+  const shows = (text: string) => panes.until(() => panes.rows().join().includes(text))
+  await shows('Undo')
+  panes.press('\r')
+  await shows('1 message reverted')
+  const from = { provider: 'opencode', sessionId, cwd: panes.project } as const
+  const moved = await conversations.handoff({ from, to: 'claude' })
+  await turn('claude', moved.sessionId)
+  const told = stepsIn(panes.model.bodies.at(-1))
+  expect(told.filter((step) => /^(?:prompt|answer)/.test(step))).toEqual(['prompt-1', 'answer-1', 'prompt-3'])
+})
+
 test('Codex takes tool calls as calls when the user asks for that', async () => {
   panes.settings.sessionBridge.codexStructuredTools = true
   await travel(['claude', 'codex'])

@@ -51,6 +51,8 @@ export interface ReadOptions {
 export interface ReadResult {
   session: CanonSession
   cursor: ReadCursor
+  /** What is added to the session now would go with the user's next prompt. */
+  takesNoMore?: boolean
 }
 
 export interface CodexWriteOptions {

@@ -14,18 +14,20 @@ export const fileGrew = ({ lastSeenSize = 0, readCursor }: LinkEntry): boolean =
 
 /**
  * Whether the conversation went on in the session since we last read or wrote it. A larger file does not prove that:
- * the programs add service lines whenever a session is opened. And a session that is no file has no size. `folder`: the
- * session's own, if it had to be read.
+ * the programs add service lines whenever a session is opened. And a session that is no file has no size. If it had to be
+ * read, its own folder is told too, and whether it takes more now.
  */
 async function readGrowth(run: Run, link: ConversationLink, entry: LinkEntry) {
   if (entry.path && entry.readCursor && !fileGrew(entry)) return { advanced: false }
   const { deliveredHash: delivered, count } = await run.sidecars.readSidecarMeta(link.conversationId)
   const stored = { delivered, isEmpty: count === 0 }
-  const { session, messages, known, cursor } = await readKnown(run, link, entry, stored, { keepRaw: false })
+  const { session, messages, known, cursor, takesNoMore } = await readKnown(run, link, entry, stored, {
+    keepRaw: false,
+  })
   const folder = session.meta.cwd
-  if (known === undefined || messages.slice(known).some(isRealMessage)) return { advanced: true, folder }
+  if (known === undefined || messages.slice(known).some(isRealMessage)) return { advanced: true, folder, takesNoMore }
   await run.links.upsertLink({ conversationId: link.conversationId, entry: { ...nativeOf(entry), readCursor: cursor } })
-  return { advanced: false, folder }
+  return { advanced: false, folder, takesNoMore }
 }
 
 export const wentOn = async (run: Run, link: ConversationLink, entry: LinkEntry): Promise<boolean> =>
@@ -46,13 +48,14 @@ export async function checkTarget(run: Run, link: ConversationLink, entry: LinkE
   const { canRead } = run.adapters.adapterFor(entry.provider).caps
   if (!canRead || !entry.writtenThrough || entry.state !== 'ok') return { entry, advanced: false }
   try {
-    const { advanced, folder } = await readGrowth(run, link, entry)
+    const { advanced, folder, takesNoMore } = await readGrowth(run, link, entry)
     // The pane may have got its own copy of the project since, and such a session would not go there with it.
     const cwd = run.req.cwd || folder
     const isBound = SESSION_STORES[entry.provider].keepsFolder && cwd && folder
     if (isBound && (await realKey(cwd)) !== (await realKey(folder)))
       return { entry: { ...entry, cwd, state: 'missing' } as const, advanced }
-    return { entry: (await takesMore(run, link, entry)) ? entry : ({ ...entry, state: 'missing' } as const), advanced }
+    const goesOn = !takesNoMore && (await takesMore(run, link, entry))
+    return { entry: goesOn ? entry : ({ ...entry, state: 'missing' } as const), advanced }
   } catch (error) {
     console.warn(`[session] сессия ${entry.provider} ${entry.sessionId} не читается, будет создана новая:`, error)
     return { entry: { ...entry, state: 'missing' } satisfies LinkEntry, advanced: false }

@@ -140,6 +140,18 @@ describe('a hand-off', () => {
     },
   )
 
+  test('writes no more into a session that would lose it with the next prompt', async () => {
+    const { claude, opencode, handTo } = createWorld()
+    const { sessionId } = await handTo('opencode')
+    await handTo('claude')
+    claude.add(...claudeTurn('в2', 'о2'))
+    const { read } = opencode.adapter
+    opencode.adapter.read = async (...call) => ({ ...(await read(...call)), takesNoMore: true })
+    const again = await handTo('opencode')
+    expect(again.sessionId).not.toBe(sessionId)
+    expect(withoutNotes(opencode.textsOf(again.sessionId))).toBe('в1 о1 в2 о2')
+  })
+
   test('goes on only in a session that the account of the pane has', async () => {
     const { home, claude, handTo } = createWorld()
     const ask = async (folder: string) => {

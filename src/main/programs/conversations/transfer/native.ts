@@ -64,6 +64,6 @@ export async function readNative(run: Run, link: ConversationLink, entry: LinkEn
     size: entry.lastSeenSize ?? 0,
   }
   const adapter = run.adapters.adapterFor(entry.provider)
-  const { session, cursor } = await adapter.read(ref, ctxForEntry(run, link, entry), undefined, options)
-  return { session, cursor, messages: stripHandoffs(session.messages) }
+  const read = await adapter.read(ref, ctxForEntry(run, link, entry), undefined, options)
+  return { ...read, messages: stripHandoffs(read.session.messages) }
 }

@@ -27,6 +27,8 @@ export interface Program {
   held(sessionId: string): string[]
   /** Goes back to before the prompt with this word. False when the program can't. */
   goBack?(sessionId: string, word: string): boolean
+  /** Its session tells at once that the user went back, not only with his next prompt. */
+  tellsAtOnce?: true
   compact?(sessionId: string): void
   lose(sessionId: string): void
 }
@@ -306,6 +308,7 @@ export function codexCli(home: string, cwd: string): Program {
       append(path, [{ timestamp: now(), ordinal: prompt.ordinal, type: 'session_meta', payload: meta }])
       return true
     },
+    tellsAtOnce: true,
     compact(sessionId) {
       const { lines, line, item, path } = writer(sessionId)
       const content = [{ type: 'output_text', text: 'Говорили о разном.' }]
@@ -330,19 +333,38 @@ export function openCode(major: 1 | 2, cwd: string) {
   const ordered = (messages: Json[]) =>
     messages.toSorted((a, b) => a.info.time.created - b.info.time.created || (a.info.id < b.info.id ? -1 : 1))
 
+  const listOf = (sessionId = ''): Json[] => {
+    const messages = sessions.get(sessionId)?.messages ?? []
+    return major === 1 ? ordered(messages) : messages
+  }
+  /** Without those that the user has taken back. */
+  function shown(sessionId: string): Json[] {
+    const { revert } = sessions.get(sessionId)?.info ?? {}
+    const messages = listOf(sessionId)
+    const at = messages.findIndex((message) => (message.info ?? message).id === revert?.messageID)
+    return at < 0 ? messages : messages.slice(0, at)
+  }
+  /** Only the next prompt removes what was taken back, and whatever came into the session behind that. */
+  function removeTakenBack(sessionId: string) {
+    const session = sessions.get(sessionId)
+    if (!session?.info.revert) return
+    session.messages = shown(sessionId)
+    session.info = { ...session.info, revert: undefined }
+  }
+
   function importDocument({ info, messages }: Json): string {
     const before = sessions.get(info.id)
     if (major === 2 && before) return ''
     const known = new Set(before?.messages.map((message) => message.info.id))
     const fresh = messages.filter((message: Json) => !known.has(message.info?.id))
-    sessions.set(info.id, { info, messages: [...(before?.messages ?? []), ...fresh] })
+    const { directory } = info
+    const held = before ? { ...before.info, directory } : info
+    sessions.set(info.id, { info: held, messages: [...(before?.messages ?? []), ...fresh] })
     return info.id
   }
   function exported(sessionId = '') {
     const session = sessions.get(sessionId)
-    return (
-      session && JSON.stringify({ ...session, messages: major === 1 ? ordered(session.messages) : session.messages })
-    )
+    return session && JSON.stringify({ ...session, messages: listOf(sessionId) })
   }
 
   function message(role: 'user' | 'assistant', parts: Json[]): Json {
@@ -383,6 +405,7 @@ export function openCode(major: 1 | 2, cwd: string) {
         messages: [],
       }
       sessions.set(sessionId, session)
+      removeTakenBack(sessionId)
       const add = (role: 'user' | 'assistant', ...parts: Json[]) => session.messages.push(message(role, parts))
       for (const { kind, words } of steps) {
         const [word = ''] = words
@@ -398,13 +421,14 @@ export function openCode(major: 1 | 2, cwd: string) {
       return sessionId
     },
     held: (sessionId) =>
-      JSON.parse(exported(sessionId) ?? '{"messages":[]}').messages.flatMap((entry: Json) => {
+      shown(sessionId).flatMap((entry) => {
         const json = JSON.stringify(entry)
         if (json.includes(HANDOFF_MARKER)) return []
         const files: Json[] = entry.files ?? entry.parts ?? []
         return [...wordsIn(json), ...files.flatMap(({ url, data }) => inPicture(url ?? data))]
       }),
     compact(sessionId) {
+      removeTakenBack(sessionId)
       const messages = sessions.get(sessionId)?.messages
       if (major === 2) messages?.push({ id: id('msg'), type: 'compaction', summary: 'Говорили о разном.' })
       else messages?.push(message('user', [{ type: 'compaction', auto: true }]))
@@ -412,12 +436,12 @@ export function openCode(major: 1 | 2, cwd: string) {
     },
     goBack(sessionId, word) {
       const session = sessions.get(sessionId)
-      const messages = major === 1 ? ordered(session?.messages ?? []) : (session?.messages ?? [])
-      const at = messages.findLastIndex((entry) => says(entry, word))
-      if (!session || at < 0) return false
-      session.messages = messages.slice(0, at)
+      const prompt = shown(sessionId).findLast((entry) => says(entry, word))
+      if (!session || !prompt) return false
+      session.info = { ...session.info, revert: { messageID: (prompt.info ?? prompt).id } }
       return true
     },
+    tellsAtOnce: true,
     lose: (sessionId) => void sessions.delete(sessionId),
   }
 

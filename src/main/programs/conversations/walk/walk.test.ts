@@ -261,7 +261,7 @@ async function walk(seed: number) {
           note(`go back to ${back}`)
           one.said = one.said.slice(0, one.said.indexOf(back))
           one.wentBack = true
-          takeTurn(one)
+          if (!programs[one.at].tellsAtOnce || random(2)) takeTurn(one)
         }
       } else if (what < 52) {
         note('restart')
@@ -274,7 +274,7 @@ async function walk(seed: number) {
         if (synced.forkedTo) follow(one, synced.forkedTo)
         for (const { provider, sessionId } of synced.delivered)
           check(one, provider as Place, sessionId, synced.warnings)
-      } else if (what < 60 && !one.wentBack && !one.inChat && (await isKept(one))) {
+      } else if (what < 60 && one.said.length > 0 && !one.wentBack && !one.inChat && (await isKept(one))) {
         // A program forgets a session after a month. OpenCode itself says so when a pane opens one that is gone.
         const to = oneOf(PLACES.filter((place) => place !== 'opencode' || place !== one.at))
         note(`session is gone, move to ${to}`)

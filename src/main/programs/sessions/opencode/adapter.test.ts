@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { blocksText, HANDOFF_MARKER } from '#shared/programs/canon'
@@ -35,6 +35,12 @@ function install(version: string, { script = '', model = 'local/mine' } = {}) {
     write: (request: Partial<AdapterWriteRequest> = {}) =>
       opencodeAdapter.write({ session: SESSION, ctx, mode: 'create', appendFrom: 0, ...request }),
     read: async (id: string) => (await opencodeAdapter.read(refTo('opencode', id), ctx)).session,
+    // biome-ignore lint/suspicious/noExplicitAny: the two versions store messages of different shapes
+    amend(id: string, change: (stored: { messages: any[] }) => object) {
+      const file = join(ctx.home, 'sessions', `${id}.json`)
+      const stored = JSON.parse(readFileSync(file, 'utf8'))
+      writeFileSync(file, JSON.stringify({ ...stored, info: { ...stored.info, ...change(stored) } }))
+    },
     asked: () => readFileSync(join(home, 'asked'), 'utf8'),
     leftovers: () => readdirSync(temp),
   }
@@ -96,6 +102,23 @@ describe.skipIf(process.platform === 'win32')('through the program', () => {
     const all = await opencodeAdapter.discover(elsewhere, { all: true })
     expect(all).toMatchObject(Array(appends ? 1 : 2).fill({ title: 'Вход', cwd: ctx.cwd, mtime: 1 }))
     expect(leftovers()).toEqual([])
+  })
+
+  it.each(['1.18.18', '2.0.29'])('%s gives back nothing that "/undo" has taken back', async (version) => {
+    const { ctx, write, amend } = install(version)
+    const { sessionId } = await write()
+    amend(sessionId, ({ messages }) => ({ revert: { messageID: messages.at(-1).info?.id ?? messages.at(-1).id } }))
+    const { session, takesNoMore } = await opencodeAdapter.read(refTo('opencode', sessionId), ctx)
+    expect(session.messages.map(({ blocks }) => blocksText(blocks))).toEqual(['вопрос', 'ответ'])
+    expect(takesNoMore).toBe(true)
+  })
+
+  it('lists the session of a helper as a run without a human', async () => {
+    const { ctx, write, amend } = install('2.0.29')
+    const [parent, helper] = [await write(), await write()]
+    amend(helper.sessionId, () => ({ parentID: parent.sessionId }))
+    const all = await opencodeAdapter.discover(ctx, { all: true })
+    expect(all.filter(({ background }) => background)).toMatchObject([{ sessionId: helper.sessionId }])
   })
 
   it.each([

@@ -51,6 +51,8 @@ function refOf(session: Json): SessionRef {
     cwd: folderOf(session),
     mtime: [session.updated, session.created, time.updated, time.created].map(timeOrNothing).find(Boolean) ?? 0,
     size: 0,
+    // Only the API also lists the sessions of helpers.
+    background: session.parentID ? true : undefined,
   })
 }
 

@@ -25,12 +25,23 @@ function flatBlocks({ type, content, text, files }: Json, key: string): CanonBlo
   return [...(words ? [{ type: 'text' as const, text: words }] : []), ...onlyObjects(files).map(attachmentOf)]
 }
 
+/**
+ * The first message that "/undo" has taken back. It and all behind it stay in the session until the user's next prompt,
+ * with which OpenCode removes them.
+ */
+const takenBackFrom = (info: Json): string | undefined => idOrNothing(objectOrEmpty(info.revert).messageID)
+
+function standing(entries: readonly Json[], takenBack: string | undefined): readonly Json[] {
+  const at = takenBack ? entries.findIndex(({ id, info }) => (objectOrEmpty(info).id ?? id) === takenBack) : -1
+  return at < 0 ? entries : entries.slice(0, at)
+}
+
 /** 1.x gives a message as its record and its parts, 2.x as one flat record, among records of other types. */
-async function messagesOf(entries: unknown, sessionId: string) {
+async function messagesOf(entries: readonly Json[], sessionId: string) {
   const messages: CanonMessage[] = []
   const dropped: string[] = []
   const skipped = new Tally()
-  await forEachPaced(onlyObjects(entries), (entry) => {
+  await forEachPaced(entries, (entry) => {
     const flat = !isRecord(entry.info) && typeof entry.type === 'string'
     const record = flat ? entry : objectOrEmpty(entry.info)
     const role = flat ? record.type : record.role
@@ -63,7 +74,7 @@ export async function parseExport(document: unknown, fallbackCwd: string): Promi
   const info = objectOrEmpty(root.info)
   const [model, time, metadata] = [objectOrEmpty(info.model), objectOrEmpty(info.time), objectOrEmpty(info.metadata)]
   const sessionId = textOrEmpty(info.id)
-  const { messages, dropped } = await messagesOf(root.messages, sessionId)
+  const { messages, dropped } = await messagesOf(standing(onlyObjects(root.messages), takenBackFrom(info)), sessionId)
   const own = { slug: idOrNothing(info.slug), projectID: idOrNothing(info.projectID), agent: idOrNothing(info.agent) }
   return {
     schema: YELTO_SESSION_SCHEMA,
@@ -96,8 +107,10 @@ export const readOpencodeSession: SessionAdapter['read'] = async (ref, ctx) => {
   if (answer.code !== 0) {
     throw new (answer.late ? NoAnswerInTime : Error)(`${commandName(opencode, 'export')} ${failureOf(answer)}`)
   }
-  const session = await parseExport(await jsonOf(answer, 'opencode export'), ref.cwd || ctx.cwd)
+  const document = await jsonOf(answer, 'opencode export')
+  const session = await parseExport(document, ref.cwd || ctx.cwd)
   const { messages, meta } = session
   const lastNativeId = messages.at(-1)?.origin.nativeId
-  return { session, cursor: known({ lines: messages.length, lastNativeId, mtime: meta.updatedAt }) }
+  const takesNoMore = takenBackFrom(objectOrEmpty(objectOrEmpty(document).info)) !== undefined
+  return { session, cursor: known({ lines: messages.length, lastNativeId, mtime: meta.updatedAt }), takesNoMore }
 }
