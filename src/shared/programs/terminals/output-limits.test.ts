@@ -39,6 +39,11 @@ test.each([
   expect([term.buffer.active.getLine(1)?.isWrapped, screen.lines[1]]).toEqual([goesOn, 'abc'])
 })
 
+test('a row that goes on is erased up to its end', async () => {
+  const { term } = await print(`${'x'.repeat(20)} \r\x1b[44m\x1b[K`)
+  expect(term.buffer.active.getLine(1)?.getCell(19)?.getBgColor()).toBe(4)
+})
+
 test('a title of a megabyte is dropped, and the next one is heard', async () => {
   expect((await print(`\x1b]0;${'x'.repeat(1e6)}\x07\x1b]2;work\x07`)).titles).toEqual(['work'])
 })

@@ -34,17 +34,22 @@ interface Marker {
 }
 
 interface Line {
-  readonly isWrapped: boolean
+  isWrapped: boolean
   getTrimmedLength(): number
   getString(column: number): string
   addCodepointToCell(column: number, codePoint: number, width: number): void
+}
+
+interface Params {
+  params: Int32Array
 }
 
 /** The inside of xterm.js. A new version may change it; the tests of this file then fail. */
 interface Core {
   buffer: { x: number; y: number; ybase: number; markers: Marker[]; lines: { get(line: number): Line | undefined } }
   /** Unlike the public one, it gives the very parameters that the built-in handler reads next. */
-  registerCsiHandler(id: { prefix?: string; final: string }, handler: (given: { params: Int32Array }) => boolean): void
+  registerCsiHandler(id: { prefix?: string; final: string }, handler: (given: Params) => boolean): void
+  _inputHandler: { eraseInLine(given: Params): boolean }
   _oscLinkService: Record<'registerLink' | 'addLineToLink', (...args: unknown[]) => unknown>
 }
 
@@ -115,11 +120,12 @@ function mendEraseAbove(term: LimitedTerminal, core: Core): void {
  * his long command would get a line break in it.
  */
 function mendEraseAtWrap(core: Core): void {
-  core.registerCsiHandler({ final: 'K' }, ({ params }) => {
+  core.registerCsiHandler({ final: 'K' }, (given) => {
     const { x, y, ybase, lines } = core.buffer
-    const line = x === 0 && params[0] === 0 ? lines.get(ybase + y) : undefined
-    // "Erase to the left" empties the first cell too, and leaves the line whole.
-    if (line?.isWrapped && line.getTrimmedLength() <= 1) params[0] = 1
-    return false
+    const line = x === 0 && given.params[0] === 0 ? lines.get(ybase + y) : undefined
+    if (!line?.isWrapped || line.getTrimmedLength() > 1) return false
+    core._inputHandler.eraseInLine(given)
+    line.isWrapped = true
+    return true
   })
 }
