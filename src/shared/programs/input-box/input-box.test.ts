@@ -99,6 +99,19 @@ const OPENCODE_BESIDE = [
   `  ╹${'▀'.repeat(23)}`,
 ]
 
+/** It wraps behind signs too. */
+const OPENCODE_PATH = [
+  '  ┃',
+  '  ┃  look at src/pages/',
+  '  ┃  programs/list.',
+  '  ┃  test-programs.ts,',
+  '  ┃  then‸',
+  '  ┃  src/main/programs.ts',
+  '  ┃',
+  '  ┃  Build  Claude Opus',
+  `  ╹${'▀'.repeat(22)}`,
+]
+
 test.each([
   ['claude', CLAUDE, 'почини вход и выход\nпотом запусти тесты', 'почини вход и выход потом запусти тесты'],
   ['claude', CLAUDE_BOXED, 'add a test for the parser\nand run it', 'add a test for the parser and run it'],
@@ -107,6 +120,12 @@ test.each([
   ['codex', CODEX_SCROLLED, 'три\nчетыре', 'три четыре'],
   ['opencode', OPENCODE, 'explain this repo\nin two lines', 'explain this repo in two lines'],
   ['opencode', OPENCODE_BESIDE, 'explain the repo in two lines\n\nplease', 'explain the repo in two lines please'],
+  [
+    'opencode',
+    OPENCODE_PATH,
+    'look at src/pages/programs/list.test-programs.ts, then\nsrc/main/programs.ts',
+    'look at src/pages/programs/list.test-programs.ts, then src/main/programs.ts',
+  ],
   ['shell', ['[me@host src]$ ls -l‸ /tmp'], 'ls -l /tmp', 'ls -l /tmp'],
 ])('%s: the typed text is found, without its frame', async (agent, rows, text, joined) => {
   const grid = await screen(agent, rows)

@@ -77,15 +77,16 @@ export function regionText(region: InputRegion, grid: GridView, from: number, to
 }
 
 /** The typed text as one line: words that the box broke apart stay apart. */
-export function regionJoinedText({ rows }: InputRegion, grid: GridView): string {
+export function regionJoinedText({ rows, agent }: InputRegion, grid: GridView): string {
   return rows
     .map((row, i) => {
       const text = unitsOf(row, grid).join('')
       const next = rows[i + 1]
       if (!next) return text
-      // A program that breaks lines itself leaves some room at the edge.
+      // Of an agent's row it is known how it ends. Who else breaks lines himself leaves some room at the edge.
       const edge = grid.line(next.y)?.isWrapped ? grid.cols : grid.cols - 2
-      return text && row.end < edge && !text.endsWith(' ') ? `${text} ` : text
+      const breaks = agent ? row.separator !== undefined : row.end < edge
+      return text && breaks && !text.endsWith(' ') ? `${text} ` : text
     })
     .join('')
 }
