@@ -1,7 +1,7 @@
 export { showsCodexMark } from './codex.ts'
 export { detectInputRegion, typedLines } from './detect.ts'
 export { gridOf } from './grid.ts'
-export { isRule, regionStart, SHELL_MARKER_RE, selectionLength } from './marks.ts'
+export { isRule, regionStart, selectionLength } from './marks.ts'
 export { detectOpencodeComposer } from './opencode.ts'
 export { clickMoveSeq, eraseSeq, indexAt, regionJoinedText, regionText } from './region.ts'
 export type { GridView, InputRegion } from './types.ts'

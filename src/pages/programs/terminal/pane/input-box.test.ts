@@ -39,7 +39,7 @@ const EDITS = '\x1b[?2004h'
 test.each([
   { shown: `${EDITS}s3cr#t%pw9alex@dev:~$ `, typed: 'ls', selected: 's3cr#t%pw9', erased: 0 },
   { shown: `${EDITS}alex@dev:~/c#proj$ `, typed: 'ls -l', selected: 'proj', erased: 0 },
-  { shown: `${EDITS}alex@dev:~$ `, typed: 'ls -l', selected: '$ ls -l', erased: 0 },
+  { shown: `${EDITS}alex@dev:~$ `, typed: 'ls -l', selected: 'alex@dev:~$ ls -l', erased: 5 },
   { shown: `${EDITS}➜  shop git:(main) ✗ `, typed: 'ls > /tmp/a', selected: 'ls > /tmp/a', erased: 11 },
   { shown: `${EDITS}❯ `, typed: `${'x'.repeat(37)} > out`, selected: 'out', erased: 3 },
   { shown: '>>> ', typed: 'a > b', selected: 'a > b', erased: 5 },
@@ -52,6 +52,21 @@ test.each([
   box.noteInput(typed)
   await write(typed)
   expect([box.typedText(), box.selectionEraseSeq(), box.selectedText()]).toEqual([typed, '\x7f'.repeat(erased), ''])
+})
+
+test.each([
+  { keys: 'q', taken: 'a pager', shown: '--More--(45%)', echo: '' },
+  { keys: 'ls', taken: 'the next line', shown: '10%', echo: 'ls' },
+])('the new prompt is known when keys before it went to $taken', async ({ keys, shown, echo }) => {
+  const { box, write } = await screen('shell', `${EDITS}12:04 ~$ `, { x: 0, y: 0 }, { x: 1, y: 0 })
+  box.expectLine()
+  box.noteInput('cd shop; run\r')
+  await write(`cd shop; run\r\n\x1b[?2004l${shown}`)
+  for (const key of keys) box.noteInput(key)
+  await write(`\r\x1b[K${EDITS}12:05 shop$ ${echo}`)
+  box.noteInput('>a')
+  await write('>a')
+  expect(box.typedText()).toBe(`${echo}>a`)
 })
 
 test('an answer to a question is no line that can be edited', async () => {

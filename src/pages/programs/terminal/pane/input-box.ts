@@ -10,7 +10,6 @@ import {
   regionJoinedText,
   regionStart,
   regionText,
-  SHELL_MARKER_RE,
   selectionLength,
   showsCodexMark,
 } from '#shared/programs/input-box'
@@ -18,6 +17,8 @@ import type { PaneCore } from './core.ts'
 
 /** Behind these keys the next line begins: Enter, and those that leave a line or a program. */
 const ENDS_LINE = /[\r\n\x03\x04\x1a]$/
+/** The sign that ends a prompt. Pagers and downloads tell by "45%" how far they are. */
+const PROMPT_END = /(?:[>$#]|(?<!\d)%)\s*$/
 
 export interface RegionSpan {
   region: InputRegion
@@ -37,7 +38,7 @@ export interface InputBox {
   expectLine(): void
   /** Before it reaches the program. */
   noteInput(data: string): void
-  /** The part of the typed text that is selected, by a selection that begins in it. */
+  /** The part of the typed text that is selected, by a selection that begins in its rows. */
   selectionSpan(): RegionSpan | undefined
   /** Keys that erase that part; empty when there is none or it can't be erased. */
   selectionEraseSeq(): string
@@ -55,7 +56,8 @@ export function createInputBox(core: PaneCore): InputBox {
   const { term } = widget
   /** What stood before the cursor at the first key of a shell's line; unknown until one has begun in this view. */
   let prompt: string | undefined
-  let isNewLine = false
+  /** The keys since the last line has ended, until a shell reads them: a pager takes some, others are typed ahead. */
+  let unread: string | undefined
 
   const gridView = (): GridView => {
     const pane = page.pane()
@@ -78,23 +80,24 @@ export function createInputBox(core: PaneCore): InputBox {
   const runsAgent = (): boolean =>
     isForAgent(page.pane()) || region()?.agent === true || detectOpencodeComposer(gridView()) !== undefined
 
-  const notePrompt = (): void => {
+  /** Whether somebody reads a line now, behind the prompt that stands before the cursor. */
+  const notePrompt = (typed: string): boolean => {
     const { line, cursorX, cursorY } = gridView()
     const before = line(cursorY)?.text.slice(0, cursorX) ?? ''
-    // Whoever edits a line asks for marked pastes, or shows a prompt mark. What is typed ahead is read later.
-    const isRead = term.modes.bracketedPasteMode || SHELL_MARKER_RE.test(before)
+    const shown = before.endsWith(typed) ? before.slice(0, before.length - typed.length) : before
+    // Whoever edits a line asks for marked pastes, or shows a prompt mark.
+    if (!shown.trim() || !(term.modes.bracketedPasteMode || PROMPT_END.test(shown))) return false
     // A menu of the shell may have filled in the line by an Enter of its own.
-    if (isRead && !(prompt && before.startsWith(prompt))) prompt = before
+    if (!(prompt && shown.startsWith(prompt)) && !runsAgent()) prompt = shown
+    return true
   }
 
   const selectionSpan = (): RegionSpan | undefined => {
     const selected = term.hasSelection() ? term.getSelectionPosition() : undefined
     const found = selected && region()
     const first = found?.rows[0]
-    if (!selected || !first || found.total === 0) return
-    // Who selects output or a shell's prompt along with the typed text means to copy: no letter may replace it.
-    const { x, y } = selected.start
-    if (y < first.y || (y === first.y && x < first.start && !found.agent)) return
+    // Who selects output and some of the typed text with it means to copy: no letter may replace it.
+    if (!selected || !first || found.total === 0 || selected.start.y < first.y) return
     return {
       region: found,
       from: indexAt(found, selected.start.y, selected.start.x),
@@ -113,14 +116,14 @@ export function createInputBox(core: PaneCore): InputBox {
       return found && found.total > 0 ? regionJoinedText(found, gridView()) : ''
     },
     expectLine() {
-      isNewLine = true
+      unread = ''
     },
     noteInput(data) {
-      if (isNewLine && term.buffer.active.type === 'normal') {
-        isNewLine = false
-        if (!runsAgent()) notePrompt()
+      if (unread !== undefined && term.buffer.active.type === 'normal') {
+        if (notePrompt(unread)) unread = undefined
+        else unread = data === '\x7f' ? unread.slice(0, -1) : unread + data
       }
-      if (ENDS_LINE.test(data)) isNewLine = true
+      if (ENDS_LINE.test(data)) unread = ''
     },
     selectionSpan,
     spanText,
