@@ -112,11 +112,13 @@ async function areSkillsOfOthers(dir: string, path: string): Promise<boolean> {
 }
 
 /** Why a new file stays out, as far as its own content doesn't matter. */
-async function reasonAgainst(dir: string, file: NewFile): Promise<Omit<LeftOut, 'path'> | undefined> {
+async function reasonAgainst(dir: string, file: NewFile, original = dir): Promise<Omit<LeftOut, 'path'> | undefined> {
   const { path } = file
-  const isPrivate = await areSkillsOfOthers(dir, path)
-  if (path.endsWith('/')) return { reason: 'отдельный репозиторий', ...(isPrivate && { isPrivate }) }
-  if (isPrivate) return { reason: 'ссылка наружу', isPrivate }
+  const areOthers = await areSkillsOfOthers(dir, path)
+  // Those that only a copy has are its agent's work, of which somebody must hear.
+  const privately = areOthers && (await areSkillsOfOthers(original, path)) ? { isPrivate: true } : {}
+  if (path.endsWith('/')) return { reason: 'отдельный репозиторий', ...privately }
+  if (areOthers) return { reason: 'ссылка наружу', ...privately }
   if (PERSONAL.test(path)) return { reason: 'личные настройки агента', isPrivate: true }
   if (await isSecretIn(dir, path)) return { reason: 'похоже на секрет', isPrivate: true }
   const entry = await lstat(join(dir, path)).catch(() => undefined)
@@ -234,7 +236,7 @@ export async function committable(dir: string, original?: string): Promise<Commi
   const names = found.map(({ path }) => path)
   const ignored = original ? await ignoredAmong(original, names) : new Set<string>()
   for (const file of found) {
-    const against = await reasonAgainst(dir, file)
+    const against = await reasonAgainst(dir, file, original)
     if (against) left.push({ path: file.path, ...against })
     else if (!ignored.has(file.path)) files.push(file)
   }

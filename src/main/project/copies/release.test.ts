@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { gitToTrust } from '#main/base/git'
-import { folderAt, ODD_NAMES, testRepo } from '#main/base/git/testing'
+import { folderAt, initRepo, ODD_NAMES, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import { ReleaseLocks } from './release-locks.ts'
 import { openProject, startCopies } from './testing.ts'
@@ -57,6 +57,17 @@ test.each(['hangs up', 'aborts'])('nothing is released for a pane that %s in the
   await Promise.all([how === 'aborts' && app.ask('pane-b', 'abort'), app.ask('pane-a', 'done')])
   expect([(await start).code, main.has('b.txt')]).toEqual([3, false])
   expect((await app.ask('pane-b', 'start')).code).toBe(0)
+})
+
+test('an agent hears which skills of its copy no release can take along', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  initRepo(copy.path('.claude/skills/cloned'), { 'SKILL.md': '' })
+  symlinkSync(main.home, copy.path('.claude/skills/linked'))
+  copy.write({ 'a.txt': 'работа' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain('.claude/skills/cloned/ (отдельный репозиторий)')
+  expect(text).toContain('.claude/skills/linked (ссылка наружу)')
 })
 
 test('a merge that was left open in the copy does not hold up its release', async () => {
