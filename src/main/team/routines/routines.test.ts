@@ -281,6 +281,21 @@ test('a run that an update has cut off goes on with its chat, and no other begin
   scheduler.stop()
 })
 
+test('a run that goes on after an update and ends before the first look at the schedules reads as done', async () => {
+  const before = startLife()
+  const { id } = await before.save(daily('09:00'))
+  await before.scheduler.runNow(id)
+  await before.store.flush()
+  const { scheduler, store, runs } = startLife()
+  await store.init()
+  const [run] = runs(id)
+  // When its chat is read for the first time.
+  scheduler.markRunEnded(run!.id, 'error', 'Прервано перезапуском')
+  expect(runs(id)).toEqual([run])
+  scheduler.markRunEnded(run!.id, 'done')
+  expect(runs(id)).toMatchObject([{ status: 'done', error: undefined }])
+})
+
 test('saving keeps the next run unless the schedule has changed, and checks what it gets', async () => {
   const { store, save } = startLife()
   const first = await save(daily('09:00'))

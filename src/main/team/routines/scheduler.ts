@@ -1,6 +1,7 @@
 import { renewTimeZone } from '#main/base/timing'
 import { settledWithin } from '#shared/base'
 import { userMessage } from '#shared/platform'
+import { INTERRUPTED } from '#shared/programs/chats'
 import { nextRun, type Routine, type RoutineRun, type RunStatus } from '#shared/team/teammates'
 import { RESTARTED, shortError } from './record.ts'
 import type { RoutineProgress, RoutinesStore } from './store.ts'
@@ -107,9 +108,11 @@ export class RoutineScheduler {
 
   /** The chat of a run has ended its turn. A quit ends turns too: what it cut off is told by the next start. */
   markRunEnded(runId: string, status: RunStatus, error?: string): void {
-    const isMeant = (run: RoutineRun) => run.id === runId && run.status === 'running'
+    // One that goes on after a restart may end before it is taken up. That it was cut off, its record says already.
+    const isOpen = (run: RoutineRun) => run.status === 'running' || (run.error === RESTARTED && error !== INTERRUPTED)
+    const isMeant = (run: RoutineRun) => run.id === runId && isOpen(run)
     const routine = this.deps.store.list().find(({ runs }) => runs.some(isMeant))
-    if (routine && this.isStarted) this.closeRun(routine.id, runId, status, error)
+    if (routine && this.isStarted !== false) this.closeRun(routine.id, runId, status, error)
   }
 
   /** The clock may be set meanwhile, so it looks from time to time. Without a run to come it rests. */
@@ -212,8 +215,6 @@ export class RoutineScheduler {
   }
 
   private closeRun(id: string, runId: string, status: RunStatus, error?: string) {
-    const change: Partial<RoutineRun> = { status, endedAt: Date.now() }
-    if (error) change.error = shortError(error)
-    this.changeRun(id, runId, change)
+    this.changeRun(id, runId, { status, endedAt: Date.now(), error: error ? shortError(error) : undefined })
   }
 }
