@@ -157,6 +157,7 @@ const codex: Dialect<ResponsesBody> = {
         `// @exec: {"yield_time_ms": 700000}
 text(await tools.mcp__${serverOf(reply.call).replace('-', '_')}__${reply.call.tool}(${JSON.stringify(reply.call.args)}))`
     const question = questionOf(codex, body)
+    const helper = 'call' in reply && reply.call.tool === 'spawn_agent' && reply.call
     const item = question
       ? {
           type: 'function_call',
@@ -166,9 +167,17 @@ text(await tools.mcp__${serverOf(reply.call).replace('-', '_')}__${reply.call.to
             isPlanning(body) ? choice(question) : { questions: [{ title: question, options: OPTIONS }] },
           ),
         }
-      : script
-        ? { type: 'custom_tool_call', call_id: `call_${id}`, name: 'exec', input: script }
-        : codexWords('say' in reply ? reply.say : '')
+      : helper
+        ? {
+            type: 'function_call',
+            call_id: `call_${id}`,
+            namespace: 'collaboration',
+            name: helper.tool,
+            arguments: JSON.stringify(helper.args),
+          }
+        : script
+          ? { type: 'custom_tool_call', call_id: `call_${id}`, name: 'exec', input: script }
+          : codexWords('say' in reply ? reply.say : '')
     const items = reply.announced ? [codexWords(reply.announced), item] : [item]
     const { input, output, cached } = tokensFor(codex.read(body))
     // Here the cached tokens are a part of the input.

@@ -1,7 +1,7 @@
 import type { Send } from '#bridge'
 import { systemClock as clock } from '#main/base/timing'
 import type { PaneLinks } from '#main/programs/conversations'
-import { codexHome } from '#main/programs/sessions'
+import { codexHome, isCodexHelper } from '#main/programs/sessions'
 import type { SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Events } from '#shared/base'
 import {
@@ -12,6 +12,7 @@ import {
   harnessOf,
   reportsTurns,
   START_QUESTION,
+  startOfSessionId,
 } from '#shared/programs/harness'
 import { AttentionQueue } from './attention/queue.ts'
 import type { HarnessEvents } from './events.ts'
@@ -160,7 +161,8 @@ export function createAgentService(deps: AgentServiceDeps) {
 
   function codexSession(paneId: string): string {
     const link = links.paneSession(paneId)
-    return codexScreen.sessionRef(paneId) || (link?.provider === 'codex' && link.sessionId) || ''
+    const shown = codexScreen.sessionRef(paneId)
+    return shown ? startOfSessionId(shown) : (link?.provider === 'codex' && link.sessionId) || ''
   }
 
   const codex = createCodexIntake({
@@ -201,7 +203,7 @@ export function createAgentService(deps: AgentServiceDeps) {
   const codexTurns = createCodexTurns({
     clock,
     homeOf: codexHomeOf,
-    sessionRef: (paneId) => codexSession(paneId).replace(/(?:\.\.\.|…)$/, ''),
+    sessionRef: codexSession,
     wasAtWork: (paneId) => outlived.wasAtWork(paneId),
     onSession: codex.forget,
     onFound: titles.codexSession,
@@ -248,6 +250,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     onNetFailure: (paneId, failure) => !codex.hasTurns(paneId) && runtime.onCodexNetFailure(paneId, failure),
     onStopped: (paneId) => !codex.hasTurns(paneId) && events.emit('unanswered', paneId, 'stopped'),
     onTitle: titles.title,
+    isHelper: (paneId, ref) => isCodexHelper(codexHomeOf(paneId), startOfSessionId(ref)),
     onSession: titles.codexSession,
   })
 

@@ -268,8 +268,8 @@ describe('the model connection', () => {
   })
 })
 
-/** The plugin as OpenCode 1.x loads it in a pane. */
-async function startPlugin() {
+/** The plugin as OpenCode 1.x loads it in a pane; `parents` has the sessions of helpers from before its start. */
+async function startPlugin(parents: Record<string, string> = {}) {
   vi.stubEnv('YELTO_PANE_ID', 'p1')
   vi.stubEnv('YELTO_OC_OWNER', 'o')
   vi.stubEnv('YELTO_CONTROL_FILE', join(folder, 'control.json'))
@@ -278,12 +278,26 @@ async function startPlugin() {
   vi.stubGlobal('fetch', post)
   onTestFinished(() => void vi.unstubAllGlobals())
   const { default: plugin } = await import(`data:text/javascript,${encodeURIComponent(script)}`)
-  const { event } = await plugin.server()
+  const get = async ({ path: { id = '' } }) => ({ data: { id, parentID: parents[id] } })
+  const { event } = await plugin.server({ client: { session: { get } } })
+  const posts = () => post.mock.calls.map(([_url, { body }]) => JSON.parse(body))
   return {
     tell: (type: string, properties: object): Promise<void> => event({ event: { type, properties } }),
-    lastPost: () => JSON.parse(post.mock.lastCall?.[1].body ?? '{}'),
+    posts,
+    lastPost: () => posts().at(-1),
   }
 }
+
+it('takes a helper with which an agent goes on after a restart for no conversation of the pane', async () => {
+  const { tell, posts } = await startPlugin({ ses_helper: 'ses_1' })
+  for (const sessionID of ['ses_1', 'ses_helper']) await tell('session.status', { sessionID, status: { type: 'busy' } })
+  await tell('session.status', { sessionID: 'ses_helper', status: { type: 'idle' } })
+  expect(posts().map(({ event, sessionID }) => [event, sessionID])).toEqual([
+    ['ready', ''],
+    ['session.switched', 'ses_1'],
+    ['session.execution.started', 'ses_1'],
+  ])
+})
 
 it('tells the last words of a turn of 1.x, but not those to which a conversation was made shorter', async () => {
   const { tell, lastPost } = await startPlugin()

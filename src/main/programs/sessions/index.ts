@@ -19,7 +19,7 @@ export {
   findCodexRollout,
   locateCodexRollout,
 } from './codex/rollouts.ts'
-export { type CodexTurnEvent, CodexTurnLog, recentCodexRollout } from './codex/turns.ts'
+export { type CodexTurnEvent, CodexTurnLog, isCodexHelper, recentCodexRollout } from './codex/turns.ts'
 export { known, NO_TITLE } from './fields.ts'
 export { opencodeHome } from './opencode/command.ts'
 export { prepareOpencodeStore } from './opencode/first-start.ts'

@@ -49,11 +49,14 @@ export function codexTerminalTitle(raw: string): string | undefined {
   return name && !LOOKS_LIKE_ID.test(name) ? name.slice(0, TITLE_LENGTH) : undefined
 }
 
+/** Codex may have cut the id in the title. */
+export const startOfSessionId = (ref: string): string => ref.replace(ELLIPSIS, '')
+
 /** The one known session that a reference from a title means; none when several begin alike. */
 export function resolveCodexSessionRef(ref: string, ids: Iterable<string>): string | undefined {
   if (UUID.test(ref)) return ref.toLowerCase()
   if (codexTerminalSessionRef(HEAD + ref) !== ref) return undefined
-  const prefix = ref.replace(ELLIPSIS, '')
+  const prefix = startOfSessionId(ref)
   const matches = [...new Set(ids)].filter((id) => UUID.test(id) && id.toLowerCase().startsWith(prefix))
   return matches.length === 1 ? matches[0] : undefined
 }

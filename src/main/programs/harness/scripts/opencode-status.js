@@ -51,8 +51,11 @@ function takeOwner() {
   return globalThis[OWNER]
 }
 
-/** What takes the events of a session, in the form of 2.x; nothing outside a pane. */
-function createReports() {
+/**
+ * What takes the events of a session, in the form of 2.x; nothing outside a pane. `recordOf` answers what OpenCode has
+ * stored of a session.
+ */
+function createReports(recordOf) {
   const paneId = process.env.YELTO_PANE_ID
   if (!takeOwner() || !paneId) return undefined
 
@@ -84,13 +87,21 @@ function createReports() {
     }
   }
 
-  function handle({ type, id: eventId, data }) {
+  /** An agent also goes on with helpers from before this process began, which then tells of no new session. */
+  async function learn(session) {
+    const record = await Promise.race([recordOf(session), new Promise((resolve) => setTimeout(resolve, POST_MS))])
+    if (record?.parentID) children.add(session)
+  }
+
+  async function handle({ type, id: eventId, data }) {
     const session = data?.sessionID ?? data?.form?.sessionID
     if (!session) return
     if (type === 'session.created') {
       if (data.parentID) children.add(session)
       return
     }
+    const isOther = type === 'session.execution.started' && session !== current && !children.has(session)
+    if (isOther) await learn(session).catch(() => {}) // what is not known to be a helper's is the human's
     const isChild = children.has(session)
     if (type === 'session.text.ended') {
       if (!isChild) lastTexts.set(session, cut(data.text, 64000))
@@ -143,12 +154,10 @@ function createReports() {
   }
 
   post('ready', pinned)
+  let last = Promise.resolve()
   return (event) => {
-    try {
-      handle(event)
-    } catch {
-      // one odd event must not end the reports
-    }
+    last = last.then(() => handle(event)).catch(() => {}) // one odd event must not end the reports
+    return last
   }
 }
 
@@ -165,7 +174,7 @@ async function takeChoice({ session }) {
 
 /** How 2.x loads the plugin. */
 async function setup(context) {
-  const report = createReports()
+  const report = createReports((sessionID) => context.session.get({ sessionID }))
   if (!report) return () => {}
   await takeChoice(context).catch(() => {}) // the session, the agent or the model is gone
   const subscription = new AbortController()
@@ -249,14 +258,14 @@ function createTranslation() {
 }
 
 /** How 1.x loads it. */
-async function server() {
-  const report = createReports()
+async function server({ client }) {
+  const report = createReports(async (id) => (await client.session.get({ path: { id } })).data)
   if (!report) return {}
   const translate = createTranslation()
   return {
     async event({ event }) {
       const told = translate(event)
-      if (told) report(told)
+      if (told) await report(told)
     },
   }
 }

@@ -23,7 +23,7 @@ export interface CodexIntakeDeps {
   alive(paneId: string): boolean
   /** The pane's screen shows a question. */
   asks(paneId: string): boolean
-  /** The session that the pane shows, which Codex may have cut; empty while it is unknown. */
+  /** The session that the pane works in, perhaps only the beginning of its id; empty while it is unknown. */
   sessionRef(paneId: string): string
   /** The pane works in this session. */
   bindSession(paneId: string, sessionId: string): void
@@ -61,7 +61,7 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
     const turnId = textOnly(post.turnId)
     const answer = textOnly(post.text)
     if (threadId === undefined || !turnId || answer === undefined) return
-    const ref = deps.sessionRef(paneId).replace(/(?:\.\.\.|…)$/, '')
+    const ref = deps.sessionRef(paneId)
     // Codex names its conversations in threads of their own, whose ends it reports as well
     if (!threadId.startsWith(ref)) return
     if (ref) deps.bindSession(paneId, threadId)

@@ -11,12 +11,21 @@ const STOPPED = [
 ]
 const WORKING = ['• Working (1s • esc to interrupt)', '', '› ', '', '  ? for shortcuts']
 
+const deps = {
+  onStatus() {},
+  onTitle() {},
+  onSession() {},
+  onNetFailure() {},
+  onStopped() {},
+  isHelper: async () => false,
+}
+
 test.each([
   ['network failure', FAILED, 'onNetFailure'],
   ['stop', STOPPED, 'onStopped'],
 ] as const)('a %s is reported once until Codex works again, and never from old output', (_what, rows, report) => {
   const told = { onNetFailure: vi.fn(), onStopped: vi.fn() }
-  const { screen } = createCodexScreen({ onStatus() {}, onTitle() {}, onSession() {}, ...told })
+  const { screen } = createCodexScreen({ ...deps, ...told })
   screen('t1', rows, false)
   expect(told[report]).not.toHaveBeenCalled()
   screen('t1', rows, true)
@@ -25,4 +34,23 @@ test.each([
   screen('t1', WORKING, true)
   screen('t1', rows, true)
   expect(told[report]).toHaveBeenCalledTimes(2)
+})
+
+test('a look at a helper leaves the pane in its own session', async () => {
+  const [own, helper, next] = ['2c', '2d', '2e'].map((end) => `01a2c979-dc79-7441-bdbd-6411d44317${end}`)
+  const onSession = vi.fn()
+  const { title, sessionRef } = createCodexScreen({
+    ...deps,
+    onSession,
+    isHelper: async (_pane, ref) => ref === helper,
+  })
+  for (const shown of [own, helper, own, next]) {
+    title('t1', `Codex | ${shown}`)
+    await Promise.resolve()
+    await vi.waitFor(() => expect(sessionRef('t1')).toBe(shown === helper ? own : shown))
+  }
+  expect(onSession.mock.calls).toEqual([
+    ['t1', own],
+    ['t1', next],
+  ])
 })

@@ -8,6 +8,8 @@ export interface CodexScreenDeps {
   /** The human has stopped the turn. */
   onStopped(paneId: string): void
   onTitle(paneId: string, title: string): void
+  /** The user may only look at a helper. */
+  isHelper(paneId: string, ref: string): Promise<boolean>
   onSession(paneId: string, ref: string): void
 }
 
@@ -16,12 +18,19 @@ export function createCodexScreen(deps: CodexScreenDeps) {
   /** what the screen says of the last turn's end */
   const notices = new Map<string, string>()
   const titles = new Map<string, string>()
+  /** The session that the title names, and that in which the pane works. */
+  const shownRefs = new Map<string, string>()
   const sessionRefs = new Map<string, string>()
 
   const isNews = (known: Map<string, string>, paneId: string, value: string) => {
     const before = known.get(paneId)
     known.set(paneId, value)
     return value !== before
+  }
+
+  async function follow(paneId: string, ref: string) {
+    const isHelper = await deps.isHelper(paneId, ref).catch(() => false) // it has no file yet
+    if (!isHelper && shownRefs.get(paneId) === ref && isNews(sessionRefs, paneId, ref)) deps.onSession(paneId, ref)
   }
 
   return {
@@ -40,9 +49,9 @@ export function createCodexScreen(deps: CodexScreenDeps) {
 
     title(paneId: string, raw: string): void {
       const ref = codexTerminalSessionRef(raw)
+      if (ref && isNews(shownRefs, paneId, ref)) void follow(paneId, ref)
       // Another program than the one that we have started.
-      if (!ref) sessionRefs.delete(paneId)
-      else if (isNews(sessionRefs, paneId, ref)) deps.onSession(paneId, ref)
+      if (!ref) for (const refs of [shownRefs, sessionRefs]) refs.delete(paneId)
       const title = codexTerminalTitle(raw)
       if (title && isNews(titles, paneId, title)) deps.onTitle(paneId, title)
     },
@@ -51,7 +60,7 @@ export function createCodexScreen(deps: CodexScreenDeps) {
     sessionRef: (paneId: string) => sessionRefs.get(paneId),
 
     forget(paneId: string): void {
-      for (const known of [notices, titles, sessionRefs]) known.delete(paneId)
+      for (const known of [notices, titles, shownRefs, sessionRefs]) known.delete(paneId)
     },
   }
 }

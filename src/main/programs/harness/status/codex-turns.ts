@@ -9,7 +9,7 @@ export interface CodexTurnsDeps {
   clock: Clock
   /** The folder in which the pane's Codex keeps its sessions. */
   homeOf(paneId: string): string
-  /** The session that the pane shows, perhaps only the beginning of its id; empty while it is unknown. */
+  /** The session that the pane works in, perhaps only the beginning of its id; empty while it is unknown. */
   sessionRef(paneId: string): string
   /** The last turn was under way when the application ended, and may have ended without it. */
   wasAtWork(paneId: string): boolean

@@ -3,8 +3,9 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { objectOrEmpty, parsedOrNothing, textOrEmpty, twoDigits } from '#shared/base'
-import { isoMs, readBytes } from '../scan.ts'
-import { codexSessionsDir, rolloutsOf } from './rollouts.ts'
+import { isoMs, readBytes, readRange } from '../scan.ts'
+import { parseMeta, sourceOf } from './format.ts'
+import { codexSessionsDir, HEAD_BYTES_MAX, rolloutsOf } from './rollouts.ts'
 
 const DAY_MS = 86_400_000
 /** Of a file that is read for the first time only its end counts. */
@@ -51,6 +52,13 @@ export async function recentCodexRollout(home: string, session: string, now = Da
     if (name) return join(folder, name)
   }
   return isOld ? (await rolloutsOf(home, session)).at(-1) : undefined
+}
+
+/** Whether the session, of whose id only the beginning may be known, is that of a helper. */
+export async function isCodexHelper(home: string, session: string): Promise<boolean> {
+  const path = await recentCodexRollout(home, session)
+  const meta = path && parseMeta(await readRange(path, 0, HEAD_BYTES_MAX))
+  return meta ? sourceOf(meta) === 'subagent' : false
 }
 
 export type CodexTurnEvent =
