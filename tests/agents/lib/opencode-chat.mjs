@@ -80,12 +80,9 @@ export function serve(store, log) {
           emit('session.status', { status: { type: 'retry', attempt: 1, message: 'Quota', next: Date.now() + wait } })
           await new Promise((resolve) => setTimeout(resolve, wait))
         },
-        /** A helper agent asks from a session of its own. */
-        поручи(command) {
-          const helper = newId('ses')
-          publish('session.created', { sessionID: helper, info: { id: helper, parentID: sessionID } })
-          return ask('permission.asked', { sessionID: helper, permission: 'bash', patterns: [command] })
-        },
+        /** A helper agent asks from its own session, which an earlier server has made. */
+        поручи: (command) =>
+          ask('permission.asked', { sessionID: newId('ses'), permission: 'bash', patterns: [command] }),
       },
     }
 

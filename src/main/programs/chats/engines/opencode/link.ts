@@ -48,7 +48,6 @@ export type Link = ReturnType<typeof createLink>
 export function createLink(config: ChatEngineConfig, { onEvent, onStreamLost, onExit }: Listeners) {
   const life = new AbortController()
   const seen = new Set<unknown>()
-  const helpers = new Set<unknown>()
   let sessionId = ''
   let server: ManagedServerHandle | undefined
   let listening = false
@@ -61,10 +60,8 @@ export function createLink(config: ChatEngineConfig, { onEvent, onStreamLost, on
     if (id) seen.add(id)
     if (seen.size > SEEN_EVENTS_KEPT) seen.delete(seen.values().next().value)
     const fields = objectOrEmpty(properties)
-    const { id: child, parentID } = objectOrEmpty(fields.info)
-    if (type === 'session.created' && (parentID === sessionId || helpers.has(parentID))) helpers.add(child)
-    const own = fields.sessionID === sessionId
-    if (own || helpers.has(fields.sessionID)) onEvent(type, fields, own)
+    // The server is the chat's own. A helper may be older than it: an agent goes on with those that it has had.
+    if (fields.sessionID) onEvent(type, fields, fields.sessionID === sessionId)
   }
 
   async function listen({ client, exited }: ManagedServerHandle) {
