@@ -1,7 +1,7 @@
 import { appendFileSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { describe, expect, onTestFinished, test } from 'vitest'
 import type { Launch } from '#main/programs/terminals'
 import { createLocateStage } from './locate-stage.ts'
 
@@ -101,38 +101,38 @@ test('a Codex pane that took the file after a step back for its session goes on 
   ])
 })
 
-test.each<[string, { wasThere?: boolean; isThere?: boolean; resume?: boolean }, boolean]>([
-  ['that Claude Code has deleted since is named', { wasThere: true }, true],
-  ['that is there is not', { wasThere: true, isThere: true }, false],
-  ['that never had a prompt is not', {}, false],
-  ['that begins anew is not', { wasThere: true, resume: false }, false],
-])('a conversation %s', async (_, { wasThere = false, isThere = false, resume = true }, isTold) => {
-  const home = mkdtempSync(join(tmpdir(), 'claude-'))
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
-  const folder = join(home, 'projects', '-work')
-  const file = join(folder, `${SESSION}.jsonl`)
-  mkdirSync(folder, { recursive: true })
-  if (isThere) writeFileSync(file, '{}\n')
+const DELETED = { claude: /^⚠ Беседы 7f0c2c6e больше нет на диске.*30 дней/, codex: /^⚠ Беседы 7f0c2c6e .*в архив/ }
 
-  const notes: string[] = []
-  const { stage, isLost } = createLocateStage({
-    notePane: (_paneId, note) => notes.push(note),
-    fileOf: async ({ sessionId }) => (wasThere && sessionId === SESSION ? file : undefined),
+describe.each(['claude', 'codex'] as const)('a conversation of %s', (agent) => {
+  test.each<[string, { wasThere?: boolean; content?: string; resume?: boolean }, RegExp?]>([
+    ['that was deleted since is named', { wasThere: true }, DELETED[agent]],
+    [
+      'whose file is nothing but zeros is named',
+      { content: '\0'.repeat(9) },
+      /^⚠ Беседу 7f0c2c6e не продолжить: .*7f0c/,
+    ],
+    ['that is there is not', { wasThere: true, content: '{}\n' }],
+    ['that never had a prompt is not', {}],
+    ['that begins anew is not', { wasThere: true, resume: false }],
+  ])('%s', async (_, { wasThere = false, content, resume = true }, told) => {
+    const home = mkdtempSync(join(tmpdir(), 'lost-'))
+    onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+    const folder = join(home, agent === 'claude' ? 'projects/-work' : 'sessions')
+    const file = join(folder, agent === 'claude' ? `${SESSION}.jsonl` : `rollout-2026-12-30T17-46-16-${SESSION}.jsonl`)
+    mkdirSync(folder, { recursive: true })
+    if (content) writeFileSync(file, content)
+
+    const notes: string[] = []
+    const { stage, isLost } = createLocateStage({
+      notePane: (_paneId, note) => notes.push(note),
+      fileOf: async ({ provider, sessionId }) =>
+        wasThere && provider === agent && sessionId === SESSION ? file : undefined,
+    })
+    const options = { paneId: 'p', workspaceId: 'w', cwd: home, agent, agentSessionId: SESSION, resume }
+    const env = { CLAUDE_CONFIG_DIR: home, CODEX_HOME: home }
+    const launch: Launch = { options, extras: { env, settingsEnv: {}, configOverrides: [] }, background: false }
+    await stage.run(launch)
+    expect(notes).toEqual(told ? [expect.stringMatching(told)] : [])
+    expect(isLost(launch)).toBe(told !== undefined)
   })
-  const options = {
-    paneId: 'p',
-    workspaceId: 'w',
-    cwd: home,
-    agent: 'claude',
-    agentSessionId: SESSION,
-    resume,
-  } as const
-  const launch: Launch = {
-    options,
-    extras: { env: { CLAUDE_CONFIG_DIR: home }, settingsEnv: {}, configOverrides: [] },
-    background: false,
-  }
-  await stage.run(launch)
-  expect(notes).toEqual(isTold ? [expect.stringMatching(/^⚠ Беседы 7f0c2c6e больше нет на диске.*30 дней/)] : [])
-  expect(isLost(launch)).toBe(isTold)
 })

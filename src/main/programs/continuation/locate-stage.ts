@@ -7,12 +7,13 @@ import {
   codexHome,
   codexThreadOf,
   findCodexRollout,
+  holdsRecords,
   locateClaudeSession,
   SESSION_STORES,
 } from '#main/programs/sessions'
 import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
-import { isInside, isThere } from '#shared/platform'
-import { createLostTranscriptNote, deletedNote } from './lost-transcript.ts'
+import { isInside, isThere, readWithRetry } from '#shared/platform'
+import { createLostTranscriptNote, DELETED_NOTES, damagedNote } from './lost-transcript.ts'
 
 export interface LocateStageDeps {
   notePane: Terminals['notePane']
@@ -46,17 +47,31 @@ function codexSessionOf({ options, extras }: Launch): string | undefined {
 }
 
 /**
- * Looks for the transcript of a Claude Code pane in the home that earlier stages chose, and tells when it is lost. So is
- * every conversation whose folder is gone: a plain shell starts in the program's place.
+ * Looks for the file of a pane's conversation in the home that earlier stages chose, and tells when the program will not go on
+ * with it. Lost is also every conversation whose folder is gone: a plain shell starts in the program's place.
  */
 export function createLocateStage({ notePane, fileOf }: LocateStageDeps) {
-  const lostNote = createLostTranscriptNote(claudeSessionExists)
+  const neverSavedNote = createLostTranscriptNote(claudeSessionExists)
   const lost = new WeakSet<Launch>()
 
-  /** The session had a file, which is gone. */
-  async function isDeleted(sessionId: string): Promise<boolean> {
-    const file = await fileOf({ provider: 'claude', sessionId }).catch(() => undefined) // only a note depends on it
-    return file !== undefined && !(await isThere(file))
+  /** Nothing while the conversation can go on, or has not begun. */
+  async function lostNote(agent: 'claude' | 'codex', sessionId: string, file?: string): Promise<string | undefined> {
+    if (file) {
+      const isSound = await readWithRetry(() => holdsRecords(file)).catch(() => false)
+      return isSound ? undefined : damagedNote(sessionId, file)
+    }
+    const before = await fileOf({ provider: agent, sessionId }).catch(() => undefined) // only a note depends on it
+    return before !== undefined && !(await isThere(before)) ? DELETED_NOTES[agent](sessionId) : undefined
+  }
+
+  async function claudeNote({ options, extras }: Launch, sessionId: string): Promise<string | undefined> {
+    const { cwd, freshSession, resume } = options
+    const home = extras.env.CLAUDE_CONFIG_DIR || claudeHome()
+    const place = { home, cwd, fresh: freshSession === true && !resume }
+    // A session that cannot be looked up is treated as one that was not found.
+    const session = await locateClaudeSession(sessionId, place).catch(() => undefined)
+    extras.sessionExists = session?.transcript
+    return (resume && (await lostNote('claude', sessionId, session?.path))) || neverSavedNote(options, home, session)
   }
 
   const stage: LaunchStage = {
@@ -67,15 +82,13 @@ export function createLocateStage({ notePane, fileOf }: LocateStageDeps) {
       options.agentSessionId = codexSessionOf(launch)
       // The program would go on elsewhere than it knows.
       options.cwd = (await movedTo(launch).catch(() => undefined)) ?? options.cwd
-      const { paneId, agent, agentSessionId, cwd, freshSession, resume } = options
-      if (agent !== 'claude' || !agentSessionId) return
-      const home = extras.env.CLAUDE_CONFIG_DIR || claudeHome()
-      const place = { home, cwd, fresh: freshSession === true && !resume }
-      // A session that cannot be looked up is treated as one that was not found.
-      const session = await locateClaudeSession(agentSessionId, place).catch(() => undefined)
-      extras.sessionExists = session?.transcript
-      const isGone = resume && !session?.transcript && (await isDeleted(agentSessionId))
-      const note = isGone ? deletedNote(agentSessionId) : lostNote(options, home, session)
+      const { paneId, agent, agentSessionId: id, resume } = options
+      if (!id) return
+      const rollout = () => findCodexRollout(id, codexHome(extras.env))
+      const note =
+        agent === 'claude'
+          ? await claudeNote(launch, id)
+          : agent === 'codex' && resume && (await lostNote(agent, id, rollout()))
       if (!note) return
       lost.add(launch)
       notePane(paneId, note)

@@ -3,6 +3,7 @@ import { objectOnly, parsedOrNothing } from '#shared/base'
 import type { SessionRef } from './types.ts'
 
 const STAT_CONCURRENCY = 32
+const START_BYTES = 65_536
 const ISO_TIME = /^\d{4}-\d{2}-\d{2}T/
 const TIMESTAMP = /"timestamp":"(\d{4}-\d{2}-\d{2}T[\d:.]+(?:Z|[+-]\d{2}:\d{2})?)"/g
 
@@ -58,6 +59,9 @@ export async function readOpenFile(file: FileHandle, from: number, length: numbe
   }
   return buffer.subarray(0, filled)
 }
+
+/** Whether a session's file has any: after a power cut it may be empty, or all zeros. Rejects for one that can't be read. */
+export const holdsRecords = async (path: string): Promise<boolean> => /^\{/m.test(await readRange(path, 0, START_BYTES))
 
 /** The end of a file; `cut` when it does not begin at the file's start. */
 export async function readTailText(path: string, size: number, bytes: number): Promise<{ text: string; cut: boolean }> {

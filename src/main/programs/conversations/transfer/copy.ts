@@ -11,7 +11,7 @@ import { allWarnings, type Delivery, deliverCounted, recordDelivery, writtenSess
 import { collectSource } from './kept.ts'
 import { describeContext, prepareMove } from './prepare-move.ts'
 import { DISABLED, type Run, stepProgress } from './run.ts'
-import { ensureConversation, leftUnread, NO_SOURCE, requestedSource, SOURCE_MISSING } from './source.ts'
+import { ensureConversation, leftUnread, NO_SOURCE, requestedSource, whyLost } from './source.ts'
 import { withWaiting } from './waiting.ts'
 
 const DIVERGED =
@@ -44,7 +44,7 @@ export async function transferCopy(run: Run, target: ProviderId): Promise<Handof
   const source = await ensureConversation(run)
   const head = await requestedSource(run, source)
   const collected = head && (await collectSource(run, source, head))
-  if (!collected) return failed('no-source', head ? SOURCE_MISSING : NO_SOURCE)
+  if (!collected) return failed('no-source', head ? await whyLost(run, source, head) : NO_SOURCE)
   const { branch } = collected
   if (branch) return { ...failed('failed', DIVERGED), forkedTo: await splitDiverged(run, source, head, collected) }
   await run.sidecars.writeSidecar(conversationId, collected.session, { onProgress: stepProgress(run, 'storeCopy') })

@@ -22,11 +22,11 @@ import {
   writtenSession,
 } from './deliver.ts'
 import { checkTarget, wentOn } from './growth.ts'
-import { collectSource, goneButKept } from './kept.ts'
+import { collectSource, whatIsLeft } from './kept.ts'
 import { ctxForEntry, pathOf } from './native.ts'
 import { describeContext, prepareMove } from './prepare-move.ts'
 import { DISABLED, type Run, stepProgress } from './run.ts'
-import { ensureConversation, leftUnread, NO_SOURCE, requestedSource, SOURCE_MISSING } from './source.ts'
+import { ensureConversation, leftUnread, NO_SOURCE, requestedSource, whyLost } from './source.ts'
 import { withWaiting } from './waiting.ts'
 import { workingContext } from './working-context.ts'
 
@@ -124,16 +124,16 @@ export async function handoff(run: Run, target: ProviderId, looks = MAX_LOOKS): 
     { assign: false },
   )
   if (!claim.ok) return failed('busy', claim.message)
-  if (existing === head && !(await goneButKept(run, link, head))) {
-    return head.state === 'missing' ? failed('no-source', SOURCE_MISSING) : resumeHead(run, link, head)
-  }
+  const left = existing === head ? await whatIsLeft(run, link, head) : undefined
+  if (left === 'session') return resumeHead(run, link, head)
+  if (left === 'nothing') return failed('no-source', await whyLost(run, link, head))
 
   const checked = existing && (await checkTarget(run, link, existing))
   if (checked?.advanced) {
     return { ...failed('failed', ownTurn(target)), forkedTo: await splitAdvanced(run, link, checked.entry) }
   }
   const collected = await collectSource(run, link, head, { tolerant: req.purpose === 'continue' })
-  if (!collected) return failed('no-source', SOURCE_MISSING)
+  if (!collected) return failed('no-source', await whyLost(run, link, head))
   if (collected.branch)
     return { ...failed('failed', DIVERGED), forkedTo: await splitDiverged(run, link, head, collected) }
   await run.sidecars.writeSidecar(conversationId, collected.session, { onProgress: stepProgress(run, 'storeCopy') })

@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { blocksText, isHandshake } from '#shared/programs/canon'
 import { callOf, messageOf, sessionOf } from '#shared/programs/canon/testing'
@@ -32,7 +32,26 @@ test.each([
 
 const history = async () => sessionOf(listOf('ABC', 'chat').map((message) => ({ ...message, ts: Date.now() })))
 
-test.each(['claude', 'codex', 'opencode'] as const)('a lost session goes on in %s with what was kept', async (to) => {
+/** What a power cut leaves of a file that was being written. */
+const zeroed = (path: string) => writeFileSync(path, '\0'.repeat(500))
+
+test.each([
+  ['gone', rmSync, 'Файл исходной сессии не найден на диске.'],
+  ['nothing but zeros', zeroed, 'Файл исходной сессии повреждён: в нём не осталось ни одной записи.'],
+])('of a session whose file is %s, and of which nothing was kept, the user hears', async (_, lose, error) => {
+  const { claude, handTo, conversations } = createWorld()
+  lose(claude.path)
+  expect(await handTo('claude')).toMatchObject({ ok: false, error })
+  const request = { from: { ...claude.from, path: claude.path }, to: 'codex' } as const
+  expect(await conversations.handoff(request)).toMatchObject({ ok: false, error })
+})
+
+test.each([
+  ['claude', rmSync],
+  ['claude', zeroed],
+  ['codex', zeroed],
+  ['opencode', rmSync],
+] as const)('a lost session goes on in %s with what was kept', async (to, lose) => {
   const { claude, handTo, opencode, conversations } = createWorld()
   const textsOf = (provider: ProviderId, path = '', sessionId = '') =>
     (provider === 'opencode' ? opencode.textsOf(sessionId) : spokenTexts(path)).filter((text) => !isHandshake(text))
@@ -42,7 +61,7 @@ test.each(['claude', 'codex', 'opencode'] as const)('a lost session goes on in %
   await handTo('claude')
   await handTo('codex')
   await handTo('claude')
-  rmSync(claude.path)
+  lose(claude.path)
   const moved = await handTo(to)
   expect(textsOf(to, moved.path, moved.sessionId)).toEqual(['в1', 'о1', 'в2', 'о2'])
   expect(moved.sessionId).not.toBe(claude.sessionId)

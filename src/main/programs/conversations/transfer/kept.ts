@@ -7,7 +7,7 @@ import type { ConversationLink, LinkEntry } from '#shared/programs/conversations
 import { programFailure } from '#shared/programs/harness'
 import { type CollectedCanon, collectCanon } from './collect.ts'
 import { HistoryChanged } from './join.ts'
-import { locatePath, pathOf, readNative } from './native.ts'
+import { isHollow, pathOf, readNative } from './native.ts'
 import { type Run, stepProgress } from './run.ts'
 
 const GONE = 'Прежней сессии больше нет'
@@ -120,17 +120,22 @@ export async function collectSource(
 }
 
 /**
- * Whether the head, to which the conversation is to return, is gone while the conversation is not. The program alone
- * knows of sessions that are no files; it is asked only by a caller who has the history, since that takes seconds.
+ * With what the conversation can go on in its head, to which it is to return: with the session itself, or else with what was
+ * kept of it. The program alone knows of sessions that are no files; it is asked only by a caller who has the history, since
+ * that takes seconds.
  */
-export async function goneButKept(run: Run, link: ConversationLink, head: LinkEntry): Promise<boolean> {
+export async function whatIsLeft(run: Run, link: ConversationLink, head: LinkEntry) {
+  const { paneId, history } = run.req
   const { caps, locate } = run.adapters.adapterFor(head.provider)
-  if (!caps.canRead) return false
-  const isThere = () => {
-    if (head.state === 'missing') return false
-    if (locate) return head.path ?? locatePath(run, link, head)
-    return !run.req.history || readNative(run, link, head, { keepRaw: false }).catch(() => false)
+  const isKnown = head.state !== 'missing'
+  if (!caps.canRead) return isKnown ? 'session' : 'nothing'
+  const path = await pathOf(run, link, head)
+  const isThere = async () => {
+    if (locate) return path !== undefined && !(await isHollow(path))
+    return !history || readNative(run, link, head, { keepRaw: false }).catch(() => false)
   }
-  if (await isThere()) return false
-  return run.req.history !== undefined || (await run.sidecars.readSidecarMeta(link.conversationId)).count > 0
+  if (isKnown && (await isThere())) return 'session'
+  if (history || (await run.sidecars.readSidecarMeta(link.conversationId)).count > 0) return 'copy'
+  // A pane's conversation has no file before its first message.
+  return isKnown && !path && paneId ? 'session' : 'nothing'
 }

@@ -10,7 +10,7 @@ import { collectSource } from './kept.ts'
 import { countBlocks, lossesFor } from './prepare.ts'
 import { prepareMove } from './prepare-move.ts'
 import { DISABLED, type Run } from './run.ts'
-import { leftUnread, NO_SOURCE, requestedSource, SOURCE_MISSING, virtualLink } from './source.ts'
+import { leftUnread, NO_SOURCE, requestedSource, virtualLink, whyLost } from './source.ts'
 import { withWaiting } from './waiting.ts'
 
 /** The dry run of a hand-off. */
@@ -31,7 +31,7 @@ export async function planHandoff(run: Run, target: ProviderId): Promise<Handoff
 
   try {
     const collected = await collectSource(run, link, head)
-    if (!collected) return failed('no-source', SOURCE_MISSING)
+    if (!collected) return failed('no-source', await whyLost(run, link, head))
     const { warnings, headPatch } = collected
     const session = withWaiting(collected.session)
     const held = run.req.fork || run.req.fromPaneId ? undefined : sessionInTarget(run, link, head, target)

@@ -1,11 +1,12 @@
 // Where a request's conversation is to be read from.
+import { existsSync } from 'node:fs'
 import { SESSION_STORES } from '#main/programs/sessions'
 import type { ConversationLink, LinkEntry } from '#shared/programs/conversations'
 import type { ProviderId } from '#shared/programs/sessions'
 import { entryOf, headEntryOf, nativeOf } from '../providers.ts'
 import { type LinkPatch, patchedLink, seeFile } from '../store/link-rules.ts'
 import { checkTarget } from './growth.ts'
-import { checkedLink } from './native.ts'
+import { checkedLink, pathOf, SOURCE_DAMAGED } from './native.ts'
 import type { Run } from './run.ts'
 
 /** A session that the request names is where the conversation goes on, also when it has had another head. */
@@ -65,4 +66,8 @@ export const leftUnread = (link: ConversationLink, source: LinkEntry): string[] 
 }
 
 export const NO_SOURCE = 'У этой беседы нет исходной сессии CLI.'
-export const SOURCE_MISSING = 'Файл исходной сессии не найден на диске.'
+/** Why there is nothing to read, for the user. */
+export async function whyLost(run: Run, link: ConversationLink, entry: LinkEntry): Promise<string> {
+  const path = await pathOf(run, link, entry)
+  return path && existsSync(path) ? SOURCE_DAMAGED : 'Файл исходной сессии не найден на диске.'
+}

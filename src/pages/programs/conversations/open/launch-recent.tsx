@@ -9,7 +9,7 @@ import { fullWhen, launchOf, rowKey, shortWhen } from '../rows.ts'
 import { loadSessions, sessionListKey } from '../store/lists.ts'
 import { useSessionStore } from '../store/store.ts'
 import { ElsewhereQuestion } from './elsewhere-question.tsx'
-import { useOpening } from './use-opening.ts'
+import { messageFor, useOpening } from './use-opening.ts'
 import './launch-recent.css'
 
 const MAX_ROWS = 6
@@ -33,10 +33,10 @@ export function LaunchRecent({ workspace }: { workspace: Workspace }) {
   const [note, setNote] = useState('')
   useClock()
   const { opening, asking, actions } = useOpening(workspace, (result) => {
-    setNote(!result || result.ok ? '' : result.error || 'Не удалось открыть беседу.')
+    const message = result && messageFor(result)
+    setNote((!result?.ok && message) || '')
     // The conversation takes the place of this list.
-    const cautions = new Set(result?.warnings)
-    if (cautions.size > 0) void tellUser(`Что учесть: ${[...cautions].join(' · ')}`)
+    if (result?.ok && message) void tellUser(message)
   })
   const [openingKey] = Object.keys(opening)
   if (rows.length === 0) return null

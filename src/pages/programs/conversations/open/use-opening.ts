@@ -1,4 +1,5 @@
-import { useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { tellUser } from '#pages/kit/ui'
 import { respawnPane } from '#pages/programs/terminal'
 import { messageOf, without } from '#shared/base'
 import type { SessionListRow } from '#shared/programs/conversations'
@@ -23,6 +24,12 @@ export interface OpenActions {
 /** Hears of an open's start, without a result, and of its end unless it was cancelled or ended in a question. */
 type Report = (result?: OpenSessionResult) => void
 
+/** What the user reads of an open when no list of conversations is there to show it. */
+export function messageFor({ ok, error, warnings = [] }: OpenSessionResult): string | undefined {
+  if (!ok) return error || 'Не удалось открыть беседу.'
+  return warnings.length > 0 ? `Что учесть: ${[...new Set(warnings)].join(' · ')}` : undefined
+}
+
 /** Opens rows, each at most once at a time. The actions keep their identity. */
 export function useOpening(workspace: Workspace, report: Report) {
   /** When each began, by the key of its row. */
@@ -30,6 +37,13 @@ export function useOpening(workspace: Workspace, report: Report) {
   const [asking, setAsking] = useState<Asking>()
   const latest = useRef({ workspace, report })
   latest.current = { workspace, report }
+  const isShown = useRef(false)
+  useEffect(() => {
+    isShown.current = true
+    return () => {
+      isShown.current = false
+    }
+  }, [])
 
   const actions = useMemo((): OpenActions => {
     // A cancelled open may still answer after its row was opened again: each is told by its own mark.
@@ -54,8 +68,11 @@ export function useOpening(workspace: Workspace, report: Report) {
         )
         if (cancelled()) return
         end(key)
-        if (result.elsewhere) setAsking({ ...result.elsewhere, key, provider })
-        else latest.current.report(result)
+        if (result.elsewhere) return setAsking({ ...result.elsewhere, key, provider })
+        if (isShown.current || result.openedIn) return latest.current.report(result)
+        // It may have taken half a minute, and the user has left the list.
+        const message = messageFor(result)
+        if (message) void tellUser(message)
       },
       cancelOpen(row) {
         end(rowKey(row))

@@ -112,6 +112,16 @@ test('a search finds what the user has read, however he writes it, before a numb
   }
 })
 
+test('whoever has left the panel hears that his conversation did not open', async () => {
+  await renderPage(<Drawer />)
+  await click('Почини вход')
+  await act(async () => useStore.setState({ activeWorkspaceId: 'other' }))
+  const error = 'Файл исходной сессии не найден на диске.'
+  await act(async () => answers[0]?.({ ...written(''), ok: false, error }))
+  expect(screen.getByRole('alertdialog').textContent).toContain(error)
+  await click('Закрыть')
+})
+
 test('the keyboard opens a row in the workspace of its folder, whose panel says so', async () => {
   await renderPage(<Drawer />)
   await key('ArrowUp')
