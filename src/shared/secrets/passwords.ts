@@ -19,29 +19,54 @@ const BARE_NAME = /(?:pass|word|phrase|pwd|secret|пароль)["']?\s*[:=]/i
 /** As much of a value as tells what it is: in a long line without blanks, whole ones would take a search hours. */
 const BEGINNING = /\S{6,99}/y
 const WHOLE = /\S*/y
-const AROUND = /^["']|["'`,:;)\]}]+$/g
+const AROUND = /^["'`]|["'`,:;)\]}]+$/g
 
-const CODE = [
-  // Brackets, templates, folders, addresses and variables.
-  /^[([{<`/]|^(?:~|\.{1,2})\/|^[A-Za-z]:\\|^0x|:\/\//,
+const TEMPLATE = /^`.*\$\{/
+/** Brackets, folders, addresses, variables and constants. */
+const ELSEWHERE_VALUE = [
+  /^[([{</]|^(?:~|\.{1,2})\/|^[A-Za-z]:\\|^0x|:\/\//,
   /^\$(?:[{(]|[A-Za-z_]+(?!\w))/,
   /^(?:[a-z\d-]+\/){2}/,
-  // Calls, members and names of several words.
-  /^[\w$.?]+[([{<]/,
+  /^[A-Z]+(?:_[A-Z]+)+$/,
+]
+const CALL = /^[\w$.?]+[([{<]/
+/** Members and names of several words. */
+const CODE = [
   /^[A-Za-z_$][\w$]*(?:\??\.[A-Za-z_$][\w$]*)+$/,
   /^[a-z]+\d?(?:_[a-z]+\d?|_\d)+$/,
   /^[A-Za-z]+\d{0,3}(?:[A-Z][a-z]+)+$/,
 ]
-const PLAIN_WORD = /^(?!.*(?:pass|secret)|(?:string|number|boolean|unknown|undefined)$)[a-z]+$/
+/** Not in a row of the same letters: so the dots of a hidden password are read from a picture. */
+const WORDS = /^(?!.*(\p{L})\1{3})[!@#%^*]*\p{L}+(?:[-_!@#$%^*+]+\p{L}+)*[!@#$%^*]*$/u
+/** What stands there in a type, a label or a workflow. */
+const NO_PASSWORD =
+  /^(?:pass\p{L}*|парол\p{L}*|secrets?|секрет\p{L}*|string|number|boolean|unknown|undefined|inherit|required|optional|credentials?)$/iu
 
-function isPassword(name: string, value: string, endsLine: boolean): boolean {
+/** Where a line of settings has its name: behind a frame, a line's number or the mark of a list at most. */
+const LINE_BEGINNING = /(?:^|\n)[^\p{L}\n"'$@(]*(?!this\b|self\b)[\w.-]*["']?$/u
+/** Behind its value there is a remark at most, or the frame. */
+const LINE_END = /^[ \t]*(?:#|[│┃║]|\|?[ \t]*(?:\n|$))/
+const AROUND_LINE = 99
+
+/** `isSetting`: its line has nothing else. */
+function isPassword(name: string, value: string, isSetting: boolean): boolean {
   const bare = value.replace(AROUND, '')
-  if (bare.length < 6 || ELSEWHERE.test(name) || CODE.some((form) => form.test(bare))) return false
-  if (/^\d+$/.test(bare)) return BARE_NAME.test(name)
+  if (bare.length < 6 || ELSEWHERE.test(name) || TEMPLATE.test(value)) return false
+  if (ELSEWHERE_VALUE.some((form) => form.test(bare))) return false
+  const isBare = BARE_NAME.test(name)
+  const isQuoted = /^(["'`]).*\1/.test(value)
+  const isVariable = /[A-Z]=$/.test(name)
+  // Code has no names of its own there.
+  const isLiteral = isQuoted || isVariable || (isSetting && /:\s*$|\S=$/.test(name))
+  if (WORDS.test(bare)) {
+    if (NO_PASSWORD.test(bare)) return false
+    if (isBare && isLiteral) return true
+  }
+  if (!(isQuoted && isBare) && [...CODE, ...(isSetting ? [] : [CALL])].some((form) => form.test(bare))) return false
+  if (/^\d+$/.test(bare)) return isBare
   if (/\d/.test(bare) ? /\p{L}/u.test(bare) : /\p{L}[!@#$%^*]+\p{L}/u.test(bare)) return true
-  // A word is one where code would not have it: in quotes, in a line of settings.
-  const isGiven = /^(["']).*\1/.test(value) || /\S=$/.test(name) || (endsLine && /[A-Z]["']?:\s*$/.test(name))
-  return isGiven && PLAIN_WORD.test(bare)
+  // `password = word` is also code.
+  return (isLiteral || /\S=$/.test(name) || (isSetting && isBare)) && /^[a-z]+(?:-[a-z]+)*$/.test(bare)
 }
 
 export function findPasswords(text: string) {
@@ -51,8 +76,12 @@ export function findPasswords(text: string) {
     if (start < (found.at(-1)?.end ?? 0)) continue
     BEGINNING.lastIndex = start
     const beginning = BEGINNING.exec(text)?.[0] ?? ''
-    const next = text[start + beginning.length]
-    if (!isPassword(name, beginning, next === undefined || next === '\n')) continue
+    const end = start + beginning.length
+    const isSetting =
+      !/[,;()[\]{}]$/.test(beginning) &&
+      LINE_BEGINNING.test(text.slice(Math.max(0, index - AROUND_LINE), index)) &&
+      LINE_END.test(text.slice(end, end + AROUND_LINE))
+    if (!isPassword(name, beginning, isSetting)) continue
     WHOLE.lastIndex = start
     const value = WHOLE.exec(text)?.[0] ?? ''
     found.push({ id: 'password', title: 'пароль', start, end: start + value.length, value })
