@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { commitUnasked, runGit } from '#main/base/git'
 import { folderAt, ODD_NAMES, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
-import { bringEdits, liftEdits, MovedOnError, moveBeside, takeUp } from './edits.ts'
+import { bringEdits, hidePrivateIn, liftEdits, MovedOnError, moveBeside, takeUp } from './edits.ts'
 import { copyLocation } from './pane-copy.ts'
 import { openProject } from './testing.ts'
 
@@ -289,4 +289,15 @@ test('the user hears of an edit that comes back with the work, since the agent h
   const { text } = await app.ask('pane-a', 'start')
   expect(text).toContain('теперь они в её коммитах: f.txt.')
   expect(main.read('g.txt')).toBe('one\ntwo\nthree\nagent\n')
+})
+
+test('git offers no packages that are installed later, unless the project has some in its history', async () => {
+  const main = testRepo({ 'app.js': '', 'cases/node_modules/one/index.js': '' })
+  await hidePrivateIn(main.root)
+  main.write({ 'cases/node_modules/two/index.js': '', 'lib/.venv/pyvenv.cfg': '', 'lib/app.py': '' })
+  main.git('add', '-A')
+  expect(main.git('diff', '--cached', '--name-only').split('\n')).toEqual([
+    'cases/node_modules/two/index.js',
+    'lib/app.py',
+  ])
 })

@@ -36,7 +36,7 @@ import {
 } from '#main/base/git'
 import { plural } from '#shared/base'
 import { copyFileAtomic } from '#shared/platform'
-import { excludeLocalFiles, showSources } from './excludes.ts'
+import { excludeInstalled, excludeLocalFiles, showSources } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { idOf, joined, type Version, WHOLE } from './text-merge.ts'
 import { type Content, contentAt, entryAt, replaceContent } from './working-tree.ts'
@@ -89,6 +89,14 @@ export const hidePrivate = (repo: string, left: readonly LeftOut[]): Promise<voi
     left.flatMap(({ path, isPrivate }) => (isPrivate ? [path.replace(/\/$/, '')] : [])),
   )
 
+/** For whoever makes a copy of the project. Answers what else is loose there. */
+export async function hidePrivateIn(repo: string): Promise<Committable> {
+  const edits = await committable(repo)
+  await hidePrivate(repo, edits.left)
+  await excludeInstalled(repo)
+  return edits
+}
+
 /** The tree of a commit after changes that are made in an index of its own; `dir` has the files that they name. */
 async function changedTree(dir: string, commit: string, input: string, ...how: string[]): Promise<string> {
   const index = join(await gitDirOf(dir), `yelto-index-${randomUUID()}`)
@@ -107,8 +115,7 @@ async function looseEdits(repo: string): Promise<Committable> {
   const unfinished = await unfinishedIn(repo)
   if (unfinished) throw new Error(unfinished)
   await showSources(repo)
-  const edits = await committable(repo)
-  await hidePrivate(repo, edits.left)
+  const edits = await hidePrivateIn(repo)
   const paths: string[] = []
   for (const path of edits.paths) {
     const { size = 0 } = (await entryAt(join(repo, path))) ?? {}

@@ -1,5 +1,6 @@
 export { missingPackages } from './contents/missing-packages.ts'
 export { type TreeCalls, treesInThread } from './contents/thread.ts'
+export { hidePrivateIn } from './edits.ts'
 export { bringInstalled, hiddenWork } from './installed.ts'
 export { projectOf } from './pane-copy.ts'
 export { type Copies, createCopies } from './subsystem.ts'

@@ -3,7 +3,7 @@ import { testRepo } from '#main/base/git/testing'
 import { missingPackages } from '#main/project/copies'
 import { trees } from '#main/project/copies/testing'
 import * as kinds from '../../../../tests/projects/kinds.ts'
-import { taskInput, taskService } from './testing.ts'
+import { taskInput, taskProject, taskService } from './testing.ts'
 
 // What its agent has changed is what a task's check sees and what its merge brings, in every kind of project.
 
@@ -40,3 +40,24 @@ test.each(Object.entries({ plain, npmWorkspace, pnpmWorkspace, python, cmake, su
     expect(main.git('status', '--porcelain')).toBe('')
   },
 )
+
+test('without a .gitignore a task has the installed packages too, and "add all" commits none of them', async () => {
+  const project = taskProject({ 'package.json': '{}', 'index.js': "require('installed')" })
+  project.write({ 'node_modules/installed/index.js': '' })
+  const agent = taskService(
+    project,
+    (copy) => {
+      copy.write({ 'index.js': "require('installed'); require('./tool')", 'tool/index.js': "require('new')" })
+      copy.write({ 'tool/node_modules/new/index.js': '' })
+      copy.commit({})
+    },
+    { missingPackages: (from, copy) => missingPackages(trees, from, copy) },
+  )
+  const quality = { commands: ['node index.js'], timeoutMs: 60_000, maxFixAttempts: 0 }
+  const { id } = await agent.service.create(taskInput(project.root, { quality }))
+  await agent.until(id, ({ status }) => status !== 'preparing')
+  await agent.service.start(id)
+  const task = await agent.until(id, ({ status }) => ['done', 'paused'].includes(status))
+  expect([task.status, task.error]).toEqual(['done', undefined])
+  expect(project.git('ls-files').split('\n')).toEqual(['index.js', 'package.json', 'tool/index.js'])
+})

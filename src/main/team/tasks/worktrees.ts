@@ -24,7 +24,7 @@ import {
   withGitTurn,
   worktreesDirOf,
 } from '#main/base/git'
-import { hiddenWork } from '#main/project/copies'
+import { hiddenWork, hidePrivateIn } from '#main/project/copies'
 import { cut, messageOf } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import { isTaskWorktree } from '#shared/project/git'
@@ -145,6 +145,8 @@ export async function createTaskWorkspace(
     if (expectedCheckpoint && head !== expectedCheckpoint) {
       throw new Error('HEAD изменился после просмотра настроек. Просмотрите профиль снова.')
     }
+    // The packages that git ignores are those that the copy is given.
+    await hidePrivateIn(repo).catch((error) => console.warn(`[tasks] private files of ${repo}:`, error))
     return { ...(await addCopy(repo, taskId, head, branch)), ...(await placeOf(folder)) }
   })
 }
