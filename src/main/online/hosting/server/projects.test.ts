@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
@@ -316,6 +316,16 @@ it.skipIf(!hasPython)(
     expect(readdirSync(data).filter((name) => !name.startsWith('db.sqlite3-'))).toEqual(['db.sqlite3'])
   },
 )
+
+it.skipIf(!hasPython)('a Poetry project that is no package gets what it needs, and nothing that pip says', () => {
+  const project = write(join(folder, 'poetry'), { 'pyproject.toml': '[tool.poetry]', 'bot.py': 'x' })
+  const [plan] = callScript([`detect(${JSON.stringify(project)}, {})`]) as [{ dockerfile: string }]
+  const install = /^RUN (pip .*)$/m.exec(plan.dockerfile)![1]!.replaceAll('/tmp/needed', join(folder, 'needed'))
+  const refusing = 'pip() { echo "pip $*"; [ "$2" != . ]; }'
+  const knowing = 'python() { case "$2" in *poetry*) echo aiogram;; *) return 1;; esac; }'
+  execFileSync('sh', ['-c', `${refusing}\n${knowing}\n${install}`], { stdio: 'ignore' })
+  expect(readFileSync(join(folder, 'needed'), 'utf8')).toBe('aiogram\n')
+})
 
 it.skipIf(!hasPython)('decides how a project is built and run', () => {
   const folders = CASES.map(([, files], index) => write(join(folder, `${index}`), files))

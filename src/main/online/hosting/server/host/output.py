@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 19
+VERSION = 20
 
 writing = threading.Lock()
 

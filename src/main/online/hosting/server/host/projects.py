@@ -51,10 +51,19 @@ GUNICORN = "gunicorn --threads 100 -b 0.0.0.0:$PORT "
 # Where the build gets the application's variables. No Dockerfile of a project has such a line by chance.
 BUILD_VARIABLES = "# yelto-host: variables\n"
 
-# pip refuses a project that is no package, such as `uv init` makes. Then it gets what the project needs.
+# pip refuses a project that is no package, such as `uv init` makes. Then it gets what the project needs, which Poetry 1
+# writes in a way of its own.
+NEEDS = (
+    "import tomllib; print(*tomllib.load(open(\"pyproject.toml\", \"rb\"))[\"project\"][\"dependencies\"], sep=\"\\n\")"
+)
+POETRY_NEEDS = (
+    "from poetry.core.factory import Factory; needs = Factory().create_poetry().package.requires;"
+    " print(*(each.to_pep_508() for each in needs if not each.is_optional()), sep=\"\\n\")"
+)
 INSTALL_PYPROJECT = (
-    "pip install . || { python -c 'import tomllib; print(*tomllib.load(open(\"pyproject.toml\", \"rb\"))"
-    "[\"project\"][\"dependencies\"], sep=\"\\n\")' > /tmp/needed && pip install -r /tmp/needed; }"
+    "pip install . || { { python -c '" + NEEDS + "' 2>/dev/null"
+    " || { pip install poetry-core >&2 && python -c '" + POETRY_NEEDS + "'; }; } > /tmp/needed"
+    " && pip install -r /tmp/needed; }"
 )
 
 # More than any file holds that a person wrote.
