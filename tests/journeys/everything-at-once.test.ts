@@ -60,7 +60,7 @@ const state = () => user.read('.config/YeltoCode/state.json').workspaces[0]
 const journal = (chatId: string) => readFileSync(user.path(`.yeltocode/threads/${chatId}/events.jsonl`), 'utf8')
 /** Where the program in a pane finds the tools of extensions. */
 const toolsOf = (paneId: string): string =>
-  user.read(`.yeltocode/extensions/sessions/${paneId}.mcp.json`).mcpServers.yelto_extensions.env.YELTO_MCP_URL
+  user.read(`.yeltocode/pane-servers/${paneId}.json`).mcpServers.yelto_extensions.env.YELTO_MCP_URL
 const phoneShows = (page: Page) => page.locator('[data-pane-id="phone"] .phone-picture:not([data-empty])').waitFor()
 const taskOf = (page: Page, id: string) =>
   page.evaluate(async (id) => (await yelto.tasksList()).find((task) => task.id === id), id)

@@ -32,7 +32,7 @@ async function browsers(): Promise<number> {
 
 /** Where the program in a pane finds the tools of extensions. */
 async function toolsOf(paneId: string): Promise<string> {
-  const file = user.path(`.yeltocode/extensions/sessions/${paneId}.mcp.json`)
+  const file = user.path(`.yeltocode/pane-servers/${paneId}.json`)
   const { mcpServers } = await soon(() => JSON.parse(readFileSync(file, 'utf8')))
   return mcpServers.yelto_extensions.env.YELTO_MCP_URL
 }
