@@ -131,8 +131,10 @@ describe.each(['claude', 'codex'] as const)('a conversation of %s', (agent) => {
     const options = { paneId: 'p', workspaceId: 'w', cwd: home, agent, agentSessionId: SESSION, resume }
     const env = { CLAUDE_CONFIG_DIR: home, CODEX_HOME: home }
     const launch: Launch = { options, extras: { env, settingsEnv: {}, configOverrides: [] }, background: false }
-    await stage.run(launch)
-    expect(notes).toEqual(told ? [expect.stringMatching(told)] : [])
-    expect(isLost(launch)).toBe(told !== undefined)
+    const refusal = await stage.run(launch)
+    expect([...notes, ...(refusal ? [refusal.refuse] : [])]).toEqual(told ? [expect.stringMatching(told)] : [])
+    expect(isLost(launch) || refusal !== undefined).toBe(told !== undefined)
+    // Claude Code would leave a bare shell.
+    expect(refusal !== undefined).toBe(agent === 'claude' && content?.startsWith('\0') === true)
   })
 })

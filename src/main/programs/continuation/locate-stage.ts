@@ -46,6 +46,9 @@ function codexSessionOf({ options, extras }: Launch): string | undefined {
   return (file && codexThreadOf(file)) || id
 }
 
+/** A file that is only in use for a moment is waited for. */
+const isSound = (file: string): Promise<boolean> => readWithRetry(() => holdsRecords(file)).catch(() => false)
+
 /**
  * Looks for the file of a pane's conversation in the home that earlier stages chose, and tells when the program will not go on
  * with it. Lost is also every conversation whose folder is gone: a plain shell starts in the program's place.
@@ -54,44 +57,52 @@ export function createLocateStage({ notePane, fileOf }: LocateStageDeps) {
   const neverSavedNote = createLostTranscriptNote(claudeSessionExists)
   const lost = new WeakSet<Launch>()
 
-  /** Nothing while the conversation can go on, or has not begun. */
-  async function lostNote(agent: 'claude' | 'codex', sessionId: string, file?: string): Promise<string | undefined> {
-    if (file) {
-      const isSound = await readWithRetry(() => holdsRecords(file)).catch(() => false)
-      return isSound ? undefined : damagedNote(sessionId, file)
-    }
-    const before = await fileOf({ provider: agent, sessionId }).catch(() => undefined) // only a note depends on it
-    return before !== undefined && !(await isThere(before)) ? DELETED_NOTES[agent](sessionId) : undefined
+  function tell(launch: Launch, note: string | false | undefined) {
+    if (!note) return
+    lost.add(launch)
+    notePane(launch.options.paneId, note)
   }
 
-  async function claudeNote({ options, extras }: Launch, sessionId: string): Promise<string | undefined> {
+  /** The session had a file, which is gone. */
+  async function deletedNote(provider: 'claude' | 'codex', sessionId: string): Promise<string | false> {
+    const file = await fileOf({ provider, sessionId }).catch(() => undefined) // only a note depends on it
+    return file !== undefined && !(await isThere(file)) && DELETED_NOTES[provider](sessionId)
+  }
+
+  async function locateClaude(launch: Launch, id: string) {
+    const { options, extras } = launch
     const { cwd, freshSession, resume } = options
     const home = extras.env.CLAUDE_CONFIG_DIR || claudeHome()
     const place = { home, cwd, fresh: freshSession === true && !resume }
     // A session that cannot be looked up is treated as one that was not found.
-    const session = await locateClaudeSession(sessionId, place).catch(() => undefined)
+    const session = await locateClaudeSession(id, place).catch(() => undefined)
     extras.sessionExists = session?.transcript
-    return (resume && (await lostNote('claude', sessionId, session?.path))) || neverSavedNote(options, home, session)
+    // It would only say that it finds no conversation, and leave a bare shell.
+    if (resume && session?.path && !(await isSound(session.path))) return { refuse: damagedNote(id, session.path) }
+    const isGone = resume && !session?.transcript
+    tell(launch, (isGone && (await deletedNote('claude', id))) || neverSavedNote(options, home, session))
+    return undefined
+  }
+
+  /** In the place of a conversation that it can't open, Codex lists the others. */
+  async function locateCodex(launch: Launch, id: string) {
+    if (!launch.options.resume) return
+    const file = findCodexRollout(id, codexHome(launch.extras.env))
+    tell(launch, file ? !(await isSound(file)) && damagedNote(id, file) : await deletedNote('codex', id))
   }
 
   const stage: LaunchStage = {
     name: 'locate',
     async run(launch) {
-      const { options, extras } = launch
+      const { options } = launch
       if (!(await isThere(options.cwd))) return void lost.add(launch)
       options.agentSessionId = codexSessionOf(launch)
       // The program would go on elsewhere than it knows.
       options.cwd = (await movedTo(launch).catch(() => undefined)) ?? options.cwd
-      const { paneId, agent, agentSessionId: id, resume } = options
-      if (!id) return
-      const rollout = () => findCodexRollout(id, codexHome(extras.env))
-      const note =
-        agent === 'claude'
-          ? await claudeNote(launch, id)
-          : agent === 'codex' && resume && (await lostNote(agent, id, rollout()))
-      if (!note) return
-      lost.add(launch)
-      notePane(paneId, note)
+      const { agent, agentSessionId: id } = options
+      if (id && agent === 'claude') return locateClaude(launch, id)
+      if (id && agent === 'codex') await locateCodex(launch, id)
+      return undefined
     },
   }
   return { stage, isLost: (launch: Launch) => lost.has(launch) }
