@@ -51,8 +51,17 @@ GUNICORN = "gunicorn --threads 100 -b 0.0.0.0:$PORT "
 # Where the build gets the application's variables. No Dockerfile of a project has such a line by chance.
 BUILD_VARIABLES = "# yelto-host: variables\n"
 
+# Later versions of pnpm fail on install scripts that nobody has approved, and don't read its settings in package.json.
+# A project may still name a version of its own. All scripts run, as up to version 9; when the project has approved some
+# itself, pnpm refuses that, and the second try runs those. Where CI is set, it would refuse an outdated lock file.
+INSTALL_PNPM = (
+    "corepack enable && corepack install -g pnpm@10"
+    " && (pnpm install --no-frozen-lockfile --config.dangerously-allow-all-builds=true"
+    " || pnpm install --no-frozen-lockfile)"
+)
+
 # pip refuses a project that is no package, such as `uv init` makes. Then it gets what the project needs, which Poetry 1
-# writes in a way of its own.
+# writes in its own way.
 NEEDS = (
     "import tomllib; print(*tomllib.load(open(\"pyproject.toml\", \"rb\"))[\"project\"][\"dependencies\"], sep=\"\\n\")"
 )
@@ -205,7 +214,7 @@ def node_runner(folder):
 
 def node_install(folder):
     if has(folder, "pnpm-lock.yaml"):
-        return "corepack enable && (pnpm install --frozen-lockfile || pnpm install)"
+        return INSTALL_PNPM
     if has(folder, "yarn.lock"):
         return "corepack enable && yarn install"
     if has(folder, "bun.lockb", "bun.lock"):
