@@ -317,6 +317,29 @@ it.skipIf(!hasPython)(
   },
 )
 
+it.skipIf(!hasPython)('a build that makes a program in place of pages gives an application', () => {
+  const built = (name: string, tool: string, made: string, main?: string) => {
+    const manifest = { main, scripts: { build: tool }, dependencies: { [tool]: '1' } }
+    const project = write(join(folder, name), { 'package.json': manifest, [made]: '' })
+    return `built_plan("a", ${JSON.stringify(project)}, {})`
+  }
+  const stubs =
+    'say=str, run_build=lambda *_: None, shutil=__import__("types").SimpleNamespace(rmtree=lambda *_, **__: None)'
+  const [, ...plans] = callScript([
+    `globals().update(${stubs})`,
+    built('nuxt', 'nuxt', '.output/server/index.mjs'),
+    built('typescript', 'grammy', 'dist/bot.js', './dist/bot.js'),
+    built('pages', 'astro', 'dist/index.html', 'dist/index.js'),
+    built('elsewhere', 'eleventy', '.eleventy.js', '.eleventy.js'),
+  ])
+  expect(plans).toMatchObject([
+    { runtime: 'node', kind: 'web', dockerfile: start('node .output/server/index.mjs') },
+    { runtime: 'node', kind: 'worker', dockerfile: start('node dist/bot.js') },
+    { runtime: 'static' },
+    { runtime: 'static' },
+  ])
+})
+
 it.skipIf(!hasPython)('a Poetry project that is no package gets what it needs, and nothing that pip says', () => {
   const project = write(join(folder, 'poetry'), { 'pyproject.toml': '[tool.poetry]', 'bot.py': 'x' })
   const [plan] = callScript([`detect(${JSON.stringify(project)}, {})`]) as [{ dockerfile: string }]

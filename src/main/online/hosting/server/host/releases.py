@@ -3,6 +3,7 @@
 import os
 import re
 import secrets
+import shlex
 import shutil
 import time
 
@@ -12,7 +13,7 @@ from .containers import container_state, remove_container, stop_container
 from .output import Failure, say
 from .projects import BUILD_VARIABLES, PHP_ADVICE, detect, manifest, read_text
 from .proxy import apply_routes, await_certificate
-from .sites import build_static, lost_parts, served_release, site_path, switch_static
+from .sites import built_server, copy_site, lost_parts, run_build, served_release, site_folder, site_path, switch_static
 from .starting import clear_cut_off, drain, end_leftovers, known_kind, start_ready, wake
 from .state import app_lock, app_path, check_name, find_app, load_app, save_app, write_file
 from .upload import receive_project
@@ -215,18 +216,35 @@ def prune_releases(record):
     make_room()
 
 
+def built_plan(name, source, wishes):
+    """What becomes of a project. Whether it is a site may show only after its build."""
+    plan = detect(source, wishes)
+    say("Проект: " + RUNTIMES[plan["runtime"]])
+    if not plan.get("build"):
+        return plan
+    run_build(name, source, plan)
+    server = built_server(source, plan)
+    if not server:
+        return plan
+    say("Сборка сделала не страницы, а программу {}: собираю приложение с ней".format(server))
+    # The application's image gets packages of its own.
+    for packages in ("node_modules", ".pnpm-store"):
+        shutil.rmtree(os.path.join(source, packages), ignore_errors=True)
+    return detect(source, {**wishes, "start": "node " + shlex.quote(server)})
+
+
 def publish(record, release, folder):
     name = record["name"]
     source = app_path(name, "releases", release, "src")
     say("Принимаю проект...")
     receive_project(source)
-    plan = detect(source, manifest(source))
-    say("Проект: " + RUNTIMES[plan["runtime"]])
+    plan = built_plan(name, source, manifest(source))
     former = {"previous": record.get("release"), "previousShape": shape_of(record)}
     notice = ""
     if plan["runtime"] == "static":
-        left = build_static(name, release, source, plan)
-        lost = lost_parts(site_path(name, release))
+        site = site_path(name, release)
+        left = copy_site(site_folder(source, plan), site)
+        lost = lost_parts(site)
         notice = " ".join(filter(None, [told_left(left, NO_PHP), told_left(lost, LOST_PARTS)]))
         record.update(kind="static", spa=plan["spa"], port=None)
     else:

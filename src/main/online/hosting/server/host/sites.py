@@ -10,6 +10,7 @@ import shutil
 from .commands import run_streamed
 from .containers import remove_container
 from .output import Failure, say
+from .projects import has, read_package
 from .proxy import PHP_FILES
 from .state import SITES
 from .upload import lies_in
@@ -18,6 +19,8 @@ from .written import build_fills_disk, check_room
 
 NODE_IMAGE = "node:22-slim"
 OUTPUT_FOLDERS = ("dist", "build", "out", ".output/public", "public")
+# What Nuxt, SvelteKit and Astro make in place of pages when the site needs a server.
+SERVERS = (".output/server/index.mjs", "build/index.js", "dist/server/entry.mjs")
 PRIVATE = ("node_modules", ".git", "yelto.json", ".env")
 # The scripts and styles of a page that lie at its own address.
 PART_RE = re.compile(r"""(?:src|href)=["']?/([^/"'\s>?#][^"'\s>?#]*\.(?:js|css))(?=["'\s>?#])""")
@@ -50,32 +53,39 @@ def run_build(name, project, plan):
         raise
 
 
+def output_folder(project):
+    angular = glob.glob(os.path.join(project, "dist", "*", "browser"))
+    folders = [*OUTPUT_FOLDERS, *(angular if len(angular) == 1 else [])]
+    return next((folder for folder in folders if has_index(os.path.join(project, folder))), None)
+
+
+def built_server(project, plan):
+    """The program that a build has made where a site was expected."""
+    if plan["root"] is not None or output_folder(project):
+        return None
+    main = os.path.normpath(str(read_package(project).get("main")))
+    # One that the build hasn't made may be a tool's settings.
+    made = [main] if main.split("/")[0] in OUTPUT_FOLDERS else []
+    return next((name for name in [*SERVERS, *made] if has(project, name)), None)
+
+
 def site_folder(project, plan):
-    root = plan["root"]
+    root = output_folder(project) if plan["root"] is None else plan["root"]
     if root is None:
-        angular = glob.glob(os.path.join(project, "dist", "*", "browser"))
-        folders = [*OUTPUT_FOLDERS, *(angular if len(angular) == 1 else [])]
-        root = next((folder for folder in folders if has_index(os.path.join(project, folder))), None)
-        if root is None:
-            raise Failure(
-                "NO_OUTPUT",
-                'После сборки не нашёл index.html в dist, build или out. Укажите папку в yelto.json: {"root": "..."}',
-            )
+        raise Failure(
+            "NO_OUTPUT",
+            'После сборки не нашёл index.html в dist, build или out. Укажите папку в yelto.json: {"root": "..."}.'
+            ' Если это не сайт, а программа, укажите, как её запускать: {"start": "..."}',
+        )
     folder = os.path.realpath(os.path.join(project, root))
     if not lies_in(folder, project) or not has_index(folder):
         raise Failure("NO_INDEX", "В папке сайта нет index.html" + (" ({})".format(root) if root else ""))
     return folder
 
 
-def build_static(name, release, project, plan):
-    """Answers the PHP files, which stay out."""
-    if plan["build"]:
-        run_build(name, project, plan)
-    return copy_site(site_folder(project, plan), site_path(name, release))
-
-
 def copy_site(source, target):
-    """Files and folders only: a build may leave links to files of the server, and even its disks as special files."""
+    """Files and folders only: a build may leave links to files of the server, and even its disks as special files. Answers
+    the PHP files, which stay out."""
     os.makedirs(target)
     left = []
     with os.scandir(source) as entries:
