@@ -178,11 +178,13 @@ export class TaskService {
   /** Goes on where the task was cut off. One that is at work, or needs the user's attention, stays as it is. */
   async resume(id: string): Promise<void> {
     const { status, events, cutOff, autoMerge } = await this.get(id)
-    const waits = (status === 'paused' && cutOff) || status === 'queued' || (status === 'ready' && autoMerge)
+    const isCutOff = cutOff !== undefined && (status === 'paused' || status === 'ready')
+    const waits = isCutOff || status === 'queued' || (status === 'ready' && autoMerge)
     if (!waits || this.records.goesOn(id)) return
-    const last = events.findLast(({ type }) => type !== 'paused')
-    const hasAnswer = last?.message === TURN_ENDED || ['checking', 'ready', 'merging'].includes(last?.type ?? '')
-    if (hasAnswer || status === 'ready') await this.check(id)
+    // Where a turn is stopped an earlier result may stand again, which is no answer to that turn.
+    const last = events.findLast(({ type }) => type !== 'paused' && type !== 'ready')
+    const hasAnswer = last?.message === TURN_ENDED || ['checking', 'merging'].includes(last?.type ?? '')
+    if (hasAnswer || (status === 'ready' && !isCutOff)) await this.check(id)
     else await this.start(id)
   }
 

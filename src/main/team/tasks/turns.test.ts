@@ -80,6 +80,24 @@ test('what was checked counts no more when the agent was stopped in the midst of
   expect([status, candidate, checks]).toEqual(['paused', undefined, undefined])
 })
 
+// A team that is stopped stops the same task twice.
+test.each([1, 2])('a message that was stopped goes on with its task, over %i stops', async (stops) => {
+  const project = taskProject()
+  let turn: AgentTurn = (copy) => void copy.commit({ '1.txt': '' })
+  const { service, reaches } = taskService(project, (...given) => turn(...given))
+  const { id } = await service.create(taskInput(project.root, { quality, autoMerge: false }))
+  await service.start(id)
+  await reaches(id, 'ready')
+  turn = () => NO_END
+  await service.say(id, 'Ещё')
+  for (let stop = 0; stop < stops; stop++) await service.stop(id)
+  turn = (copy) => void copy.commit({ '2.txt': '' })
+  await service.resume(id)
+  await reaches(id, 'ready')
+  await service.merge(id)
+  expect(project.has('2.txt')).toBe(true)
+})
+
 test('an answer stays when the next question fails', async () => {
   const project = taskProject()
   let end: object = { text: 'Ответ' }
