@@ -20,6 +20,8 @@ const SIGN_MS = 5000
 const WAIT_MS = 1500
 /** Failures, doubts and repetitions in a row after which the run is handed over. */
 const MAX_TROUBLES = 4
+/** In the whole run: a deed that leaves no trace on the page is done again after each check that fails. */
+const MAX_FAILED_CHECKS = 2
 
 const ROLE = `Ты ведёшь задачу пользователя на веб-странице. На каждый запрос выбери ровно одно следующее действие и ответь одним объектом JSON без пояснений. Добавь "confidence" от 0 до 1: насколько ты уверен.
 ${ACTIONS_HELP}
@@ -90,6 +92,7 @@ export async function pursue(run: Run): Promise<void> {
   const done: string[] = []
   let plan = request.steps ?? []
   let troubles = 0
+  let failedChecks = 0
   let last = ''
 
   const note = (kind: BrowserRunEvent['kind'], message: string, more: Partial<BrowserRunEvent> = {}) => {
@@ -237,34 +240,35 @@ export async function pursue(run: Run): Promise<void> {
   }
 
   /** True when the result is confirmed. `isNews`: the signs were not there before. */
-  async function verify(answer: string, page: Page, isNews: boolean): Promise<boolean> {
+  async function verify(answer: string, isNews: boolean): Promise<boolean> {
     note('verify', 'Проверяю результат…')
     const lacksSigns = hasSigns && !(await signsHold(SIGN_MS))
+    // The page may have changed while the model thought and the signs were awaited.
+    const page = await look()
     if (isNews && !lacksSigns) {
       completeBySigns(answer, page)
       return true
     }
-    if (lacksSigns) {
-      done.push('Проверка: ожидаемого результата на странице нет')
-    } else {
-      const question = `${situation(page)}\n\nИтог по словам модели: ${answer}`
-      const verdict = await asked(helper.verify(question, signal)).catch((error) => {
-        signal.throwIfAborted()
-        throw new HandOver(`Модель считает задачу выполненной, но результат не проверен. ${messageOf(error)}`)
-      })
-      const words = page.text.replace(/\s+/g, ' ')
-      const read = verdict.evidence.filter(({ quote }) => quote && words.includes(quote.replace(/\s+/g, ' ')))
-      // Without a quote that stands on the page nothing is proven.
-      if (verdict.done && read.length > 0) {
-        complete(
-          verdict.answer || answer,
-          read.map((each) => ({ ...each, url: page.url })),
-        )
-        return true
-      }
-      done.push(`Проверка: не готово, ${verdict.reason}`)
+    const question = `${situation(page)}\n\nИтог по словам модели: ${answer}`
+    const verdict = await asked(helper.verify(question, signal)).catch((error) => {
+      signal.throwIfAborted()
+      throw new HandOver(`Модель считает задачу выполненной, но результат не проверен. ${messageOf(error)}`)
+    })
+    const words = page.text.replace(/\s+/g, ' ')
+    const read = verdict.evidence.filter(({ quote }) => quote && words.includes(quote.replace(/\s+/g, ' ')))
+    // Without a quote that stands on the page nothing is proven.
+    if (verdict.done && !lacksSigns && read.length > 0) {
+      complete(
+        verdict.answer || answer,
+        read.map((each) => ({ ...each, url: page.url })),
+      )
+      return true
     }
-    if (++troubles >= MAX_TROUBLES) throw new HandOver('Результат не подтвердился. Посмотрите на страницу.')
+    // What is done but not proven would be done a second time if the run went on.
+    if (verdict.done || ++failedChecks >= MAX_FAILED_CHECKS) {
+      throw new HandOver('Результат не подтвердился. Посмотрите на страницу.')
+    }
+    done.push(`Проверка: не готово, ${verdict.reason}`)
     return false
   }
 
@@ -278,7 +282,7 @@ export async function pursue(run: Run): Promise<void> {
       const next = await choose(page)
       if (next.action === 'stuck') throw new HandOver(next.reason || 'Нужна ваша помощь на странице')
       if (next.action !== 'done') await act(next, page)
-      else if (await verify(next.answer, page, isNews)) return
+      else if (await verify(next.answer, isNews)) return
       if (troubles === earlier) troubles = 0
       page = await look()
       if (isNews && (await signsHold(0))) return completeBySigns('', page)

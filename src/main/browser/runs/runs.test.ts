@@ -97,17 +97,12 @@ test.each([
     found: { state: 'completed', answer: 'Заказ есть', evidence: [{ quote: 'Заказ принят' }] },
   },
   {
-    name: 'without a word of proof on the page',
-    verdict: { done: true, answer: 'Заказ есть', evidence: [{ quote: 'выдумка' }] },
-    found: { state: 'needs_agent' },
-  },
-  {
     name: 'that nobody could check',
     verdict: new Error('Codex не установлен'),
     found: { state: 'needs_agent', message: expect.stringMatching(/результат не проверен\. Codex не установлен/) },
   },
 ])('a result $name', async ({ verdict, found }) => {
-  const { helper, run } = await setUp(CLICK, DONE, DONE, DONE, DONE)
+  const { helper, run } = await setUp(CLICK, DONE)
   if (verdict instanceof Error) helper.verify.mockRejectedValue(verdict)
   else helper.verify.mockResolvedValue(verdict)
   expect(await run({})).toMatchObject(found)
@@ -126,15 +121,37 @@ test.each([
     request: { allowedOrigins: ['https://other.test'] },
     message: /за разрешённые сайты: https:\/\/shop\.test/,
   },
-  {
-    name: 'a result never shows',
-    decisions: [DONE, CLICK, ...['2', '3', '4', '5'].map((answer) => ({ ...DONE, answer }))],
-    request: { expectedText: 'нет такого' },
-    message: /не подтвердился/,
-  },
 ])('a run is handed over when $name', async ({ decisions, request = {}, message }) => {
   const { run } = await setUp(...decisions)
   expect(await run(request)).toMatchObject({ state: 'needs_agent', message: expect.stringMatching(message) })
+})
+
+test.each([
+  {
+    name: 'once when the helper sees that it is done, though the expected text never comes',
+    request: { expectedText: 'Заказ оформлен' },
+    verdict: { done: true, evidence: [{ quote: 'Заказ принят' }] },
+    times: 1,
+  },
+  {
+    name: 'once when the helper says that it is done, without a word of proof on the page',
+    verdict: { done: true, evidence: [{ quote: 'выдумка' }] },
+    times: 1,
+  },
+  {
+    name: 'twice at most when no check finds it done',
+    request: { expectedText: 'Заказ оформлен' },
+    verdict: { done: false, reason: 'нет подтверждения', evidence: [] },
+    times: 2,
+  },
+])('a run buys $name', async ({ request, verdict, times }) => {
+  const { driver, helper, run } = await setUp(CLICK, DONE, CLICK, DONE, CLICK, DONE, CLICK)
+  helper.verify.mockResolvedValue(verdict)
+  expect(await run({ ...request, maxSteps: 4 })).toMatchObject({
+    state: 'needs_agent',
+    message: 'Результат не подтвердился. Посмотрите на страницу.',
+  })
+  expect(driver.click).toHaveBeenCalledTimes(times)
 })
 
 test('a text that stood on the page before proves no result', async () => {
