@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Badge, Button, IconButton, Notice, TextArea, TextInput, useFocusBack } from '#pages/kit/ui'
-import { useTypedText } from '#pages/model/chats'
+import { dropSent, useTypedText } from '#pages/model/chats'
 import type { BrowserRunConfigInput } from '#shared/browser'
 import type { PaneToolProps } from '../tool-props.ts'
 import { fieldData } from './field-data.ts'
@@ -17,9 +17,10 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
   const { config, local, run, busy, error, act } = useRuns(paneId, tabId)
   const [goal, setGoal] = useTypedText(`run:${paneId}`)
   const [data, setData] = useState('')
-  const [expected, setExpected] = useTypedText(`run-expected:${paneId}`)
+  const expectedPlace = `run-expected:${paneId}`
+  const [expected, setExpected] = useTypedText(expectedPlace)
   const [modelOpen, setModelOpen] = useState(false)
-  const [dataOpen, setDataOpen] = useState(false)
+  const [dataOpen, setDataOpen] = useState(expected !== '')
   const running = run?.state === 'running'
   const isLocal = config?.provider !== 'typesafe' && config?.provider !== 'openrouter'
   const lacksModel = isLocal && local?.state === 'missing'
@@ -41,6 +42,8 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
       const inputs = fieldData(data)
       if (!tabId) throw new Error('Откройте страницу в браузере')
       await yelto.browserRunStart(paneId, tabId, { goal, inputs, ...(expected && { expectedText: expected }) })
+      // The next goal has another result.
+      dropSent(expectedPlace, expected)
     })
   const install = () => void act(() => yelto.browserRunInstall())
   const save = (change: BrowserRunConfigInput) => void act(() => yelto.browserRunSave({ ...config, ...change }))

@@ -72,6 +72,23 @@ test('a goal starts with the data for its fields, once every line of them is rea
   expect(screen.queryByRole('alert')).toBeNull()
 })
 
+test('an expected text is in sight when the panel opens again, and is for one run only', async () => {
+  await show()
+  type('Задача быстрого браузера', 'Закажи')
+  await click(/Данные и проверка/)
+  type('Текст для проверки результата', 'Заказ оформлен')
+  await renderPage(null)
+  await show()
+  expect(screen.getByLabelText<HTMLInputElement>('Текст для проверки результата').value).toBe('Заказ оформлен')
+  await click('Выполнить')
+  type('Задача быстрого браузера', 'Найди')
+  await click('Выполнить')
+  expect(bridge.browserRunStart.mock.calls).toEqual([
+    ['p', 't', { goal: 'Закажи', inputs: {}, expectedText: 'Заказ оформлен' }],
+    ['p', 't', { goal: 'Найди', inputs: {} }],
+  ])
+})
+
 test('a run of another tab is shown while it goes, and can be stopped', async () => {
   bridge.browserRunList.mockResolvedValueOnce([RUN])
   await show('another')
