@@ -11,6 +11,20 @@ const NAME = String.raw`(?<!\? ?["'][\w-]{0,20})(?:${WORD})[\p{L}\d_-]{0,40}["']
 /** A variable that is given to a command: `API_KEY=… npm start`. Texts that were read from a picture lack the "_". */
 const VARIABLE = String.raw`(?:PASS|PWD|SECRET|TOKEN|KEY|CRED)(?:[A-Z\d_ ]{0,40}[A-Z\d_])?=`
 const NAMED = new RegExp(`${NAME}|${VARIABLE}`, 'gu')
+
+/** Whose password it is. Other words tell what becomes of one: «Пароль хранится в виде: sha256». */
+const OWNER = [
+  String.raw`(?:от|для|к|на|[\w.@-]{1,40}|\p{L}{1,40}(?:[аыия]|[ео]го|[ео]й|ов)(?<!ся))`,
+  String.raw`(?: [\p{L}\d_.@-]{1,40}){0,3}`,
+].join('')
+const OF_OWNER = String.raw`[Пп]ароль(?: ${OWNER})?|[Pp]ass(?:word|phrase)(?: (?:for|of|to)(?: [\w.@-]{1,40}){1,3})?`
+/** As people write it down: «Пароль от базы: …», "**Password for admin:** …", «Логин и пароль: admin / …». */
+const DESCRIBED = new RegExp(
+  String.raw`(?<![\p{L}\d_])(?:${OF_OWNER})(?:\*\*:|:\*\*|:) {1,9}(?:[\w.@-]{1,40} / )?`,
+  'gu',
+)
+const MAIL = /@[\w-]+\.\p{L}/u
+
 /** It tells where the password lies. */
 const ELSEWHERE = /(?:name|ref|file|path|ur[il])["']?\s*[:=]/i
 /** Only here a number is a password: `passwordTimeout` has one too. */
@@ -19,6 +33,10 @@ const BARE_NAME = /(?:pass|word|phrase|pwd|secret|пароль)["']?\s*[:=]/i
 /** As much of a value as tells what it is: in a long line without blanks, whole ones would take a search hours. */
 const BEGINNING = /\S{6,99}/y
 const WHOLE = /\S*/y
+/** Mail services give passwords for programs out so: four groups of four letters. */
+const GROUPS = /(["'`]|\*\*|)[a-z]{4}(?:[ \u00a0][a-z]{4}){3}(?![ \u00a0]?[\w-])\1/y
+/** Only a variable's value may have blanks: elsewhere such texts are labels. */
+const QUOTED = /(["'])(?:(?!\1)[^\n\\]){6,99}\1/y
 const AROUND = /^["'`]|["'`,:;)\]}]+$/g
 
 const TEMPLATE = /^`.*\$\{/
@@ -41,6 +59,9 @@ const WORDS = /^(?!.*(\p{L})\1{3})[!@#%^*]*\p{L}+(?:[-_!@#$%^*+]+\p{L}+)*[!@#$%^
 /** What stands there in a type, a label or a workflow. */
 const NO_PASSWORD =
   /^(?:pass\p{L}*|парол\p{L}*|secrets?|секрет\p{L}*|string|number|boolean|unknown|undefined|inherit|required|optional|credentials?)$/iu
+
+/** A sentence, or a text about passwords: `WRONG_PASSWORD = 'Try it again'`. */
+const LABEL = /^\p{Lu}\p{Ll}* \p{Ll}|[Pp]ass|[Пп]арол|[Ss]ecret|[Сс]екрет/u
 
 /** Where a line of settings has its name: behind a frame, a line's number or the mark of a list at most. */
 const LINE_BEGINNING = /(?:^|\n)[^\p{L}\n"'$@(]*(?!this\b|self\b)[\w.-]*["']?$/u
@@ -69,22 +90,46 @@ function isPassword(name: string, value: string, isSetting: boolean): boolean {
   return (isLiteral || /\S=$/.test(name) || (isSetting && isBare)) && /^[a-z]+(?:-[a-z]+)*$/.test(bare)
 }
 
+const readAt = (form: RegExp, text: string, start: number): string => {
+  form.lastIndex = start
+  return form.exec(text)?.[0] ?? ''
+}
+
+/** A password that has blanks. */
+function readPhrase(name: string, text: string, start: number): string {
+  if (ELSEWHERE.test(name)) return ''
+  const groups = readAt(GROUPS, text, start)
+  if (groups || !BARE_NAME.test(name) || !/^\P{Ll}*= ?$/u.test(name)) return groups
+  const quoted = readAt(QUOTED, text, start)
+  const bare = quoted.slice(1, -1)
+  if (!/\S \S/.test(bare) || ELSEWHERE_VALUE.some((form) => form.test(bare))) return ''
+  return name.endsWith(' ') && LABEL.test(bare) ? '' : quoted
+}
+
+/** In no order, and some twice: `mergeMatches` puts them right. */
 export function findPasswords(text: string) {
   const found: { id: string; title: string; start: number; end: number; value: string }[] = []
-  for (const { 0: name, index } of text.matchAll(NAMED)) {
-    const start = index + name.length
-    if (start < (found.at(-1)?.end ?? 0)) continue
-    BEGINNING.lastIndex = start
-    const beginning = BEGINNING.exec(text)?.[0] ?? ''
-    const end = start + beginning.length
-    const isSetting =
-      !/[,;()[\]{}]$/.test(beginning) &&
-      LINE_BEGINNING.test(text.slice(Math.max(0, index - AROUND_LINE), index)) &&
-      LINE_END.test(text.slice(end, end + AROUND_LINE))
-    if (!isPassword(name, beginning, isSetting)) continue
-    WHOLE.lastIndex = start
-    const value = WHOLE.exec(text)?.[0] ?? ''
-    found.push({ id: 'password', title: 'пароль', start, end: start + value.length, value })
+  for (const names of [NAMED, DESCRIBED]) {
+    let searched = 0
+    for (const { 0: name, index } of text.matchAll(names)) {
+      const start = index + name.length
+      if (start < searched) continue
+      const beginning = readAt(BEGINNING, text, start)
+      const end = start + beginning.length
+      const isSetting =
+        names === NAMED &&
+        !/[,;()[\]{}]$/.test(beginning) &&
+        LINE_BEGINNING.test(text.slice(Math.max(0, index - AROUND_LINE), index)) &&
+        LINE_END.test(text.slice(end, end + AROUND_LINE))
+      // A sentence goes on with other words too.
+      const isLikely = names === NAMED || (/\d/.test(beginning) && !MAIL.test(beginning))
+      const value =
+        readPhrase(name, text, start) ||
+        (isLikely && isPassword(name, beginning, isSetting) ? readAt(WHOLE, text, start) : '')
+      if (!value) continue
+      searched = start + value.length
+      found.push({ id: 'password', title: 'пароль', start, end: searched, value })
+    }
   }
   return found
 }

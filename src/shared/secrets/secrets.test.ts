@@ -91,6 +91,18 @@ test.each([
   ['aws_secret_access_key = ', 'wJalrXUtnFEMI/K7'],
   ['db.password=', 'correcthorse'],
   ['Логин: anna, пароль: ', '12345678'],
+  ['EMAIL_HOST_PASSWORD = ', "'abcd efgh ijkl mnop'"],
+  ['SMTP_PASS=', 'abcd efgh ijkl mnop', '\nSMTP_PORT=465'],
+  ['auth: { user, pass: ', '"abcd efgh ijkl mnop"', ' }'],
+  ['Пароль приложения: ', 'abcd\u00a0efgh\u00a0ijkl\u00a0mnop', ', его даёт почта'],
+  ['DB_PASSWORD=', '"correct horse battery"', ' npm start'],
+  ['DB_PASSWORD = ', "'P@ss w0rd 2024'"],
+  ['Пароль администратора: ', 'Xk29vPq8', ' и всё'],
+  ['Новый пароль от базы на сервере: ', '`Xk29vPq8`'],
+  ['Пароль root: ', 'Xk29vPq8'],
+  ['Password for admin: ', 'Xk29vPq8'],
+  ['**Пароль:** ', 'Xk29vPq8'],
+  ['Логин и пароль: admin / ', 'Xk29vPq8'],
 ])('a password is known by its name: %s%s', (name, value, rest = '') => {
   const start = name.length
   expect(findAllSecrets(name + value + rest)).toMatchObject([
@@ -118,6 +130,14 @@ test.each([
   `type={shown ? 'text' : 'password'} type={secret ? 'password' : 'hidden'}`,
   "passwordHint: 'Не менее 8 символов'",
   'Пароль: не менее 8 символов',
+  'Пароль для входа: не менее 8 символов',
+  'Пароль хранится в виде: sha256',
+  'Пароль от почты: anna1@example.org',
+  'Password for admin: required',
+  'password: this must have more than eight',
+  "WRONG_PASSWORD = 'Попробуйте ещё раз'",
+  "ENTER_PASSWORD = 'введите пароль ещё раз'",
+  'PASSWORD="$(openssl rand -hex 12)"',
   'Пароль: ••••••••',
   'secrets: inherit',
   'secretName: api-tls-v2',
@@ -136,10 +156,13 @@ test.each(['a.', 'eyJ-', `${keyMarker('BEGIN')} `, 'sk-'])(
   },
 )
 
-test.each(['password=', 'KEY ', 'SECRET'])('a megabyte of "%s" does not hold up the search for passwords', (piece) => {
-  const text = `${piece.repeat(1_000_000 / piece.length)} и password=hunter22`
-  expect(findAllSecrets(text).at(-1)?.value).toBe('hunter22')
-})
+test.each(['password=', 'KEY ', 'SECRET', 'пароль для ', 'PASS="a b c'])(
+  'a megabyte of "%s" does not hold up the search for passwords',
+  (piece) => {
+    const text = `${piece.repeat(1_000_000 / piece.length)} и password=hunter22`
+    expect(findAllSecrets(text).at(-1)?.value).toBe('hunter22')
+  },
+)
 
 test("a stranger's settings with a megabyte of blanks don't hold anybody up", () => {
   const blanks = ' '.repeat(1_000_000)
