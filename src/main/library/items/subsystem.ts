@@ -2,7 +2,7 @@ import type { AppPage } from '#desktop'
 import { configuration, type Settings, yeltoPath } from '#main/base/platform'
 import { lazy, type Subsystem } from '#main/base/subsystem'
 import type { Network } from '#main/programs/network'
-import { removeSkillVisibility } from '#main/programs/skills'
+import { removeSkillReach, removeSkillVisibility } from '#main/programs/skills'
 import type { Copies } from '#main/project/copies'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
@@ -70,9 +70,10 @@ export function createLibrary(
       log,
       notes: yeltoPath('skill-swaps'),
       changeProject,
-      async removeVisibility(target) {
+      async removeAccess({ workspaceId, ...target }) {
         const reply = await removeSkillVisibility(target)
         if (!reply.ok) throw new Error(reply.error)
+        removeSkillReach(target.slug, target.scope === 'project' ? 'workspace' : 'user', workspaceId)
       },
     })
     const installed = createInstalled({

@@ -46,6 +46,7 @@ test('a skill that the user has limited to other workspaces is off in a chat', a
   const data = join(main.home, 'data')
   vi.stubEnv('YELTO_DATA_DIR', data)
   mkdirSync(data)
+  main.write({ '../.claude/skills/demo/SKILL.md': '' })
   const rule = { mode: 'selected', workspaceIds: ['w1'], paneIds: [] }
   writeFileSync(join(data, 'skill-reach.json'), JSON.stringify({ rules: { 'user:demo': rule } }))
   const { thread, say } = createTestManager()

@@ -17,7 +17,7 @@ beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'spawn-'))
   vi.stubEnv('HOME', home)
   vi.stubEnv('YELTO_PROFILE', 'default')
-  vi.stubEnv('YELTO_DATA_DIR', undefined)
+  for (const name of ['YELTO_DATA_DIR', 'CLAUDE_CONFIG_DIR']) vi.stubEnv(name, undefined)
 })
 
 const build = (
@@ -195,8 +195,10 @@ it.each(['bash', 'sh'])(
 
 it('hides a skill from the panes that are out of its reach', () => {
   const skill = join(home, '.agents/skills/review/SKILL.md')
-  mkdirSync(join(skill, '..'), { recursive: true })
-  writeFileSync(skill, '')
+  for (const file of [skill, join(home, '.claude/skills/review/SKILL.md')]) {
+    mkdirSync(join(file, '..'), { recursive: true })
+    writeFileSync(file, '')
+  }
   const rule = { mode: 'selected', workspaceIds: ['w2'], paneIds: [] }
   mkdirSync(join(home, '.yeltocode'))
   writeFileSync(join(home, '.yeltocode/skill-reach.json'), JSON.stringify({ rules: { 'user:review': rule } }))

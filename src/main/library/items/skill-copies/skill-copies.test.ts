@@ -147,6 +147,20 @@ test('a text of his own that the user has brought to Codex is kept too', async (
   expect(readdirSync(backups).map((name) => textOf(join(backups, name)))).toContain('Мой текст')
 })
 
+test.each([
+  ['user', 'user:demo'],
+  ['project', 'ws:w1:demo'],
+])('a limit goes with its skill, and leaves the next one of that name alone: %s', async (scope, key) => {
+  const { agents, install, uninstall } = await openSkill([SKILL_MD])
+  const request = { itemId: 'skill:demo', scope, cwd: agents.project, workspaceId: 'w1' }
+  await install(request)
+  const limit = { mode: 'selected', workspaceIds: ['w2'], paneIds: [] }
+  const file = yeltoPath('skill-reach.json')
+  writeFileSync(file, JSON.stringify({ rules: { [key]: limit, 'user:other': limit } }))
+  expect(await uninstall(request)).toMatchObject({ ok: true })
+  expect(JSON.parse(readFileSync(file, 'utf8')).rules).toEqual({ 'user:other': limit })
+})
+
 test('a changed skill goes also where both agent programs read one folder', async () => {
   const { agents, copies, add, remove } = await openSkill([SKILL_MD])
   mkdirSync(join(agents.project, '.claude/skills'), { recursive: true })
@@ -231,7 +245,7 @@ test('a download holds up no other change of the project', async () => {
     log: createInstallLog(yeltoPath('log')),
     notes: yeltoPath('swaps'),
     changeProject,
-    removeVisibility: async () => {},
+    removeAccess: async () => {},
   })
   const request = { itemId: 'skill:demo', scope: 'project', cwd: agents.project } as const
   await skills.install(skill(), request, new AbortController().signal, (phase) => void lines.push(phase))

@@ -24,8 +24,8 @@ export interface SkillCopiesDeps {
   notes: string
   /** Runs a change of a project's files, and brings it into the copies that agents work in. */
   changeProject<T>(root: string, paths: readonly string[], change: () => Promise<T>): Promise<T>
-  /** Clears the switches of a skill that goes; throws when it can't. */
-  removeVisibility(skill: { slug: string; scope: InstallRequest['scope']; root?: string }): Promise<void>
+  /** Clears the switches and the limit of a skill that goes; throws when the switches stay. */
+  removeAccess(skill: Pick<InstallRequest, 'scope' | 'workspaceId'> & { slug: string; root?: string }): Promise<void>
 }
 
 /** Over the names and the contents of all files. Scripts of a skill leave folders behind when they run. */
@@ -70,7 +70,7 @@ async function keptNote(folders: readonly string[]): Promise<string> {
 }
 
 /** Skills of the catalog: equal folders for Claude Code and Codex, fetched from the repository that publishes them. */
-export function createSkillCopies({ log, notes, changeProject, removeVisibility }: SkillCopiesDeps) {
+export function createSkillCopies({ log, notes, changeProject, removeAccess }: SkillCopiesDeps) {
   const swap = createSkillSwap({ notes, discard })
 
   const inPlace = <T>({ slug }: CatalogItem, { scope, cwd }: InstallRequest, change: () => Promise<T>): Promise<T> =>
@@ -167,8 +167,8 @@ export function createSkillCopies({ log, notes, changeProject, removeVisibility 
       }
       let kept = ''
       await inPlace(item, request, async () => {
-        // The switches of a skill of the user's own stay with it.
-        if (foreign.length === 0) await removeVisibility({ slug: item.slug, scope, root: cwd })
+        // Those of a skill of the user's own stay with it.
+        if (foreign.length === 0) await removeAccess({ slug: item.slug, scope, root: cwd, workspaceId })
         kept = await keptNote(owned)
         // One after the other: both may be one folder through a link, which is gone then.
         for (const folder of owned) await discard(folder)

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, symlinkSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { parse } from 'smol-toml'
 import { expect, test, vi } from 'vitest'
 import type { SkillReach } from '#shared/library/items'
@@ -75,6 +75,7 @@ test('a launch carries the user’s own switches along, whatever his folders are
   const home = testSkillsHome()
   const project = home.path("it's")
   home.write({
+    '.claude/skills/review/SKILL.md': '',
     '.agents/skills/review/SKILL.md': '',
     "it's/.agents/skills/review/SKILL.md": '',
     '.codex/config.toml':
@@ -97,6 +98,17 @@ test('a launch carries the user’s own switches along, whatever his folders are
     { path: '/other/SKILL.md', enabled: false },
     { name: 'plan', enabled: false },
   ])
+})
+
+test('a limit of a skill that the user has deleted hides no skill of a project', () => {
+  const home = testSkillsHome()
+  home.write({ '.claude/skills/review/SKILL.md': '', 'shop/.agents/skills/review/SKILL.md': '' })
+  limit('review', selected(['w1']))
+  const pane = { paneId: 'p1', workspaceId: 'w2', cwd: home.path('shop') }
+  const told = () => [claudeSkillOverrides(pane), codexSkillsOverride(pane, home.path('.codex'))]
+  expect(told()).toEqual([{ review: 'off' }, expect.stringContaining('review')])
+  rmSync(home.path('.claude/skills/review'), { recursive: true })
+  expect(told()).toEqual([{}, undefined])
 })
 
 test('what is switched off for a project is off in its copies', async () => {

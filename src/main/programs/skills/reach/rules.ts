@@ -1,11 +1,11 @@
 // A skill works everywhere until the user limits it to some workspaces and panes. These limits are the rules here; they
 // touch neither the skill nor the configuration of an agent program, and are applied at each launch of a pane.
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { yeltoPath } from '#main/base/platform'
 import { isRecord, objectOrEmpty, onlyObjects, text, trimmed } from '#shared/base'
 import type { MySkill, ReachReply, SkillReach } from '#shared/library/items'
 import { damagedFile, isMissing, replaceTextSync, userMessage } from '#shared/platform'
-import { isSkillName } from '../visibility/switches.ts'
+import { isSkillName, resolveSkillVisibilityPaths } from '../visibility/switches.ts'
 
 type Origin = MySkill['origin']
 type Rules = Record<string, SkillReach>
@@ -65,6 +65,18 @@ export function readReachFile(): Rules {
   }
 }
 
+/**
+ * Without the limits of skills that the user no longer has: he could lift them nowhere, and they would hide the skills
+ * that his projects have by these names.
+ */
+function rulesInForce(): Rules {
+  const counts = (key: string) => {
+    const { workspaceId, slug = '' } = parseKey(key) ?? {}
+    return workspaceId !== undefined || existsSync(resolveSkillVisibilityPaths({ slug, scope: 'user' }).claudeSkillFile)
+  }
+  return Object.fromEntries(Object.entries(readReachFile()).filter(([key]) => counts(key)))
+}
+
 /** Rules that can't be read now must not be replaced by fewer ones. */
 function changeRules(change: (rules: Rules) => void): void {
   const rules = parseFile()
@@ -122,7 +134,6 @@ export function removeSkillReach(slug: string, origin: Origin, workspaceId?: str
   try {
     changeRules((rules) => delete rules[key])
   } catch (error) {
-    // A rule without its skill does nothing.
     console.warn('[skills] правило удалённого скилла осталось:', error)
   }
 }
@@ -131,7 +142,7 @@ export function removeSkillReach(slug: string, origin: Origin, workspaceId?: str
  * The skills that a pane must not see, or a chat in a workspace; one without a workspace, as a teammate's, sees them all. The
  * programs know skills by their names alone, so one rule is enough.
  */
-export function offSlugsForPane(pane: { paneId?: string; workspaceId?: string }, rules = readReachFile()): string[] {
+export function offSlugsForPane(pane: { paneId?: string; workspaceId?: string }, rules = rulesInForce()): string[] {
   const { paneId = '', workspaceId = '' } = pane
   if (!paneId && !workspaceId) return []
   const off = Object.entries(rules).flatMap(([key, reach]) => {
