@@ -141,6 +141,30 @@ test('no key goes while nobody can say where else its server works', async () =>
   expect(keys.storedSecretEnv()).toEqual({ Authorization: KEY })
 })
 
+test('the key of a removed server goes at a later start, when no workspace is away any more', async () => {
+  const { agents, keys, install, uninstall, loadWorkspaces, start } = openLibrary([remote('demo'), remote('other')])
+  const away = join(agents.home, 'away')
+  loadWorkspaces(agents.project, away)
+  const requestFor = (id: string) => ({
+    itemId: `mcp:test/${id}`,
+    scope: 'project',
+    cwd: agents.project,
+    inputs: { authorization: `tok-${id}` },
+  })
+  await install(requestFor('demo'))
+  await install(requestFor('other'))
+  await uninstall(requestFor('demo'))
+  const stored = () => Object.values(keys.storedSecretEnv())
+  expect(stored()).toEqual(['tok-demo', 'tok-other'])
+
+  mkdirSync(away)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  await start[0]?.run()
+  vi.advanceTimersByTime(60_000)
+  vi.useRealTimers()
+  await vi.waitFor(() => expect(stored()).toEqual(['tok-other']))
+})
+
 test.each(['', 'own-claude'])(
   'what is installed for all projects is found, and keeps its key: home %j',
   async (exported) => {

@@ -22,7 +22,7 @@ import { createInstalled } from './installed/installed.ts'
 import { createSkillCopies } from './skill-copies/skill-copies.ts'
 
 /** The first minutes belong to what the user does. */
-const PREFETCH_AFTER_MS = 20_000
+const UPKEEP_AFTER_MS = 20_000
 
 export interface LibraryDeps {
   /** The folder of the built programs. */
@@ -107,9 +107,10 @@ export function createLibrary(
     if (isNews && version !== announced) shell.broadcast('catalog:changed', { version })
     announced = version
   }
-  async function prefetch() {
+  async function upkeep() {
     const newer = await catalog.prefetch()
     if (newer) announce(newer.version, true)
+    await parts().installer.forgetKeysOfRemoved()
   }
 
   const reportTo =
@@ -118,7 +119,7 @@ export function createLibrary(
       if (!page.isDestroyed()) page.send('library:progress', { itemId, phase, line })
     }
 
-  let prefetching: NodeJS.Timeout | undefined
+  let upkeepTimer: NodeJS.Timeout | undefined
   const subsystem = {
     requests: {
       ...createImport({ route: network.envForLocalWork, findClaude, changeProject, configured }),
@@ -153,12 +154,12 @@ export function createLibrary(
         name: 'library',
         after: ['window'],
         run() {
-          if (!configuration.smoke) prefetching = setTimeout(prefetch, PREFETCH_AFTER_MS).unref()
+          if (!configuration.smoke) upkeepTimer = setTimeout(upkeep, UPKEEP_AFTER_MS).unref()
           return parts().installer.recover()
         },
       },
     ],
-    quit: { first: [{ name: 'library', run: () => clearTimeout(prefetching) }] },
+    quit: { first: [{ name: 'library', run: () => clearTimeout(upkeepTimer) }] },
   } satisfies Subsystem
 
   return {

@@ -5,7 +5,9 @@ import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import { createKeyStore, createSettingsInForce, yeltoDir } from '#main/base/platform'
 import { testKeychain } from '#main/base/platform/testing'
+import { createEvents } from '#shared/base'
 import type { CatalogItem, InstallProgress, LibraryCatalog } from '#shared/library/items'
+import type { LoadedState } from '#shared/window/state'
 import { createAgentHome } from '../../../../tests/agents/home.ts'
 import { readCatalog } from './catalog/reader.ts'
 import { createLibrary } from './subsystem.ts'
@@ -64,12 +66,13 @@ export function openLibrary(items: CatalogItem[], { keychain = testKeychain(), e
     send: (_channel: string, line: InstallProgress) => void progress.push(line),
   }
   const keys = createKeyStore({ folder: yeltoDir(), keychain })
+  const stored = createEvents<{ workspacesLoaded: [LoadedState] }>('stored')
   const library = createLibrary(
     {
       dist: '',
       settings: createSettingsInForce(),
       shell: { broadcast: vi.fn() },
-      stored: { on: () => () => {}, keys, keychain } as never,
+      stored: { on: stored.on, keys, keychain } as never,
       network: { envForLocalWork: async () => ({}) },
       copies: { changeProject: (_root, _paths, change) => change() },
     },
@@ -82,6 +85,9 @@ export function openLibrary(items: CatalogItem[], { keychain = testKeychain(), e
     keys,
     progress,
     on: library.on,
+    /** As at the application's start. */
+    loadWorkspaces: (...roots: string[]) =>
+      stored.emit('workspacesLoaded', { workspaces: roots.map((root) => ({ root })) } as LoadedState),
     install: (request: object) => requests['library:install'](request as never, page as never),
     uninstall: (request: object) => requests['library:uninstall'](request as never, page as never),
     preview: (request: object) => requests['library:preview'](request as never),

@@ -33,6 +33,17 @@ export class InstalledSkills {
 export type InstallLog = ReturnType<typeof createInstallLog>
 
 export function createInstallLog(path: string) {
+  /** What has succeeded, in order. */
+  async function successes() {
+    const text = await readFile(path, 'utf8').catch(() => '')
+    const lines = text.split('\n').filter((line) => line.includes('"exitCode":0'))
+    return lines.flatMap((line) => {
+      const { action, itemId, scope, cmd } = objectOrEmpty(parsedOrNothing(line))
+      if (typeof itemId !== 'string' || typeof cmd !== 'string') return []
+      return [{ action, itemId, scope: String(scope), cmd }]
+    })
+  }
+
   return {
     path,
 
@@ -47,17 +58,23 @@ export function createInstallLog(path: string) {
     },
 
     async skills(): Promise<InstalledSkills> {
-      const text = await readFile(path, 'utf8').catch(() => '')
       const keys = new Set<string>()
-      for (const line of text.split('\n')) {
-        if (!line.includes('"exitCode":0')) continue
-        const { action, itemId, scope, cmd } = objectOrEmpty(parsedOrNothing(line))
-        if (typeof itemId !== 'string' || typeof cmd !== 'string') continue
-        const key = keyOf(itemId, String(scope))
+      for (const { action, itemId, scope, cmd } of await successes()) {
+        const key = keyOf(itemId, scope)
         if (action === 'install' && cmd.startsWith(COPIED)) keys.add(key)
         if (action === 'uninstall' && cmd.startsWith(REMOVED)) keys.delete(key)
       }
       return new InstalledSkills(keys)
+    },
+
+    /** The items that were removed somewhere, and installed nowhere since. */
+    async removed(): Promise<Set<string>> {
+      const ids = new Set<string>()
+      for (const { action, itemId } of await successes()) {
+        if (action === 'uninstall') ids.add(itemId)
+        if (action === 'install') ids.delete(itemId)
+      }
+      return ids
     },
   }
 }

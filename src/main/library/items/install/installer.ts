@@ -253,6 +253,14 @@ export function createInstaller(deps: InstallerDeps) {
     if (!isSkill) report('done', 'Удалено')
   }
 
+  /** A removed item keeps its keys while a workspace on a disk that is away may use them. */
+  async function forgetKeysOfRemoved(): Promise<void> {
+    for (const id of await log.removed()) {
+      const item = keys.ownNames(id).length > 0 && (await deps.findItem(id))
+      if (item && !(await deps.isAttached(item))) keys.forgetSecrets(id)
+    }
+  }
+
   const answered =
     (work: typeof install, failed: string) =>
     async (request: InstallRequest, report: Report): Promise<InstallResult> => {
@@ -273,6 +281,7 @@ export function createInstaller(deps: InstallerDeps) {
 
   return {
     cancellable,
+    forgetKeysOfRemoved,
     install: answered(install, 'Установка не удалась'),
     uninstall: answered(uninstall, 'не удалось удалить'),
 
