@@ -15,14 +15,23 @@ function done(reply: VisibilityReply): void {
   if (!reply.ok) throw new Error(reply.error)
 }
 
-/** Moves that copy into the project when it is certainly this skill's. Fails with words for the user. */
-export async function migrateLegacyWorkspaceCodex({ codexDir, target }: SkillFolders, text: string): Promise<void> {
+/**
+ * Moves that copy into the project when it is certainly this skill's: another of the known projects may have the same
+ * one, and its agents need the copy too. Fails with words for the user.
+ */
+export async function migrateLegacyWorkspaceCodex(
+  { codexDir, target }: SkillFolders,
+  text: string,
+  projects: readonly string[],
+): Promise<void> {
   const user = foldersBelow(undefined, target.slug)
   if (hasSkill(codexDir) || hasSkill(user.dir)) return
   const old = await readSkillText(user.codexDir)
   if (old?.text !== text) return
   const entries = await readdir(user.codexDir).catch(() => [''])
   if (entries.some((name) => name !== SKILL_FILE && name !== DISABLED_FILE)) return
+  const skills = await Promise.all(projects.map((root) => readSkillText(foldersBelow(root, target.slug).dir)))
+  if (skills.filter((skill) => skill?.text === text).length > 1) return
 
   // Off until it is whole, so that no session sees both.
   done(await setSkillVisibility(target, 'codex', false))

@@ -201,6 +201,15 @@ test('each folder of skills is listed once, and old layouts are brought up to da
   expect([home.has('.agents/skills/cc'), home.read('app/.agents/skills/cc/SKILL.md')]).toEqual([false, 'Проект'])
 })
 
+test('a skill of Codex stays everywhere when several projects have the same one', async () => {
+  const { home, skills, app } = start()
+  const shop = { id: 'w2', name: 'Магазин', root: home.path('shop') }
+  const files = ['.agents', 'app/.claude', 'shop/.claude'].map((folder) => `${folder}/skills/cc/SKILL.md`)
+  home.write(Object.fromEntries(files.map((file) => [file, 'Общий'])))
+  expect(await skills.list([app, shop])).toMatchObject([{ codexInstalled: false }, { codexInstalled: false }])
+  expect([home.has('.agents/skills/cc/SKILL.md'), home.has(BACKUPS)]).toEqual([true, false])
+})
+
 test('a switch for Codex makes the copy first, and a limit switches the skill on for all others', async () => {
   const { home, skills, app, draft, find } = start()
   const skill = { ...draft, scope: 'workspace', root: app.root }
