@@ -1,14 +1,14 @@
 export { keepClaudeSessions } from './claude/kept-sessions.ts'
 export { projectDir as claudeProjectDir, projectKey as claudeProjectKey } from './claude/project-key.ts'
 export { claudeModelToKeep, servedClaudeModel } from './claude/served-model.ts'
-export { queuedClaudePrompts } from './claude/transcript.ts'
+export { claudeRequest, queuedClaudePrompts } from './claude/transcript.ts'
 export {
   type ClaudeLocation,
   claudeSessionExists,
   locateClaudeSession,
   resetClaudeSessionCache,
 } from './claude/transcript-index.ts'
-export { claudeUserWords, isClaudeRecord } from './claude/user-words.ts'
+export { isClaudeRecord } from './claude/user-words.ts'
 export { codexMayEnd, codexTakesSessionsIn } from './codex/first-start.ts'
 export { type CodexPrompt, recentCodexPrompts } from './codex/prompts.ts'
 export { repairCodexSessionProvider } from './codex/provider-repair.ts'

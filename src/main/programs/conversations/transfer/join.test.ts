@@ -89,6 +89,7 @@ test.each([
   ['<app-header class="x">\nне виден', true],
   ['<bash-input>ls</bash-input>', false],
   ['<local-command-stdout>ok', false],
+  ['[Request interrupted by user]', false],
   ['<user_shell_command>\nls', false],
   ['<skill>\n<name>deploy</name>', false],
   [LIMIT_CONTINUATION_PROMPT, false],

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
-import { claudeUserWords, queuedClaudePrompts, readTailText } from '#main/programs/sessions'
+import { claudeRequest, queuedClaudePrompts, readTailText } from '#main/programs/sessions'
 import { isRecord, isText, onlyObjects, parsedOrNothing } from '#shared/base'
+import { isContinuation } from '#shared/programs/harness'
 import { fullText } from './plain-text.ts'
 
 const TAIL_BYTES = 512 * 1024
@@ -65,12 +66,11 @@ function extractLastAssistantText(tail: string): string {
   return ''
 }
 
+/** What the pane was last asked. That it should go on is no request of its own, whoever said it. */
 export function extractLastUserText(tail: string): string {
   for (const record of recordsUpwards(tail)) {
-    if (record.type !== 'user' || record.isMeta === true) continue
-    const { content } = messageOf(record)
-    const text = claudeUserWords(isText(content) ? content : textsOf(blocksOf(record)).join(' '))
-    if (text) return text
+    const text = claudeRequest(record)
+    if (text && !isContinuation(text)) return text
   }
   return ''
 }

@@ -79,12 +79,27 @@ it('finds the answer of a closed turn above the prompt that followed it, and non
   ])
 })
 
-const option = { label: 'Да', description: 'сейчас', preview: ' ' }
-it("takes a paste for the words of the user, and a command's record not", () => {
-  const paste = user('\n\n<pasted_content id="9957">\nраз\nдва\n</pasted_content id="9957">\n')
-  expect(extractLastUserText(jsonl(paste, user('<command-name>/model</command-name>')))).toBe('раз\nдва')
+const command = (name: string, args: string) =>
+  `<command-message>${name}</command-message>\n<command-name>/${name}</command-name>\n<command-args>${args}</command-args>`
+const takenUp = (prompt: string) => ({ type: 'attachment', attachment: { type: 'queued_command', prompt } })
+
+it.each<[string, Json, string]>([
+  ['a paste', user('\n\n<pasted_content id="9957">\nраз\nдва\n</pasted_content id="9957">\n'), 'раз\nдва'],
+  ['about a tag', user('<Header> съезжает'), '<Header> съезжает'],
+  ['a command that stands for a prompt', user(command('review', '12')), '/review 12'],
+  ['taken up during the turn', takenUp('и вход тоже'), 'и вход тоже'],
+  ['behind a note', user([text('<system-reminder>x</system-reminder>'), text('почини')]), 'почини'],
+])('finds the last request: %s', (_kind, request, expected) => {
+  const notes = [
+    user('<command-name>/model</command-name>'),
+    user([text('[Request interrupted by user]')]),
+    user('This session is being continued', { isCompactSummary: true }),
+    user('Продолжай'),
+  ]
+  expect(extractLastUserText(jsonl(user('прежний'), request, ...notes))).toBe(expected)
 })
 
+const option = { label: 'Да', description: 'сейчас', preview: ' ' }
 const ask = {
   type: 'tool_use',
   id: 'q1',

@@ -5,7 +5,7 @@ import type { ClaudeSessionRow, SessionList } from '#shared/programs/sessions'
 import { mapLimit, readRange } from '../scan.ts'
 import { ranElsewhere } from './listing.ts'
 import { projectDir } from './project-key.ts'
-import { claudeUserWords } from './user-words.ts'
+import { claudeRequest } from './transcript.ts'
 
 const HEAD_BYTES = 65_536
 const TITLE_LENGTH = 120
@@ -15,16 +15,6 @@ interface Head {
   title: string
   cwd?: string
   gitBranch?: string
-}
-
-type Json = Record<string, unknown>
-
-/** The user's words in a record. */
-function wordsOf({ message }: Json): string {
-  const content = isRecord(message) ? message.content : undefined
-  if (typeof content === 'string') return content
-  const texts = Array.isArray(content) ? content.flatMap((block) => (isRecord(block) ? [block.text] : [])) : []
-  return texts.filter((text) => typeof text === 'string' && text).join(' ')
 }
 
 /** The first prompt of a session, by the start of its transcript. */
@@ -37,8 +27,7 @@ function extractTitle(head: string): Head {
     if (!isRecord(record)) continue
     cwd ??= idOrNothing(record.cwd)
     if (!gitBranch && typeof record.gitBranch === 'string') gitBranch = record.gitBranch || undefined
-    if (record.type !== 'user' || record.isMeta === true) continue
-    const text = claudeUserWords(wordsOf(record))
+    const text = claudeRequest(record)
     if (text) return { title: text.replace(/\s+/g, ' ').slice(0, TITLE_LENGTH), cwd, gitBranch }
   }
   return { title: '', cwd, gitBranch }

@@ -1,9 +1,17 @@
-import { idOrNothing, isRecord, objectOrEmpty, onlyTexts, parsedOrNothing, textOrEmpty } from '#shared/base'
+import {
+  idOrNothing,
+  isRecord,
+  objectOrEmpty,
+  onlyObjects,
+  onlyTexts,
+  parsedOrNothing,
+  textOrEmpty,
+} from '#shared/base'
 import { type Json, Tally } from '../fields.ts'
 import { isoMs } from '../scan.ts'
 import { blocksFromContent, userBlocks } from './blocks.ts'
 import type { Spoken, Tree } from './chain.ts'
-import { isClaudeRecord, isLocalCommand, unwrapped } from './user-words.ts'
+import { isClaudeRecord, isInterruption, isLocalCommand, typedCommand, unwrapped } from './user-words.ts'
 
 /** What one pass over a transcript's lines gathers. */
 export interface Transcript extends Tree {
@@ -24,9 +32,6 @@ export interface Transcript extends Tree {
 
 /** What stands in our records in the place of the program's version. */
 export const OWN_VERSION = 'yelto'
-
-/** Claude Code notes so that the user has stopped a turn. */
-const INTERRUPTED = '[Request interrupted'
 
 const FACTS = ['cwd', 'version', 'gitBranch', 'permissionMode'] as const
 
@@ -60,7 +65,7 @@ function noteQueue(transcript: Transcript, { operation, content }: Json) {
 function forgetQueue(transcript: Transcript, blocks: Spoken['blocks']) {
   const { queue, unqueued } = transcript
   const text = blocks.flatMap((block) => (block.type === 'text' ? block.text : [])).join('\n')
-  if (!text || text.startsWith(INTERRUPTED) || (unqueued && text.includes(unqueued))) return
+  if (!text || isInterruption(text) || (unqueued && text.includes(unqueued))) return
   queue.length = 0
   transcript.isQueueKnown = true
 }
@@ -95,6 +100,19 @@ function isTakenUp({ type, attachment }: Json): boolean {
 
 const messageOf = (record: Json): Json =>
   isTakenUp(record) ? { content: objectOrEmpty(record.attachment).prompt } : objectOrEmpty(record.message)
+
+/** What the user asks in a record; nothing where he doesn't speak, or Claude Code does in his name. */
+export function claudeRequest(record: Json): string {
+  const { isMeta, isSidechain, isCompactSummary } = record
+  if (speakerOf(record) !== 'user' || [isMeta, isSidechain, isCompactSummary].includes(true)) return ''
+  const { content } = messageOf(record)
+  const texts = typeof content === 'string' ? [content] : onlyObjects(content).map(({ text }) => text)
+  return texts
+    .map((text) => textOrEmpty(typedCommand(text)))
+    .map((text) => (isClaudeRecord(text) ? '' : unwrapped(text).trim()))
+    .filter(Boolean)
+    .join(' ')
+}
 
 export function noteLine(transcript: Transcript, record: unknown, keepRaw: boolean) {
   if (!isRecord(record)) return transcript.leftOut.add('unparsable')

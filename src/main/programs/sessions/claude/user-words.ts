@@ -17,7 +17,6 @@ export function typedCommand(recorded: unknown): unknown {
   return name ? `${name} ${args}`.trim() : recorded
 }
 
-const PASTE_TAG = /<\/?pasted_content\b[^>]*>/g
 /** A longer paste, with the line breaks that belong to its tags. */
 const PASTE = /<pasted_content\b[^>]*>\n?([\s\S]*?)\n?<\/pasted_content\b[^>]*>/g
 
@@ -27,17 +26,11 @@ export const unwrapped = (recorded: string): string => recorded.replace(PASTE, '
 /** What a task in the background has to tell the model is recorded in the user's name. */
 export const isNotification = (recorded: string): boolean => /^\s*<task-notification>/.test(recorded)
 
+/** Claude Code notes so that the user has stopped a turn. */
+export const isInterruption = (recorded: string): boolean => recorded.startsWith('[Request interrupted')
+
 const OWN_RECORD =
-  /^\s*<(?:(?:command|local-command|bash)-[a-z]+|system-reminder|task-notification|(?:agent|teammate|cross-session)-message)[\s>]/
+  /^\s*<(?:(?:command|local-command|bash)-[a-z]+|ide_[a-z_]+|system-reminder|task-notification|(?:agent|teammate|cross-session)-message)[\s>]/
 
 /** Whether Claude Code says this in the user's name. His own words may begin with a tag too, as of the page he builds. */
-export const isClaudeRecord = (recorded: string): boolean => OWN_RECORD.test(recorded)
-
-/**
- * What the user wrote in the text of a user record. Commands and their output are recorded there too, in tags, and
- * give nothing; a longer paste stands in a tag as well, and is the user's.
- */
-export function claudeUserWords(recorded: string): string {
-  const text = recorded.trim()
-  return text.startsWith('<') && !text.startsWith('<pasted_content') ? '' : text.replace(PASTE_TAG, '').trim()
-}
+export const isClaudeRecord = (recorded: string): boolean => OWN_RECORD.test(recorded) || isInterruption(recorded)
