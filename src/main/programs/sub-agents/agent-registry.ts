@@ -8,7 +8,7 @@ export interface AgentRecord {
   paneId: string
   workspaceId: string
   title: string
-  /** "running" or "loop" at work; "done", "error" or any text that the agent reports; "closed" with its pane */
+  /** "running" or "loop" at work; "done", "error" or any text that it reports; "closed" when its program ended first */
   status: string
   prompt: string
   isLoop: boolean
@@ -33,6 +33,7 @@ export interface AgentPane {
 
 type Spawned = AgentPane & Partial<Pick<AgentRecord, 'isLoop' | 'orchestratorPaneId'>> & Pick<AgentRecord, 'origin'>
 
+const atWork = ({ isLoop }: Pick<AgentRecord, 'isLoop'>): string => (isLoop ? 'loop' : 'running')
 const works = ({ status }: AgentRecord): boolean => status === 'running' || status === 'loop'
 
 /** What outsiders see of a record: neither the prompt nor who gave it. */
@@ -69,7 +70,7 @@ export class AgentRegistry {
       ...pane,
       agentId,
       title: title || agentId,
-      status: isLoop ? 'loop' : 'running',
+      status: atWork({ isLoop }),
       prompt,
       isLoop,
       background,
@@ -98,13 +99,24 @@ export class AgentRegistry {
     if (status === 'done' || status === 'error') record.finishedAt = this.clock.now()
   }
 
-  /** The pane's process ended. */
-  unregisterPane(paneId: string): void {
+  /** The pane's process ended. A restarted pane goes on with the task, and can still report. */
+  noteEnd(paneId: string): void {
     const record = this.ofPane(paneId)
-    this.byPane.delete(paneId)
     if (!record || record.status === 'done' || record.status === 'error') return
     record.status = 'closed'
     record.finishedAt = this.clock.now()
+  }
+
+  noteStart(paneId: string): void {
+    const record = this.ofPane(paneId)
+    if (record?.status !== 'closed') return
+    record.status = atWork(record)
+    delete record.finishedAt
+  }
+
+  unregisterPane(paneId: string): void {
+    this.noteEnd(paneId)
+    this.byPane.delete(paneId)
   }
 
   /** Agents at work stay, however many there are. */

@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest'
-import { createTestTerminals } from '#main/programs/terminals/testing'
+import { expect, test, vi } from 'vitest'
+import { createTestTerminals, seemingTerminals } from '#main/programs/terminals/testing'
 import { createSubAgents } from './sub-agents.ts'
 
 function start() {
@@ -15,6 +15,18 @@ test('a sub-agent is closed when its program ends, but not when its pane sleeps'
   terminals.suspend('asleep', false)
   for (const paneId of ['asleep', 'ended']) terminals.emitPty('pty:exit', { paneId, exitCode: 0 })
   expect(agents.list().map(({ status }) => status)).toEqual(['running', 'closed'])
+})
+
+test('a sub-agent whose program is started anew is at work again, and can still report', async () => {
+  const { terminals, agents, register } = start()
+  const record = register('restarted')
+  terminals.emitPty('pty:exit', { paneId: 'restarted', exitCode: 0 })
+  expect(record.status).toBe('closed')
+  terminals.takeBackend(seemingTerminals(new Set()))
+  terminals.requests['pty:spawn']({ paneId: 'restarted', workspaceId: 'w', cwd: '/', agent: 'claude' })
+  await vi.waitFor(() => expect(record.status).toBe('running'))
+  expect(record.finishedAt).toBeUndefined()
+  expect(agents.ofPane('restarted')).toBe(record)
 })
 
 test('the registry forgets the oldest agents that have finished, never one at work', () => {

@@ -8,6 +8,8 @@ export function createSubAgents(
   clock: Pick<Clock, 'now'> = systemClock,
 ): AgentRegistry {
   const registry = new AgentRegistry(clock)
-  terminals.on('released', (paneId) => registry.unregisterPane(paneId))
+  terminals.on('spawned', ({ options }) => registry.noteStart(options.paneId))
+  terminals.on('released', (paneId) => registry.noteEnd(paneId))
+  terminals.on('gone', (paneId) => registry.unregisterPane(paneId))
   return registry
 }
