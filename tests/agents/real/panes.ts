@@ -112,6 +112,7 @@ export async function startPanes() {
     },
     continuation,
     paneHands,
+    begunTexts: { keepForUpdate: async () => {} },
     conversations: { flushLinks: async () => {} },
     threads: { freeze: () => 0 },
     ownAgent: { submit: () => expect.fail('There is no agent of our own here') },

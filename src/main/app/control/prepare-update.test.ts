@@ -17,6 +17,7 @@ test.each([
       continuation: { freeze: () => 2 },
       threads: { freeze: () => 1 },
       terminals: { files: { savePanes: work }, mirror: { all: () => [] } },
+      begunTexts: { keepForUpdate: work },
       stored: { state: { flush: work } },
       conversations: { flushLinks: work },
     }).then((counts) => ({ ...counts, at: Date.now() }))

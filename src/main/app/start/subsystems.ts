@@ -168,7 +168,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       runsIn: (paneId): Promise<string> => sleep.runsIn(paneId),
     }),
   )
-  add(createBegunTexts({ harness, stored }))
+  const begunTexts = add(createBegunTexts({ harness, terminals, stored }))
   const handoffs = add(createHandoffs({ conversations, shell, stored, terminals, paneHands, network }))
   const limitFallback = add(
     createLimitFallback({ settings, shell, terminals, network, limits, conversations, harness, paneHands, handoffs }),
@@ -366,6 +366,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       terminals,
       harness,
       paneHands,
+      begunTexts,
       continuation,
       browser,
     }),

@@ -1,2 +1,2 @@
-export { createBegunTexts } from './begun-texts.ts'
+export { type BegunTexts, createBegunTexts } from './begun-texts.ts'
 export { createPaneHands, type PaneHands, type SubmitOptions } from './subsystem.ts'

@@ -140,9 +140,9 @@ export function createProfileData({ userData, settings, shell, life, hasPrograms
       }
     },
 
-    /** One of the values that pages share, for those of the next start. */
-    keepShared: <T>(name: LastingName, key: string, value: T) =>
-      lasting.keep(name, key, lastingText(key, { value, at: Date.now(), by: '' })),
+    /** One of the values that pages share, for those of the next start; `undefined` takes it away. */
+    keepShared: <T>(name: LastingName, key: string, value: T | undefined) =>
+      lasting.keep(name, key, value === undefined ? null : lastingText(key, { value, at: Date.now(), by: '' })),
 
     /** The workspaces that there were at the start; nothing when they could not be read. */
     workspaceIdsAtStart: () => workspaceIds,

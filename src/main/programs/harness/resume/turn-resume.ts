@@ -6,8 +6,8 @@ import { HARNESS_CAPS, isHarnessId } from '#shared/programs/harness'
 /** A turn cut off by an update goes on by itself for an hour; after that the user is asked. */
 const RESUME_TTL_MS = 60 * 60_000
 const OFFER_TTL_MS = 3 * 24 * 60 * 60_000
-/** While an update ends the application, the file stays as the update left it. */
-const FREEZE_MS = 120_000
+/** While an update ends the application, what was kept for the next start stays as the update left it. */
+export const FREEZE_MS = 120_000
 const CLOCK_SLACK_MS = 60_000
 
 export const isTurnAgent = (agent: unknown): agent is TurnAgent => isHarnessId(agent) && HARNESS_CAPS[agent].turnResume
