@@ -137,10 +137,12 @@ onServer('another project of the same name replaces nothing unasked, and live ke
     notice: expect.stringMatching(/ведут на ваш компьютер.*: API\./),
   })
   expect((await server.run(['cat', '/srv/yelto/apps/web/env'])).stdout).toBe('API=http://localhost:8000\nSTRIPE=live\n')
+  progress = []
+  // Variables that weren't to be sent are no leftovers.
+  await service.deploy({ serverId: id, root: first, syncEnv: false })
   // Another computer with an earlier version has put its own script there, in the same moment as this one.
   const earlier = `sed -i 's/^VERSION = .*/VERSION = 6/; s/"--source"/"--later"/' yelto-host.py`
   await server.run(['sh', '-c', `cd /usr/local/lib/yelto-host; ${earlier}`])
-  progress = []
   await service.deploy({ serverId: id, root: other, replace: true })
   expect(await shown()).toBe('other')
   const left = progress.flatMap(({ line }) => /Остались переменные.*: (.*?)\./.exec(line ?? '')?.[1] ?? [])

@@ -231,7 +231,7 @@ export function createPublishing(deps: PublishingDeps) {
       }
       const names = given.filter((key) => !kept.includes(key))
       if (names.length > 0) line(`Переменные из ${envFiles.join(' и ')}: ${names.join(', ')}`)
-      const former = texts(served?.publishedVariables).filter((key) => !given.includes(key))
+      const former = texts(served?.publishedVariables).filter((key) => !Object.hasOwn(env, key))
       if (former.length > 0) {
         const advice = 'Лишние удалите у приложения в «Переменных»'
         line(`Остались переменные прошлых публикаций: ${former.join(', ')}. ${advice}`)
