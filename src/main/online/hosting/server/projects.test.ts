@@ -317,24 +317,31 @@ it.skipIf(!hasPython)(
   },
 )
 
-it.skipIf(!hasPython)('a build that makes a program in place of pages gives an application', () => {
-  const built = (name: string, tool: string, made: string, main?: string) => {
+it.skipIf(!hasPython)('a build that makes a server gives an application, whatever pages the server has', () => {
+  const built = (name: string, tool: string, made: string[], main?: string) => {
     const manifest = { main, scripts: { build: tool }, dependencies: { [tool]: '1' } }
-    const project = write(join(folder, name), { 'package.json': manifest, [made]: '' })
+    const files = Object.fromEntries(made.map((path) => [path, '']))
+    const project = write(join(folder, name), { 'package.json': manifest, ...files })
     return `built_plan("a", ${JSON.stringify(project)}, {})`
   }
   const stubs =
     'say=str, run_build=lambda *_: None, shutil=__import__("types").SimpleNamespace(rmtree=lambda *_, **__: None)'
   const [, ...plans] = callScript([
     `globals().update(${stubs})`,
-    built('nuxt', 'nuxt', '.output/server/index.mjs'),
-    built('typescript', 'grammy', 'dist/bot.js', './dist/bot.js'),
-    built('pages', 'astro', 'dist/index.html', 'dist/index.js'),
-    built('elsewhere', 'eleventy', '.eleventy.js', '.eleventy.js'),
+    built('nuxt', 'nuxt', ['.output/server/index.mjs', '.output/public/index.html']),
+    built('typescript', 'grammy', ['dist/bot.js'], './dist/bot.js'),
+    built('with-a-page', 'express', ['dist/index.js', 'public/index.html'], 'dist/index.js'),
+    built('pages', 'astro', ['dist/index.html', 'dist/index.js'], 'dist/index.js'),
+    built('generated', 'nuxt', ['.output/public/index.html']),
+    built('script-of-a-page', 'webpack', ['public/index.html', 'public/a.js'], 'public/a.js'),
+    built('elsewhere', 'eleventy', ['.eleventy.js'], '.eleventy.js'),
   ])
   expect(plans).toMatchObject([
     { runtime: 'node', kind: 'web', dockerfile: start('node .output/server/index.mjs') },
     { runtime: 'node', kind: 'worker', dockerfile: start('node dist/bot.js') },
+    { runtime: 'node', kind: 'web', dockerfile: start('node dist/index.js') },
+    { runtime: 'static' },
+    { runtime: 'static' },
     { runtime: 'static' },
     { runtime: 'static' },
   ])

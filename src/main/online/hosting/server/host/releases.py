@@ -226,7 +226,7 @@ def built_plan(name, source, wishes):
     server = built_server(source, plan)
     if not server:
         return plan
-    say("Сборка сделала не страницы, а программу {}: собираю приложение с ней".format(server))
+    say("Сборка сделала программу {}: собираю приложение с ней".format(server))
     # The application's image gets packages of its own.
     for packages in ("node_modules", ".pnpm-store"):
         shutil.rmtree(os.path.join(source, packages), ignore_errors=True)

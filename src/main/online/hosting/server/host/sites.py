@@ -18,8 +18,10 @@ from .variables import ensure_env_file
 from .written import build_fills_disk, check_room
 
 NODE_IMAGE = "node:22-slim"
-OUTPUT_FOLDERS = ("dist", "build", "out", ".output/public", "public")
-# What Nuxt, SvelteKit and Astro make in place of pages when the site needs a server.
+BUILT_FOLDERS = ("dist", "build", "out")
+# A server may have a page there too: one that Nuxt has made ahead, or one of the project's own that it sends.
+SHARED_FOLDERS = (".output/public", "public")
+# What Nuxt, SvelteKit and Astro make when the site needs a server.
 SERVERS = (".output/server/index.mjs", "build/index.js", "dist/server/entry.mjs")
 PRIVATE = ("node_modules", ".git", "yelto.json", ".env")
 # The scripts and styles of a page that lie at its own address.
@@ -55,17 +57,17 @@ def run_build(name, project, plan):
 
 def output_folder(project):
     angular = glob.glob(os.path.join(project, "dist", "*", "browser"))
-    folders = [*OUTPUT_FOLDERS, *(angular if len(angular) == 1 else [])]
+    folders = [*BUILT_FOLDERS, *SHARED_FOLDERS, *(angular if len(angular) == 1 else [])]
     return next((folder for folder in folders if has_index(os.path.join(project, folder))), None)
 
 
 def built_server(project, plan):
     """The program that a build has made where a site was expected."""
-    if plan["root"] is not None or output_folder(project):
+    if plan["root"] is not None or output_folder(project) not in (None, *SHARED_FOLDERS):
         return None
     main = os.path.normpath(str(read_package(project).get("main")))
     # One that the build hasn't made may be a tool's settings.
-    made = [main] if main.split("/")[0] in OUTPUT_FOLDERS else []
+    made = [main] if main.split("/")[0] in BUILT_FOLDERS else []
     return next((name for name in [*SERVERS, *made] if has(project, name)), None)
 
 
