@@ -19,6 +19,7 @@ function write(project: string, files: Files) {
 }
 
 const vite = { scripts: { start: 'vite', build: 'vite build' } }
+const next = { scripts: { start: 'next start', build: 'next build' }, dependencies: { next: '16' } }
 const api = (name: string) => `${name} = FastAPI()\n`
 const start = (command: string) => expect.stringContaining(`\nCMD ["sh", "-c", "exec ${command}"]\n`)
 
@@ -70,6 +71,16 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     'one behind another name',
     { 'package.json': { scripts: { start: 'craco start', build: 'craco build' } } },
     { runtime: 'static' },
+  ],
+  [
+    'pages that Next.js exports, and then refuses to serve',
+    { 'package.json': next, 'next.config.ts': `const nextConfig: NextConfig = {\n  output: 'export',\n}` },
+    { runtime: 'static', build: 'npm run build', root: null },
+  ],
+  [
+    'Next.js with a server',
+    { 'package.json': next, 'next.config.mjs': `export default {\n  // output: 'export',\n  output: 'standalone',\n}` },
+    { runtime: 'node', kind: 'web', dockerfile: start('npm start') },
   ],
   [
     'a program that only a change of its files would start again',

@@ -33,6 +33,9 @@ DEV_SERVER_RE = re.compile(
     r"\s*(?:(?:vite|parcel|webpack-dev-server)(?:\s|$)|(?:react-scripts|craco|react-app-rewired|docusaurus) start"
     r"|(?:vue-cli-service|webpack|ng) serve|astro dev|gatsby develop)"
 )
+# Next.js refuses to serve pages that it has exported.
+NEXT_SERVER_RE = re.compile(r"\bnext start\b")
+NEXT_EXPORT_RE = re.compile(r"""(?m)^(?:(?!//|/\*).)*\boutput["']?\s*:\s*["'`]export["'`]""")
 # It starts a crashed program again only when a file changes, and here none does.
 WATCHER_RE = re.compile(r"\s*(?:nodemon|node\s+--watch)\s+([\w./-]+\.[cm]?js)\s*")
 BOT_PY = re.compile(
@@ -242,12 +245,19 @@ def runs_in_page(folder, script):
     return re.search(named, read_text(folder, "index.html"))
 
 
+def serves_no_visitors(folder, start):
+    """Whether a start script is of no use for a site that has been built."""
+    settings = (read_text(folder, "next.config" + ending) for ending in (".js", ".mjs", ".ts"))
+    exports = NEXT_SERVER_RE.search(start) and any(map(NEXT_EXPORT_RE.search, settings))
+    return exports or DEV_SERVER_RE.match(start)
+
+
 def node_plan(folder, wishes, package):
     scripts = members(package, "scripts")
     install = wishes.get("install") or node_install(folder)
     build = wishes.get("build") or (node_runner(folder) + " run build" if scripts.get("build") else None)
     start = wishes.get("start")
-    if not start and scripts.get("start") and not (build and DEV_SERVER_RE.match(str(scripts["start"]))):
+    if not start and scripts.get("start") and not (build and serves_no_visitors(folder, str(scripts["start"]))):
         watched = WATCHER_RE.fullmatch(str(scripts["start"]))
         # The watcher may have the program's variables in its settings, and yarn may keep packages where only it finds them.
         is_more = "prestart" in scripts or "nodemonConfig" in package or has(folder, "nodemon.json", "yarn.lock")
