@@ -67,10 +67,20 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     },
   ],
   ['a development server', { 'package.json': vite }, { runtime: 'static', build: 'npm run build', root: null }],
-  [
-    'one behind another name',
-    { 'package.json': { scripts: { start: 'craco start', build: 'craco build' } } },
+  ...[
+    'craco start',
+    'PORT=3001 react-scripts --openssl-legacy-provider start',
+    'cross-env BROWSER=none PORT=3001 vite',
+    'npm run dev',
+  ].map((command): (typeof CASES)[number] => [
+    `one behind ${command}`,
+    { 'package.json': { scripts: { start: command, dev: 'vite --host', build: 'vite build' } } },
     { runtime: 'static' },
+  ]),
+  [
+    'a server that is started after the build of its pages',
+    { 'package.json': { scripts: { start: 'vite build && NODE_ENV=production node server.js', build: 'vite build' } } },
+    { runtime: 'node', dockerfile: start('npm start') },
   ],
   [
     'pages that Next.js exports, and then refuses to serve',

@@ -30,9 +30,14 @@ WEB_NODE = {
     "polka",
 }
 DEV_SERVER_RE = re.compile(
-    r"\s*(?:(?:vite|parcel|webpack-dev-server)(?:\s|$)|(?:react-scripts|craco|react-app-rewired|docusaurus) start"
+    # Not one that builds the site and then starts a server of the project's own.
+    r"(?!.*&&\s*(?:\w+=\S*\s+)*node\s)"
+    r"\s*(?:(?:cross-env|npx)\s+|\w+=\S*\s+)*"
+    r"(?:(?:vite|parcel|webpack-dev-server)(?:\s|$)"
+    r"|(?:react-scripts|craco|react-app-rewired|docusaurus)(?:\s+--\S+)* start"
     r"|(?:vue-cli-service|webpack|ng) serve|astro dev|gatsby develop)"
 )
+OTHER_SCRIPT_RE = re.compile(r"\s*(?:npm|pnpm|yarn)(?:\s+run)?\s+([\w:-]+)\s*")
 # Next.js refuses to serve pages that it has exported.
 NEXT_SERVER_RE = re.compile(r"\bnext start\b")
 NEXT_EXPORT_RE = re.compile(r"""(?m)^(?:(?!//|/\*).)*\boutput["']?\s*:\s*["'`]export["'`]""")
@@ -245,8 +250,11 @@ def runs_in_page(folder, script):
     return re.search(named, read_text(folder, "index.html"))
 
 
-def serves_no_visitors(folder, start):
-    """Whether a start script is of no use for a site that has been built."""
+def serves_no_visitors(folder, scripts):
+    """Whether the start script is of no use for a site that has been built."""
+    start = str(scripts["start"])
+    other = OTHER_SCRIPT_RE.fullmatch(start)
+    start = str(scripts.get(other.group(1), start)) if other else start
     settings = (read_text(folder, "next.config" + ending) for ending in (".js", ".mjs", ".ts"))
     exports = NEXT_SERVER_RE.search(start) and any(map(NEXT_EXPORT_RE.search, settings))
     return exports or DEV_SERVER_RE.match(start)
@@ -257,7 +265,7 @@ def node_plan(folder, wishes, package):
     install = wishes.get("install") or node_install(folder)
     build = wishes.get("build") or (node_runner(folder) + " run build" if scripts.get("build") else None)
     start = wishes.get("start")
-    if not start and scripts.get("start") and not (build and serves_no_visitors(folder, str(scripts["start"]))):
+    if not start and scripts.get("start") and not (build and serves_no_visitors(folder, scripts)):
         watched = WATCHER_RE.fullmatch(str(scripts["start"]))
         # The watcher may have the program's variables in its settings, and yarn may keep packages where only it finds them.
         is_more = "prestart" in scripts or "nodemonConfig" in package or has(folder, "nodemon.json", "yarn.lock")
