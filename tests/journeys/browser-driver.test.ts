@@ -622,7 +622,7 @@ test('the human points at an element, and the agent finds it again', async () =>
   const modes: boolean[] = []
   const known = new Map<string, PickRef>()
   const { driver, view, end } = await drive(
-    `<form><button type=button class=primary ${NOTE} id=send>Отправить</button><input type=password value=тайна></form>`,
+    `<form style="padding-bottom:40px"><button type=button class=primary ${NOTE} id=send>Отправить</button><input type=password value=тайна></form>`,
     {
       onPicked: (pick) => void picked.push(pick),
       onPickMode: (on) => void modes.push(on),
@@ -654,7 +654,7 @@ test('the human points at an element, and the agent finds it again', async () =>
   expect((await driver.click('p1')).title).toBe('send')
   await driver.click('p2')
   await driver.flashPick(known.get('p1')!)
-  await driver.pickAt(900, 9)
+  await driver.pickAt(9, 50)
   expect(picked.at(-1)).toMatchObject({ tag: 'form', html: expect.stringMatching(/<input type="password"><.form>$/) })
   await driver.navigate(`${site}/elsewhere`)
   await expect(driver.click('p1')).rejects.toEqual(failure('pick_gone'))
