@@ -78,7 +78,7 @@ export function createRoutines({ settings, shell, agents, threads, harness }: Ro
         needs: ['window'],
         async run() {
           // Each run asks for them again, and needs to know them all.
-          await Promise.all([threads.chats(), agents.registry.init()]).catch((error) =>
+          await Promise.all([threads.chats(), agents.registry.init(), store.init()]).catch((error) =>
             console.error('[routines]', error),
           )
           shell.ui().desktop.power.on('resume', () => scheduler.poke())
