@@ -54,6 +54,18 @@ test.each([
   expect([box.typedText(), box.selectionEraseSeq(), box.selectedText()]).toEqual([typed, '\x7f'.repeat(erased), ''])
 })
 
+test('a prompt that only got longer is known as a whole', async () => {
+  const { box, write } = await screen('shell', `${EDITS}➜  shop `, { x: 0, y: 0 }, { x: 1, y: 0 })
+  for (const shown of ['➜  shop git:(main) ', '➜  shop git:(main) ✗ ']) {
+    box.expectLine()
+    box.noteInput('run\r')
+    await write(`run\r\n${shown}`)
+    box.noteInput('l')
+    await write('l')
+    expect(box.typedText()).toBe('l')
+  }
+})
+
 test.each([
   { keys: 'q', taken: 'a pager', shown: '--More--(45%)', echo: '' },
   { keys: 'ls', taken: 'the next line', shown: '10%', echo: 'ls' },

@@ -56,6 +56,8 @@ export function createInputBox(core: PaneCore): InputBox {
   const { term } = widget
   /** What stood before the cursor at the first key of a shell's line; unknown until one has begun in this view. */
   let prompt: string | undefined
+  /** The row of that prompt. */
+  let promptRow: ReturnType<typeof term.registerMarker> | undefined
   /** The keys since the last line has ended, until a shell reads them: a pager takes some, others are typed ahead. */
   let unread: string | undefined
 
@@ -88,7 +90,11 @@ export function createInputBox(core: PaneCore): InputBox {
     // Whoever edits a line asks for marked pastes, or shows a prompt mark.
     if (!shown.trim() || !(term.modes.bracketedPasteMode || PROMPT_END.test(shown))) return false
     // A menu of the shell may have filled in the line by an Enter of its own.
-    if (!(prompt && shown.startsWith(prompt)) && !runsAgent()) prompt = shown
+    const isSameLine = promptRow?.line === term.buffer.active.baseY + cursorY
+    if ((prompt && isSameLine && shown.startsWith(prompt)) || runsAgent()) return true
+    prompt = shown
+    promptRow?.dispose()
+    promptRow = term.registerMarker(0)
     return true
   }
 
