@@ -1,5 +1,5 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
-import { tellUser } from '#pages/kit/ui'
+import { useMemo, useRef, useState } from 'react'
+import { tellUser, useIsShown } from '#pages/kit/ui'
 import { respawnPane } from '#pages/programs/terminal'
 import { messageOf, without } from '#shared/base'
 import type { SessionListRow } from '#shared/programs/conversations'
@@ -37,13 +37,7 @@ export function useOpening(workspace: Workspace, report: Report) {
   const [asking, setAsking] = useState<Asking>()
   const latest = useRef({ workspace, report })
   latest.current = { workspace, report }
-  const isShown = useRef(false)
-  useEffect(() => {
-    isShown.current = true
-    return () => {
-      isShown.current = false
-    }
-  }, [])
+  const isShown = useIsShown()
 
   const actions = useMemo((): OpenActions => {
     // A cancelled open may still answer after its row was opened again: each is told by its own mark.
@@ -80,7 +74,7 @@ export function useOpening(workspace: Workspace, report: Report) {
       },
       dismissAsk: () => setAsking(undefined),
     }
-  }, [])
+  }, [isShown])
 
   return { opening, asking, actions }
 }
