@@ -306,6 +306,15 @@ test('a project and its copies have one memory, of which no commit takes anythin
     ['его', 'его', 'его'],
   ])
 
+  // As `git clean -fdx` does in the main folder.
+  rmSync(main.path('.yeltomemory'), { recursive: true })
+  await app.joinMemory(main.root)
+  main.write({ '.yeltomemory/old.md': 'правка' })
+  expect([notes('.yeltomemory/late.md'), notes('.yeltomemory/a.md')]).toEqual([
+    ['после уборки', 'после уборки', 'после уборки'],
+    [false, false, false],
+  ])
+
   // What is in the way of one note ends the joining halfway.
   main.write(Object.fromEntries([1, 2, 3, 4, 5].map((note) => [`.yeltomemory/${note}.md`, ''])))
   await app.joinMemory(main.root)

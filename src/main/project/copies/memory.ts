@@ -82,8 +82,9 @@ async function joinOne(paneCopy: PaneCopy): Promise<void> {
     // A stranger's repository may have a link in the folder's place.
     await Promise.all([projectFile(repo, main), safeFile(copy, relative(copy, join(own, 'note')))])
     // Whoever empties the copy of all that git ignores wants no note forgotten, also when he has written a new one since.
+    // Nor does who cleans his main folder so, which takes the notes' whole folder.
     const hasOthers = loose.some((name) => NOTE.test(name) && inCopy[name] && before[name])
-    if (!hasOthers) {
+    if (!hasOthers || !(await entryAt(main))) {
       // Cut off halfway, the notes that are back already would make the others look forgotten.
       before = Object.fromEntries(Object.entries(before).filter(([name]) => !NOTE.test(name)))
       await file.write(before)
