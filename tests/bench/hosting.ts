@@ -17,7 +17,7 @@ const SSH = `#!/bin/sh
 for command; do :; done
 case "$command" in
   *VERSION*) echo ${RUNTIME_VERSION};;
-  *"'info'"*) echo 'YELTO_RESULT {"ready": true, "domain": "10-0-0-1.sslip.io", "apps": []}';;
+  *"'info'"*) echo 'YELTO_RESULT {"version": ${RUNTIME_VERSION}, "ready": true, "domain": "10-0-0-1.sslip.io", "apps": []}';;
   *) cat > /dev/null; echo 'YELTO_RESULT {"name": "project", "domains": [], "addons": []}';;
 esac
 `
