@@ -67,6 +67,23 @@ test('a prompt that only got longer is known as a whole', async () => {
 })
 
 test.each([
+  ['a menu of the shell', 'cd s', 'rc/'],
+  ['a menu below a long line', `cd ${'s'.repeat(40)}`, 'rc/'],
+  ['a search, after which the shell draws its prompt anew', '', '\r\x1b[A\x1b[J~/shop\r\n$ cd src/'],
+])('a line goes on behind an Enter that was for %s', async (_, typed, filled) => {
+  const shown = `${'\r\n'.repeat(9)}${EDITS}~/shop\r\n$ `
+  const { box, write } = await screen('shell', shown, { x: 0, y: 0 }, { x: 1, y: 0 })
+  box.expectLine()
+  for (const key of ['c', '\r', 'a', '\r']) {
+    box.noteInput(key)
+    if (key === 'c') await write(typed)
+    if (key === '\r') await write(filled)
+  }
+  box.noteInput('b')
+  expect(box.typedText()).toMatch(/^cd s.*rc\/$/)
+})
+
+test.each([
   { keys: 'q', taken: 'a pager', shown: '--More--(45%)', echo: '' },
   { keys: 'ls', taken: 'the next line', shown: '10%', echo: 'ls' },
 ])('the new prompt is known when keys before it went to $taken', async ({ keys, shown, echo }) => {

@@ -82,19 +82,33 @@ export function createInputBox(core: PaneCore): InputBox {
   const runsAgent = (): boolean =>
     isForAgent(page.pane()) || region()?.agent === true || detectOpencodeComposer(gridView()) !== undefined
 
+  /**
+   * The row of the known prompt while its line goes on at the cursor: a menu of the shell may have filled it in by an Enter of
+   * its own. A shell that draws the whole prompt anew takes the mark away.
+   */
+  const rowOfPrompt = ({ line, cursorY }: GridView): number | undefined => {
+    if (!prompt) return
+    for (let y = cursorY; ; y--) {
+      const row = line(y)
+      const isMarked = promptRow?.isDisposed !== false || promptRow.line === y
+      if (isMarked && row?.text.startsWith(prompt)) return y
+      if (!row?.isWrapped) return
+    }
+  }
+
   /** Whether somebody reads a line now, behind the prompt that stands before the cursor. */
   const notePrompt = (typed: string): boolean => {
-    const { line, cursorX, cursorY } = gridView()
+    const grid = gridView()
+    const { line, cursorX, cursorY } = grid
     const before = line(cursorY)?.text.slice(0, cursorX) ?? ''
     const shown = before.endsWith(typed) ? before.slice(0, before.length - typed.length) : before
     // Whoever edits a line asks for marked pastes, or shows a prompt mark.
     if (!shown.trim() || !(term.modes.bracketedPasteMode || PROMPT_END.test(shown))) return false
-    // A menu of the shell may have filled in the line by an Enter of its own.
-    const isSameLine = promptRow?.line === term.buffer.active.baseY + cursorY
-    if ((prompt && isSameLine && shown.startsWith(prompt)) || runsAgent()) return true
-    prompt = shown
+    if (runsAgent()) return true
+    const row = rowOfPrompt(grid)
+    if (row === undefined) prompt = shown
     promptRow?.dispose()
-    promptRow = term.registerMarker(0)
+    promptRow = term.registerMarker((row ?? cursorY) - cursorY)
     return true
   }
 
