@@ -143,21 +143,27 @@ test('no key goes while nobody can say where else its server works', async () =>
 
 test('the key of a removed server goes at a later start, when no workspace is away any more', async () => {
   const { agents, keys, install, uninstall, loadWorkspaces, start } = openLibrary([remote('demo'), remote('other')])
-  const away = join(agents.home, 'away')
-  loadWorkspaces(agents.project, away)
-  const requestFor = (id: string) => ({
+  const [second, away] = ['second', 'away'].map((name) => join(agents.home, name)) as [string, string]
+  mkdirSync(second)
+  loadWorkspaces(agents.project, second, away)
+  const requestFor = (id: string, cwd = agents.project) => ({
     itemId: `mcp:test/${id}`,
     scope: 'project',
-    cwd: agents.project,
+    workspaceId: cwd,
+    cwd,
     inputs: { authorization: `tok-${id}` },
   })
-  await install(requestFor('demo'))
   await install(requestFor('other'))
+  await install(requestFor('other', second))
+  await install(requestFor('demo'))
+  await uninstall(requestFor('other', second))
   await uninstall(requestFor('demo'))
   const stored = () => Object.values(keys.storedSecretEnv())
-  expect(stored()).toEqual(['tok-demo', 'tok-other'])
+  expect(stored()).toEqual(['tok-other', 'tok-demo'])
 
   mkdirSync(away)
+  // As on a branch that lacks the server.
+  writeFileSync(join(agents.project, '.mcp.json'), '{}')
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   await start[0]?.run()
   vi.advanceTimersByTime(60_000)

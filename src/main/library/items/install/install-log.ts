@@ -38,9 +38,9 @@ export function createInstallLog(path: string) {
     const text = await readFile(path, 'utf8').catch(() => '')
     const lines = text.split('\n').filter((line) => line.includes('"exitCode":0'))
     return lines.flatMap((line) => {
-      const { action, itemId, scope, cmd } = objectOrEmpty(parsedOrNothing(line))
+      const { action, itemId, scope, workspaceId, cmd } = objectOrEmpty(parsedOrNothing(line))
       if (typeof itemId !== 'string' || typeof cmd !== 'string') return []
-      return [{ action, itemId, scope: String(scope), cmd }]
+      return [{ action, itemId, scope: String(scope), workspaceId, cmd }]
     })
   }
 
@@ -67,14 +67,18 @@ export function createInstallLog(path: string) {
       return new InstalledSkills(keys)
     },
 
-    /** The items that were removed somewhere, and installed nowhere since. */
-    async removed(): Promise<Set<string>> {
-      const ids = new Set<string>()
-      for (const { action, itemId } of await successes()) {
-        if (action === 'uninstall') ids.add(itemId)
-        if (action === 'install') ids.delete(itemId)
+    /** The items that were removed, and from wherever they had been installed. */
+    async removed(): Promise<string[]> {
+      const places = new Map<string, Set<unknown>>()
+      for (const { action, itemId, scope, workspaceId } of await successes()) {
+        const left = places.get(itemId) ?? new Set()
+        const place = scope === 'project' ? workspaceId : scope
+        if (action === 'install') places.set(itemId, left.add(place))
+        if (action !== 'uninstall') continue
+        left.delete(place)
+        places.set(itemId, left)
       }
-      return ids
+      return [...places].flatMap(([itemId, left]) => (left.size === 0 ? itemId : []))
     },
   }
 }
