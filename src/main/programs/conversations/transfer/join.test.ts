@@ -99,6 +99,12 @@ test.each([
   expect(lastRequest).toBe(isRequest ? text : 'Раньше')
 })
 
+test('the last request of the user is found beside what a program says in his name', async () => {
+  const blocks = ['<ide_opened_file>a.ts</ide_opened_file>', 'Почини', '<system-reminder>x</system-reminder>']
+  const request = { ...messageOf('b', 'user', ''), blocks: blocks.map((text) => ({ type: 'text' as const, text })) }
+  expect((await contextOf([messageOf('a', 'user', 'Раньше'), request])).lastRequest).toBe('Почини')
+})
+
 test('the encrypted summary of Codex is replaced by the latest requests', async () => {
   const texts = [...Array.from({ length: 30 }, (_, at) => `${at}`.padEnd(900, '.')), '# AGENTS.md instructions']
   const replacement_history = texts.map((text) => ({ type: 'message', role: 'user', content: [{ text }] }))

@@ -96,22 +96,19 @@ export function isLimitArtifact(message: CanonMessage, isLimitLine: Run['isLimit
   return !!firstRawRecord(message).isApiErrorMessage || isLimitLine(rules, line, next)
 }
 
-/** Programs write in the user's name too, and so do we, to have the agent go on. */
-const isOfUser = (text: string): boolean =>
-  text !== '' &&
-  !isContinuation(text) &&
-  !isClaudeRecord(text) &&
-  !CODEX_RECORD.test(text) &&
-  !CODEX_INJECTED.test(text)
+/** Programs write in the user's name too, also beside his own words. */
+const isOfProgram = (text: string): boolean =>
+  isClaudeRecord(text) || CODEX_RECORD.test(text) || CODEX_INJECTED.test(text)
 
 function lastUserRequest(messages: readonly CanonMessage[]): string {
   for (const message of messages.toReversed()) {
     if (message.role !== 'user' || message.synthetic || isCompactSummary(message)) continue
     const text = message.blocks
-      .map((block) => (block.type === 'text' ? block.text : ''))
+      .map((block) => (block.type === 'text' && !isOfProgram(block.text.trim()) ? block.text : ''))
       .join('\n')
       .trim()
-    if (isOfUser(text)) return text
+    // To have the agent go on, we write in his name as well.
+    if (text && !isContinuation(text)) return text
   }
   return ''
 }
