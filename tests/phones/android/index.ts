@@ -1,4 +1,5 @@
 export { installScrcpy, startAdb } from './adb.ts'
 export { makeFilm } from './film.ts'
+export { ListApp } from './list-app.ts'
 export { TestPhone } from './phone.ts'
 export { uiDump } from './ui.ts'

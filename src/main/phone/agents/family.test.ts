@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { PhoneDevice, PhoneState } from '#shared/phone'
+import type { PhoneDevice, PhonePoint, PhoneState } from '#shared/phone'
+import { ListApp } from '../../../../tests/phones/android/index.ts'
 import { type PhoneDriver, PhoneError } from '../driver.ts'
 import { androidScreen } from '../screen/android.ts'
 import { uiDump, uiNode } from '../screen/testing.ts'
@@ -20,6 +21,8 @@ let os: PhoneDriver['os']
 let extra: string[]
 /** Another app has opened, with these buttons. */
 let other: string[]
+/** This app is in front. */
+let list: ListApp | undefined
 /** What reached the phone. */
 let log: string[]
 /** The app in front; empty where the phone doesn't tell. */
@@ -50,6 +53,7 @@ function deleteOne() {
 }
 
 function screenNow() {
+  if (list) return androidScreen(list.dump(), size)
   const buttons = other.map((text, row) => uiNode('Button', [0, row * 200, 500, row * 200 + 100], { text }))
   if (other.length > 0)
     return androidScreen(uiDump(uiNode('FrameLayout', [0, 0, 1080, 2400], { package: 'org.files' }, ...buttons)))
@@ -80,10 +84,14 @@ const driver = {
     await noted('tap')(x, y)
     // Only a tap beyond the text's end puts the cursor there.
     if (x > 870) behind = 0
+    list?.tap(x, y)
   },
   doubleTap: noted('double'),
   longPress: noted('long'),
-  gesture: noted('gesture'),
+  async gesture(points: PhonePoint[]) {
+    await noted('gesture')(points)
+    list?.scroll(points[0]!.y - points.at(-1)!.y)
+  },
   async key(name: string) {
     await noted('key')(name)
     if (name === 'delete') deleteOne()
@@ -119,6 +127,7 @@ beforeEach(() => {
   os = 'android'
   extra = []
   other = []
+  list = undefined
   log = []
   canRead = true
   front = ''
@@ -280,6 +289,19 @@ test('a name that the agent knows from one app means nothing in the next, which 
   await use('tap', { text: 'Чат', ...QUIET })
   expect(await use('tap', { ref: 'e3', ...QUIET })).toMatch(/^stale/)
   expect(await use('tap', { text: 'Чат' })).toContain('e3 btn "Отправить"')
+})
+
+test('of the same buttons in a list, each keeps its name or loses it, whatever moves', async () => {
+  const goods = ['Хлеб', 'Молоко', 'Сыр', 'Рыба', 'Мёд', 'Чай', 'Соль', 'Рис']
+  list = new ListApp(goods)
+  expect(await use('snapshot')).toContain('e4 text "Молоко"\ne5 btn "Удалить"\ne6 text "Сыр"\ne7 btn "Удалить"')
+  await use('tap', { ref: 'e3' })
+  await use('tap', { ref: 'e5', ...QUIET })
+  expect(list.rows).toEqual(goods.slice(2))
+  await use('swipe', { amount: 0.1 })
+  await use('tap', { ref: 'e9' })
+  expect(list.rows).toEqual(['Сыр', 'Мёд', 'Чай', 'Соль', 'Рис'])
+  expect(await use('tap', { ref: 'e5' })).toMatch(/^stale/)
 })
 
 test('nothing is typed into a field that keeps its text', async () => {

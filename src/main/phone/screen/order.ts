@@ -1,11 +1,12 @@
 import type { PhoneNode } from '../driver.ts'
 import { center } from './nodes.ts'
 
+/** In one row. */
+export const isBeside = (a: PhoneNode, b: PhoneNode): boolean =>
+  Math.abs(center(a).y - center(b).y) <= Math.min(a.h, b.h) / 2
+
 /** Elements in one row go from left to right, rows from top to bottom. */
-function byReading(a: PhoneNode, b: PhoneNode): number {
-  const down = center(a).y - center(b).y
-  return Math.abs(down) <= Math.min(a.h, b.h) / 2 ? a.x - b.x : down
-}
+const byReading = (a: PhoneNode, b: PhoneNode): number => (isBeside(a, b) ? a.x - b.x : center(a).y - center(b).y)
 
 /**
  * Without repeats, in reading order. Three elements of different heights may each come before the next in a circle; the
