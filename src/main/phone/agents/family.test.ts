@@ -304,6 +304,18 @@ test('of the same buttons in a list, each keeps its name or loses it, whatever m
   expect(await use('tap', { ref: 'e5' })).toMatch(/^stale/)
 })
 
+test('the changes of all steps are told, also when later ones look for a text', async () => {
+  list = new ListApp(['Хлеб', 'Молоко', 'Сыр'])
+  await use('snapshot')
+  const gone = 'app: org.demo.list · изменения\n- ушли 2: e2 e3'
+  const steps = [{ tap: { text: 'Удалить' } }, { tap: { text: 'Сыр' } }]
+  expect(await use('do', { steps })).toBe(`выполнено 2: нажал e3 «Удалить»; нажал e6 «Сыр»\n${gone}`)
+
+  await use('do', { steps, ...QUIET })
+  expect(await use('snapshot', { diff: true })).toContain('- ушли 2: e4 e5')
+  expect(await use('do', { steps: [...steps.slice(0, 1), { tap: { text: 'Чай' } }] })).toContain('- ушли 2: e6 e7')
+})
+
 test('nothing is typed into a field that keeps its text', async () => {
   typed = draft
   stuck = true

@@ -26,13 +26,20 @@ export interface PhonesForAgents {
   askHuman(id: string, reason: string, timeoutMs: number, signal: AbortSignal): Promise<boolean>
 }
 
+interface Seen {
+  /** Of the elements' names. */
+  series: number
+  app: string
+  nodes: readonly PhoneNode[]
+}
+
 /** What an agent knows of a phone. Two agents have names of their own for the same elements. */
 export interface PhoneView {
   refs: RefTable
   /** The series of names that the agent has read: looking for a text also takes snapshots, which it isn't shown. */
   told: number
-  /** The app of the last snapshot. */
-  app: string
+  /** With this the next snapshot is compared, to tell the agent what has changed. */
+  seen?: Seen
   /** The screen of the last snapshot lay on its side. */
   lying?: boolean
 }
@@ -40,7 +47,7 @@ export interface PhoneView {
 interface Snapshot {
   screen: PhoneScreen
   nodes: PhoneNode[]
-  before: { app: string; nodes: readonly PhoneNode[] }
+  before: Seen
 }
 
 type Point = Pick<PhonePoint, 'x' | 'y'>
@@ -103,9 +110,10 @@ export class PhoneCall {
 
   async snapshot(options?: ReadOptions): Promise<Snapshot> {
     const screen = await read(this.driver, this.recognise, this.signal, options)
-    const before = this.knowsNames() ? { app: this.view.app, nodes: this.view.refs.last() } : { app: '', nodes: [] }
-    const nodes = this.view.refs.assign(screen)
-    this.view.app = screen.app
+    const { refs, seen } = this.view
+    const nodes = refs.assign(screen)
+    const before = this.knowsNames() && seen?.series === refs.series ? seen : { series: 0, app: '', nodes: [] }
+    this.view.seen = { series: refs.series, app: screen.app, nodes }
     this.view.lying = isLying(screen)
     this.phones.noteApp(this.id, screen.app)
     return { screen, nodes, before }
@@ -118,6 +126,16 @@ export class PhoneCall {
   /** The agent is shown names of the last snapshot. */
   tellNames(): void {
     this.view.told = this.view.refs.series
+  }
+
+  /** Does something with snapshots that the agent isn't shown: the next report tells what has changed since those it was. */
+  async unseen<Result>(work: () => Promise<Result>): Promise<Result> {
+    const { seen } = this.view
+    try {
+      return await work()
+    } finally {
+      this.view.seen = seen
+    }
   }
 
   /** The element that the last snapshot has named so. Once the phone is turned, something else lies in its place. */

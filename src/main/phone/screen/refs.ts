@@ -27,11 +27,6 @@ export class RefTable {
     return named
   }
 
-  /** The elements of the last snapshot. */
-  last(): readonly PhoneNode[] {
-    return this.prev
-  }
-
   find(ref: string): PhoneNode | undefined {
     const name = ref.trim().replace(/^ref=/, '')
     const wanted = /^\d+$/.test(name) ? `e${name}` : name
