@@ -304,6 +304,15 @@ test('of the same buttons in a list, each keeps its name or loses it, whatever m
   expect(await use('tap', { ref: 'e5' })).toMatch(/^stale/)
 })
 
+test('each step finds its element where the steps before have moved it', async () => {
+  list = new ListApp(['Хлеб', 'Молоко', 'Сыр', 'Рыба'])
+  await use('snapshot')
+  expect(await use('do', { steps: [{ tap: 'e3' }, { tap: 'e5' }] })).toContain('- ушли 4: e2 e3 e4 e5')
+  expect(list.rows).toEqual(['Сыр', 'Рыба'])
+  expect(await use('do', { steps: [{ tap: 'e7' }, { tap: 'e7' }] })).toMatch(/^stale: шаг 2 не выполнен/)
+  expect(list.rows).toEqual(['Рыба'])
+})
+
 test('the changes of all steps are told, also when later ones look for a text', async () => {
   list = new ListApp(['Хлеб', 'Молоко', 'Сыр'])
   await use('snapshot')

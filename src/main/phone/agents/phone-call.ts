@@ -42,6 +42,8 @@ export interface PhoneView {
   seen?: Seen
   /** The screen of the last snapshot lay on its side. */
   lying?: boolean
+  /** Something was done since the last snapshot, so that its elements may be elsewhere now. */
+  touched?: boolean
 }
 
 interface Snapshot {
@@ -95,6 +97,7 @@ export class PhoneCall {
   /** Does something that must not happen twice unawares. */
   async act(command: (phone: PhoneDriver) => Promise<void>): Promise<void> {
     const { driver } = this
+    this.view.touched = true
     try {
       await command(driver)
     } catch (error) {
@@ -115,6 +118,7 @@ export class PhoneCall {
     const before = this.knowsNames() && seen?.series === refs.series ? seen : { series: 0, app: '', nodes: [] }
     this.view.seen = { series: refs.series, app: screen.app, nodes }
     this.view.lying = isLying(screen)
+    this.view.touched = false
     this.phones.noteApp(this.id, screen.app)
     return { screen, nodes, before }
   }
@@ -138,8 +142,12 @@ export class PhoneCall {
     }
   }
 
-  /** The element that the last snapshot has named so. Once the phone is turned, something else lies in its place. */
-  named(ref: string): PhoneNode | undefined {
+  /** The element that the agent knows by this name, in its place of now: what was done before may have moved it. */
+  async named(ref: string): Promise<PhoneNode | undefined> {
+    if (this.view.touched && this.knowsNames()) {
+      await this.phones.settle(this.id)
+      await this.unseen(() => this.snapshot())
+    }
     const node = this.knowsNames() ? this.view.refs.find(ref) : undefined
     const size = this.driver.size()
     if (node && size.w > 0 && isLying(size) !== this.view.lying)

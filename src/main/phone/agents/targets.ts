@@ -41,7 +41,7 @@ async function byText(call: PhoneCall, text: string, nth: number): Promise<Targe
 export async function resolveTarget(call: PhoneCall, args: Args): Promise<Target> {
   const ref = asStr(args.ref)
   if (ref) {
-    const node = call.named(ref)
+    const node = await call.named(ref)
     if (node) return targetOf(node)
     throw new PhoneError('stale', `ref ${ref} не найден на последнем снимке — сделай phone_snapshot`)
   }

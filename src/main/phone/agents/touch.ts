@@ -149,9 +149,9 @@ function pointOf(value: unknown): Point | undefined {
   return x === undefined || y === undefined ? undefined : { x, y }
 }
 
-function scrolledBox(call: PhoneCall, ref: string) {
+async function scrolledBox(call: PhoneCall, ref: string) {
   if (ref) {
-    const node = call.named(ref)
+    const node = await call.named(ref)
     if (node) return node
     throw new PhoneError('stale', `ref ${ref} не найден — сделай phone_snapshot`)
   }
@@ -170,7 +170,7 @@ export async function swipe(call: PhoneCall, args: Args): Promise<string> {
   const direction = asStr(args.scroll) || 'down'
   const finger = FINGER.get(direction as 'down')
   if (!finger) throw new PhoneError('bad_args', `scroll: up, down, left или right, а не «${direction}»`)
-  const box = scrolledBox(call, asStr(args.ref))
+  const box = await scrolledBox(call, asStr(args.ref))
   const amount = clamp(asNum(args.amount) ?? 0.6, 0.05, 0.95)
   const count = clamp(Math.round(asNum(args.times) ?? 1), 1, 10)
   const [right, down] = finger
