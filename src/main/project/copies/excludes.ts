@@ -48,7 +48,7 @@ export async function forgetLinks(repo: string): Promise<void> {
     )
   await includeInGit(repo, LINKS_HEADING, async (line) => {
     const path = pathOf(line)
-    // A local file that was added to the list later.
+    // Older versions wrote local files below this heading too.
     if ((await lstat(join(repo, path)).catch(() => undefined))?.isFile()) return false
     return !(await Promise.all(names.map((name) => isLink(join(copies, name, path))))).includes(true)
   })

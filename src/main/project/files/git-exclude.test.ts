@@ -26,6 +26,22 @@ test('lines that come while stale ones are looked for are kept, like those of th
   expect(repo.read('.git/info/exclude')).toBe('свой\n\n# head\n/b\n\nown\n/.env\n')
 })
 
+test('lines go by their own heading, also when another one was written since', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  await excludeFromGit(repo.root, ['/a'], '# one')
+  await excludeFromGit(repo.root, ['/b'], '# two')
+  await excludeFromGit(repo.root, ['/c', '/d'], '# one')
+  const lines = () =>
+    repo
+      .read('.git/info/exclude')
+      .split('\n')
+      .filter((line) => /^\/|^# (?:one|two)/.test(line))
+  await includeInGit(repo.root, '# two', async () => true)
+  expect(lines()).toEqual(['# one', '/a', '# one', '/c', '/d'])
+  await includeInGit(repo.root, '# one', async (line) => line !== '/d')
+  expect(lines()).toEqual(['# one', '/d'])
+})
+
 test.each(['exclude', 'infoFolder'] as const)(
   'a link leads out only when the user trusts the folder: %s',
   async (trap) => {

@@ -36,17 +36,17 @@ async function withExcludeFile(
   await turns.run(path, change)
 }
 
-/** Adds the lines that are missing. */
+/** Adds the lines that are missing, below their heading: what is taken out again is looked for there. */
 export async function excludeFromGit(repo: string, lines: readonly string[], heading?: string): Promise<void> {
   if (lines.length === 0) return
   await withExcludeFile(repo, APPEND, async (file, text) => {
-    const present = new Set(text.split(/\r?\n/))
+    const there = text.replace(/\r?\n$/, '').split(/\r?\n/)
+    const present = new Set(there)
     const missing = lines.filter((line) => !present.has(line) && !present.has(`/${line}`))
     if (missing.length === 0) return
-    const above = [
-      ...(text && !text.endsWith('\n') ? [''] : []),
-      ...(heading && !present.has(heading) ? ['', heading] : []),
-    ]
+    // The last heading may be another one.
+    const isBelow = there.findLast((line) => !line.startsWith('/')) === heading
+    const above = [...(text && !text.endsWith('\n') ? [''] : []), ...(heading && !isBelow ? ['', heading] : [])]
     await file.appendFile(`${[...above, ...missing].join('\n')}\n`)
   })
 }
@@ -59,15 +59,15 @@ export async function includeInGit(
 ): Promise<void> {
   await withExcludeFile(repo, CHANGE, async (file, text) => {
     const lines = text.split('\n')
-    const start = lines.indexOf(heading)
-    if (start < 0) return
-    const length = lines.slice(start + 1).findIndex((line) => !line.startsWith('/'))
-    const end = length < 0 ? lines.length : start + 1 + length
     const kept: string[] = []
-    for (const line of lines.slice(start + 1, end)) if (!(await isStale(line))) kept.push(line)
-    if (kept.length === end - start - 1 && kept.length > 0) return
-    const section = kept.length > 0 ? [heading, ...kept] : []
-    const left = Buffer.from([...lines.slice(0, start), ...section, ...lines.slice(end)].join('\n'))
+    let isBelow = false
+    for (const line of lines) {
+      isBelow = line === heading || (isBelow && line.startsWith('/'))
+      if (!isBelow || line === heading || !(await isStale(line))) kept.push(line)
+    }
+    const used = kept.filter((line, at) => line !== heading || kept[at + 1]?.startsWith('/'))
+    if (used.length === lines.length) return
+    const left = Buffer.from(used.join('\n'))
     // Over the old text: once that is gone, a full disk may have no room for the new one.
     await file.write(left, 0, left.length, 0)
     await file.truncate(left.length)
