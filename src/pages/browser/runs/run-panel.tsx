@@ -19,6 +19,8 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
   const [data, setData] = useState('')
   const expectedPlace = `run-expected:${paneId}`
   const [expected, setExpected] = useTypedText(expectedPlace)
+  /** What the goal that still stands there was checked by. */
+  const [checkedBy, setCheckedBy] = useTypedText(`run-checked:${paneId}`)
   const [modelOpen, setModelOpen] = useState(false)
   const [dataOpen, setDataOpen] = useState(expected !== '')
   const running = run?.state === 'running'
@@ -42,9 +44,14 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
       const inputs = fieldData(data)
       if (!tabId) throw new Error('Откройте страницу в браузере')
       await yelto.browserRunStart(paneId, tabId, { goal, inputs, ...(expected && { expectedText: expected }) })
-      // The next goal has another result.
-      dropSent(expectedPlace, expected)
+      setCheckedBy(expected)
     })
+  /** The same goal may have to be tried again. Another one has another result. */
+  function changeGoal(text: string) {
+    dropSent(expectedPlace, checkedBy)
+    setCheckedBy('')
+    setGoal(text)
+  }
   const install = () => void act(() => yelto.browserRunInstall())
   const save = (change: BrowserRunConfigInput) => void act(() => yelto.browserRunSave({ ...config, ...change }))
 
@@ -101,7 +108,7 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
           autoFocus
           value={goal}
           disabled={running}
-          onChange={setGoal}
+          onChange={changeGoal}
           onKeyDown={onGoalKey}
         />
         {running ? (

@@ -4,6 +4,7 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { isDisabled, renderPage } from '#pages/kit/ui/testing'
+import { forgetTyped } from '#pages/model/chats'
 import type { BrowserPaneState, BrowserRunConfig, BrowserRunRecord, LocalModelState } from '#shared/browser'
 import { RunPanel } from './run-panel.tsx'
 
@@ -42,7 +43,10 @@ const bridge = {
   browserRunInstall: vi.fn(async () => READY),
   browserRunLocalRemove: vi.fn(async () => READY),
 }
-beforeEach(() => fakeBridge(bridge))
+beforeEach(() => {
+  forgetTyped(() => true)
+  fakeBridge(bridge)
+})
 afterEach(() => {
   vi.unstubAllGlobals()
   vi.clearAllMocks()
@@ -72,7 +76,7 @@ test('a goal starts with the data for its fields, once every line of them is rea
   expect(screen.queryByRole('alert')).toBeNull()
 })
 
-test('an expected text is in sight when the panel opens again, and is for one run only', async () => {
+test('an expected text is in sight when the panel opens again, and is for one goal only', async () => {
   await show()
   type('Задача быстрого браузера', 'Закажи')
   await click(/Данные и проверка/)
@@ -81,9 +85,11 @@ test('an expected text is in sight when the panel opens again, and is for one ru
   await show()
   expect(screen.getByLabelText<HTMLInputElement>('Текст для проверки результата').value).toBe('Заказ оформлен')
   await click('Выполнить')
+  await click('Выполнить')
   type('Задача быстрого браузера', 'Найди')
   await click('Выполнить')
   expect(bridge.browserRunStart.mock.calls).toEqual([
+    ['p', 't', { goal: 'Закажи', inputs: {}, expectedText: 'Заказ оформлен' }],
     ['p', 't', { goal: 'Закажи', inputs: {}, expectedText: 'Заказ оформлен' }],
     ['p', 't', { goal: 'Найди', inputs: {} }],
   ])
