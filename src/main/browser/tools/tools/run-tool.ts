@@ -11,7 +11,9 @@ function reportOf({ id, state, answer, message, steps, evidence = [] }: BrowserR
     return `Задача ещё идёт (${steps} шагов): ${message}\nНе трогай вкладку. Подождать дальше: browser_run с runId=${id}.`
   }
   if (state === 'cancelled') return 'Задачу остановили. Если это был не ты, то человек: не доделывай её, а спроси его.'
-  if (state !== 'completed') return `Не закончено: ${message}\nПосмотри browser_snapshot и доделай сам.`
+  if (state !== 'completed') {
+    return `Не подтверждено, что задача выполнена: ${message}\nСделано шагов: ${steps}. Посмотри browser_snapshot и доделай остальное сам. Заказ или отправка могли уже пройти: если по странице этого не понять, не повторяй их, а спроси человека.`
+  }
   return [`Готово: ${answer}`, ...evidence.map(({ quote }) => `На странице: «${quote}»`)].join('\n')
 }
 
