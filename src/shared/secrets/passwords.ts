@@ -1,10 +1,10 @@
 // Passwords that people think up have no form of their own: they are known by the name before them. Code that only deals
 // with passwords has the same names, so the value must also look like none of its words.
 
-/** "Compass" and "bypass" name none, and "PASS: TestLogin" tells of a test. */
+/** "Compass" and "bypass" name none, "PASS: TestLogin" tells of a test, and «Проверка пароля: …» of what deals with one. */
 const WORD = [
   String.raw`(?<!by|com|mini)[Pp]ass(?![a-z])|[Pp]ass(?:w|phrase)|(?<=[A-Z\d][_ ]?)PASS(?![A-Z_])|PASS(?:W|PHRASE)`,
-  '[Pp]wd|PWD|[Ss]ecret|SECRET|[Пп]арол',
+  '[Pp]wd|PWD|[Ss]ecret|SECRET|[Пп]арол(?!я|ей)',
 ].join('|')
 /** Not where the word is chosen, as a field's type is: `? 'password' : 'text'`. */
 const NAME = String.raw`(?<!\? ?["'][\w-]{0,20})(?:${WORD})[\p{L}\d_-]{0,40}["']? {0,9}(?::=?|=>?) {0,9}`
@@ -40,33 +40,33 @@ const QUOTED = /(["'])(?:(?!\1)[^\n\\]){6,99}\1/y
 const AROUND = /^["'`]|["'`,:;)\]}]+$/g
 
 const TEMPLATE = /^`.*\$\{/
-/** Brackets, folders, addresses, variables and constants. */
+/** Brackets, folders, addresses, variables, constants, lines of files, versions, and what a form asks of a field. */
 const ELSEWHERE_VALUE = [
   /^[([{</]|^(?:~|\.{1,2})\/|^[A-Za-z]:\\|^0x|:\/\//,
   /^\$(?:[{(]|[A-Za-z_]+(?!\w))/,
   /^(?:[a-z\d-]+\/){2}/,
   /^[A-Z]+(?:_[A-Z]+)+$/,
+  /^[\w./-]+\.[a-z]+(?::\d+)+$/,
+  /^[~^]?v?\d+(?:\.\d+)+(?:-[a-z\d.]+)?$/,
+  /^[a-z]+(?::\d+)?(?:\|[a-z]+(?::\d+)?)+$/,
 ]
 const CALL = /^[\w$.?]+[([{<]/
+const NAME_OF_WORDS = /^[A-Za-z]+\d{0,3}(?:[A-Z][a-z]+)+$/
 /** Members and names of several words. */
-const CODE = [
-  /^[A-Za-z_$][\w$]*(?:\??\.[A-Za-z_$][\w$]*)+$/,
-  /^[a-z]+\d?(?:_[a-z]+\d?|_\d)+$/,
-  /^[A-Za-z]+\d{0,3}(?:[A-Z][a-z]+)+$/,
-]
+const CODE = [NAME_OF_WORDS, /^[A-Za-z_$][\w$]*(?:\??\.[A-Za-z_$][\w$]*)+$/, /^[a-z]+\d?(?:_[a-z]+\d?|_\d)+$/]
 /** Not in a row of the same letters: so the dots of a hidden password are read from a picture. */
 const WORDS = /^(?!.*(\p{L})\1{3})[!@#%^*]*\p{L}+(?:[-_!@#$%^*+]+\p{L}+)*[!@#$%^*]*$/u
-/** What stands there in a type, a label or a workflow. */
+/** What stands there in a type, a label, a message or a workflow. */
 const NO_PASSWORD =
-  /^(?:pass\p{L}*|парол\p{L}*|secrets?|секрет\p{L}*|string|number|boolean|unknown|undefined|inherit|required|optional|credentials?)$/iu
+  /^(?:pass\p{L}*|secrets?|\p{Script=Cyrillic}+|string!?|number|boolean|buffer|unknown|undefined|inherit|required|optional|hashed|encrypted|credentials?)$/iu
 
 /** A sentence, or a text about passwords: `WRONG_PASSWORD = 'Try it again'`. */
 const LABEL = /^\p{Lu}\p{Ll}* \p{Ll}|[Pp]ass|[Пп]арол|[Ss]ecret|[Сс]екрет/u
 
 /** Where a line of settings has its name: behind a frame, a line's number or the mark of a list at most. */
 const LINE_BEGINNING = /(?:^|\n)[^\p{L}\n"'$@(]*(?!this\b|self\b)[\w.-]*["']?$/u
-/** Behind its value there is a remark at most, or the frame. */
-const LINE_END = /^[ \t]*(?:#|[│┃║]|\|?[ \t]*(?:\n|$))/
+/** Behind its value there is a remark at most, or the frame. Code closes its brackets in the next line. */
+const LINE_END = /^[ \t]*(?:#|[│┃║]|\|?[ \t]*(?:\n(?!\s*[}\])])|$))/
 const AROUND_LINE = 99
 
 /** `isSetting`: its line has nothing else. */
@@ -77,13 +77,15 @@ function isPassword(name: string, value: string, isSetting: boolean): boolean {
   const isBare = BARE_NAME.test(name)
   const isQuoted = /^(["'`]).*\1/.test(value)
   const isVariable = /[A-Z]=$/.test(name)
-  // Code has no names of its own there.
-  const isLiteral = isQuoted || isVariable || (isSetting && /:\s*$|\S=$/.test(name))
+  // Code has no names of its own there, but types stand alone in a line too: `password: SecretStr`.
+  const isLiteral =
+    isQuoted || isVariable || (isSetting && (/\S=$/.test(name) || (/:\s*$/.test(name) && !NAME_OF_WORDS.test(bare))))
   if (WORDS.test(bare)) {
     if (NO_PASSWORD.test(bare)) return false
     if (isBare && isLiteral) return true
   }
-  if (!(isQuoted && isBare) && [...CODE, ...(isSetting ? [] : [CALL])].some((form) => form.test(bare))) return false
+  const code = [...(isBare && isLiteral ? [] : CODE), ...(isSetting || (isBare && isQuoted) ? [] : [CALL])]
+  if (code.some((form) => form.test(bare))) return false
   if (/^\d+$/.test(bare)) return isBare
   if (/\d/.test(bare) ? /\p{L}/u.test(bare) : /\p{L}[!@#$%^*]+\p{L}/u.test(bare)) return true
   // `password = word` is also code.
