@@ -280,6 +280,21 @@ test('a command that was refused does not stand in the way of the next one, nor 
   await expect(bridge.command('task.start', ID, { id: ID })).resolves.toBe(3)
 })
 
+test('what takes long is told to go on, but a message to an agent waits for what becomes of it', async () => {
+  let now = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 10_000))
+  onTestFinished(() => clock.mockRestore())
+  const ends: (() => void)[] = []
+  const executor = createExecutor({ execute: () => new Promise((resolve) => ends.push(() => resolve('принято'))) })
+  const { bridge } = executor.connect()
+  const sent = bridge.command('task.start', ID, { id: ID, args: ['Привет'] })
+  await vi.waitFor(() => expect(ends).toHaveLength(1))
+  const other = crypto.randomUUID()
+  await expect(bridge.command('task.merge', other, { id: other })).rejects.toThrow('ещё выполняется')
+  for (const end of ends) end()
+  expect(await sent).toBe('принято')
+})
+
 test('while an outcome is unknown the target takes only a stop, until the user has looked into it', async () => {
   const executor = createExecutor({
     async execute({ kind }) {

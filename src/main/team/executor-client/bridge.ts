@@ -398,7 +398,9 @@ export class DesktopExecutionBridge {
       if (error instanceof ExecutorRefusal) await this.intents.drop(intent)
       throw error
     })
-    const operation = await this.ended(accepted)
+    // Who writes to an agent has his message back when it is refused, so he waits until that is known.
+    const isMessage = kind === 'task.start' && input.args !== undefined
+    const operation = await this.ended(accepted, isMessage ? Infinity : COMMAND_MS)
     await this.refresh()
     const { state, message, result } = operation
     if (state === 'complete') return result
@@ -443,8 +445,8 @@ export class DesktopExecutionBridge {
     return (await this.client.get(id)) ?? undefined
   }
 
-  private async ended(accepted: ExecutionOperation): Promise<ExecutionOperation> {
-    const limit = performance.now() + COMMAND_MS
+  private async ended(accepted: ExecutionOperation, patienceMs: number): Promise<ExecutionOperation> {
+    const limit = performance.now() + patienceMs
     let operation = accepted
     while (operation.state === 'running' && performance.now() < limit) {
       await sleep(COMMAND_PAUSE_MS)
