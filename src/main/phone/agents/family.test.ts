@@ -257,18 +257,20 @@ test.each<[PhoneDriver['os'], held: string, behind: number]>([
   expect(typed).toBe('Добрый день!')
 })
 
-test.each<PhoneDriver['os']>(['android', 'ios'])(
-  'without a name, the field in use of %s is emptied too',
-  async (is) => {
-    os = is
-    typed = draft
-    focused = true
-    await use('snapshot')
-    const steps = [{ tap: 'e2' }, { type: 'Добрый день!', clear: true, submit: true }]
-    expect(await use('do', { steps, ...QUIET })).toContain('ввёл 12 симв. + Enter')
-    expect(typed).toBe('Добрый день!')
-  },
-)
+test.each<[PhoneDriver['os'], tells: boolean]>([
+  ['android', true],
+  ['ios', true],
+  ['ios', false],
+])('without a name, the field in use of %s is emptied too; the phone tells which one it is: %s', async (is, tells) => {
+  os = is
+  typed = draft
+  focused = tells
+  extra = [uiNode('FrameLayout', [0, 1500, 1080, 2100], { package: 'com.android.inputmethod.latin' })]
+  await use('snapshot')
+  const steps = [{ tap: 'e2' }, { type: 'Добрый день!', clear: true, submit: true }]
+  expect(await use('do', { steps, ...QUIET })).toContain('ввёл 12 симв. + Enter')
+  expect(typed).toBe('Добрый день!')
+})
 
 test('where no field is seen to be in use, as much is deleted as usual texts are long, and nothing is sent', async () => {
   typed = draft

@@ -2,7 +2,7 @@
 
 import { text as asStr, clamp, cut } from '#shared/base'
 import { KEYS, type PhonePoint } from '#shared/phone'
-import { PhoneError, type PhoneNode } from '../driver.ts'
+import { PhoneError, type PhoneNode, type PhoneScreen } from '../driver.ts'
 import { clip, TYPED } from '../screen/nodes.ts'
 import { type Args, asNum } from './arguments.ts'
 import type { PhoneCall } from './phone-call.ts'
@@ -76,9 +76,9 @@ const OWN_TEXT = 60
 const UNSEEN = 'по экрану не видно, стёрся ли прежний текст'
 
 /** Android tells nothing while something moves, and on some screens something always does. */
-async function nodesNow({ driver }: PhoneCall): Promise<PhoneNode[] | undefined> {
+async function screenNow({ driver }: PhoneCall): Promise<PhoneScreen | undefined> {
   try {
-    return (await driver.screen()).nodes
+    return await driver.screen()
   } catch (error) {
     if (error instanceof PhoneError && error.code === 'ui_dump') return undefined
     throw error
@@ -92,20 +92,27 @@ function sameField(nodes: readonly PhoneNode[], { role, id, label }: PhoneNode):
   return same ?? (alike.length === 1 ? alike[0] : undefined)
 }
 
+/** The field that the letters will go to. An iPhone may not tell it, but with one field under an open keyboard it is that. */
+async function fieldInUse(call: PhoneCall): Promise<PhoneNode | undefined> {
+  const { nodes = [], keyboard } = (await screenNow(call)) ?? {}
+  const fields = nodes.filter(({ role }) => TYPED.has(role))
+  const onlyOne = call.driver.os === 'ios' && keyboard && fields.length === 1 ? fields[0] : undefined
+  return fields.find(({ focused }) => focused) ?? onlyOne
+}
+
 /**
  * Nothing is typed behind the remains of an old text, which would then be sent with it. Answers whether the phone let us
  * see that.
  */
 async function clearField(call: PhoneCall, named: PhoneNode | undefined): Promise<boolean> {
   const { least, most, spare } = DELETIONS
-  // Without a name, the field that the letters will go to.
-  const field = named ?? (await nodesNow(call))?.find(({ role, focused }) => focused && TYPED.has(role))
+  const field = named ?? (await fieldInUse(call))
   let held = field?.value ?? ''
   for (let round = 0; round < MOST_ROUNDS; round += 1) {
     await erase(call, clamp(held.length + spare, least, most))
-    const nodes = field && (await nodesNow(call))
-    if (!field || !nodes) return false
-    const now = sameField(nodes, field)
+    const screen = field && (await screenNow(call))
+    if (!field || !screen) return false
+    const now = sameField(screen.nodes, field)
     if (!now?.value) return true
     // A hint that is told as the field's text, or a mask such as "+7": no deletion changes it.
     if (round > 0 && now.value === held && (call.driver.os === 'ios' || held.length <= OWN_TEXT)) return true
