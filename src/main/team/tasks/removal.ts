@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { branchOf, headOf, listWorktrees, runGit, SAFE_WRITE, topLevelOrNone, withGitTurn } from '#main/base/git'
 import { hiddenWork } from '#main/project/copies'
+import { sha256 } from '#shared/platform'
 import { isTaskWorktree } from '#shared/project/git'
 import type { TaskRecord, TaskWorkspace } from '#shared/team/tasks'
 import { discardMergeCandidate, isCandidatePath, retainedRefOf } from './candidates.ts'
@@ -11,6 +12,7 @@ import { removeTaskCopy } from './orphans.ts'
 import type { TaskRecords } from './records.ts'
 import { TaskRefusal } from './refusal.ts'
 import { TaskRun } from './task-run.ts'
+import { privateFile } from './workspace/private-files.ts'
 import { lostWith, named } from './worktrees.ts'
 
 const REMOVABLE = ['done', 'paused', 'failed', 'queued', 'ready', 'archived']
@@ -38,19 +40,39 @@ export async function onlyInCopies(tasks: readonly TaskRecord[]): Promise<string
   return [...new Set(files)]
 }
 
+/** The private files that are neither as the agent got them nor as the project has them. */
+async function changedPrivate(
+  { root, workspaceProfile }: TaskRecord,
+  { worktree, privateAfterSetup = [] }: TaskWorkspace,
+): Promise<string[]> {
+  const { copies = [] } = workspaceProfile ?? {}
+  const given = [...copies, ...privateAfterSetup].map((file) => file.sha256)
+  const digestIn = (folder: string, path: string) => privateFile(folder, path).then(sha256, () => '')
+  const changed: string[] = []
+  for (const { path } of copies) {
+    const now = await digestIn(worktree, path)
+    if (now && ![...given, await digestIn(root, path)].includes(now)) changed.push(path)
+  }
+  return changed
+}
+
 /**
- * What the user accepts are commits. The agent's copy also has skills and servers that are in none: what it has changed there is
- * named to him, behind the message.
+ * What the user accepts are commits. The agent's copy also has skills, servers and private files that are in none: what it has
+ * changed there is named to him, behind the message.
  */
 export async function withLeftBehind(message: string, tasks: readonly TaskRecord[]): Promise<string> {
   const left: string[] = []
-  for (const { worktree } of tasks.flatMap(copiesOf)) {
-    const files = await hiddenWork(worktree).catch((error) => {
-      console.warn(`[tasks] servers and skills in ${worktree}:`, error)
-      return []
-    })
-    if (files.length > 0)
-      left.push(`Файлы вне Git, изменённые агентом, остались в его копии ${worktree}: ${named(files)}.`)
+  for (const task of tasks) {
+    for (const copy of copiesOf(task)) {
+      const { worktree } = copy
+      const hidden = await hiddenWork(worktree).catch((error) => {
+        console.warn(`[tasks] servers and skills in ${worktree}:`, error)
+        return []
+      })
+      const files = [...hidden, ...(await changedPrivate(task, copy))]
+      if (files.length > 0)
+        left.push(`Файлы вне Git, изменённые агентом, остались в его копии ${worktree}: ${named(files)}.`)
+    }
   }
   return left.length > 0 ? [message.replace(/\.?$/, '.'), ...left].join(' ') : message
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { folderAt } from '#main/base/git/testing'
 import { refusalOf, type TaskRecord, withoutRules } from '#shared/team/tasks'
 import { type AgentTurn, taskInput, taskProject, taskService } from './testing.ts'
+import { inspectWorkspace } from './workspace/profile.ts'
 
 const quality = { commands: ['true'], timeoutMs: 60_000, maxFixAttempts: 0 }
 /** Its turn goes on until it is stopped. */
@@ -159,18 +160,24 @@ test('a message that the agent has not got outlives a check, and nothing is merg
   expect(await heard()).toEqual(['Напиши приветствие\n\nТолько коротко'])
 })
 
-test('what the agent has changed in skills and servers that are not in git is named with its result', async () => {
-  const project = taskProject()
+test('what the agent has changed in skills, servers and private files that are not in git is named with its result', async () => {
+  const setup = ['echo SETUP=1 >> .env.test']
+  const config = JSON.stringify({ version: 1, copyFiles: ['.env', '.env.test'], setup })
+  const project = taskProject({ '.yelto/workspace.json': config, '.gitignore': '.env*\n' })
   const skill = '.claude/skills/demo'
+  project.write({ '.env': 'A=1\n', '.env.test': 'A=1\n' })
   project.write({ '.mcp.json': '{}', [`${skill}/SKILL.md`]: 'Раз', '.claude/skills/same/SKILL.md': '' })
   const { service, reaches } = taskService(project, (copy) => {
-    copy.write({ '.mcp.json': '{"mcpServers":{}}', [`${skill}/SKILL.md`]: 'Два' })
+    copy.write({ '.env': 'A=1\nB=2\n', '.mcp.json': '{"mcpServers":{}}', [`${skill}/SKILL.md`]: 'Два' })
     copy.commit({ 'hello.txt': '' })
   })
-  const { id } = await service.create(taskInput(project.root, { quality }))
+  const { digest } = await inspectWorkspace(project.root)
+  const workspaceConsent = { digest, privateData: true }
+  const { id } = await service.create(taskInput(project.root, { quality, workspaceConsent }))
+  await reaches(id, 'queued')
   await service.start(id)
   const { events, workspace } = await reaches(id, 'done')
   expect(events.at(-1)?.message).toBe(
-    `Результат принят. Push и deploy не выполнялись. Файлы вне Git, изменённые агентом, остались в его копии ${workspace?.worktree}: .mcp.json, ${skill}.`,
+    `Результат принят. Push и deploy не выполнялись. Файлы вне Git, изменённые агентом, остались в его копии ${workspace?.worktree}: .mcp.json, ${skill}, .env.`,
   )
 })
