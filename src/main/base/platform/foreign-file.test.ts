@@ -4,7 +4,7 @@ import { open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { readOptional, reviseForeignText } from './foreign-file.ts'
+import { readForeignObject, readOptional, reviseForeignText } from './foreign-file.ts'
 
 test.skipIf(process.platform === 'win32')('a pipe or a device in the place of a file holds nobody up', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'foreign-'))
@@ -15,6 +15,15 @@ test.skipIf(process.platform === 'win32')('a pipe or a device in the place of a 
   writeFileSync(at('file'), 'text')
   const read = ['pipe', 'device', 'missing', 'file'].map((name) => readOptional(at(name)))
   expect(await Promise.all(read)).toEqual([undefined, undefined, undefined, 'text'])
+})
+
+test('a file that its program is just writing is read as it becomes', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'foreign-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  const path = join(folder, 'file')
+  writeFileSync(path, '{"servers":')
+  setTimeout(() => writeFileSync(path, '{"servers":1}'), 10)
+  expect(await readForeignObject(path)).toEqual({ servers: 1 })
 })
 
 test('what the other program writes while our change waits for the disk is kept', async () => {

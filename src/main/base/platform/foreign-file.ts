@@ -1,11 +1,15 @@
 // Configuration files of other programs, which may rewrite them at any moment.
 import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { serialQueues } from '#shared/base'
+import { setTimeout as pause } from 'node:timers/promises'
+import { isRecord, parsedOrNothing, serialQueues } from '#shared/base'
 import { isMissing, readTextRetry, replaceText } from '#shared/platform'
 
 /** A program that keeps rewriting its file must not hold us up for ever: the last pass counts in any case. */
 const MERGE_PASSES = 3
+
+/** How long to wait before each look at a file that its own program may just be writing. */
+const LOOKS_MS = [0, 20, 100]
 
 const turns = serialQueues()
 
@@ -58,6 +62,17 @@ export async function readOptional(path: string): Promise<string | undefined> {
   } catch (error) {
     if (isMissing(error)) return undefined
     throw error
+  }
+}
+
+/** The object in a JSON file, as far as it can be read: nothing for a missing or damaged one. */
+export async function readForeignObject(path: string): Promise<Record<string, unknown> | undefined> {
+  for (const wait of LOOKS_MS) {
+    if (wait > 0) await pause(wait)
+    const text = await readOptional(path).catch(() => undefined)
+    if (text === undefined) return undefined
+    const value = parsedOrNothing(text)
+    if (isRecord(value)) return value
   }
 }
 

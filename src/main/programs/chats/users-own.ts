@@ -8,13 +8,13 @@
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { claudeConfigJson, folderOutsideProjects } from '#main/base/platform'
+import { claudeConfigJson, folderOutsideProjects, readForeignObject } from '#main/base/platform'
 import { foldersOfAnswer } from '#main/base/trust'
-import { isRecord, objectOrEmpty, onlyTexts, parsedOrNothing } from '#shared/base'
+import { isRecord, objectOrEmpty, onlyTexts } from '#shared/base'
 import { isInside, platform } from '#shared/platform'
 
-const textOf = (path: string) => readFile(path, 'utf8').catch(() => '') // most users have none of these
-const fieldsOf = async (path: string) => objectOrEmpty(parsedOrNothing(await textOf(path)))
+const notesIn = (path: string) => readFile(path, 'utf8').catch(() => '') // most users have none
+const fieldsOf = async (path: string) => objectOrEmpty(await readForeignObject(path))
 
 export interface UsersOwn {
   /** In Claude Code's own form. */
@@ -55,7 +55,7 @@ export async function usersOwn(cwd: string): Promise<UsersOwn> {
   const [config, ofHome, notes, folders, elsewhere] = await Promise.all([
     fieldsOf(claudeConfigJson()),
     isBelowHome ? fieldsOf(join(home, '.mcp.json')) : objectOrEmpty(undefined),
-    isBelowHome ? textOf(join(home, 'CLAUDE.md')) : '',
+    isBelowHome ? notesIn(join(home, 'CLAUDE.md')) : '',
     foldersOfAnswer(cwd),
     folderOutsideProjects(),
   ])

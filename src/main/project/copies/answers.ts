@@ -1,7 +1,7 @@
 // What the user has decided in Claude Code for a project holds in its copies too: which servers may run there, and which plugins
 // it has. All else that he allows holds where he looks on.
 import { join } from 'node:path'
-import { parseJsonObject, readOptional, reviseForeignText } from '#main/base/platform'
+import { parseJsonObject, readForeignObject, reviseForeignText } from '#main/base/platform'
 import { objectOrEmpty, parsedOrNothing } from '#shared/base'
 
 /** Its file for this machine alone. */
@@ -19,8 +19,7 @@ interface Answers {
   write(file: string): Promise<unknown>
 }
 
-const settingsIn = async (file: string) =>
-  objectOrEmpty(parsedOrNothing((await readOptional(file).catch(() => undefined)) ?? ''))
+const settingsIn = async (file: string) => objectOrEmpty(await readForeignObject(file))
 
 const textOf = (settings: object) => (Object.keys(settings).length > 0 ? JSON.stringify(settings) : '')
 

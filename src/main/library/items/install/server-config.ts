@@ -1,24 +1,9 @@
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
-import { claudeConfigJson, readOptional } from '#main/base/platform'
-import { isRecord, parsedOrNothing } from '#shared/base'
+import { claudeConfigJson, readForeignObject } from '#main/base/platform'
+import { isRecord } from '#shared/base'
 import type { InstallScope } from '#shared/library/items'
 
 type JsonObject = Record<string, unknown>
-
-/** How long to wait before each look: the file's own program may just be writing it. */
-const LOOKS_MS = [0, 20, 100]
-
-/** A file of another program, as far as it can be read: a missing or damaged one counts as empty. */
-export async function readObject(path: string): Promise<JsonObject | undefined> {
-  for (const wait of LOOKS_MS) {
-    if (wait > 0) await pause(wait)
-    const text = await readOptional(path).catch(() => undefined)
-    if (text === undefined) return undefined
-    const value = parsedOrNothing(text)
-    if (isRecord(value)) return value
-  }
-}
 
 export const memberOf = (object: JsonObject | undefined, key: string): JsonObject => {
   const member = object && Object.hasOwn(object, key) ? object[key] : undefined
@@ -34,7 +19,7 @@ export async function configuredServer(
   scope: InstallScope,
   cwd?: string,
 ): Promise<JsonObject | undefined> {
-  const servers = memberOf(await readObject(serversFile(scope, cwd)), 'mcpServers')
+  const servers = memberOf(await readForeignObject(serversFile(scope, cwd)), 'mcpServers')
   return Object.hasOwn(servers, name) && isRecord(servers[name]) ? servers[name] : undefined
 }
 

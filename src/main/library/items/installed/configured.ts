@@ -3,11 +3,11 @@
 import { existsSync } from 'node:fs'
 import { join, relative, resolve, sep } from 'node:path'
 import { topLevelOrNone } from '#main/base/git'
-import { claudeConfigJson, claudeHome } from '#main/base/platform'
+import { claudeConfigJson, claudeHome, readForeignObject } from '#main/base/platform'
 import { idOrNothing, isRecord, onlyObjects, parsedOrNothing } from '#shared/base'
 import type { InstallScope } from '#shared/library/items'
 import { isInside } from '#shared/platform'
-import { memberOf, readObject, serversFile } from '../install/server-config.ts'
+import { memberOf, serversFile } from '../install/server-config.ts'
 
 const samePath = (path: string): string =>
   resolve(path)
@@ -25,7 +25,7 @@ export async function projectFolders(cwd: string | undefined): Promise<string[]>
 
 /** The MCP servers that Claude Code has in a folder: the user's, those noted for the folder, and the project's. */
 export async function configuredMcpNames([cwd, ...above]: readonly string[]): Promise<string[]> {
-  const config = await readObject(claudeConfigJson())
+  const config = await readForeignObject(claudeConfigJson())
   const names = Object.keys(memberOf(config, 'mcpServers'))
   if (cwd) {
     for (const [folder, entry] of Object.entries(memberOf(config, 'projects'))) {
@@ -33,7 +33,7 @@ export async function configuredMcpNames([cwd, ...above]: readonly string[]): Pr
         names.push(...Object.keys(memberOf(entry, 'mcpServers')))
     }
     for (const folder of [cwd, ...above]) {
-      names.push(...Object.keys(memberOf(await readObject(serversFile('project', folder)), 'mcpServers')))
+      names.push(...Object.keys(memberOf(await readForeignObject(serversFile('project', folder)), 'mcpServers')))
     }
   }
   return [...new Set(names)]
@@ -41,10 +41,10 @@ export async function configuredMcpNames([cwd, ...above]: readonly string[]): Pr
 
 /** The folders in which the user has worked with Claude Code. */
 export const knownFolders = async (): Promise<string[]> =>
-  Object.keys(memberOf(await readObject(claudeConfigJson()), 'projects'))
+  Object.keys(memberOf(await readForeignObject(claudeConfigJson()), 'projects'))
 
 export const hasMcpServer = async (name: string, scope: InstallScope, root?: string): Promise<boolean> =>
-  Object.hasOwn(memberOf(await readObject(serversFile(scope, root)), 'mcpServers'), name)
+  Object.hasOwn(memberOf(await readForeignObject(serversFile(scope, root)), 'mcpServers'), name)
 
 /** Where Claude Code keeps the plugins of a level. */
 const pluginsFile = (scope: InstallScope, root = ''): string =>
@@ -52,14 +52,14 @@ const pluginsFile = (scope: InstallScope, root = ''): string =>
 
 /** Whether the plugin is configured, also when it is switched off. */
 export async function hasPlugin(name: string, scope: InstallScope, root?: string): Promise<boolean> {
-  const plugins = memberOf(await readObject(pluginsFile(scope, root)), 'enabledPlugins')
+  const plugins = memberOf(await readForeignObject(pluginsFile(scope, root)), 'enabledPlugins')
   return Object.keys(plugins).some((id) => pluginOf(id) === name.toLowerCase())
 }
 
 /** There is a file that names the servers or plugins of a level, and nobody can say which. */
 export async function isDamaged(via: 'mcp-add-json' | 'plugin', scope: InstallScope, root?: string): Promise<boolean> {
   const file = (via === 'plugin' ? pluginsFile : serversFile)(scope, root)
-  return existsSync(file) && !(await readObject(file))
+  return existsSync(file) && !(await readForeignObject(file))
 }
 
 /** The name without its marketplace, to compare. */

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
-import { claudeConfigJson } from '#main/base/platform'
+import { claudeConfigJson, readForeignObject } from '#main/base/platform'
 import { resolveSkillVisibilityPaths, setSkillVisibility } from '#main/programs/skills'
 import type {
   AttachmentRoot,
@@ -16,7 +16,6 @@ import type { IndexEntry } from '../catalog/parts.ts'
 import type { FindClaude, RunClaude } from '../claude-program.ts'
 import type { SkillSwitch } from '../from-pages.ts'
 import type { InstalledSkills, InstallLog } from '../install/install-log.ts'
-import { readObject } from '../install/server-config.ts'
 import { mcpName, pluginName } from '../recipe.ts'
 import {
   configuredMcpNames,
@@ -92,7 +91,7 @@ export function createInstalled({
     const place = folder && existsSync(folder) ? { cwd } : {}
     const listed = program && (await runClaude(program, ['plugin', 'list', '--json'], place))
     const pluginIds = listed ? parsePluginList(listed.stdout, folder) : []
-    const degraded = !listed || (listed.code !== 0 && !(await readObject(claudeConfigJson())))
+    const degraded = !listed || (listed.code !== 0 && !(await readForeignObject(claudeConfigJson())))
     const skillSlugs = [...states.keys()]
     const found = { mcpNames, pluginIds, skillSlugs, owners, installs }
     return {

@@ -1,10 +1,9 @@
-import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { yeltoPath } from '#main/base/platform'
+import { readForeignObject, yeltoPath } from '#main/base/platform'
 import { type Clock, pause } from '#main/base/timing'
 import type { Terminals } from '#main/programs/terminals'
-import { objectOrEmpty, onlyObjects, parsedOrNothing, textOrEmpty } from '#shared/base'
+import { objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
 import { readJsonSync, writeJsonAtomicSync } from '#shared/platform'
 import { paneHarness } from '../pane-harness.ts'
 import { type OpencodeNames, opencodeNames } from '../screens/opencode.ts'
@@ -79,14 +78,14 @@ export function modelShown(shown: string, list: unknown): string | undefined {
 }
 
 /** The program keeps it for each model. */
-function variantOf(model: string, list: unknown): string | undefined {
-  const variant = textOrEmpty(objectOrEmpty(objectOrEmpty(list).variant)[model])
+function variantOf(model: string, list: Record<string, unknown> | undefined): string | undefined {
+  const variant = textOrEmpty(objectOrEmpty(list?.variant)[model])
   return variant && variant !== 'default' ? variant : undefined
 }
 
-async function lastModels(): Promise<unknown> {
+function lastModels(): Promise<Record<string, unknown> | undefined> {
   const folder = process.env.XDG_STATE_HOME || join(homedir(), '.local/state')
-  return parsedOrNothing(await readFile(join(folder, 'opencode/model.json'), 'utf8').catch(() => ''))
+  return readForeignObject(join(folder, 'opencode/model.json'))
 }
 
 /**

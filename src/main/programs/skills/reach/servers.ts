@@ -1,9 +1,8 @@
 import { join } from 'node:path'
-import { readOptional } from '#main/base/platform'
-import { objectOrEmpty, onlyTexts, parsedOrNothing } from '#shared/base'
+import { readForeignObject } from '#main/base/platform'
+import { objectOrEmpty, onlyTexts } from '#shared/base'
 
-const fieldsOf = async (...path: string[]) =>
-  objectOrEmpty(parsedOrNothing((await readOptional(join(...path)).catch(() => undefined)) ?? ''))
+const fieldsOf = async (...path: string[]) => objectOrEmpty(await readForeignObject(join(...path)))
 
 const serversIn = async (folder: string) => objectOrEmpty((await fieldsOf(folder, '.mcp.json')).mcpServers)
 
