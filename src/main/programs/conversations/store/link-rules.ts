@@ -1,5 +1,6 @@
 // How a link changes. Each rule answers a new record.
 import { stat } from 'node:fs/promises'
+import { holdsRecords } from '#main/programs/sessions'
 import type { ConversationLink, HandoffRecord, LinkEntry, NativeSession } from '#shared/programs/conversations'
 import { entryOf, nativeOf, sameSession } from '../providers.ts'
 
@@ -63,12 +64,15 @@ export function withoutEntries(link: ConversationLink, gone: readonly NativeSess
 
 export type SeenFile = Required<Pick<LinkEntry, 'lastSeenSize' | 'lastSeenMtime'>>
 
-/** Undefined when the file is not there. */
-export const seeFile = (path: string): Promise<SeenFile | undefined> =>
-  stat(path).then(
-    ({ size, mtimeMs }) => ({ lastSeenSize: size, lastSeenMtime: mtimeMs }),
-    () => undefined,
-  )
+/** Whether nothing is left in a session's file. One that can't be read now may be sound all the same. */
+export const isHollow = async (path: string): Promise<boolean> => !(await holdsRecords(path).catch(() => true))
+
+/** Undefined when the file is as good as gone. */
+export async function seeFile(path: string): Promise<SeenFile | undefined> {
+  const file = await stat(path).catch(() => undefined)
+  if (!file || (await isHollow(path))) return undefined
+  return { lastSeenSize: file.size, lastSeenMtime: file.mtimeMs }
+}
 
 export function checkedEntry(entry: LinkEntry, seen: SeenFile | undefined): LinkEntry {
   if (!seen) return { ...entry, state: 'missing' }

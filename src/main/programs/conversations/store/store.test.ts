@@ -178,16 +178,20 @@ describe('links', () => {
     expect(Object.values(read('links.json').conversations)).toHaveLength(20)
   })
 
-  test('the check finds files replaced and gone', async () => {
+  test('the check finds files replaced, emptied and gone', async () => {
     const { links, path } = open()
     const file = path('session')
-    writeFileSync(file, '123')
+    writeFileSync(file, '{}\n')
     await links.upsertLink({ conversationId: ID, entry: { ...A, path: file, readCursor: { bytes: 4 } } })
     const check = async () => (await links.verifyLinks(ID))?.links[0]
     expect(await check()).toMatchObject({ state: 'stale', readCursor: undefined })
     expect(await check()).toMatchObject({ state: 'ok', lastSeenSize: 3 })
     utimesSync(file, 1000, 1000)
     expect(await check()).toMatchObject({ state: 'stale' })
+    writeFileSync(file, '')
+    expect(await check()).toMatchObject({ state: 'missing' })
+    writeFileSync(file, '{}\n')
+    expect(await check()).toMatchObject({ state: 'ok' })
     rmSync(file)
     expect(await check()).toMatchObject({ state: 'missing' })
   })

@@ -572,6 +572,12 @@ describe('a sync', () => {
     expect([said(rollout), opencode.textsOf(sessionId).at(-1)]).toEqual(['в1 о1 в2 о2', 'своё'])
   })
 
+  test('misses no file of a session that is none', async () => {
+    const { handTo, conversations, conversationId } = await inTwoPrograms()
+    await handTo('opencode')
+    expect(await conversations.repairConversation(conversationId)).toMatchObject({ ok: true, warnings: [] })
+  })
+
   test('follows a repair that has found a moved file', async () => {
     const { claude, claudeHome, rollout, conversations, conversationId, handTo } = await inTwoPrograms()
     const repair = () => conversations.repairConversation(conversationId)
@@ -579,6 +585,10 @@ describe('a sync', () => {
     rmSync(claude.path)
     const lost = `claude: сессия ${claude.sessionId} не найдена на диске`
     expect(await repair()).toMatchObject({ error: lost, warnings: [lost] })
+    writeFileSync(claude.path, '\0'.repeat(9))
+    resetClaudeSessionCache()
+    expect(await repair()).toMatchObject({ error: `claude: файл сессии ${claude.sessionId} повреждён` })
+    rmSync(claude.path)
     const moved = claudeTranscript(claudeHome, '/home/user/moved', claude.sessionId)
     appendFileSync(moved.path, content)
     moved.add(...claudeTurn('в2', 'о2'))

@@ -1,10 +1,11 @@
 // The way from a link's entry to its program's session.
 import { existsSync } from 'node:fs'
 import { profileEnv } from '#main/base/platform'
-import { type AdapterContext, holdsRecords, type ReadOptions, SESSION_STORES } from '#main/programs/sessions'
+import { type AdapterContext, type ReadOptions, SESSION_STORES } from '#main/programs/sessions'
 import { stripHandoffs } from '#shared/programs/canon'
 import type { ConversationLink, LinkEntry } from '#shared/programs/conversations'
 import { inItsHome, nativeOf } from '../providers.ts'
+import { isHollow } from '../store/link-rules.ts'
 import type { Run } from './run.ts'
 
 export const SOURCE_DAMAGED = 'Файл исходной сессии повреждён: в нём не осталось ни одной записи.'
@@ -30,11 +31,7 @@ export async function locatePath(run: Run, link: ConversationLink, entry: LinkEn
   return locate?.(entry.sessionId, ctxForEntry(run, link, entry)).catch(() => undefined)
 }
 
-/** One that can't be read now may be sound all the same. */
-export const isHollow = async (path: string | undefined): Promise<boolean> =>
-  path !== undefined && !(await holdsRecords(path).catch(() => true))
-
-/** The conversation's link, with the files of its sessions looked at afresh. One that holds nothing is as good as gone. */
+/** The conversation's link, with the files of its sessions looked at afresh. */
 export async function checkedLink(run: Run): Promise<ConversationLink | null> {
   const { links, conversationId } = run
   const link = await links.getLink(conversationId)
@@ -48,12 +45,7 @@ export async function checkedLink(run: Run): Promise<ConversationLink | null> {
     const found = { ...nativeOf(entry), path, ...(changesFiles && { readCursor: {} }) }
     await links.upsertLink({ conversationId, entry: found })
   }
-  const checked = await links.verifyLinks(conversationId)
-  for (const entry of checked?.links ?? []) {
-    if (entry.state === 'missing' || !(await isHollow(entry.path))) continue
-    await links.upsertLink({ conversationId, entry: { ...nativeOf(entry), state: 'missing' } })
-  }
-  return links.getLink(conversationId)
+  return links.verifyLinks(conversationId)
 }
 
 /** The entry's path; one that had to be found is remembered. */
@@ -67,7 +59,7 @@ export async function pathOf(run: Run, link: ConversationLink, entry: LinkEntry)
 /** Reads the session whole. `messages` are its messages without our own hand-off texts. */
 export async function readNative(run: Run, link: ConversationLink, entry: LinkEntry, options: ReadOptions) {
   const path = await pathOf(run, link, entry)
-  if (await isHollow(path)) throw new Error(SOURCE_DAMAGED)
+  if (path && (await isHollow(path))) throw new Error(SOURCE_DAMAGED)
   const ref = {
     ...nativeOf(entry),
     path,

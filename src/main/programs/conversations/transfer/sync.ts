@@ -138,14 +138,16 @@ export async function repairConversation(run: Run): Promise<SyncResult> {
   if (!link) return failedSync(conversationId, 'unknown-conversation', UNKNOWN)
   const lost: string[] = []
   for (const entry of link.links) {
-    if ((entry.path && entry.state === 'ok') || !run.adapters.adapterFor(entry.provider).caps.canDiscover) continue
+    if ((entry.path && entry.state === 'ok') || !run.adapters.adapterFor(entry.provider).locate) continue
     const path = await locatePath(run, link, entry)
-    if (!path) {
-      lost.push(`${entry.provider}: сессия ${entry.sessionId} не найдена на диске`)
+    const seen = path && (await seeFile(path))
+    if (!seen) {
+      const what = path ? `файл сессии ${entry.sessionId} повреждён` : `сессия ${entry.sessionId} не найдена на диске`
+      lost.push(`${entry.provider}: ${what}`)
       continue
     }
     // The file may be another than the one that the cursor was taken from.
-    const found = { ...nativeOf(entry), path, readCursor: undefined, ...(await seeFile(path)) }
+    const found = { ...nativeOf(entry), path, readCursor: undefined, ...seen }
     await links.upsertLink({ conversationId, entry: { ...found, state: 'ok' } })
   }
   return withFailures(await syncConversation(run, true), lost)
