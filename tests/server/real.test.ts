@@ -143,6 +143,16 @@ it('builds a site in a container, and publishes no link that the build left', as
   expect(await shell('ls /srv/yelto/sites/built/current/')).toBe('index.html\n')
 })
 
+it('runs the program that a build has made in place of pages', async () => {
+  const scripts = { build: 'mkdir -p dist && cp server.js dist/made.js' }
+  const project = {
+    'package.json': JSON.stringify({ main: 'dist/made.js', scripts }),
+    'server.js': SERVER.replace('VERSION', "'made'").replace('LISTEN', 'process.env.PORT'),
+  }
+  expect(await host('deploy made', pack(project))).toMatchObject({ data: { kind: 'web', runtime: 'node' } })
+  expect(await version('made')).toBe('made')
+})
+
 it('variables as long as they may be reach the application', async () => {
   const change = { set: { AB: 'ы'.repeat(32_766) } }
   expect(await host('env long --change', JSON.stringify(change))).toMatchObject({ status: 0 })

@@ -71,17 +71,18 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     'craco start',
     'PORT=3001 react-scripts --openssl-legacy-provider start',
     'cross-env BROWSER=none PORT=3001 vite',
-    'npm run dev',
+    'set PORT=3001&& react-scripts start',
+    'npm run build && npm run dev',
   ].map((command): (typeof CASES)[number] => [
     `one behind ${command}`,
     { 'package.json': { scripts: { start: command, dev: 'vite --host', build: 'vite build' } } },
     { runtime: 'static' },
   ]),
-  [
-    'a server that is started after the build of its pages',
-    { 'package.json': { scripts: { start: 'vite build && NODE_ENV=production node server.js', build: 'vite build' } } },
+  ...['NODE_ENV=production node server.js', 'tsx server.ts'].map((command): (typeof CASES)[number] => [
+    `a server that is started after the build of its pages: ${command}`,
+    { 'package.json': { scripts: { start: `vite build && ${command}`, build: 'vite build' } } },
     { runtime: 'node', dockerfile: start('npm start') },
-  ],
+  ]),
   [
     'pages that Next.js exports, and then refuses to serve',
     { 'package.json': next, 'next.config.ts': `const nextConfig: NextConfig = {\n  output: 'export',\n}` },

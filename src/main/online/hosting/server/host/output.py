@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 20
+VERSION = 21
 
 writing = threading.Lock()
 

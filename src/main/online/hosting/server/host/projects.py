@@ -30,8 +30,6 @@ WEB_NODE = {
     "polka",
 }
 DEV_SERVER_RE = re.compile(
-    # Not one that builds the site and then starts a server of the project's own.
-    r"(?!.*&&\s*(?:\w+=\S*\s+)*node\s)"
     r"\s*(?:(?:cross-env|npx)\s+|\w+=\S*\s+)*"
     r"(?:(?:vite|parcel|webpack-dev-server)(?:\s|$)"
     r"|(?:react-scripts|craco|react-app-rewired|docusaurus)(?:\s+--\S+)* start"
@@ -250,11 +248,16 @@ def runs_in_page(folder, script):
     return re.search(named, read_text(folder, "index.html"))
 
 
+def last_command(script):
+    """The one that serves. Those before it build the site, or set variables as Windows does."""
+    return re.split("[;&]+", str(script))[-1]
+
+
 def serves_no_visitors(folder, scripts):
     """Whether the start script is of no use for a site that has been built."""
-    start = str(scripts["start"])
+    start = last_command(scripts["start"])
     other = OTHER_SCRIPT_RE.fullmatch(start)
-    start = str(scripts.get(other.group(1), start)) if other else start
+    start = last_command(scripts.get(other.group(1), start)) if other else start
     settings = (read_text(folder, "next.config" + ending) for ending in (".js", ".mjs", ".ts"))
     exports = NEXT_SERVER_RE.search(start) and any(map(NEXT_EXPORT_RE.search, settings))
     return exports or DEV_SERVER_RE.match(start)
