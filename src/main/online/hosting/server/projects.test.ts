@@ -227,6 +227,34 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     },
     { runtime: 'python' },
   ],
+  ...(
+    [
+      ['formats it', { main: 'index.js', devDependencies: { prettier: '3' } }, {}],
+      ['builds its styles', { scripts: { build: 'tailwindcss' } }, {}],
+      ['formats its page', { devDependencies: { prettier: '3' } }, { 'index.html': '' }],
+      ['starts it', { scripts: { start: 'FLASK_DEBUG=1 python app.py', build: 'tailwindcss' } }, {}],
+    ] as const
+  ).map(([what, packaged, more]): (typeof CASES)[number] => [
+    `Flask with a package that ${what}`,
+    { 'requirements.txt': 'flask', 'app.py': 'app = Flask()', 'package.json': packaged, ...more },
+    { runtime: 'python', dockerfile: start('gunicorn --threads 100 -b 0.0.0.0:$PORT app:app') },
+  ]),
+  [
+    'a Python program with a package, started as somebody says',
+    { 'requirements.txt': '', 'package.json': { name: 'x' }, 'yelto.json': { start: 'python src/a.py' } },
+    { runtime: 'python', dockerfile: start('python src/a.py') },
+  ],
+  ...(
+    [
+      ['a site', { scripts: { build: 'eleventy' } }, { 'main.py': 'x' }, 'static'],
+      ['pages of Vite', { scripts: { build: 'vite build' } }, { 'main.py': api('api'), 'index.html': '' }, 'static'],
+      ['a server', { name: 'x' }, { 'main.py': api('api'), 'server.js': '' }, 'node'],
+    ] as const
+  ).map(([what, packaged, more, runtime]): (typeof CASES)[number] => [
+    `${what} of Node.js beside a script in Python`,
+    { 'requirements.txt': '', 'package.json': packaged, ...more },
+    { runtime },
+  ]),
   [
     'a bot without its packages',
     { 'bot.py': '', 'yelto.json': { type: 'worker', start: 'python bot.py' } },

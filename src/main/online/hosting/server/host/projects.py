@@ -51,6 +51,8 @@ BOT_WAITS = re.compile(r"polling|(?:bot|client)\.run\(")
 BOT_BEGINS = re.compile(r"polling|Thread\(|(?:asyncio|bot|client)\.run\(")
 BEGINS_AT_ONCE = re.compile(r"(?m)^(?:while True|[\w.]*polling\(|[\w.]+\.run\()")
 
+STARTS_PYTHON = re.compile(r"\s*(?:\w+=\S*\s+)*(?:python|gunicorn|uvicorn|hypercorn|daphne|flask|fastapi|streamlit)")
+
 # By itself it has a single thread: a slow page holds up all others, and is cut off after 30 seconds.
 GUNICORN = "gunicorn --threads 100 -b 0.0.0.0:$PORT "
 
@@ -174,9 +176,8 @@ def detect(folder, wishes):
             return static_plan(wishes, build=None, install=None, root=wishes.get("root", ""))
         install = wishes.get("install") or (node_install(folder) if package else None)
         return static_plan(wishes, build=wishes["build"], install=install, root=wishes.get("root", "dist"))
-    # Its package only makes its styles.
-    is_django = python and has(folder, "manage.py")
-    if package and (wanted == "node" or (not is_django and wanted in (None, "web", "worker"))):
+    is_node = package and not (python and only_makes_styles(folder, wishes, package))
+    if package and (wanted == "node" or (is_node and wanted in (None, "web", "worker"))):
         return node_plan(folder, wishes, package)
     if python and wanted in (None, "python", "web", "worker"):
         return python_plan(folder, wishes)
@@ -263,6 +264,33 @@ def serves_no_visitors(folder, scripts):
     return exports or DEV_SERVER_RE.match(start)
 
 
+def package_entry(folder, package):
+    """The program that Node.js would start where no script says how."""
+    main = package.get("main")
+    candidates = [main] if isinstance(main, str) else []
+    candidates += ["server.js", "index.js", "app.js", "bot.js", "main.js"]
+    return next((name for name in candidates if has(folder, name) and not runs_in_page(folder, name)), None)
+
+
+def only_makes_styles(folder, wishes, package):
+    """Whether a project with files of both is a program in Python, and its package holds tools for its pages."""
+    scripts = members(package, "scripts")
+    start = wishes.get("start") or scripts.get("start")
+    if has(folder, "manage.py"):
+        return True
+    if start:
+        return STARTS_PYTHON.match(str(start))
+    if package_entry(folder, package) or dependencies(package) & WEB_NODE:
+        return False
+    try:
+        _, kind = python_entry(folder)
+    except Failure:
+        return False
+    # A site without a server may come with some script in Python, which has prepared its texts.
+    signs_of_site = [has(folder, "index.html"), bool(scripts.get("build"))]
+    return not any(signs_of_site) or (kind != "auto" and not all(signs_of_site))
+
+
 def node_plan(folder, wishes, package):
     scripts = members(package, "scripts")
     install = wishes.get("install") or node_install(folder)
@@ -276,11 +304,8 @@ def node_plan(folder, wishes, package):
     if not start and not wishes.get("type") and build:
         return static_plan(wishes, build=build, install=install, root=wishes.get("root"))
     if not start:
-        main = package.get("main")
-        candidates = [main] if isinstance(main, str) else []
-        candidates += ["server.js", "index.js", "app.js", "bot.js", "main.js"]
-        found = (name for name in candidates if has(folder, name) and not runs_in_page(folder, name))
-        start = next(("node " + shlex.quote(name) for name in found), None)
+        entry = package_entry(folder, package)
+        start = entry and "node " + shlex.quote(entry)
     # Its package holds only the developer's tools. One that is developed on a server of its own may need to be built.
     is_page = has(folder, "index.html") and not scripts.get("dev") and node_kind(wishes, package) == "auto"
     if not start and not wishes.get("type") and is_page:
