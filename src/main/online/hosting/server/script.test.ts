@@ -396,6 +396,22 @@ def receive_project(target):
     expect(await host('deploy strict', app('one', 'strict'))).toMatchObject({ data: { kind: 'web', port: 3000 } })
   })
 
+  it.concurrent('an update takes no site for a background process', async () => {
+    await host('deploy late', app('one', 'serve'))
+    // It takes long to open its port.
+    expect(await host('deploy late', app('two', 'work'))).toMatchObject({
+      code: 'NO_PORT',
+      message: expect.stringContaining('{"type": "worker"}'),
+    })
+    expect(await version('late')).toBe('one')
+    const bot = JSON.stringify({ dependencies: { telegraf: '4' } })
+    const tells = pack({ version: 'two', 'package.json': bot, 'yelto.json': '{"start":"serve"}' })
+    expect(await host('deploy late', tells)).toMatchObject({ data: { kind: 'web' } })
+    expect(await host('deploy late', app('three', 'work', { type: 'worker' }))).toMatchObject({
+      data: { kind: 'worker' },
+    })
+  })
+
   it.concurrent('a version that fails leaves the former one serving', async () => {
     const faults = {
       crash: ['CRASHED', 'Error: so the test wants it\n'],

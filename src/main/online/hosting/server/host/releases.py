@@ -117,7 +117,15 @@ def build_image(name, release, source, plan):
             os.unlink(path)
 
 
-def start_release(record, release, plan):
+def expected_kind(name, plan, wishes):
+    """A site may get the packages of a bot, or a version that takes longer to open its port. Taken for a background
+    process it would lose its address, so that needs more proof than for a new application."""
+    if wishes.get("type") == "worker" or find_app(name).get("kind", "worker") == "worker":
+        return plan["kind"]
+    return "auto" if plan["kind"] == "worker" else "web"
+
+
+def start_release(record, release, plan, wishes):
     """Builds and starts an application that is more than files."""
     name = record["name"]
     source = app_path(name, "releases", release, "src")
@@ -125,7 +133,12 @@ def start_release(record, release, plan):
     build_image(name, release, source, plan)
     say("Запускаю...")
     record["port"] = plan["port"]
-    return start_alone(record, release, plan["kind"])
+    try:
+        return start_alone(record, release, expected_kind(name, plan, wishes))
+    except Failure as failure:
+        if failure.code == "NO_PORT" and plan["kind"] == "auto":
+            failure.message += '. Если это больше не сайт, а фоновый процесс, укажите в yelto.json {"type": "worker"}'
+        raise
 
 
 def go_live(record):
@@ -238,7 +251,8 @@ def publish(record, release, folder):
     source = app_path(name, "releases", release, "src")
     say("Принимаю проект...")
     receive_project(source)
-    plan = built_plan(name, source, manifest(source))
+    wishes = manifest(source)
+    plan = built_plan(name, source, wishes)
     former = {"previous": record.get("release"), "previousShape": shape_of(record)}
     notice = ""
     if plan["runtime"] == "static":
@@ -248,7 +262,7 @@ def publish(record, release, folder):
         notice = " ".join(filter(None, [told_left(left, NO_PHP), told_left(lost, LOST_PARTS)]))
         record.update(kind="static", spa=plan["spa"], port=None)
     else:
-        notice = start_release(record, release, plan)
+        notice = start_release(record, release, plan, wishes)
     record.update(former, runtime=plan["runtime"], release=release, stopped=False, source=folder)
     left = go_live(record)
     return " ".join(filter(None, [notice, told_left(left, LEFT_BEHIND)]))
