@@ -306,6 +306,21 @@ def receive_project(target):
     expect(await starts()).toBe('xxx')
   })
 
+  it('files that no rollback brings back stay until the user deletes them', async () => {
+    const kept = () =>
+      shell('cd /srv/yelto/apps/records; for file in written-*; do tar -xOf $file app/data/starts.db; done')
+    const { data: first } = await host('deploy records', app('one', 'counts'))
+    await host('env records --change', '{"set":{"A":"1"}}')
+    expect((await host('deploy records', app('two', 'counts'))).data.notice).not.toContain('/srv/')
+    expect((await host('deploy records', app('three', 'counts'))).data.notice).toContain(
+      `/srv/yelto/apps/records/written-${first.release}.tar`,
+    )
+    for (const version of ['four', 'five']) await host('deploy records', app(version, 'counts'))
+    expect(await kept()).toBe('xxxx')
+    await host('remove records')
+    expect(await shell('ls /srv/yelto/apps/records')).toBe('')
+  })
+
   it('no failure costs the files that a program has written', async () => {
     const starts = async () => JSON.parse(await get('careful')).files['data/starts.db']
     await host('deploy careful', app('one', 'counts'))

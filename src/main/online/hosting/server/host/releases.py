@@ -18,7 +18,7 @@ from .starting import clear_cut_off, drain, end_leftovers, known_kind, start_rea
 from .state import app_lock, app_path, check_name, find_app, load_app, save_app, write_file
 from .upload import receive_project
 from .variables import keep_variables, read_env, take_variables_back
-from .written import build_fills_disk, clear_away, not_kept
+from .written import build_fills_disk, clear_away, not_kept, set_aside
 
 KEEP_RELEASES = 3
 MOST_NAMED = 5
@@ -49,6 +49,17 @@ def image_name(name, release):
 
 def new_release():
     return time.strftime("r%Y%m%d%H%M%S", time.gmtime()) + secrets.token_hex(2)
+
+
+def known_releases(name):
+    folder = app_path(name, "releases")
+    return sorted(os.listdir(folder)) if os.path.isdir(folder) else []
+
+
+def out_of_reach(record):
+    """The releases to which no rollback leads any more. One that is just being published is newer than these."""
+    known = known_releases(record["name"])
+    return [release for release in known if release < record["release"] and release != record.get("previous")]
 
 
 def make_room():
@@ -162,11 +173,15 @@ def go_live(record):
 
 LEFT_BEHIND = (
     "Прежняя версия хранила файлы не в папке из переменной DATA_DIR, и новая начала без них: {}."
-    " Если откатить публикацию, они вернутся."
+    " Если откатить публикацию, они вернутся: скопируйте их в эту папку и только потом публикуйте снова."
 )
 ROLLED_BACK = (
     "Отменённая версия хранила файлы не в папке из переменной DATA_DIR, и они остались у неё: {}."
     " Если откатить ещё раз, они вернутся."
+)
+
+OUT_OF_REACH = (
+    "Файлы, которые записала более ранняя версия, откат уже не вернёт. Они остаются на сервере, пока вы их не удалите: {}."
 )
 
 NO_PHP = "Файлы PHP не опубликованы: {}. Формы, которые их вызывают, ничего не отправят. " + PHP_ADVICE + "."
@@ -210,13 +225,10 @@ def delete_release(name, release):
     ok(["docker", "rmi", "-f", image_name(name, release)])
 
 
-def known_releases(name):
-    folder = app_path(name, "releases")
-    return sorted(os.listdir(folder)) if os.path.isdir(folder) else []
-
-
 def prune_releases(record):
+    """Answers where the written files are now that no rollback brings back any more."""
     name = record["name"]
+    kept = {set_aside(name, release) for release in out_of_reach(record)} - {None}
     releases = known_releases(name)
     for release in releases[:-KEEP_RELEASES]:
         if release not in (record["release"], record["previous"]):
@@ -227,6 +239,7 @@ def prune_releases(record):
             shutil.rmtree(app_path(name, "releases", release, "src"), ignore_errors=True)
     ok(["docker", "image", "prune", "-f"])
     make_room()
+    return kept
 
 
 def built_plan(name, source, wishes):
@@ -298,8 +311,8 @@ def cmd_deploy(args):
             make_room()
             take_variables_back(name)
             raise
-        prune_releases(record)
-    notice = " ".join(filter(None, [notice, await_certificate(record)]))
+        kept = prune_releases(record)
+    notice = " ".join(filter(None, [notice, told_left(kept, OUT_OF_REACH), await_certificate(record)]))
     result = dict(hosted_app(record), notice=notice)
     say("Готово: " + (result["url"] or "фоновый процесс запущен"))
     return result

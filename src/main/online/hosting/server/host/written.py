@@ -1,5 +1,5 @@
 # What a program writes beside itself lies in its container and would go with it, such as the database of many a bot.
-# It stays with the release, and is there again whenever that one runs.
+# It stays with the release, and is there again whenever that one runs. Only the user's own word deletes it.
 
 import os
 import re
@@ -25,6 +25,7 @@ JOURNALS = ("-wal", "-journal")
 ODD_RE = re.compile("[\n\ud800-\udfff]")
 # The databases of the other applications stop on a full disk.
 SPARE = 100 * 1024**2
+SET_ASIDE = APPS + "/*/written-*.tar"
 # What is added to a container's name until it has its files.
 UNFINISHED = "-new"
 
@@ -45,6 +46,17 @@ def build_fills_disk():
 
 def written_archive(name, release):
     return app_path(name, "releases", release, "written.tar")
+
+
+def set_aside(name, release):
+    """No rollback leads to this release any more, and it may have the only copy of somebody's records. They stay until the
+    user deletes them. Answers where they are now, if there are any."""
+    kept = SET_ASIDE.replace("*", "{}").format(name, release)
+    try:
+        os.replace(written_archive(name, release), kept)
+    except FileNotFoundError:
+        return None
+    return kept
 
 
 def home_of(facts):
