@@ -321,6 +321,27 @@ def receive_project(target):
     expect(await shell('ls /srv/yelto/apps/records')).toBe('')
   })
 
+  it('a full disk loses the releases that no rollback reaches, and tells of old files', async () => {
+    const free = 'setattr(shutil, "disk_usage", lambda path: type("", (), {"free": GIB / 2}))'
+    for (const version of ['one', 'two', 'three']) {
+      await host('deploy old-app', app(version, 'serve'))
+      await host('deploy old-site', site(version))
+    }
+    const left = () => shell('docker images yelto/old-app | wc -l; ls -d /srv/yelto/sites/old-site/r* | wc -l')
+    expect(await left()).toBe('3\n3\n')
+    await shell('truncate -s 2G /srv/yelto/apps/old-app/written-r1.tar')
+    expect(await callOn(server, [free, 'ensure_space()'])).toMatchObject([
+      null,
+      {
+        code: 'NO_SPACE',
+        message: expect.stringMatching(/занимают 2\.0 ГБ: .* \/srv\/yelto\/apps\/\*\/written-\*\.tar$/),
+      },
+    ])
+    expect(await left()).toBe('2\n2\n')
+    for (const name of ['old-app', 'old-site']) expect(await host(`rollback ${name}`)).toMatchObject({ status: 0 })
+    expect([await version('old-app'), await get('old-site')]).toEqual(['two', 'two'])
+  })
+
   it('no failure costs the files that a program has written', async () => {
     const starts = async () => JSON.parse(await get('careful')).files['data/starts.db']
     await host('deploy careful', app('one', 'counts'))

@@ -15,10 +15,10 @@ from .projects import BUILD_VARIABLES, PHP_ADVICE, detect, manifest, read_text
 from .proxy import apply_routes, await_certificate
 from .sites import built_server, copy_site, lost_parts, run_build, served_release, site_folder, site_path, switch_static
 from .starting import clear_cut_off, drain, end_leftovers, known_kind, start_ready, wake
-from .state import app_lock, app_path, check_name, find_app, load_app, save_app, write_file
+from .state import app_lock, app_path, check_name, find_app, load_app, published_apps, save_app, write_file
 from .upload import receive_project
 from .variables import keep_variables, read_env, take_variables_back
-from .written import build_fills_disk, clear_away, not_kept, set_aside
+from .written import build_fills_disk, clear_away, not_kept, set_aside, told_set_aside
 
 KEEP_RELEASES = 3
 MOST_NAMED = 5
@@ -62,9 +62,17 @@ def out_of_reach(record):
     return [release for release in known if release < record["release"] and release != record.get("previous")]
 
 
+def delete_built(name, release):
+    shutil.rmtree(site_path(name, release), ignore_errors=True)
+    ok(["docker", "rmi", "-f", image_name(name, release)])
+
+
 def make_room():
     """Also after a publication: the databases of all applications stop on a full disk."""
     if shutil.disk_usage("/").free < 2 * GIB:
+        for record in published_apps():
+            for release in out_of_reach(record):
+                delete_built(record["name"], release)
         # Not `system prune`: it would also delete stopped containers that are none of ours.
         ok(["docker", "image", "prune", "-f"])
         ok(["docker", "builder", "prune", "-f"])
@@ -75,7 +83,7 @@ def ensure_space():
         say("Мало места на диске - чищу неиспользуемые образы Docker")
         make_room()
     if shutil.disk_usage("/").free < GIB:
-        raise Failure("NO_SPACE", "На сервере меньше 1 ГБ свободного места")
+        raise Failure("NO_SPACE", "На сервере меньше 1 ГБ свободного места" + told_set_aside())
 
 
 def start_alone(record, release, kind):
@@ -221,8 +229,7 @@ class Attempt:
 
 def delete_release(name, release):
     shutil.rmtree(app_path(name, "releases", release), ignore_errors=True)
-    shutil.rmtree(site_path(name, release), ignore_errors=True)
-    ok(["docker", "rmi", "-f", image_name(name, release)])
+    delete_built(name, release)
 
 
 def prune_releases(record):

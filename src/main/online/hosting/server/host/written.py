@@ -1,6 +1,7 @@
 # What a program writes beside itself lies in its container and would go with it, such as the database of many a bot.
 # It stays with the release, and is there again whenever that one runs. Only the user's own word deletes it.
 
+import glob
 import os
 import re
 import shutil
@@ -26,6 +27,7 @@ ODD_RE = re.compile("[\n\ud800-\udfff]")
 # The databases of the other applications stop on a full disk.
 SPARE = 100 * 1024**2
 SET_ASIDE = APPS + "/*/written-*.tar"
+OLD_FILES = ". Файлы, которые записали прежние версии приложений, занимают {:.1f} ГБ: удалите ненужные из {}"
 # What is added to a container's name until it has its files.
 UNFINISHED = "-new"
 
@@ -57,6 +59,12 @@ def set_aside(name, release):
     except FileNotFoundError:
         return None
     return kept
+
+
+def told_set_aside():
+    """For a full disk: what the user might delete there, if it is worth it."""
+    size = sum(map(os.path.getsize, glob.glob(SET_ASIDE)))
+    return OLD_FILES.format(size / 1024**3, SET_ASIDE) if size > SPARE else ""
 
 
 def home_of(facts):
