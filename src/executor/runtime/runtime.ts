@@ -2,7 +2,7 @@ import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { ExecutionStore } from '#executor/operations'
 import { ChatManager, isolatedChatStorage, type NetPlan } from '#main/programs/chats'
-import { missingPackages, treesInThread } from '#main/project/copies'
+import { taskPackages, treesInThread } from '#main/project/copies'
 import { runQualityCommand, TaskService, TeamService, taskChat } from '#main/team/tasks'
 import { textOrEmpty } from '#shared/base'
 import { isInside } from '#shared/platform'
@@ -81,7 +81,7 @@ export class HeadlessTaskRuntime {
       hasPlace: (chatId) => this.chats.hasPlaceFor(chatId),
       readChat: async (chatId) => (await this.chats.load(chatId)).events,
       runCheck: async (...command) => this.runCheck(...command),
-      missingPackages: (from, copy) => missingPackages(trees, from, copy),
+      packages: taskPackages(trees),
       changed: ({ id, status, events }) => {
         this.publish('tasks.changed', [{ id, sequence: events.length, status }])
         this.unheard.changed(id)

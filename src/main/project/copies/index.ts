@@ -1,4 +1,4 @@
-export { missingPackages } from './contents/missing-packages.ts'
+export { type TaskPackages, taskPackages } from './contents/task-packages.ts'
 export { type TreeCalls, treesInThread } from './contents/thread.ts'
 export { hidePrivateIn } from './edits.ts'
 export { bringInstalled, hiddenWork } from './installed.ts'

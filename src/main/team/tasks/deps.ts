@@ -1,3 +1,4 @@
+import type { TaskPackages } from '#main/project/copies'
 import type { ChatEvent } from '#shared/programs/chats'
 import type { TaskRecord } from '#shared/team/tasks'
 import type { runQualityCommand } from './commands/command.ts'
@@ -20,8 +21,8 @@ export interface TaskServiceDeps extends TaskRecordsDeps {
   outdateProgram?(chatId: string): void | Promise<void>
   /** What was said in the chat. */
   readChat(chatId: string): Promise<readonly ChatEvent[]>
-  /** What brings a copy the packages that another checkout has installed; nothing when it lacks none. */
-  missingPackages?(from: string, copy: string): Promise<(() => Promise<unknown>) | undefined>
+  /** without them only the project's set-up commands install any */
+  packages?: TaskPackages
   /** in place of `runQualityCommand`, for a process that takes approved variables from elsewhere */
   runCheck?: typeof runQualityCommand
 }

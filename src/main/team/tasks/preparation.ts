@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { bringInstalled } from '#main/project/copies'
 import { serialQueues } from '#shared/base'
-import { type TaskRecord, type TaskWorkspace, taskIsReadOnly, type WorkspaceProfile } from '#shared/team/tasks'
+import { type TaskRecord, type TaskStatus, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
 import type { runQualityCommand } from './commands/command.ts'
 import type { TaskServiceDeps } from './deps.ts'
 import type { TaskRecords } from './records.ts'
@@ -17,13 +17,16 @@ const bringTools = ({ root, worktree, sub = '' }: TaskWorkspace): Promise<boolea
     return false
   })
 
+/** Copies them, and answers what stays out. */
+type BringPackages = () => Promise<readonly string[]>
+
 /** Makes a fresh copy ready for the agent: private files, the project's set-up commands, and the chat. */
 export class CopyPreparation {
   private readonly comingBack = serialQueues()
 
   constructor(
     private readonly records: TaskRecords,
-    private readonly deps: Pick<TaskServiceDeps, 'createChat' | 'missingPackages' | 'outdateProgram'>,
+    private readonly deps: Pick<TaskServiceDeps, 'createChat' | 'packages' | 'outdateProgram'>,
     private readonly runCommand: typeof runQualityCommand,
   ) {}
 
@@ -35,7 +38,8 @@ export class CopyPreparation {
     const { workspace, workspaceProfile: profile } = record
     if (!workspace || !profile) throw new Error('Рабочая копия не создана')
     if (!taskIsReadOnly(record.mode)) await copyWorkspaceFiles(source, workspace.worktree, profile, record.root)
-    const bring = await this.fill(record, workspace, profile, source)
+    await bringTools(workspace)
+    const bring = await this.newPackages(record, workspace.worktree, source)
     if (profile.config.setup.length === 0 && !bring) {
       return this.records.save(record, 'queued', message, { chatId: await this.deps.createChat(record) })
     }
@@ -61,45 +65,69 @@ export class CopyPreparation {
         const failed = (error: unknown) => console.warn(`[tasks] private files for ${worktree}:`, error)
         await copyWorkspaceFiles(root, worktree, profile, root).catch(failed)
       }
-      await (await this.fill(record, workspace, profile, root))?.()
+      await bringTools(workspace)
+      await (await this.newPackages(record))?.()
     })
   }
 
-  /** What neither git nor the project's settings bring into a copy. The answer brings the packages, which takes longer. */
-  private async fill({ mode, root }: TaskRecord, workspace: TaskWorkspace, profile: WorkspaceProfile, source: string) {
-    await bringTools(workspace)
-    return taskIsReadOnly(mode) ? undefined : this.packagesFor(workspace, profile, [source, root])
+  /**
+   * What brings a copy of the task the installed packages that it lacks, or that the user has renewed since; nothing when it
+   * has all. A project without set-up commands has them from his own folder, or no check could run. `former`: see `TaskPackages`.
+   */
+  async newPackages(
+    { mode, root, workspace, workspaceProfile: profile }: TaskRecord,
+    copy = workspace?.worktree,
+    former?: string,
+  ): Promise<BringPackages | undefined> {
+    if (!copy || taskIsReadOnly(mode) || profile?.config.setup.length !== 0) return undefined
+    const failed = (error: unknown) => {
+      console.warn(`[tasks] packages for ${copy}:`, error)
+      return undefined
+    }
+    const bring = await this.deps.packages?.newIn({ repo: root, copy }, former).catch(failed)
+    return bring && (async () => (await bring().catch(failed)) ?? [])
   }
 
-  /** A project without set-up commands has its packages from the user's own folder, or no check could run. */
-  async packagesFor(
-    { worktree }: Pick<TaskWorkspace, 'worktree'>,
-    { config }: WorkspaceProfile,
-    from: readonly string[],
-  ) {
-    if (config.setup.length > 0) return undefined
-    for (const checkout of from) {
-      const bring = await this.deps.missingPackages?.(checkout, worktree)
-      if (bring) return () => bring().catch((error) => console.warn(`[tasks] packages for ${worktree}:`, error))
+  /** What was installed since the task's copy was made. Beside the queue, as the next one. */
+  async renewPackages(run: TaskRun, status: TaskStatus): Promise<void> {
+    const bring = await this.newPackages(this.records.get(run.id))
+    await this.bringPackages(run, status, bring, 'Копируются пакеты, установленные в проекте за это время')
+  }
+
+  async bringPackages(
+    run: TaskRun,
+    status: TaskStatus,
+    bring?: BringPackages,
+    message = 'Копируются установленные пакеты проекта',
+  ): Promise<readonly string[]> {
+    if (!bring) return []
+    await run.save(status, message)
+    const leftOut = await bring()
+    if (leftOut.length > 0) {
+      await run.save(status, `Не скопированы, слишком велики или закрыты от чтения: ${named(leftOut)}`)
     }
-    return undefined
+    return leftOut
+  }
+
+  /** What a role has installed is there for those that begin after its merge. */
+  async handOverPackages({ root, workspace, workspaceProfile: profile }: TaskRecord): Promise<void> {
+    if (!workspace || profile?.config.setup.length !== 0) return
+    const failed = (error: unknown) => console.warn(`[tasks] packages of ${workspace.worktree}:`, error)
+    await this.deps.packages?.handOver({ repo: root, copy: workspace.worktree }).catch(failed)
   }
 
   /** The first `done` commands have succeeded before. */
-  runSetup({ id, workspaceProfile }: TaskRecord, done: number, bring?: () => Promise<unknown>): void {
+  runSetup({ id, workspaceProfile }: TaskRecord, done: number, bring?: BringPackages): void {
     const run = new TaskRun(id, this.records, this.records.lifecycle)
     // Without commands whose outcome is in doubt, its start brings the preparation to an end.
     const failed = workspaceProfile?.config.setup.length === 0 ? 'paused' : 'failed'
     run.carryOut(() => this.setUp(run, done, bring), failed).catch((error) => console.error('[tasks] setup:', error))
   }
 
-  private async setUp(run: TaskRun, done: number, bring?: () => Promise<unknown>) {
+  private async setUp(run: TaskRun, done: number, bring?: BringPackages) {
     const { workspace, workspaceProfile: profile, quality, setupChecks = [] } = this.records.get(run.id)
     if (!workspace || !profile) return
-    if (bring) {
-      await run.save('preparing', 'Копируются установленные пакеты проекта')
-      await bring()
-    }
+    await this.bringPackages(run, 'preparing', bring)
     const { setup, env } = profile.config
     const failed = await runInOrder(
       setup.slice(done),

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { testRepo } from '#main/base/git/testing'
-import { missingPackages } from '#main/project/copies'
+import { taskPackages } from '#main/project/copies'
 import { trees } from '#main/project/copies/testing'
 import * as kinds from '../../../../tests/projects/kinds.ts'
 import { taskInput, taskProject, taskService } from './testing.ts'
@@ -24,7 +24,7 @@ test.each(Object.entries({ plain, npmWorkspace, pnpmWorkspace, python, cmake, su
         project.change(folder, 'dependency')
         copy.commit({})
       },
-      { missingPackages: (from, copy) => missingPackages(trees, from, copy) },
+      { packages: taskPackages(trees) },
     )
     // Packages that no tool has installed are for the project's set-up to bring.
     const dependency = name === 'cmake' ? 'missing' : '2'
@@ -51,7 +51,7 @@ test('without a .gitignore a task has the installed packages too, and "add all" 
       copy.write({ 'tool/node_modules/new/index.js': '' })
       copy.commit({})
     },
-    { missingPackages: (from, copy) => missingPackages(trees, from, copy) },
+    { packages: taskPackages(trees) },
   )
   const quality = { commands: ['node index.js'], timeoutMs: 60_000, maxFixAttempts: 0 }
   const { id } = await agent.service.create(taskInput(project.root, { quality }))

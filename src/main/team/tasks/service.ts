@@ -48,7 +48,7 @@ export class TaskService {
     this.records = new TaskRecords(deps)
     this.preparation = new CopyPreparation(this.records, deps, run)
     this.creation = new TaskCreation(this.records, this.preparation)
-    this.turns = new TaskTurns(this.records, deps)
+    this.turns = new TaskTurns(this.records, this.preparation, deps)
     this.validation = new TaskValidation(this.records, this.turns, this.preparation, run)
     this.modes = new TaskModeChange(this.records, this.preparation, deps)
     this.archives = new TaskArchive(this.records, this.preparation, run)

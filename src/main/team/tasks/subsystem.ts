@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
-import { missingPackages, type TreeCalls } from '#main/project/copies'
+import { type TreeCalls, taskPackages } from '#main/project/copies'
 import type { ChatService } from '#main/team/chat-service'
 import { createEvents, settledWithin } from '#shared/base'
 import type { TaskRecord, TeamRecord } from '#shared/team/tasks'
@@ -39,7 +39,7 @@ export function createTasks({ threads, trees, backgroundTasks }: TasksDeps) {
     tasks ??= new TaskService({
       directory: yeltoPath('development-tasks'),
       otherTasks: backgroundTasks,
-      missingPackages: (from, copy) => missingPackages(trees, from, copy),
+      packages: taskPackages(trees),
       createChat: async (task) => (await (await threads.chats()).create(taskChat(task))).id,
       send: async (chatId, text) => (await threads.chats()).send({ chatId, text }, 'human'),
       stop: async (chatId) => (await threads.chats()).stop(chatId),

@@ -12,6 +12,7 @@ import {
   taskIsReadOnly,
 } from '#shared/team/tasks'
 import type { TaskServiceDeps } from './deps.ts'
+import type { CopyPreparation } from './preparation.ts'
 import { resultBefore, type TaskPatch, type TaskRecords } from './records.ts'
 import { TaskRefusal } from './refusal.ts'
 import { TaskRun } from './task-run.ts'
@@ -98,6 +99,7 @@ export class TaskTurns {
 
   constructor(
     private readonly records: TaskRecords,
+    private readonly preparation: CopyPreparation,
     private readonly deps: Pick<TaskServiceDeps, 'createChat' | 'hasChat' | 'send' | 'hasPlace'>,
   ) {}
 
@@ -105,7 +107,8 @@ export class TaskTurns {
    * `given` stands in for the task's own instruction, until the turn's result has been checked. A validation that wants its
    * fault put right passes its signal. `isMessage`: when the turn is refused, who wrote it has it back.
    */
-  start(id: string, given?: TurnOrder, retry?: AbortSignal, isMessage = false): Promise<TaskRecord> {
+  async start(id: string, given?: TurnOrder, retry?: AbortSignal, isMessage = false): Promise<TaskRecord> {
+    const lacksPackages = (await this.preparation.newPackages(this.records.get(id))) !== undefined
     return this.records.serial(id, async () => {
       if (retry?.aborted) throw new Error('Автоисправление остановлено')
       const record = this.records.get(id)
@@ -127,7 +130,9 @@ export class TaskTurns {
         order &&= { ...order, instruction: withTask(record, order.instruction) }
       }
       const next = { ...record, chatId: chat, order: given ?? order }
-      const begun = await this.starts.run(() => this.begin(next, workspace, chat, isMessage ? { order } : {}))
+      const begun = lacksPackages
+        ? await this.wait(next, 'Ждёт новых пакетов из папки проекта')
+        : await this.starts.run(() => this.begin(next, workspace, chat, isMessage ? { order } : {}))
       this.records.checks.delete(id) // not before: a failure up to here is the validation's to tell
       return begun
     })
@@ -141,7 +146,7 @@ export class TaskTurns {
     ifRefused: TaskPatch = {},
   ): Promise<TaskRecord> {
     const { order } = record
-    if (!(await this.deps.hasPlace(chatId))) return this.wait(record)
+    if (!(await this.deps.hasPlace(chatId))) return this.waitForPlace(record)
     const message = order ? 'Агент получил продолжение задачи' : 'Агент начал работу'
     const cleared = {
       turnId: undefined,
@@ -169,16 +174,22 @@ export class TaskTurns {
     const left = hasPlace ? ifRefused : {}
     const stands = await standsAfter(running)
     const refused = await this.records.note(running, stands, error, { error, runId: undefined, ...left })
-    return hasPlace ? refused : this.wait(refused)
+    return hasPlace ? refused : this.waitForPlace(refused)
   }
 
-  /** The task starts by itself as soon as another agent has ended, but not before the time `from`. */
-  private async wait(record: TaskRecord, from = 0): Promise<TaskRecord> {
-    const { id, order, turnId, error } = record
-    const forPlace = turnId
+  private waitForPlace(record: TaskRecord): Promise<TaskRecord> {
+    const message = record.turnId
       ? 'Ждёт, пока агент закончит остановленный ход'
       : 'Ждёт агента: он ещё занят, или их работает столько, сколько разрешено в настройках'
-    const message = from > 0 ? `${error} Задача продолжится сама.` : forPlace
+    return this.wait(record, message)
+  }
+
+  /**
+   * The task starts by itself as soon as its copy has the project's packages and there is a place for its agent, but not
+   * before the time `from`.
+   */
+  private async wait(record: TaskRecord, message: string, from = 0): Promise<TaskRecord> {
+    const { id, order } = record
     const patch = { order, error: undefined, runId: undefined, waits: true } as const
     const waiting = await this.records.save(record, 'queued', message, patch)
     const run = new TaskRun(id, this.records, this.records.lifecycle)
@@ -187,6 +198,7 @@ export class TaskTurns {
       while (workspace && chatId && !run.isOver) {
         await pause(LOOK_FOR_PLACE_MS, undefined, { signal: run.signal })
         if (Date.now() < from || !(await this.deps.hasPlace(chatId))) continue
+        await this.preparation.renewPackages(run, 'queued')
         const begin = async () => {
           run.continueOrEnd()
           if (!(await this.deps.hasPlace(chatId))) return
@@ -233,7 +245,9 @@ export class TaskTurns {
           const paused = await pauseFor(failure)
           const { kind, resetsAt } = event.failure ?? {}
           // The program may name a time that has just passed.
-          if (kind === 'limit' && resetsAt) await this.wait(paused, Math.max(resetsAt, Date.now()) + AFTER_RESET_MS)
+          const again = `${paused.error} Задача продолжится сама.`
+          if (kind === 'limit' && resetsAt)
+            await this.wait(paused, again, Math.max(resetsAt, Date.now()) + AFTER_RESET_MS)
         }
         return
       }

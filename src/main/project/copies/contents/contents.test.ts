@@ -207,6 +207,26 @@ test('a copy follows what pnpm installs for one package of the project into the 
   expect(copy.read('web/node_modules/left/package.json')).toContain('2.0.0')
 })
 
+test('where the agent has installed others with pnpm, no package loses what it is a link to', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'node_modules/\n' })
+  const install = (folder: Pick<typeof main, 'write' | 'path'>, user: string, name: string, version: string) => {
+    const place = `node_modules/.pnpm/${name}@${version}/node_modules/${name}`
+    folder.write({ [`${place}/package.json`]: JSON.stringify({ version }), [`${user}/node_modules/.modules.yaml`]: '' })
+    rmSync(folder.path(`${user}/node_modules/${name}`), { force: true })
+    symlinkSync(`../../${place}`, folder.path(`${user}/node_modules/${name}`))
+  }
+  install(main, 'api', 'left', '1.0.0')
+  install(main, 'web', 'right', '1.0.0')
+  const copy = await app.launch('pane-a')
+  install(copy, 'web', 'own', '1.0.0')
+  install(main, 'api', 'left', '2.0.0')
+  await app.launch('pane-a')
+  expect(['api/node_modules/left', 'web/node_modules/own'].map((path) => copy.has(`${path}/package.json`))).toEqual([
+    true,
+    true,
+  ])
+})
+
 test('packages that are just being installed are waited for', async () => {
   const { main, app } = await openProject({ '.gitignore': 'node_modules/\n' })
   const names = ['a', 'b', 'c', 'd']

@@ -1,25 +1,13 @@
 // What a copy holds beside its commits: packages, settings and data that git ignores. All of it is the copy's own.
-import { readlink } from 'node:fs/promises'
-import { basename, join } from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
+import { basename } from 'node:path'
 import { MEMORY_FOLDER } from '#main/project/notes'
-import { listOrEmpty, objectOrEmpty, onlyTexts } from '#shared/base'
-import { atomicJsonFile, isInside } from '#shared/platform'
 import { forgetLinks } from '../excludes.ts'
 import type { PaneCopy } from '../pane-copy.ts'
-import { ownFolderOf } from '../reattachment.ts'
 import { entryAt } from '../working-tree.ts'
+import { broughtInto, lackingIn, noteBrought } from './brought.ts'
 import { arePackages, ignoredIn, isOutput, type Needed, neededIn } from './listing.ts'
 import { CopySettings, isFollowing, isSettings, textsIn } from './settings.ts'
 import type { TreeCalls } from './thread.ts'
-import type { BroughtTree, Tree } from './trees.ts'
-
-/** Kept in the folder that git has for the copy, and removed with it. */
-interface ContentsFile {
-  trees: BroughtTree[]
-  /** too much for every pane to have it again */
-  leftOut: string[]
-}
 
 export interface NewPackages {
   /** in the repository */
@@ -41,19 +29,6 @@ export interface ReleasedContents {
   staying: string[]
 }
 
-const normalize = (stored: unknown): ContentsFile => {
-  const { trees, leftOut } = objectOrEmpty(stored)
-  const isTree = (tree: unknown) => typeof objectOrEmpty(tree).path === 'string'
-  return { trees: listOrEmpty(trees).filter(isTree) as BroughtTree[], leftOut: onlyTexts(leftOut) }
-}
-
-const recordOf = async (copy: string) =>
-  atomicJsonFile<ContentsFile>(join(await ownFolderOf(copy), 'yelto-contents.json'), {
-    fallback: () => normalize(undefined),
-    normalize,
-    backup: false,
-  })
-
 const isLink = async (path: string) => !!(await entryAt(path))?.isSymbolicLink()
 
 /** The path itself and the folders above it. */
@@ -64,33 +39,6 @@ const RESULTS =
   /\.(?:pth?|ckpt|safetensors|onnx|gguf|h5|hdf5|keras|pkl|joblib|np[yz]|parquet)$|(?:^|\/)events\.out\.tfevents\./i
 
 export function createContents(calls: TreeCalls) {
-  /** Packages that the agent hasn't touched, and that have changed in the main folder since they were brought. */
-  async function outdated({ repo, copy }: PaneCopy, trees: readonly BroughtTree[]): Promise<Tree[]> {
-    const packages = trees.filter(({ kind }) => kind === 'packages')
-    if (packages.length === 0) return []
-    const installed = await calls.installedIn(packages.flatMap(({ path }) => [join(repo, path), join(copy, path)]))
-    return packages.filter((tree, at) => {
-      const [main = [], own = []] = installed.slice(at * 2)
-      if (main.length === 0 || isDeepStrictEqual(main, tree.packages)) return false
-      // Also when both have got the same since, so that the copy follows the main folder again.
-      return isDeepStrictEqual(own, tree.packages) || isDeepStrictEqual(own, main)
-    })
-  }
-
-  async function missing(paneCopy: PaneCopy, needed: readonly Tree[], { trees, leftOut }: ContentsFile) {
-    const { repo, copy, links } = paneCopy
-    const known = new Set([...leftOut, ...trees.filter(({ kind }) => kind === 'data').map(({ path }) => path)])
-    const found: Tree[] = []
-    for (const tree of needed) {
-      const place = join(copy, tree.path)
-      const present = await entryAt(place)
-      // An older version has made links into the main folder.
-      const isOldLink = present?.isSymbolicLink() && (links.includes(place) || isInside(repo, await readlink(place)))
-      if (isOldLink || (!present && !known.has(tree.path))) found.push(tree)
-    }
-    return found
-  }
-
   async function bringSettings(paneCopy: PaneCopy): Promise<Needed> {
     const needed = await neededIn(paneCopy)
     await new CopySettings(paneCopy).bring(needed.trees.map(({ path }) => path))
@@ -100,16 +48,10 @@ export function createContents(calls: TreeCalls) {
   async function bringAll(paneCopy: PaneCopy): Promise<void> {
     const { repo, copy } = paneCopy
     const { trees: needed, beyond } = await bringSettings(paneCopy)
-    const file = await recordOf(copy)
-    const record = await file.load()
-    const trees = [...(await missing(paneCopy, needed, record)), ...(await outdated(paneCopy, record.trees))]
+    const trees = await lackingIn(calls, paneCopy, needed)
     if (trees.length === 0) return forgetLinks(repo)
     const { brought, leftOut } = await calls.bringTrees({ repo, copy, trees })
-    const fresh = new Set(brought.map(({ path }) => path))
-    await file.write({
-      trees: [...record.trees.filter(({ path }) => !fresh.has(path)), ...brought],
-      leftOut: [...new Set([...record.leftOut, ...leftOut, ...beyond])],
-    })
+    await noteBrought(copy, { brought, leftOut: [...leftOut, ...beyond] })
     const links = await Promise.all(paneCopy.links.map(isLink))
     paneCopy.links = paneCopy.links.filter((_, at) => links[at])
     await forgetLinks(repo)
@@ -117,7 +59,7 @@ export function createContents(calls: TreeCalls) {
 
   /** When each of these ignored files and folders was brought into the copy: never for what was made there. */
   async function watched({ copy }: PaneCopy, paths: readonly string[]) {
-    const { trees } = await (await recordOf(copy)).load()
+    const { trees } = await broughtInto(copy)
     const since = new Map(trees.map(({ path, at }) => [path, at]))
     return paths.map((path) => ({ path, since: since.get(path) ?? 0 }))
   }
@@ -206,7 +148,7 @@ export function createContents(calls: TreeCalls) {
       return [...new Set([...settings, ...data, ...results])]
     },
     /** What was too large to be copied, or not readable. */
-    leftOut: async ({ copy }: PaneCopy): Promise<string[]> => (await (await recordOf(copy)).load()).leftOut,
+    leftOut: async ({ copy }: PaneCopy): Promise<string[]> => (await broughtInto(copy)).leftOut,
   }
 }
 

@@ -1,0 +1,114 @@
+// What was brought into a copy, beside its commits.
+import { existsSync } from 'node:fs'
+import { readlink } from 'node:fs/promises'
+import { join, posix } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { listOrEmpty, objectOrEmpty, onlyTexts } from '#shared/base'
+import { atomicJsonFile, isInside } from '#shared/platform'
+import type { PaneCopy } from '../pane-copy.ts'
+import { ownFolderOf } from '../reattachment.ts'
+import { entryAt } from '../working-tree.ts'
+import type { TreeCalls } from './thread.ts'
+import type { Places } from './tree-calls.ts'
+import type { BroughtTree, Tree, TreesOutcome } from './trees.ts'
+
+/** Kept in the folder that git has for the copy, and removed with it. */
+interface BroughtFile {
+  trees: BroughtTree[]
+  /** too much for every copy to have it again */
+  leftOut: string[]
+}
+
+const normalize = (stored: unknown): BroughtFile => {
+  const { trees, leftOut } = objectOrEmpty(stored)
+  const isTree = (tree: unknown) => typeof objectOrEmpty(tree).path === 'string'
+  return { trees: listOrEmpty(trees).filter(isTree) as BroughtTree[], leftOut: onlyTexts(leftOut) }
+}
+
+const fileOf = async (copy: string) =>
+  atomicJsonFile<BroughtFile>(join(await ownFolderOf(copy), 'yelto-contents.json'), {
+    fallback: () => normalize(undefined),
+    normalize,
+    backup: false,
+  })
+
+export const broughtInto = async (copy: string): Promise<BroughtFile> => (await fileOf(copy)).load()
+
+export async function noteBrought(copy: string, { brought, leftOut }: TreesOutcome): Promise<void> {
+  const file = await fileOf(copy)
+  const before = await file.load()
+  const fresh = new Set(brought.map(({ path }) => path))
+  await file.write({
+    trees: [...before.trees.filter(({ path }) => !fresh.has(path)), ...brought],
+    leftOut: [...new Set([...before.leftOut, ...leftOut])],
+  })
+}
+
+/** Folders of packages that belong together, with what is installed in each. */
+interface Installation {
+  trees: BroughtTree[]
+  /** when they were brought */
+  before: string[][]
+  /** in the main folder now */
+  main: string[][]
+  /** in the copy now */
+  own: string[][]
+}
+
+export async function installationsIn(
+  calls: TreeCalls,
+  { repo, copy }: Places,
+  brought: readonly BroughtTree[],
+): Promise<Installation[]> {
+  const packages = brought.filter(({ kind }) => kind === 'packages')
+  if (packages.length === 0) return []
+  const installed = await calls.installedIn(packages.flatMap(({ path }) => [join(repo, path), join(copy, path)]))
+  // With pnpm all packages of a project are links into one of these folders.
+  const stores = packages.filter(({ path }) => existsSync(join(repo, path, '.pnpm')))
+  const homes = stores.map(({ path }) => posix.dirname(path))
+  const homeOf = (path: string) =>
+    posix.basename(path) === 'node_modules' && homes.find((home) => home === '.' || path.startsWith(`${home}/`))
+  const found = new Map<string, Installation>()
+  for (const [at, tree] of packages.entries()) {
+    const [main = [], own = []] = installed.slice(at * 2)
+    if (main.length === 0) continue
+    const key = homeOf(tree.path) || tree.path
+    const { trees, ...lists } = found.get(key) ?? { trees: [], before: [], main: [], own: [] }
+    found.set(key, {
+      trees: [...trees, tree],
+      before: [...lists.before, tree.packages],
+      main: [...lists.main, main],
+      own: [...lists.own, own],
+    })
+  }
+  return [...found.values()]
+}
+
+/** Packages that nobody has touched in the copy, and that have changed in the main folder since they were brought. */
+async function outdated(calls: TreeCalls, places: Places, brought: readonly BroughtTree[]): Promise<Tree[]> {
+  const installations = await installationsIn(calls, places, brought)
+  return installations.flatMap(({ trees, before, main, own }) => {
+    if (isDeepStrictEqual(main, before)) return []
+    // Also when both have got the same since, so that the copy follows the main folder again.
+    return isDeepStrictEqual(own, before) || isDeepStrictEqual(own, main) ? trees : []
+  })
+}
+
+/** What the copy lacks of the needed, and what has changed in the main folder since and not in the copy. */
+export async function lackingIn(
+  calls: TreeCalls,
+  { repo, copy, links = [] }: Places & Partial<Pick<PaneCopy, 'links'>>,
+  needed: readonly Tree[],
+): Promise<Tree[]> {
+  const { trees, leftOut } = await broughtInto(copy)
+  const known = new Set([...leftOut, ...trees.filter(({ kind }) => kind === 'data').map(({ path }) => path)])
+  const missing: Tree[] = []
+  for (const tree of needed) {
+    const place = join(copy, tree.path)
+    const present = await entryAt(place)
+    // An older version has made links into the main folder.
+    const isOldLink = present?.isSymbolicLink() && (links.includes(place) || isInside(repo, await readlink(place)))
+    if (isOldLink || (!present && !known.has(tree.path))) missing.push(tree)
+  }
+  return [...missing, ...(await outdated(calls, { repo, copy }, trees))]
+}

@@ -1,0 +1,74 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { serialQueues } from '#shared/base'
+import { broughtInto, installationsIn, lackingIn, noteBrought } from './brought.ts'
+import { neededIn } from './listing.ts'
+import type { TreeCalls } from './thread.ts'
+import type { Places } from './tree-calls.ts'
+import type { Tree, TreesOutcome } from './trees.ts'
+
+const packagesFor = async (places: Places): Promise<Tree[]> =>
+  (await neededIn(places)).trees.filter(({ kind }) => kind === 'packages')
+
+/** Installed packages for the copies of tasks, which have settings and data in other ways than those of panes. */
+export function taskPackages(calls: TreeCalls) {
+  /** By the folder that gets them. */
+  const queues = serialQueues()
+
+  return {
+    /**
+     * What brings a copy the packages that it lacks, and those that have changed in the main folder since, unless somebody
+     * has installed others in the copy. Nothing when it has all. `former`: a copy whose work goes on in this one, with what
+     * was installed there. The answer names what stays out.
+     */
+    async newIn({ repo, copy }: Places, former = repo): Promise<(() => Promise<string[]>) | undefined> {
+      const isFollowing = former === repo
+      const ofFormer = isFollowing
+        ? []
+        : await lackingIn(calls, { repo: former, copy }, await packagesFor({ repo: former, copy }))
+      const taken = new Set(ofFormer.map(({ path }) => path))
+      const lacking = await lackingIn(calls, { repo, copy }, await packagesFor({ repo, copy }))
+      const ofMain = lacking.filter(({ path }) => !taken.has(path))
+      if (ofFormer.length + ofMain.length === 0) return undefined
+
+      const bring = async (from: string, trees: readonly Tree[], noted = (outcome: TreesOutcome) => outcome) => {
+        if (trees.length === 0) return []
+        const outcome = await calls.bringTrees({ repo: from, copy, trees })
+        await noteBrought(copy, noted(outcome))
+        return outcome.leftOut
+      }
+      return () =>
+        queues.run(copy, async () => {
+          const before = isFollowing ? [] : (await broughtInto(former)).trees
+          // They go on following the main folder, from where the former copy did.
+          const asBefore = ({ brought, leftOut }: TreesOutcome) => ({
+            brought: before.filter(({ path }) => brought.some((tree) => tree.path === path)),
+            leftOut,
+          })
+          return [...(await bring(former, ofFormer, asBefore)), ...(await bring(repo, ofMain))]
+        })
+    },
+
+    /**
+     * What was installed in a copy goes with its work to the main folder, which is a copy itself: others begin from there. It
+     * keeps its own when it has got some since that the copy lacks.
+     */
+    async handOver({ repo, copy }: Places): Promise<void> {
+      const { trees } = await broughtInto(copy)
+      const installations = await installationsIn(calls, { repo, copy }, trees)
+      const changed = installations.filter(({ before, main, own }) => {
+        const has = new Set([...before, ...own].flat())
+        return !isDeepStrictEqual(own, before) && main.flat().every((name) => has.has(name))
+      })
+      const paths = new Set(changed.flatMap((installation) => installation.trees.map(({ path }) => path)))
+      const back = { repo: copy, copy: repo }
+      const isNew = ({ path }: Tree) => paths.has(path) || !existsSync(join(repo, path))
+      const handed = (await packagesFor(back)).filter(isNew)
+      // Not noted: there they count as installed by its own agent, and the user's don't take their place.
+      if (handed.length > 0) await queues.run(repo, () => calls.bringTrees({ ...back, trees: handed }))
+    },
+  }
+}
+
+export type TaskPackages = ReturnType<typeof taskPackages>

@@ -1,0 +1,92 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { TestFolder } from '#main/base/git/testing'
+import { taskPackages } from '#main/project/copies'
+import { trees } from '#main/project/copies/testing'
+import type { TaskRecord } from '#shared/team/tasks'
+import { TeamService } from './teams/service.ts'
+import { type AgentTurn, taskInput, taskProject, taskService } from './testing.ts'
+
+// Without set-up commands of the project, its installed packages are those of the user's own folder.
+
+const install = (folder: Pick<TestFolder, 'write'>, name: string) =>
+  folder.write({ [`node_modules/${name}/index.js`]: '' })
+const needing = (...names: string[]) => ({ 'index.js': names.map((name) => `require('${name}')`).join('\n') })
+const quality = { commands: ['node index.js'], timeoutMs: 60_000, maxFixAttempts: 1 }
+
+function projectWith(turn: AgentTurn, changed?: () => void) {
+  const project = taskProject({ '.gitignore': 'node_modules\n', ...needing('one') })
+  install(project, 'one')
+  const agent = taskService(project, turn, { packages: taskPackages(trees), ...(changed && { changed }) })
+  return { project, agent }
+}
+
+const isOver = ({ status, waits }: TaskRecord) => status === 'done' || (status === 'paused' && !waits)
+
+test('a task begins with the packages that the user has installed since, and is checked with those of its end', async () => {
+  const seen: boolean[] = []
+  const { project, agent } = projectWith((copy) => {
+    seen.push(copy.has('node_modules/two'))
+    copy.commit({ 'own.js': '' })
+    install(project, 'three')
+    project.commit(needing('one', 'two', 'three'))
+  })
+  const { id } = await agent.service.create(taskInput(project.root, { quality }))
+  await agent.reaches(id, 'queued')
+  install(project, 'two')
+  project.commit(needing('one', 'two'))
+  await agent.service.start(id)
+  const { status, error } = await agent.until(id, isOver)
+  expect([status, error, seen]).toEqual(['done', undefined, [true]])
+})
+
+test('what the agent has installed stays in its copy, and it adds what the user has installed meanwhile', async () => {
+  const { project, agent } = projectWith((copy, prompt) => {
+    if (prompt.includes("Cannot find module 'two'")) return install(copy, 'two')
+    install(copy, 'own')
+    copy.commit({ 'own.js': "require('own')" })
+    install(project, 'two')
+    project.commit(needing('./own', 'two'))
+  })
+  const { id } = await agent.service.create(taskInput(project.root, { quality }))
+  await agent.reaches(id, 'queued')
+  await agent.service.start(id)
+  const { status, error } = await agent.until(id, isOver)
+  expect([status, error, agent.prompts.length]).toEqual(['done', undefined, 2])
+})
+
+test('each role of a team begins with what those before it have installed', async () => {
+  const seen: Record<string, string[]> = {}
+  let teams: TeamService | undefined
+  const { project, agent } = projectWith(
+    (copy, prompt) => {
+      const role = /Role: (.+)/.exec(prompt)?.[1] ?? ''
+      seen[role] = ['one', 'a', 'b'].filter((name) => copy.has(`node_modules/${name}`))
+      if (!['a', 'b'].includes(role)) return
+      install(copy, role)
+      copy.commit({ 'index.js': `${copy.read('index.js')}\nrequire('${role}')` })
+    },
+    () => void teams?.changed(),
+  )
+  teams = new TeamService({ directory: join(project.home, 'teams'), tasks: agent.service, changed() {} })
+  const role = (id: string, dependsOn: string[]) => ({
+    id,
+    title: id,
+    instruction: id,
+    engine: 'codex' as const,
+    dependsOn,
+    readOnly: false,
+  })
+  const { id } = await teams.create({
+    task: taskInput(project.root, { quality }),
+    mode: 'orchestrator',
+    roles: [role('a', []), role('b', ['a'])],
+    confirmed: true,
+  })
+  await expect.poll(() => agent.service.list().map(({ status }) => status)).toEqual(['queued'])
+  await teams.start(id)
+  const state = async () => (await teams?.list())?.[0]?.state
+  await expect.poll(state, { timeout: 100_000 }).not.toBe('running')
+  expect((await teams.list())[0]?.error).toBeUndefined()
+  expect(seen).toEqual({ a: ['one', 'two'], b: ['one', 'a'], Интегратор: ['one', 'a', 'b'] })
+})
