@@ -55,13 +55,13 @@ test('what the agent has installed stays in its copy, and it adds what the user 
   expect([status, error, agent.prompts.length]).toEqual(['done', undefined, 2])
 })
 
-test('each role of a team begins with what those before it have installed', async () => {
+test('a team begins with the project as it is at its start, and each role with what those before it have installed', async () => {
   const seen: Record<string, string[]> = {}
   let teams: TeamService | undefined
   const { project, agent } = projectWith(
     (copy, prompt) => {
       const role = /Role: (.+)/.exec(prompt)?.[1] ?? ''
-      seen[role] = ['one', 'a', 'b'].filter((name) => copy.has(`node_modules/${name}`))
+      seen[role] = ['one', 'two', 'a', 'b'].filter((name) => copy.has(`node_modules/${name}`))
       if (!['a', 'b'].includes(role)) return
       install(copy, role)
       copy.commit({ 'index.js': `${copy.read('index.js')}\nrequire('${role}')` })
@@ -84,9 +84,11 @@ test('each role of a team begins with what those before it have installed', asyn
     confirmed: true,
   })
   await expect.poll(() => agent.service.list().map(({ status }) => status)).toEqual(['queued'])
+  install(project, 'two')
+  project.commit(needing('one', 'two'))
   await teams.start(id)
   const state = async () => (await teams?.list())?.[0]?.state
   await expect.poll(state, { timeout: 100_000 }).not.toBe('running')
   expect((await teams.list())[0]?.error).toBeUndefined()
-  expect(seen).toEqual({ a: ['one', 'two'], b: ['one', 'a'], Интегратор: ['one', 'a', 'b'] })
+  expect(seen).toEqual({ a: ['one', 'two'], b: ['one', 'two', 'a'], Интегратор: ['one', 'two', 'a', 'b'] })
 })

@@ -141,6 +141,12 @@ export class TaskService {
     }
   }
 
+  /** Does nothing for a task that has begun. */
+  async followProject(id: string): Promise<void> {
+    await this.records.wake(id)
+    return this.turns.follow(id)
+  }
+
   /** `order` stands in for the task's own instruction in this turn. `isMessage`: see `TaskTurns.start`. */
   async start(id: string, order?: TurnOrder, isMessage = false): Promise<TaskRecord> {
     const record = await this.finishCreation(id)

@@ -177,6 +177,22 @@ export class TaskTurns {
     return hasPlace ? refused : this.waitForPlace(refused)
   }
 
+  /** Others take their copies from this one: it goes on to the project's present state before its own first turn. */
+  async follow(id: string): Promise<void> {
+    const first = this.records.get(id)
+    if (first.status !== 'queued') return
+    await this.preparation.bringBack(first)
+    await (await this.preparation.newPackages(first))?.()
+    await this.records.serial(id, async () => {
+      const record = this.records.get(id)
+      const { workspace, status } = record
+      if (!workspace || status !== 'queued') return
+      const present = await followTarget(workspace).catch(() => workspace)
+      const message = 'Копия перешла к текущему коммиту проекта'
+      if (present !== workspace) await this.records.save(record, status, message, { workspace: present })
+    })
+  }
+
   private waitForPlace(record: TaskRecord): Promise<TaskRecord> {
     const message = record.turnId
       ? 'Ждёт, пока агент закончит остановленный ход'

@@ -177,6 +177,7 @@ export class TeamService {
         throw new Error('Интеграционная копия не создана. Создайте новую команду; журнал сохранён.')
       const waiting = team.steps.filter((step) => !step.launched).map(({ taskId }) => taskId)
       await this.deps.tasks.queueAgain(waiting)
+      if (waiting.length === team.steps.length) await this.deps.tasks.followProject(team.parentTaskId)
       await this.save(team, 'running', 'Исполнение графа разрешено', { error: undefined })
       for (const { taskId, launched } of team.steps) {
         // What stands in the way is the task's own error, which the next pass tells.
