@@ -60,7 +60,7 @@ export class EventPath {
     const event = { ...this.completed(given), ts: this.nextTime(given) }
     this.records.journal(meta).append(event)
     this.deps.broadcast('chat:event', event)
-    this.unattended.follow(event)
+    this.unattended.follow(event, meta)
     this.applyToMeta(meta, event)
     return event
   }

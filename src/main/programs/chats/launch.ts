@@ -12,7 +12,7 @@ import type { ChatMeta } from '#shared/programs/chats'
 import { isTaskWorktree } from '#shared/project/git'
 import type { ChatManagerDeps, NetPlan } from './deps.ts'
 import type { ChatEngineConfig } from './engine.ts'
-import { isUsers } from './meta.ts'
+import { isAwaited } from './meta.ts'
 import { buildSystemPrompt, fitMemory } from './system-prompt.ts'
 import { NOTHING_OWN, signInSettings, type UsersOwn, usersOwn } from './users-own.ts'
 
@@ -74,11 +74,10 @@ export async function prepareLaunch(
   plan: NetPlan,
   deps: ChatManagerDeps,
 ) {
-  const { cwd, readOnly, agentId, engine, answersTo, nativeSessionId: sessionId, chosenFor = project } = meta
+  const { cwd, readOnly, agentId, engine, nativeSessionId: sessionId, chosenFor = project } = meta
   const dir = deps.storage.dir(meta)
-  // With the turn its result is taken, as by the teammate who has asked for it, and what works in the background or comes
-  // back later would still be writing it.
-  const endsWithTurn = !isUsers(meta) || Boolean(answersTo)
+  // What works in the background or comes back later would still be writing the result that is taken.
+  const endsWithTurn = isAwaited(meta)
   const isClaude = engine === 'claude' && !readOnly
   const own = isClaude && !trusted ? await usersOwn(cwd) : NOTHING_OWN
   const servers = isClaude && trusted && project !== cwd ? await serversBeyond(cwd, chosenFor) : own.servers

@@ -98,3 +98,6 @@ export function metaWith(meta: ChatMeta, change: Partial<ChatMeta>): ChatMeta {
 /** The user himself works with this chat's agent: it belongs to no task and no run of a routine. */
 export const isUsers = ({ cwd, gitBranch, routineRunId }: ChatMeta): boolean =>
   !routineRunId && !isTaskWorktree(cwd, gitBranch)
+
+/** Somebody else takes the result as soon as the turn ends: a task, a run of a routine, or the teammate who has asked. */
+export const isAwaited = (meta: ChatMeta): boolean => !isUsers(meta) || Boolean(meta.answersTo)

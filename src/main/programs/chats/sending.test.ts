@@ -520,7 +520,7 @@ test('a chat that is removed while its start is prepared gets no program and no 
 
 test('a request that nobody watches is denied after half an hour; the human has all the time', async () => {
   const { deps, thread, say, events } = createTestManager()
-  const chatId = await thread()
+  const chatId = await thread({ routineRunId: 'run' })
   const engine = await say(chatId, 'по расписанию', 'routine')
   engine.ask('r')
   await vi.advanceTimersByTimeAsync(30 * MINUTE - 1)
@@ -543,6 +543,18 @@ test('a request that nobody watches is denied after half an hour; the human has 
   expect(engine.pendingRequests).toEqual(['r'])
   engine.end()
   expect(events.at(-1)).not.toHaveProperty('unanswered')
+})
+
+test.each([
+  ["the user's own chat waits for him", {}, true],
+  ['a chat that a colleague has opened does not', { answersTo: 'asker' }, false],
+  ['nor does the run of a routine', { routineRunId: 'run' }, false],
+])('in a turn that nobody typed, as after an update, %s', async (_what, chat, waits) => {
+  const { thread, say } = createTestManager()
+  const engine = await say(await thread(chat), 'Продолжай', 'agent')
+  engine.ask('r')
+  await vi.advanceTimersByTimeAsync(24 * 60 * MINUTE)
+  expect(engine.pendingRequests.length > 0).toBe(waits)
 })
 
 test('another engine gets the conversation, and nothing else happens in the chat meanwhile', async () => {

@@ -1,4 +1,11 @@
-import { type ChatEvent, NOBODY_ANSWERED, type PermissionDecision, UNATTENDED_MINUTES } from '#shared/programs/chats'
+import {
+  type ChatEvent,
+  type ChatMeta,
+  NOBODY_ANSWERED,
+  type PermissionDecision,
+  UNATTENDED_MINUTES,
+} from '#shared/programs/chats'
+import { isAwaited } from './meta.ts'
 
 const UNATTENDED_PERMISSION_MS = UNATTENDED_MINUTES * 60_000
 
@@ -10,18 +17,23 @@ interface UnattendedTurn {
   hasRefused?: boolean
 }
 
-/** Denies in time the requests of a turn that no one watches, of a routine, say: it would keep its place for ever. */
+/**
+ * Denies in time the requests of a turn that no one watches, of a routine, say: whoever waits for its end would wait for ever.
+ * In the user's own chat nobody does, and a request waits for him, whoever has sent the turn.
+ */
 export class UnattendedRequests {
   /** By chat, from the beginning of such a turn to that of the next one: helpers that work on may ask after its end. */
   private readonly turns = new Map<string, UnattendedTurn>()
 
   constructor(private readonly respond: (chatId: string, requestId: string, decision: PermissionDecision) => unknown) {}
 
-  follow(event: ChatEvent): void {
+  follow(event: ChatEvent, meta: ChatMeta): void {
     const { type, chatId } = event
     if (type === 'turn.start' || type === 'turn.end') {
       const goesOn = type === 'turn.end' || event.source === 'self'
-      const isUnattended = goesOn ? this.turns.has(chatId) : event.source === 'routine' || event.source === 'agent'
+      const isUnattended = goesOn
+        ? this.turns.has(chatId)
+        : isAwaited(meta) && (event.source === 'routine' || event.source === 'agent')
       this.forget(chatId)
       if (isUnattended) this.turns.set(chatId, { timers: new Map() })
     }
