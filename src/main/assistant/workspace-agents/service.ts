@@ -306,10 +306,7 @@ export class WorkspaceAgents {
     const answer: BrainAnswer = await this.brains.ask(workspaceId, message, stateless, signal)
     if (signal.aborted) return undefined
     if (answer.ok) return answer.text
-    this.log.add(
-      workspaceId,
-      answer.stopped ? { kind: 'note', text: 'остановлено' } : { kind: 'error', text: answer.error },
-    )
+    this.log.add(workspaceId, { kind: 'error', text: answer.error })
     // Who waits for the report can do something about this.
     if (requestId && answer.failure) throw new Error(answer.error)
     return undefined

@@ -9,8 +9,6 @@ export type BrainAnswer = { ok: true; text: string } | FailedAnswer
 interface FailedAnswer {
   ok: false
   error: string
-  /** The program was killed, by the caller or for being late. */
-  stopped?: boolean
   /** Why, where the user or the caller can do something about it. `session`: the one to be continued is gone. */
   failure?: ProgramFailure['kind']
   /** The session exists already, and can only be continued. */
@@ -19,9 +17,12 @@ interface FailedAnswer {
   rejectedFlag?: boolean
 }
 
-export const STOPPED: BrainAnswer = { ok: false, error: 'остановлено', stopped: true }
+/** The caller has ended the program. */
+export const STOPPED: BrainAnswer = { ok: false, error: 'остановлено' }
 
 export const TURN_TIMEOUT_MS = 120_000
+export const LATE: BrainAnswer = { ok: false, error: `YeltoAgent не ответил за ${TURN_TIMEOUT_MS / 1000} с` }
+
 const BRIEF = 400
 
 const SESSION_IN_USE = /already in use/i

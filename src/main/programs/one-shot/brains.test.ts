@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { ClaudeBrain } from './claude-brain.ts'
 import { codexTurn } from './codex-turn.ts'
 
@@ -80,7 +80,7 @@ test('one Claude Code takes message after message, and ends with a stop', async 
   const answer = asked.ask('третий', stop.signal)
   await vi.waitFor(() => expect(pid()).toBe(first), 10_000)
   stop.abort()
-  expect(await answer).toEqual({ ok: false, error: 'остановлено', stopped: true })
+  expect(await answer).toEqual({ ok: false, error: 'остановлено' })
   await vi.waitFor(() => expect(existsSync(`/proc/${first}`)).toBe(false), 10_000)
   expect(await asked.ask('ещё', goesOn)).toEqual({ ok: true, text: 'Да' })
 })
@@ -105,4 +105,15 @@ test.each([
   ['nothing', 'exit 3', { ok: false, error: 'Codex завершился с кодом 3' }],
 ])('Codex answers with %s', async (_name, script, answer) => {
   expect(await codexTurn({ ...place(script), prompt: 'вопрос', signal: goesOn })).toEqual(answer)
+})
+
+test.each([
+  ['Claude Code', () => claude('sleep 600').ask('вопрос', goesOn)],
+  ['Codex', () => codexTurn({ ...place('exec sleep 600'), prompt: 'вопрос', signal: goesOn })],
+])('%s that takes too long is told as slow, and not as stopped', async (_name, ask) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const answer = ask()
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(await answer).toEqual({ ok: false, error: 'YeltoAgent не ответил за 120 с' })
 })

@@ -1,6 +1,6 @@
 import { ownEnvironment, startProgram } from '#main/base/processes'
 import { userMessage } from '#shared/platform'
-import { type BrainAnswer, failedAnswer, STOPPED, TURN_TIMEOUT_MS } from './answer.ts'
+import { type BrainAnswer, failedAnswer, LATE, STOPPED, TURN_TIMEOUT_MS } from './answer.ts'
 import { claudeArgs, modelArgs } from './arguments.ts'
 import { optionRejected } from './refusals.ts'
 import { saidByClaude, sentencesOf } from './said.ts'
@@ -94,7 +94,7 @@ export class ClaudeBrain {
     this.blocks = []
     return new Promise((resolve) => {
       const timer = setTimeout(() => {
-        this.answer({ ok: false, error: `YeltoAgent не ответил за ${TURN_TIMEOUT_MS / 1000} с` })
+        this.answer(LATE)
         this.kill()
       }, TURN_TIMEOUT_MS)
       const stop = () => this.kill()

@@ -1,5 +1,5 @@
 import { userMessage } from '#shared/platform'
-import { type BrainAnswer, failedAnswer, STOPPED, TURN_TIMEOUT_MS } from './answer.ts'
+import { type BrainAnswer, failedAnswer, LATE, STOPPED, TURN_TIMEOUT_MS } from './answer.ts'
 import { CODEX_ASKS_NOBODY, codexArgs } from './arguments.ts'
 import { type Said, saidIn } from './said.ts'
 import { runToEnd, type Start } from './start.ts'
@@ -25,7 +25,8 @@ export async function codexTurn({ bin, model, effort, prompt, ...place }: CodexT
         if (said.result !== undefined) last = said
       },
     })
-    if (exit.isLate || place.signal.aborted) return STOPPED
+    if (place.signal.aborted) return STOPPED
+    if (exit.isLate) return LATE
     if (last?.result !== undefined && !last.failure) return { ok: true, text: last.result.trim() }
     return failedAnswer('codex', last?.result || exit.stderr, `Codex завершился с кодом ${exit.code}`)
   } catch (error) {
