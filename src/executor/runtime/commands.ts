@@ -2,7 +2,7 @@ import { ExecutionRejectedError, type OperationHandler } from '#executor/operati
 import { topLevelOf } from '#main/base/git'
 import type { ChatManager } from '#main/programs/chats'
 import { TaskRefusal, type TaskService, type TeamService } from '#main/team/tasks'
-import { isRecord, messageOf, textOrEmpty } from '#shared/base'
+import { idOrNothing, isRecord, messageOf, textOrEmpty } from '#shared/base'
 import type { PermissionDecision } from '#shared/programs/chats'
 import {
   COMMAND_KINDS,
@@ -110,7 +110,7 @@ function carryOut({ kind, id, value, args = [] }: Command, { chats, tasks, teams
     'task.create': () => brief(tasks.create(patch as Partial<TaskCreateInput>)),
     'task.start'() {
       const said = textOrEmpty(args[0])
-      return brief(said ? tasks.say(id, said) : tasks.start(id))
+      return brief(said ? tasks.say(id, said, idOrNothing(args[1])) : tasks.start(id))
     },
     'task.changeMode': () => brief(tasks.changeMode({ ...(patch as Partial<TaskModeInput>), id })),
     'task.resumeSetup': () => tasks.resumeSetup(id, textOrEmpty(args[0]), args[1] === true),

@@ -1,9 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { ExecutionCoordinator, ExecutionRejectedError, ExecutionStore } from '#executor/operations'
 import { TaskRefusal } from '#main/team/tasks'
 import { type TaskProject, taskInput, taskProject } from '#main/team/tasks/testing'
+import type { LoadedChat } from '#shared/programs/chats'
 import {
   type CommandInput,
   type CommandKind,
@@ -182,6 +183,24 @@ test('a task that needs the application waits while that is away', async () => {
   const expectedSequence = sequenceOf((await snapshot()).tasks[0]!)
   const error = 'Для продолжения откройте Desktop: задача зависит от его сети или расширений.'
   expect(await run('task.start', id, { id, expectedSequence })).toMatchObject({ result: { status: 'paused', error } })
+})
+
+test("a message's turn bears its name, by which the page of the next start knows that it was taken", async () => {
+  const project = taskProject()
+  const bin = join(project.home, 'bin')
+  mkdirSync(bin)
+  writeFileSync(join(bin, 'claude'), '#!/bin/sh\ncat', { mode: 0o755 })
+  vi.stubEnv('PATH', `${bin}:${process.env.PATH}`)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { configure, run, runtime, snapshot } = await startRuntime(project)
+  const value = taskInput(project.root)
+  const { id } = value
+  await configure(grantFor(id, project.root))
+  await run('task.create', id, { value })
+  const [task] = (await snapshot()).tasks
+  await run('task.start', id, { id, expectedSequence: sequenceOf(task!), args: ['Коротко', 'message'] })
+  const { events } = (await runtime.read('runtime.chat.load', { id: task?.chatId })) as LoadedChat
+  expect(events).toContainEqual(expect.objectContaining({ type: 'turn.start', messageId: 'message' }))
 })
 
 test('however much has been done, answers fit into frames, and the application gets every task', async () => {

@@ -72,7 +72,7 @@ export class HeadlessTaskRuntime {
       directory: join(directory, 'tasks'),
       brokenOffBy: 'Работа в фоне прервалась.',
       createChat: async (task) => (await this.chats.create(taskChat(task))).id,
-      send: async (chatId, text) => this.send(chatId, text),
+      send: async (...message) => this.send(...message),
       stop: (chatId) => this.chats.stop(chatId),
       hasChat: (chatId) => this.chats.get(chatId) !== undefined,
       removeChat: (chatId) => this.chats.remove(chatId),
@@ -220,7 +220,7 @@ export class HeadlessTaskRuntime {
     return this.tasks.list().find((task) => task.chatId === chatId)
   }
 
-  private async send(chatId: string, text: string) {
+  private async send(chatId: string, text: string, messageId?: string) {
     const task = this.taskOfChat(chatId)
     if (!task) return { ok: false, error: 'Задача чата не найдена' }
     if (this.grants.mustWait(this.grantOf(task))) {
@@ -229,7 +229,7 @@ export class HeadlessTaskRuntime {
         error: 'Для продолжения откройте Desktop: задача зависит от его сети или расширений.',
       }
     }
-    return this.chats.send({ chatId, text })
+    return this.chats.send({ chatId, text, messageId })
   }
 
   /** A grant that the user's choices have overtaken is made anew by the main process, which is asked for that. */

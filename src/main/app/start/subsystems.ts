@@ -243,7 +243,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       library,
       agentSession: (...chat): Promise<AgentSession | undefined> => appTools.agentSession(...chat),
       executorChats: executor.chats,
-      sendToTask: (chatId, text): Promise<ChatSendResult | undefined> => taskBoard.send(chatId, text),
+      sendToTask: (message): Promise<ChatSendResult | undefined> => taskBoard.send(message),
     }),
   )
   const router = add(

@@ -6,7 +6,7 @@ import type { AgentContext } from '#main/programs/chats'
 import { createDataFolder, createTestManager } from '#main/programs/chats/testing'
 import type { PaneHands } from '#main/programs/pane-hands'
 import { createEvents } from '#shared/base'
-import type { ChatEvent, ChatMeta } from '#shared/programs/chats'
+import type { ChatEvent, ChatMeta, ChatSendInput } from '#shared/programs/chats'
 import type { AgentStatusEvent } from '#shared/programs/harness'
 import { type AppToolsDeps, createAppTools } from './subsystem.ts'
 
@@ -115,7 +115,7 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
     threads: {
       chats: async () => manager,
       on: events.on,
-      sendToTask: async (chatId: string) =>
+      sendToTask: async ({ chatId }: ChatSendInput) =>
         manager.get(chatId)?.gitBranch && { ok: true, turnId: '', note: 'ждёт места' },
     },
     routines: {

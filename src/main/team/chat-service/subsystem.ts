@@ -27,6 +27,7 @@ import {
   type ChatEvent,
   type ChatMeta,
   type ChatPatch,
+  type ChatSendInput,
   type ChatSendResult,
   INTERRUPTED,
   type LoadedChat,
@@ -62,8 +63,8 @@ export interface ChatServiceDeps {
   agentSession(agentId: string, chatId: string): Promise<AgentSession | undefined>
   /** The chats of tasks that run apart from this process. */
   executorChats: ExecutorChats
-  /** Gives a text to the task that the chat belongs to, as its next turn. Answers nothing when there is none. */
-  sendToTask(chatId: string, text: string): Promise<ChatSendResult | undefined>
+  /** Gives the text to the task that the chat belongs to, as its next turn. Answers nothing when there is none. */
+  sendToTask(message: ChatSendInput): Promise<ChatSendResult | undefined>
 }
 
 export interface ExecutorChats extends EventSource<{ changed: [] }> {
@@ -226,10 +227,10 @@ export function createChatService(deps: ChatServiceDeps) {
   }
 
   /** What is said in a task's chat is the task's next turn. Nothing for other chats. */
-  async function sendToTask(chatId: string, text: string): Promise<ChatSendResult | undefined> {
-    const chat = (await chats()).get(chatId)
-    const isTaskChat = isExecutorChat(chatId) || (chat && isOfTask(chat))
-    return isTaskChat ? deps.sendToTask(chatId, text) : undefined
+  async function sendToTask(message: ChatSendInput): Promise<ChatSendResult | undefined> {
+    const chat = (await chats()).get(message.chatId)
+    const isTaskChat = isExecutorChat(message.chatId) || (chat && isOfTask(chat))
+    return isTaskChat ? deps.sendToTask(message) : undefined
   }
 
   let ending: Promise<void> | undefined
@@ -249,7 +250,7 @@ export function createChatService(deps: ChatServiceDeps) {
         return (await ownerOf(chatId)).load(chatId, glance ? GLANCE_EVENTS : undefined)
       },
       async 'chat:send'(input) {
-        const sent = await sendToTask(input.chatId, input.text)
+        const sent = await sendToTask(input)
         if (sent) return sent
         const chat = manager.get(input.chatId)
         const refusal = chat && (await refusalOf(chat))

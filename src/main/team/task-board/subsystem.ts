@@ -3,7 +3,7 @@ import { ownPrograms } from '#main/programs/chats'
 import { inspectWorkspace, onlyInCopies, type Tasks } from '#main/team/tasks'
 import type { Shell } from '#main/window/shell'
 import { idOrNothing, oneOf } from '#shared/base'
-import { CHAT_ENGINES, type ChatSendResult } from '#shared/programs/chats'
+import { CHAT_ENGINES, type ChatSendInput, type ChatSendResult } from '#shared/programs/chats'
 import { isExecutorChat } from '#shared/team/executor'
 import {
   briefTask,
@@ -107,12 +107,13 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
 
   const startTeam = forTeam('start', 'team.start')
 
-  /** `text` is what the user writes to the agent. */
-  async function startTask(id: string, text?: string): Promise<TaskRecord> {
+  /** `text` is what the user writes to the agent, and `messageId` the page's own name for that. */
+  async function startTask(id: string, text?: string, messageId?: string): Promise<TaskRecord> {
     const { root, engine } = await taskOf(id)
     await askForTrust(root, [engine])
-    if (await isLocal(id)) return text ? tasks.service().say(id, text) : tasks.service().start(id)
-    return (await background.runtimeTaskCommand('task.start', id, undefined, text ? [text] : undefined)) as TaskRecord
+    if (await isLocal(id)) return text ? tasks.service().say(id, text, messageId) : tasks.service().start(id)
+    const said = text ? [text, messageId] : undefined
+    return (await background.runtimeTaskCommand('task.start', id, undefined, said)) as TaskRecord
   }
 
   async function knownFor(chatId: string) {
@@ -122,11 +123,11 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
   }
 
   /** What the user writes in a task's chat is its next turn, checked as all others. Nothing for other chats. */
-  async function send(chatId: string, text: string): Promise<ChatSendResult | undefined> {
+  async function send({ chatId, text, messageId }: ChatSendInput): Promise<ChatSendResult | undefined> {
     const receiver = receiverOf(chatId, await knownFor(chatId))
     if (!receiver) return isExecutorChat(chatId) ? { ok: false, error: 'Задачи этого чата больше нет.' } : undefined
     if ('refusal' in receiver) return { ok: false, error: receiver.refusal }
-    return sendResultOf(await startTask(receiver.task.id, text))
+    return sendResultOf(await startTask(receiver.task.id, text, messageId))
   }
 
   return {
@@ -162,7 +163,7 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
         await background.grantTaskRuntime(input, engine ? [engine] : [])
         return (await background.command('task.create', id, { value: input })) as TaskRecord
       },
-      'tasks:start': startTask,
+      'tasks:start': (id, text) => startTask(id, text),
       async 'tasks:modeProfile'(id, mode) {
         if (await isLocal(id)) return tasks.service().modeProfile(id, mode)
         return (await background.read('runtime.task.modeProfile', { id, mode })) as WorkspaceProfile

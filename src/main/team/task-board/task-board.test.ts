@@ -28,8 +28,8 @@ function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error, a
         },
     grantTaskRuntime: noted('grant'),
     command: noted('command'),
-    runtimeTaskCommand: noted('runtimeTaskCommand'),
-    read: noted('read'),
+    runtimeTaskCommand: noted('runtimeTaskCommand', lists.tasks?.[0]),
+    read: noted('read', lists.tasks?.[0]),
   }
   const broadcast = vi.fn()
   const chats = { create: async () => ({ id: 'chat' }), remove: async () => true, endWork: async () => {} }
@@ -37,9 +37,9 @@ function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error, a
   const tasks = createTasks({ threads, trees: {} as never, backgroundTasks: () => [] })
   const trusts = vi.fn<TaskBoardDeps['shell']['trusts']>(async () => true)
   const shell = { broadcast, trusts, tellAtWork: vi.fn(), tellUnwritten: vi.fn() }
-  const { requests } = createTaskBoard({ shell, tasks, background })
+  const { requests, send } = createTaskBoard({ shell, tasks, background })
   const trustAsked = () => trusts.mock.calls.map(([folder, engine]) => [folder, engine])
-  return { project, asked, broadcast, trusts, trustAsked, requests }
+  return { project, asked, broadcast, trusts, trustAsked, requests, send }
 }
 
 test('a task of this process is handled here, and pages hear of its last state only', async () => {
@@ -96,6 +96,13 @@ test('every other task belongs to the executor', async () => {
     ['runtimeTaskCommand', 'team.stop', team],
   ])
   expect(await requests['tasks:list']()).toEqual([{ id: 'far' }])
+})
+
+test("what the user writes in a task's chat reaches the executor under the name that the page has for it", async () => {
+  const far = { id: 'far', chatId: 'rt-1', status: 'queued', mode: 'agent' } as TaskRecord
+  const { asked, send } = startBoard({ tasks: [far] })
+  expect(await send({ chatId: 'rt-1', text: 'Короче', messageId: 'm' })).toMatchObject({ ok: true })
+  expect(asked).toContainEqual(['runtimeTaskCommand', 'task.start', 'far', undefined, ['Короче', 'm']])
 })
 
 test('whether the project is trusted is asked when a task or a team is made, not when its agents start', async () => {

@@ -10,7 +10,7 @@ export interface TaskServiceDeps extends TaskRecordsDeps {
   /** Answers the id of a new chat in the task's copy. */
   createChat(task: TaskRecord): Promise<string>
   /** Starts a turn. */
-  send(chatId: string, text: string): Promise<{ ok: boolean; turnId?: string; error?: string }>
+  send(chatId: string, text: string, messageId?: string): Promise<{ ok: boolean; turnId?: string; error?: string }>
   stop(chatId: string): Promise<unknown>
   /** The user may have deleted it. */
   hasChat(chatId: string): boolean | Promise<boolean>

@@ -162,9 +162,10 @@ export class TaskService {
 
   /**
    * What the user writes to the agent is its next turn. It brings along what the agent was to hear and has not: earlier
-   * messages that wait for its place, why a check has failed, and in a new chat the task itself.
+   * messages that wait for its place, why a check has failed, and in a new chat the task itself. The turn's start repeats the
+   * `messageId`.
    */
-  say(id: string, text: string): Promise<TaskRecord> {
+  say(id: string, text: string, messageId?: string): Promise<TaskRecord> {
     return this.messages.run(id, async () => {
       const task = await this.get(id)
       const { chatId = '', order } = task
@@ -177,7 +178,8 @@ export class TaskService {
       const after = (before = '') => [before, isRepeated ? '' : text].filter(Boolean).join('\n\n')
       const words = after(unheard?.instruction)
       const instruction = isKnown ? words : withTask(task, words)
-      return this.start(id, { ...unheard, instruction, said: after(unheard?.said) }, true)
+      const said = { said: after(unheard?.said), messageId: messageId ?? unheard?.messageId }
+      return this.start(id, { ...unheard, instruction, ...said }, true)
     })
   }
 

@@ -41,7 +41,7 @@ export function createTasks({ threads, trees, backgroundTasks }: TasksDeps) {
       otherTasks: backgroundTasks,
       packages: taskPackages(trees),
       createChat: async (task) => (await (await threads.chats()).create(taskChat(task))).id,
-      send: async (chatId, text) => (await threads.chats()).send({ chatId, text }, 'human'),
+      send: async (chatId, text, messageId) => (await threads.chats()).send({ chatId, text, messageId }, 'human'),
       stop: async (chatId) => (await threads.chats()).stop(chatId),
       hasChat: async (chatId) => (await threads.chats()).get(chatId) !== undefined,
       removeChat: async (chatId) => (await threads.chats()).remove(chatId),

@@ -160,7 +160,7 @@ export class TaskTurns {
     const patch = { runId: crypto.randomUUID(), order, workspace: present, ...cleared }
     const running = await this.records.save(record, 'running', message, patch)
     const sent = await promptFor(running, workspace, otherBranch)
-      .then((prompt) => this.deps.send(chatId, prompt))
+      .then((prompt) => this.deps.send(chatId, prompt, order?.messageId))
       .catch((error: unknown) => ({ ok: false, turnId: undefined, error: userMessage(error) }))
     if (sent.ok && sent.turnId) {
       const heard = order && { order: { ...order, heard: true as const } }

@@ -237,7 +237,8 @@ export class TaskValidation {
     const record = this.records.get(run.id)
     const { fixAttempts, quality } = record
     const said = unheardIn(record)
-    const order = said ? { ...fault, instruction: `${fault.instruction}\n\n${said}`, said } : fault
+    const { messageId } = record.order ?? {}
+    const order = said ? { ...fault, instruction: `${fault.instruction}\n\n${said}`, said, messageId } : fault
     // Several tasks in the same places meet one conflict after the other, and none of them is the agent's fault.
     const isNews = order.onto !== undefined && order.onto !== before?.onto
     if (quality.maxFixAttempts === 0 || (!isNews && fixAttempts >= quality.maxFixAttempts)) {

@@ -359,6 +359,16 @@ test('it also leaves an input that is known only after the chat', async () => {
   await vi.waitFor(() => expect(input()).toEqual(['ещё', ['/b.txt']]))
 })
 
+test('a message that stands in the input again goes out under its old name, and another one under its own', async () => {
+  const chatSend = vi.fn((_: ChatSendInput) => new Promise<ChatSendResult>(() => {}))
+  for (const text of ['вопрос', 'вопрос', 'другой']) {
+    await restart({ chatSend })
+    void sessions().send('c', text)
+  }
+  const [first, again, other] = chatSend.mock.calls.map(([{ messageId }]) => messageId)
+  expect([again === first, other === first]).toEqual([true, false])
+})
+
 test('a refused message that goes on in another window stands in the input once', async () => {
   vi.useRealTimers()
   fakeBridge({ chatSend: async () => ({ ok: false, error: 'занят' }) })

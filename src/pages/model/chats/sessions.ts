@@ -232,7 +232,11 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
     if (!knows('chatSend') || (!text.trim() && !options.attachments?.length)) return false
     const { setError } = get()
     const { attachments = [] } = options
-    const message = { id: crypto.randomUUID(), text: text.trim(), attachments, sentAt: Date.now() }
+    const words = text.trim()
+    const before = returned.get(chatId)
+    // Whoever has got it already, and is only about to begin, knows it by its id.
+    const id = before?.text === words ? before.id : crypto.randomUUID()
+    const message = { id, text: words, attachments, sentAt: Date.now() }
     setError(chatId)
     sent.set(chatId, message)
     // At once, or what is kept of the input would have the message twice.

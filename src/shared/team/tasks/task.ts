@@ -79,6 +79,8 @@ export interface TurnOrder {
   instruction: string
   /** what the user has written of it */
   said?: string
+  /** the page's own name for the last message of that */
+  messageId?: string
   /** the one branch that the agent may merge into its own */
   merges?: string
   /** the commit of that branch with which the task was in conflict */

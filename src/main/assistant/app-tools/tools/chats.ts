@@ -29,7 +29,7 @@ async function sendTurn(
 ) {
   const { id: chatId } = given ? existing(chats, given) : await chats.create(fresh)
   const sent = given
-    ? (await sendToTask(chatId, text)) || (await chats.send({ chatId, text }, 'yelt'))
+    ? (await sendToTask({ chatId, text })) || (await chats.send({ chatId, text }, 'yelt'))
     : await sendFirst(chats, { chatId, text }, 'yelt')
   if (!sent.ok) throw new Error(sent.error)
   // A task may have to wait for its turn: until then its chat rests, with the answer of the last one.
