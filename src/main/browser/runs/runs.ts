@@ -16,7 +16,7 @@ import { createRunSettings } from './settings.ts'
 export interface RunsDeps {
   folder: string
   keychain: Keychain
-  network: Pick<Network, 'envForProvider' | 'fetchForProvider'>
+  network: Pick<Network, 'envForProvider' | 'fetchForService'>
   tabs: AgentTabs
   changed(): void
 }
@@ -43,7 +43,7 @@ export async function startRuns({ folder, keychain, network, tabs, changed }: Ru
     if (!base) throw new Error(`Адрес ${name} в этой сборке не задан. Выберите другую модель браузера.`)
     const key = await settings.secret()
     if (!key) throw new Error(`Нет ключа ${name}. Сохраните его в настройках «Модель».`)
-    return chatModel({ base, model, key, fetch: (url, init) => network.fetchForProvider(provider, url, init) })
+    return chatModel({ base, model, key, fetch: network.fetchForService })
   }
 
   const runs = await createRunService({

@@ -17,8 +17,8 @@ export interface AgentControlDeps {
   terminals: Terminals
   statuses: AgentStatuses
   links: Pick<PaneLinks, 'paneSession'>
-  /** The program's model service can be reached now. */
-  online(harness: HarnessId): Promise<boolean>
+  /** The model service of the pane's program can be reached now. */
+  online(paneId: string, harness: HarnessId): Promise<boolean>
   router: Pick<Network, 'onRouter' | 'routerReachable'>
 }
 
@@ -66,7 +66,7 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
     async online(paneId) {
       if (router.onRouter(paneId)) return router.routerReachable()
       const harness = retried(paneId)
-      return harness !== undefined && online(harness)
+      return harness !== undefined && online(paneId, harness)
     },
     onRouter: router.onRouter,
     async send(paneId, text) {

@@ -26,7 +26,7 @@ import { awaitOpencodeVersion } from './opencode-version.ts'
 import { paneServersFile, paneSettingsFile } from './pane-claude-settings.ts'
 import { isShellPane, isUnknownProgram, paneHarness } from './pane-harness.ts'
 import { firstProcessNote, folderInPane, programInShell } from './prompts/waiting-shell.ts'
-import { createVendorOnline } from './resume/vendor-online.ts'
+import { createVendorOnline, type VendorOnlineDeps } from './resume/vendor-online.ts'
 import { claudeInputEmpty } from './screens/claude.ts'
 import { screenOf } from './screens/programs.ts'
 import { AgentStatuses, isOpenQuestion } from './status/statuses.ts'
@@ -44,7 +44,7 @@ export interface HarnessDeps {
   stored: { keychain: Keychain } & Pick<ProfileData, 'on' | 'keysSettled'>
   terminals: Terminals
   links: Pick<PaneLinks, 'paneSession' | 'holderOf' | 'noteSession'>
-  network: Pick<Network, 'envForProvider' | 'fetchForProvider' | 'onRouter' | 'routerReachable'>
+  network: Pick<Network, 'envForProvider' | 'onRouter' | 'routerReachable'> & VendorOnlineDeps['network']
 }
 
 const networkUp = () =>
@@ -55,11 +55,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
   const events = createEvents<HarnessEvents>('harness')
   const statuses = new AgentStatuses()
   const titles = createPaneTitles({ settings, inPage: shell.inPage, links })
-  const online = createVendorOnline({
-    networkUp,
-    fetchForProvider: network.fetchForProvider,
-    endpoints: configuration.modelServices,
-  })
+  const online = createVendorOnline({ networkUp, network, endpoints: configuration.modelServices })
   const { prompts, starts, autoContinue } = createAgentControl({
     settings,
     terminals,

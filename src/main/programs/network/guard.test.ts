@@ -139,7 +139,7 @@ test.each([
     await choose({ up: await startHttpProxy(), down: DEAD_PROXY, none: '' }[proxy], { mode, requireVpn })
     const { env, block, note } = await plan()
     const route = await guard.envForProvider('codex')
-    const response = await guard.fetchForProvider('claude', `${target.url}/x`)
+    const response = await guard.fetchForProvider('claude', `${target.url}/x`, {}, 'claude:default')
     expect([
       (block && 'block') ?? (note && 'note') ?? (env.HTTPS_PROXY ? 'proxy' : 'direct'),
       route?.HTTPS_PROXY ? 'proxy' : JSON.stringify(route),
@@ -533,7 +533,7 @@ test('each account brings its own login and its own route', async () => {
   const proxyId = (await guard.addProxies(await startHttpProxy())).added[0]?.id ?? ''
   await guard.updateAccount(home, { proxyId, strict: true })
   await guard.fetchForProvider('codex', `${target.url}/own`, {}, home)
-  await guard.fetchForProvider('codex', `${target.url}/main`)
+  await guard.fetchForProvider('codex', `${target.url}/main`, {}, 'codex:default')
   expect(target.seen).toEqual(['proxy /own', 'direct /main'])
   await guard.removeProxy(proxyId)
   expect((await plan('custom', { accountId: home, customCommand: 'codex login' })).block).toContain('прокси не выбран')
@@ -545,6 +545,8 @@ test('each account brings its own login and its own route', async () => {
     false,
   ])
   expect(guard.getPolicy().claudeAccountId).toBe('')
+  // A token that is still on its way out takes no other account's route.
+  expect(await guard.fetchForProvider('codex', `${target.url}/gone`, {}, home)).toBeNull()
   const [removed = ''] = readdirSync(join(folder, 'removed-accounts'))
   expect(existsSync(join(folder, 'removed-accounts', removed, 'codex/auth.json'))).toBe(true)
   expect((await plan('claude', { accountId: work })).note).toContain('Аккаунт панели удалён')

@@ -15,7 +15,7 @@ test('who asks a model service for a program goes by the proxy that the program 
   vi.stubEnv('HTTPS_PROXY', '')
   const read = () => ({ accounts: [], policy: {} })
   const deps = { file: { read }, routeOf: async () => ({ way: 'direct' }) } as unknown as PlanDeps
-  const usage = await createPlanner(deps).fetchForProvider('codex', 'http://vendor.test:82/usage')
+  const usage = await createPlanner(deps).fetchForService('http://vendor.test:82/usage', {})
   expect(await usage?.text()).toBe('ответ цели')
   const signal = AbortSignal.timeout(10_000)
   const { body } = await requestBy({}, 'http://vendor.test:83/chat', { method: 'GET', signal })

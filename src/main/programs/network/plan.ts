@@ -2,7 +2,7 @@ import { fetchAsPrograms } from '#main/base/http'
 import { profileEnv } from '#main/base/platform'
 import { messageOf } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
-import { CLAUDE_ROUTER_ID } from '#shared/programs/network'
+import { type AccountProvider, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import { type Accounts, signsIn } from './accounts/accounts.ts'
 import type { LoginWatch } from './accounts/login-watch.ts'
 import type { NetAccount, PolicyFile } from './policy-file.ts'
@@ -127,6 +127,11 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     return route.way === 'blocked' ? null : {}
   }
 
+  async function fetchBy(route: Route, url: string, init: RequestInit): Promise<Response | null> {
+    if (route.way === 'direct') return fetchAsPrograms(url, init)
+    return route.way === 'tunnel' ? fetchThrough(route.url, url, init).catch(() => null) : null
+  }
+
   return {
     async planSpawn(launch: PlannedLaunch): Promise<SpawnPlan> {
       const parts: Partial<SpawnPlan>[] = [{ env: profileEnv() }, ...(await partsOf(launch))]
@@ -155,11 +160,16 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
 
     wayForRunning,
 
-    /** The application's own request. Null when its route is closed or its tunnel fails. */
-    async fetchForProvider(provider: string, url: string, init?: RequestInit, accountId?: string) {
-      const route = await routeOf(accountFor(file.read(), provider, accountId))
-      if (route.way === 'direct') return fetchAsPrograms(url, init)
-      return route.way === 'tunnel' ? fetchThrough(route.url, url, init).catch(() => null) : null
+    /**
+     * The application's own request in the name of an account: by the route of that account, or not at all. Null when the
+     * route is closed, its tunnel fails or the account is gone.
+     */
+    async fetchForProvider(provider: AccountProvider, url: string, init: RequestInit, accountId: string) {
+      const account = accounts.getAccount(accountId)
+      return account?.provider === provider ? fetchBy(await routeOf(account), url, init) : null
     },
+
+    /** The same to a model service that knows none of the accounts. */
+    fetchForService: async (url: string, init: RequestInit) => fetchBy(await routeOf(undefined), url, init),
   }
 }

@@ -190,7 +190,7 @@ test('an account with a token of its own is asked about by that token', async ()
     'claude',
     expect.any(String),
     expect.objectContaining({ headers: expect.objectContaining({ Authorization: 'Bearer own' }) }),
-    undefined,
+    'claude:two',
   )
   expect(usage.last()).toBeUndefined()
   answer.mockResolvedValueOnce(null)

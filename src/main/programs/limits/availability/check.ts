@@ -60,9 +60,14 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
   })
 
   /** An account that was added with a token of its own: its program knows neither plan nor limits. */
-  async function checkByToken(report: Report, token: string, model?: string): Promise<ProviderAvailability> {
+  async function checkByToken(
+    report: Report,
+    token: string,
+    accountId: string,
+    model?: string,
+  ): Promise<ProviderAvailability> {
     const plan = 'аккаунт'
-    const response = await usage.request(token).catch(() => null)
+    const response = await usage.request(token, accountId).catch(() => null)
     if (response?.status === 401) return claudeIs('login-required', SIGNED_OUT)
     if (response && (await refusesCountry(response))) return claudeIs('unknown', `${NOT_SERVED}.`)
     const answer = response?.ok ? await response.json().catch(() => undefined) : undefined
@@ -74,11 +79,11 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
     return claudeIs('available-unverified', message, { plan })
   }
 
-  async function checkClaude(env: Env, model?: string): Promise<ProviderAvailability> {
+  async function checkClaude(env: Env, accountId: string, model?: string): Promise<ProviderAvailability> {
     const report = await claudeReport(commands().claudeCmd.trim() || 'claude', env)
     const token = env.CLAUDE_CODE_OAUTH_TOKEN
     if (token && report.loggedIn === true && report.authMethod === 'oauth_token') {
-      return checkByToken(report, token, model)
+      return checkByToken(report, token, accountId, model)
     }
     const judge = (answer: unknown) => assessAvailability('claude', report, answer, Date.now(), model)
     const signIn = judge(undefined)
@@ -117,7 +122,7 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
     const refreshable = !!refreshToken && refreshTokenExpiresAt > Date.now()
     if (typeof expiresAt === 'number' && expiresAt <= Date.now() && refreshable) return unverified()
 
-    const response = await usage.request(accessToken)
+    const response = await usage.request(accessToken, builtinAccountId('claude'))
     if (!response) return claudeIs('unknown', 'Не удалось проверить лимиты через защищённое подключение.')
     if (response.status === 429) {
       const wait = retryAfterMs(response.headers.get('retry-after')) || BACKOFF_MS
@@ -150,12 +155,13 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
       rows: 24,
     }
     // Without a name the guard would take the account that the user has made the default.
-    const plan = await network.planSpawn({ ...launch, accountId: accountId || builtinAccountId(provider) })
+    const wanted = accountId || builtinAccountId(provider)
+    const plan = await network.planSpawn({ ...launch, accountId: wanted })
     if (plan.block) return { ...claudeIs('unknown', plan.block), provider }
     const named = { ...profileEnv(), ...plan.env }
     const env = withoutDoubles({ ...process.env, ...storedSecretEnv(), ...named }, named)
     stripNestedSessionMarkers(env)
-    return provider === 'codex' ? checkCodex(env, model) : checkClaude(env, model)
+    return provider === 'codex' ? checkCodex(env, model) : checkClaude(env, plan.accountId ?? wanted, model)
   }
 
   return (use: AccountUse, cwd?: string): Promise<ProviderAvailability> => {

@@ -21,8 +21,8 @@ export function createClaudeUsage({ fetchForProvider }: Pick<Network, 'fetchForP
   let last: { answer: unknown; at: number } | undefined
 
   const usage = {
-    /** The vendor's answer for a sign-in; null when no route leads there now. */
-    request: (token: string, accountId?: string) =>
+    /** The vendor's answer for the sign-in of an account; null when that account's route does not lead there now. */
+    request: (token: string, accountId: string) =>
       fetchForProvider(
         'claude',
         configuration.claudeUsage,
