@@ -34,6 +34,9 @@ export const readableUrl = (url: string): string => cut(url, 2000)
 
 export const isWebUrl = (url: string): boolean => /^https?:/i.test(url)
 
+/** What a page has made, such as an invoice. It belongs to the page's site, and its address leads nowhere without the page. */
+export const isMadeByPage = (url: string): boolean => /^blob:/i.test(url)
+
 /** Addresses that lead an agent out of the web: to files, to the browser's own pages, to its extensions. */
 export const agentForbiddenUrl = (url: string): boolean =>
   /^\s*(?:file|view-source|chrome|devtools|chrome-extension):/i.test(url)

@@ -117,9 +117,12 @@ test('a path that begins in the home folder is typed as in a shell', () => {
   expect(pane.tabs[0]?.url).toBe('file:///home/anna/site/index.html')
 })
 
-test('a tab whose address is a whole picture is not saved', () => {
+test.each([
+  { name: 'is a whole picture', url: `data:image/png;base64,${'A'.repeat(200_000)}` },
+  { name: 'ends with the page that made it', url: 'blob:https://shop.example/1-2' },
+])('a tab whose address $name is not saved', ({ url }) => {
   const { pane, sent } = browser.show('p', ...sites(1))
-  browser.manager.tabs.openTab(pane, `data:image/png;base64,${'A'.repeat(200_000)}`)
+  browser.manager.tabs.openTab(pane, url)
   vi.runOnlyPendingTimers()
   expect(sent('browser:persist')).toEqual([{ paneId: 'p', tabs: [{ url: sites(1)[0] }], activeIndex: 0 }])
 })
@@ -301,6 +304,15 @@ function opens(view: FakeView, url: string, disposition: WindowOpenRequest['disp
   view.handlers.windowOpen({ url, disposition, accept })
   return accept.mock.calls.length === 1
 }
+
+test('a page opens in a tab what it has made itself, such as an invoice, and nothing of the computer', () => {
+  const { pane } = browser.show('p', 'https://shop.example/')
+  const shop = lastView()
+  shop.human('gesture', false)
+  const invoice = 'blob:https://shop.example/1-2'
+  expect([invoice, 'file:///etc/passwd'].map((url) => opens(shop, url, 'foreground-tab'))).toEqual([true, false])
+  expect(pane.tabs.map(({ url }) => url)).toEqual(['https://shop.example/', invoice])
+})
 
 test('what a tab with cookies of its own opens has the same ones, also when its agent has gone', () => {
   const { pane } = browser.show('p', 'https://a.example/')

@@ -2,7 +2,7 @@
 
 import type { DesktopWindow, Dialogs, ViewHandlers, WebHost, WebView, WindowOpenRequest } from '#desktop'
 import type { CdpDriver } from '#main/browser/automation'
-import { isWebUrl } from '#shared/browser'
+import { isMadeByPage, isWebUrl } from '#shared/browser'
 import type { Drivers } from './agents/drivers.ts'
 import type { SignInWindows } from './agents/sign-in-windows.ts'
 import { isAuthPopupUrl } from './auth-pages.ts'
@@ -21,7 +21,7 @@ const LARGEST = { width: 1600, height: 1200 }
 
 function windowOpenKind({ url, disposition }: WindowOpenRequest): 'window' | 'tab' | 'deny' {
   if (url === '' || url === 'about:blank') return 'window'
-  if (!isWebUrl(url)) return 'deny'
+  if (!isWebUrl(url) && !isMadeByPage(url)) return 'deny'
   return disposition === 'new-window' ? 'window' : 'tab'
 }
 

@@ -1,6 +1,6 @@
 // What pages learn of a pane: its state at most ten times a second, and its tabs to keep once they have settled.
 
-import type { BrowserPaneState, BrowserTabs, BrowserTabView } from '#shared/browser'
+import { type BrowserPaneState, type BrowserTabs, type BrowserTabView, isMadeByPage } from '#shared/browser'
 import { pickView } from './agents/pick-record.ts'
 import { hostOf } from './external.ts'
 import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, isShown, type Panes } from './records.ts'
@@ -55,7 +55,7 @@ function stateOf(pane: BrowserPaneRecord): Omit<BrowserPaneState, 'owned'> {
 
 /** What an agent opened behind the human's back ends with the agent. */
 const isKept = ({ url, profileId, agent, seenByHuman }: BrowserTabRecord) =>
-  url.length <= MAX_KEPT_ADDRESS && !profileId && (!agent || seenByHuman)
+  url.length <= MAX_KEPT_ADDRESS && !isMadeByPage(url) && !profileId && (!agent || seenByHuman)
 
 export function createReports(panes: Panes) {
   const isLive = (pane: BrowserPaneRecord) => panes.get(pane.paneId) === pane

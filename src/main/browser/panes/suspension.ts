@@ -1,6 +1,7 @@
 // Every live tab holds a process. Tabs that nobody looks at lose their page, and get a new one when they are shown.
 
 import { withDeadline } from '#shared/base'
+import { isMadeByPage } from '#shared/browser'
 import { holdsChoices } from './choices.in-page.ts'
 import { AUTOFILL_WORLD } from './logins/autofill.ts'
 import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, type TabPlace } from './records.ts'
@@ -16,7 +17,7 @@ export const placesOf = (panes: Iterable<BrowserPaneRecord>): TabPlace[] =>
   [...panes].flatMap((pane) => pane.tabs.map((tab) => ({ pane, tab })))
 
 /** Its address would not bring the page back: it answers a form that was sent, or was made by another page. */
-const isOnlyHere = ({ view, url }: BrowserTabRecord): boolean => view?.isPosted() === true || url.startsWith('blob:')
+const isOnlyHere = ({ view, url }: BrowserTabRecord): boolean => view?.isPosted() === true || isMadeByPage(url)
 
 /** `pressed`: the application has as many live tabs as it may have. */
 function canSuspend({ pane, tab }: TabPlace, pressed: boolean): boolean {
