@@ -52,7 +52,8 @@ test('hooks stand beside those of the user, report in order, and go without a tr
     const settings = user.read(SETTINGS)
     return settings.hooks.Stop.length > 1 && settings
   })
-  expect(hooks.Stop).toEqual([...own.hooks.Stop, { hooks: [{ type: 'command', command: `node "${script}" Stop` }] }])
+  const command = expect.stringContaining(script)
+  expect(hooks.Stop).toEqual([...own.hooks.Stop, { hooks: [{ type: 'command', command }] }])
   expect(Object.keys(hooks)).toHaveLength(11)
 
   const panes = Array.from({ length: 30 }, (_, at) => `p${at}`)

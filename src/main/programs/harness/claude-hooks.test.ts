@@ -1,16 +1,17 @@
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { changeClaudeSettings } from '#main/base/platform'
 import { testSettings } from '#main/programs/terminals/testing'
 import {
   applyYeltoHooks,
   HOOK_EVENTS,
+  hookCommand,
   hookScriptPath,
   ownsClaudeHooks,
   syncClaudeHooks,
@@ -22,7 +23,7 @@ let home: string
 let file: string
 
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'hooks-'))
+  home = mkdtempSync(join(tmpdir(), "user's hooks-"))
   vi.stubEnv('HOME', home)
   vi.stubEnv('YELTO_PROFILE', 'default')
   vi.stubEnv('YELTO_DATA_DIR', undefined)
@@ -46,15 +47,8 @@ it('stands beside the user’s own hooks and leaves nothing behind', async () =>
 
   await syncClaudeHooks(true)
   expect(Object.keys(settings().hooks).sort()).toEqual([...HOOK_EVENTS].sort())
-  expect(settings().hooks.Stop).toEqual([
-    mine,
-    { hooks: [{ type: 'command', command: `node "${home}/.yeltocode/yelto-hook.mjs" Stop` }] },
-  ])
-  expect(settings().hooks.PreToolUse[0].hooks[0]).toEqual({
-    type: 'command',
-    command: `[ -z "$YELTO_PANE_ID" ] || node "${home}/.yeltocode/yelto-hook.mjs" PreToolUse`,
-    async: true,
-  })
+  expect(settings().hooks.Stop).toEqual([mine, { hooks: [{ type: 'command', command: expect.any(String) }] }])
+  expect(settings().hooks.PreToolUse[0].hooks[0]).toMatchObject({ type: 'command', async: true })
   expect(statSync(file).mode & 0o777).toBe(0o600)
   expect(readFileSync(`${file}.yelto-bak`, 'utf8')).toBe(original)
 
@@ -65,6 +59,27 @@ it('stands beside the user’s own hooks and leaves nothing behind', async () =>
   await Promise.all([syncClaudeHooks(true), syncClaudeHooks(false)])
   expect(settings()).toEqual({ model: 'x', hooks: { Stop: [mine] } })
   expect(existsSync(hookScriptPath())).toBe(true)
+})
+
+it('needs no Node.js of the user, outlives the one of the application, and does nothing outside its panes', async () => {
+  const run = (command: string, env: NodeJS.ProcessEnv) => {
+    const { status, stdout, stderr } = spawnSync('/bin/sh', ['-c', command], { env, encoding: 'utf8' })
+    return [status, stdout + stderr]
+  }
+  await syncClaudeHooks(true)
+  const onWindows = hookCommand([process.execPath, hookScriptPath(), 'Stop'], true)
+  writeFileSync(hookScriptPath(), 'console.log(process.argv[2])')
+  for (const command of [ours('Stop').command, onWindows]) {
+    expect(run(command, { PATH: '/none' })).toEqual([0, ''])
+    expect(run(command, { PATH: '/none', YELTO_PANE_ID: 'p' })).toEqual([0, 'Stop\n'])
+  }
+
+  const { execPath } = process
+  process.execPath = join(home, 'gone')
+  await syncClaudeHooks(true)
+  process.execPath = execPath
+  writeFileSync(hookScriptPath(), 'console.log(process.argv[2])')
+  expect(run(ours('Stop').command, { PATH: dirname(execPath), YELTO_PANE_ID: 'p' })).toEqual([0, 'Stop\n'])
 })
 
 it('takes its turn among the writers of the file at the moment of the call', async () => {

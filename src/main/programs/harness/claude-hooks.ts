@@ -3,11 +3,15 @@ import {
   CLAUDE_HOOK,
   changeClaudeSettings,
   claudeHome,
+  commandLine,
   globalPath,
-  installScript,
+  installNodeScript,
+  nodeCommand,
   UnreadableClaudeSettings,
 } from '#main/base/platform'
 import { isRecord, listOrEmpty } from '#shared/base'
+import { platform } from '#shared/platform'
+import { literal } from './launch-parts.ts'
 import hookScript from './scripts/claude-hook.mjs?raw'
 
 type JsonObject = Record<string, unknown>
@@ -61,9 +65,6 @@ const ASYNC_EVENTS: readonly HookEvent[] = [
 ]
 export const runsInBackground = (event: string): boolean => ASYNC_EVENTS.some((known) => known === event)
 
-/** So frequent that outside our panes they must not even start a process. */
-const PREFILTER_EVENTS: readonly HookEvent[] = ['PreToolUse', 'PostToolUse', 'PostToolUseFailure']
-
 export const hookScriptPath = (): string => globalPath(CLAUDE_HOOK)
 
 const commandsOf = (entry: unknown): unknown[] => listOrEmpty(isRecord(entry) ? entry.hooks : undefined)
@@ -71,9 +72,19 @@ const commandsOf = (entry: unknown): unknown[] => listOrEmpty(isRecord(entry) ? 
 const isYeltoCmd = (command: unknown): boolean =>
   isRecord(command) && typeof command.command === 'string' && command.command.includes(CLAUDE_HOOK)
 
+/**
+ * The settings hold for all of the user's terminals: outside our panes nothing is started. On Windows either Git Bash or
+ * PowerShell reads the command, whichever there is. To the first, all up to the second double quote that has no backslash
+ * is one text; to the second, the text is only that backslash, and a comment begins behind its own part.
+ */
+export function hookCommand(words: readonly string[], isWindows = platform.isWindows): string {
+  const inShell = `[ -z "$YELTO_PANE_ID" ] || ${commandLine(words)}`
+  if (!isWindows) return inShell
+  return `set x "\\"; if ($env:YELTO_PANE_ID) { & ${words.map(literal.powershell).join(' ')} } #"; ${inShell}`
+}
+
 export function yeltoHookEntry(event: HookEvent) {
-  const run = `node "${hookScriptPath()}" ${event}`
-  const command = PREFILTER_EVENTS.includes(event) ? `[ -z "$YELTO_PANE_ID" ] || ${run}` : run
+  const command = hookCommand([...nodeCommand(hookScriptPath()), event])
   return { hooks: [{ type: 'command', command, ...(runsInBackground(event) && { async: true }) }] }
 }
 
@@ -134,7 +145,7 @@ export async function syncClaudeHooks(enable: boolean): Promise<void> {
     return changed ? settings : undefined
   }
   try {
-    if (enable) installScript(hookScriptPath(), hookScript)
+    if (enable) installNodeScript(hookScriptPath(), hookScript)
     if (ownsClaudeHooks(process.env.YELTO_DATA_DIR, claudeHome())) await changeClaudeSettings(revise)
   } catch (error) {
     const reason =

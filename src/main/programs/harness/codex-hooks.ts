@@ -1,4 +1,4 @@
-import { globalPath, installScript } from '#main/base/platform'
+import { commandLine, globalPath, installNodeScript, nodeCommand } from '#main/base/platform'
 import { platform, sha256 } from '#shared/platform'
 import type { AgentStatus } from '#shared/programs/harness'
 import hookScript from './scripts/codex-hook.mjs?raw'
@@ -43,10 +43,9 @@ function codexHookOverrides(commandFor: (event: string) => string, windows: bool
 /** The overrides that make Codex report its turns; none when they can't be had, and the screen tells the status. */
 export function codexHooksFor(): string[] {
   try {
-    if (!platform.findExecutable('node', process.env)) return []
     const script = globalPath('yelto-codex-hook.mjs')
-    installScript(script, hookScript)
-    return codexHookOverrides((event) => `node "${script}" ${event}`, platform.isWindows)
+    installNodeScript(script, hookScript)
+    return codexHookOverrides((event) => commandLine([...nodeCommand(script), event]), platform.isWindows)
   } catch (error) {
     console.warn('[codex-hooks] Could not install hook bridge; screen status only', error)
     return []

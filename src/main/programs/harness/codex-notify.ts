@@ -1,8 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parse } from 'smol-toml'
-import { globalPath, installScript } from '#main/base/platform'
-import { platform } from '#shared/platform'
+import { globalPath, installNodeScript, nodeCommand } from '#main/base/platform'
 import { tomlStr } from './codex-hooks.ts'
 import notifyScript from './scripts/codex-notify.mjs?raw'
 
@@ -18,12 +17,11 @@ export function chainedCodexNotify(configText: string, overrides: readonly strin
 /** Makes Codex report the end of each turn to us and then to the user's own program; none leaves his setting in force. */
 export function codexNotifyOverride(codexHome: string, overrides: readonly string[]): string | undefined {
   try {
-    if (!platform.findExecutable('node', process.env)) return undefined
     const config = join(codexHome, 'config.toml')
     const prior = chainedCodexNotify(existsSync(config) ? readFileSync(config, 'utf8') : '', overrides)
     const script = globalPath('yelto-codex-notify.mjs')
-    installScript(script, notifyScript)
-    const command = ['node', script, Buffer.from(JSON.stringify(prior)).toString('base64')]
+    installNodeScript(script, notifyScript)
+    const command = [...nodeCommand(script), Buffer.from(JSON.stringify(prior)).toString('base64')]
     return `notify=[${command.map(tomlStr).join(',')}]`
   } catch (error) {
     console.warn('[codex-notify] Could not install completion bridge; preserving existing notify', error)

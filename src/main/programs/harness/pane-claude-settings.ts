@@ -9,7 +9,7 @@ export const paneSettingsFile = (paneId: string): string | undefined =>
 export const paneServersFile = (paneId: string): string | undefined =>
   paneFile(yeltoPath('pane-servers'), paneId, '.json')
 
-/** What this hook prints goes into the conversation. Its command is run by a POSIX shell on every system. */
+/** What this hook prints goes into the conversation. On Windows PowerShell may run its command, which knows `cat` too. */
 function hooksTelling(noteFile: string) {
   const command = `cat ${shellWord(noteFile)}`
   return { SessionStart: [{ matcher: 'resume', hooks: [{ type: 'command', command }] }] }

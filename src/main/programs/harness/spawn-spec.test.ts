@@ -90,7 +90,7 @@ it('resumes a Codex session that was repaired or is in use, and starts anew on o
 it('gives Codex its overrides in order, and no browser token but that of its launch', () => {
   vi.stubEnv('YELTO_BROWSER_TOKEN', 'inherited')
   const { launchCmd, env } = build({ agent: 'codex' }, { configOverrides: ['a=1', ' ', 'b=1'] })
-  expect(launchCmd).toMatch(/-c "a=1" -c "b=1" -c 'notify=\["node",.*\]'$/)
+  expect(launchCmd).toMatch(/-c "a=1" -c "b=1" -c 'notify=\["\/bin\/sh",.*\]'$/)
   expect(env.YELTO_BROWSER_TOKEN).toBe('')
   expect(build({ agent: 'codex' }, { env: { YELTO_BROWSER_TOKEN: 't' } }).env.YELTO_BROWSER_TOKEN).toBe('t')
   expect(existsSync(join(home, '.yeltocode/yelto-codex-hook.mjs'))).toBe(false)

@@ -2,11 +2,20 @@
 import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { parse } from 'smol-toml'
-import { codexHome, globalPath, installScript, instancePath } from '#main/base/platform'
+import {
+  codexHome,
+  commandLine,
+  globalPath,
+  installNodeScript,
+  installScript,
+  instancePath,
+  nodeCommand,
+} from '#main/base/platform'
 import { answeredTop, foldersOfAnswer } from '#main/base/trust'
 import { namePromptFile } from '#main/programs/harness'
 import type { Launch } from '#main/programs/terminals'
 import { textOrEmpty } from '#shared/base'
+import { platform } from '#shared/platform'
 import { passAnswerToClaude } from './claude-trust.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import releaseScript from './scripts/release.mjs?raw'
@@ -15,11 +24,13 @@ const MOST_NAMED = 20
 
 const releaseScriptPath = () => globalPath('yelto-release.mjs')
 
-export const releaseCommand = (): string => `node "${releaseScriptPath()}"`
+/** The user may have allowed agents the one that begins with `node`. */
+export const releaseCommand = (): string =>
+  platform.shellsFind('node') ? `node "${releaseScriptPath()}"` : commandLine(nodeCommand(releaseScriptPath()))
 
 export function installReleaseScript(): void {
   try {
-    installScript(releaseScriptPath(), releaseScript)
+    installNodeScript(releaseScriptPath(), releaseScript)
   } catch (error) {
     console.warn('[parallel] не удалось записать yelto-release.mjs', error)
   }

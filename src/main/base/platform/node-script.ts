@@ -1,0 +1,27 @@
+import { platform, shellWord } from '#shared/platform'
+import { globalPath } from './data-roots.ts'
+import { installScript } from './installed-script.ts'
+
+const launcher = () => globalPath('yelto-node.sh')
+
+/** The user may have no Node.js of his own, or only in some of his shells; an upgrade may take away the one that we run on. */
+const launcherText =
+  () => `# YeltoCode writes this file and overwrites changes. It starts YeltoCode's scripts for agent programs.
+exec "$(command -v ${shellWord(process.execPath)} || echo node)" "$@"
+`
+
+/** Puts a script in place that other programs start by `nodeCommand`. */
+export function installNodeScript(path: string, text: string): void {
+  if (!platform.isWindows) installScript(launcher(), launcherText())
+  installScript(path, text)
+}
+
+/** The words that start such a script. They hold for programs that are running already when the application is updated. */
+export function nodeCommand(script: string): string[] {
+  if (!platform.isWindows) return ['/bin/sh', launcher(), script]
+  return [platform.findExecutable('node', process.env) ? 'node' : process.execPath, script]
+}
+
+/** Words as one line for a shell, in which only those are quoted that need it. */
+export const commandLine = (words: readonly string[]): string =>
+  words.map((word) => (/^[\w/]+$/.test(word) ? word : platform.isWindows ? `"${word}"` : shellWord(word))).join(' ')
