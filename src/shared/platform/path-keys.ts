@@ -1,4 +1,4 @@
-import { join, resolve, sep } from 'node:path'
+import { join, relative, resolve, sep } from 'node:path'
 
 /** Equal for two ways to write one path. */
 export const pathKey = (path: string): string =>
@@ -9,3 +9,7 @@ export function isInside(root: string, target: string, allowRoot = true): boolea
   const [top, path] = [pathKey(root), pathKey(target)]
   return top === path ? allowRoot : path.startsWith(join(top, sep))
 }
+
+/** The path by way of the link, if it is in the folder to which that leads. */
+export const byLink = (link: string, real: string, path: string): string =>
+  isInside(real, path) ? join(link, relative(real, path)) : path

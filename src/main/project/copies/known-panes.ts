@@ -1,5 +1,10 @@
-import { isInside } from '#shared/platform'
+import { realpath } from 'node:fs/promises'
+import { withDeadline } from '#shared/base'
+import { byLink, isInside } from '#shared/platform'
 import type { LoadedState } from '#shared/window/state'
+
+/** The disk of another workspace may not answer. */
+const DISK_MS = 1000
 
 /** The workspaces and panes of the last state that was loaded or saved. */
 export class KnownPanes {
@@ -37,6 +42,20 @@ export class KnownPanes {
 
   workspace(id: string) {
     return this.workspaces.find((workspace) => workspace.id === id)
+  }
+
+  /** The folder as the user has opened it, where that was by a link. */
+  async asOpened(folder: string): Promise<string> {
+    if (!folder) return folder
+    const places = await Promise.all(
+      this.workspaces.map(async ({ root }) => {
+        const real = await withDeadline(realpath(root), DISK_MS, () => root).catch(() => root)
+        return { root, real }
+      }),
+    )
+    const around = places.filter(({ real }) => isInside(real, folder))
+    const [nearest] = around.sort((one, other) => other.real.length - one.real.length)
+    return nearest ? byLink(nearest.root, nearest.real, folder) : folder
   }
 
   has(paneId: string): boolean {

@@ -1,4 +1,5 @@
 import { chmodSync, lstatSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, initRepo, type TestFolder, testRepo } from '#main/base/git/testing'
@@ -70,6 +71,22 @@ test('a session of a closed pane, whose copy is gone, goes on in the project', a
   expect(root).toBe(`${main.root}-worktrees/p-9f285aecdca3`)
   expect(readFileSync(extras.resumeNoteFile ?? '', 'utf8')).toContain(`в своей копии проекта ${root};`)
   expect((await app.launch('pane-b', { ...session, agent: 'codex' })).root).toBe(main.root)
+})
+
+test('a conversation of a project that was opened by a link goes on in a copy, in that workspace', async () => {
+  const { main } = await openProject()
+  const link = `${main.root}-link`
+  symlinkSync(main.root, link)
+  const app = await startCopies(link)
+  // Claude Code names the folder behind the link.
+  for (const [paneId, cwd] of [
+    ['pane-a', main.root],
+    ['pane-b', `${main.root}-worktrees/p-0123456789ab`],
+  ] as const) {
+    const { root } = await app.launch(paneId, { cwd, freshSession: false, agentSessionId: 's' })
+    expect(dirname(root)).toBe(`${main.root}-worktrees`)
+  }
+  expect(await app.requests['parallel:placeToGoOn'](main.root)).toEqual({ folder: link, project: link })
 })
 
 test('work that was begun in a folder goes on in the project when its worktree is gone', async () => {

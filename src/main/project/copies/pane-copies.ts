@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, realpathSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -38,6 +38,15 @@ export interface PaneCopiesDeps {
   /** A copy was made or forgotten. */
   changed(): void
   removed(paneId: string): void
+}
+
+/** Conversations name the folder behind a link by which the user has opened the project. */
+function realKey(folder: string): string {
+  try {
+    return pathKey(realpathSync.native(folder))
+  } catch {
+    return pathKey(folder)
+  }
 }
 
 /** Decides which pane works in a copy, and when a copy goes. */
@@ -172,7 +181,7 @@ export class PaneCopies {
     if (!workspace) return undefined
     // The saved folder of a pane whose copy was lost stands for the root that it was a copy of.
     const hadCopy = this.hadCopy(paneId, cwd)
-    if (!hadCopy && pathKey(cwd) !== pathKey(workspace.root)) return undefined
+    if (!hadCopy && realKey(cwd) !== realKey(workspace.root)) return undefined
     return workspace.parallel === false && !(hadCopy && existsSync(cwd)) ? undefined : workspace
   }
 

@@ -116,7 +116,8 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     await registry.loaded()
     const [, name, inside = ''] = /-worktrees[\\/](p-[0-9a-f]{12})(?=[\\/]|$)(.*)$/.exec(folder) ?? []
     const followed = [...registry.copies.values()].find(({ copy }) => basename(copy) === name)
-    return placeToGoOn(followed && !existsSync(folder) ? followed.copy + inside : folder)
+    const place = await placeToGoOn(followed && !existsSync(folder) ? followed.copy + inside : folder)
+    return { folder: await panes.asOpened(place.folder), project: await panes.asOpened(place.project) }
   }
 
   /** What the user has changed in the project since is what he talks about. */

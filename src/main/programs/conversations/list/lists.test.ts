@@ -1,3 +1,5 @@
+import { mkdirSync, realpathSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { SessionRef } from '#main/programs/sessions'
 import { createWorld, PROJECT } from '../test-world.ts'
@@ -52,6 +54,17 @@ test('the sessions of a chat are offered to no pane', async () => {
   const listed = async (options = {}) => (await conversations.lists.listAllSessions(PROJECT, false, options)).sessions
   expect([await listed(), await listed({ nativeRows: true })]).toEqual([[], []])
   expect(await listed({ background: true })).toHaveLength(1)
+})
+
+test('a folder that was opened by a link has the sessions that began behind it, by its own name', async () => {
+  const { conversations, claudeHome, home } = createWorld()
+  const [folder, link] = [join(realpathSync(home), 'app'), join(home, 'link')]
+  mkdirSync(folder)
+  symlinkSync(folder, link)
+  for (const cwd of [folder, link]) claudeTranscript(claudeHome, cwd).add(...claudeTurn('вопрос', 'ответ'))
+  // What runs below the folder for temporary files counts as having no human.
+  const { sessions } = await conversations.lists.listAllSessions(link, false, { background: true })
+  expect(sessions.map(({ cwd }) => cwd)).toEqual([link, link])
 })
 
 test('of several folders the first eight different ones are listed', async () => {

@@ -1,7 +1,9 @@
+import { realpath } from 'node:fs/promises'
 import { profileEnv } from '#main/base/platform'
 import { createPacer } from '#main/base/timing'
 import { known, NO_TITLE, type SessionRef, type SessionRegistry } from '#main/programs/sessions'
 import { folderKey, messageOf, sharedRuns } from '#shared/base'
+import { byLink, pathKey } from '#shared/platform'
 import { unreadableTotal } from '#shared/programs/canon'
 import type { ConversationLink, SessionList, SessionListRow } from '#shared/programs/conversations'
 import { PROVIDER_IDS } from '#shared/programs/sessions'
@@ -50,13 +52,23 @@ export function createSessionLists({ adapters, config, links, labels, listsStale
   const listedByConversation = new Map<string, SourceSession>()
 
   async function askPrograms(cwd: string, all: boolean, { limit, env }: ListOptions) {
-    const input = { cwd, env: { ...profileEnv(), ...env }, cmds: config().cmds }
+    // Most programs know the folder behind a link by which the user has opened it.
+    const real = all ? cwd : await realpath(cwd).catch(() => cwd)
+    const folders = pathKey(real) === pathKey(cwd) ? [cwd] : [cwd, real]
+    const input = { env: { ...profileEnv(), ...env }, cmds: config().cmds }
     const listed = PROVIDER_IDS.filter((provider) => adapters.adapterFor(provider).caps.canDiscover)
     return Promise.all(
       listed.map(async (provider) => {
         try {
-          const ctx = adapters.contextFor(provider, input)
-          return { provider, refs: await discover(adapters.adapterFor(provider), ctx, { all, limit }) }
+          const found = await Promise.all(
+            folders.map((folder) => {
+              const ctx = adapters.contextFor(provider, { ...input, cwd: folder })
+              return discover(adapters.adapterFor(provider), ctx, { all, limit })
+            }),
+          )
+          if (folders.length === 1) return { provider, refs: found.flat() }
+          const refs = found.flat().map((ref) => (ref.cwd ? { ...ref, cwd: byLink(cwd, real, ref.cwd) } : ref))
+          return { provider, refs: [...new Map(refs.map((ref) => [ref.sessionId, ref])).values()] }
         } catch (error) {
           return { provider, refs: [], warning: `${provider}: ${messageOf(error)}` }
         }
