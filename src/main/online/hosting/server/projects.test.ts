@@ -233,6 +233,8 @@ const CASES: [string, Files, Record<string, unknown>][] = [
       ['builds its styles', { scripts: { build: 'tailwindcss' } }, {}],
       ['formats its page', { devDependencies: { prettier: '3' } }, { 'index.html': '' }],
       ['starts it', { scripts: { start: 'FLASK_DEBUG=1 python app.py', build: 'tailwindcss' } }, {}],
+      ['prepares and starts it', { scripts: { start: 'npm run styles && flask run' } }, {}],
+      ['was made beside settings', { main: 'postcss.config.js' }, { 'postcss.config.js': '' }],
     ] as const
   ).map(([what, packaged, more]): (typeof CASES)[number] => [
     `Flask with a package that ${what}`,
@@ -248,6 +250,8 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     [
       ['a site', { scripts: { build: 'eleventy' } }, { 'main.py': 'x' }, 'static'],
       ['pages of Vite', { scripts: { build: 'vite build' } }, { 'main.py': api('api'), 'index.html': '' }, 'static'],
+      ['pages of Vue', { scripts: { build: 'x' } }, { 'main.py': api('api'), 'public/index.html': '' }, 'static'],
+      ['a site with a bot', { scripts: { build: 'eleventy' } }, { 'bot.py': 'import telebot' }, 'static'],
       ['a server', { name: 'x' }, { 'main.py': api('api'), 'server.js': '' }, 'node'],
     ] as const
   ).map(([what, packaged, more, runtime]): (typeof CASES)[number] => [

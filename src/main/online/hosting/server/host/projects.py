@@ -267,7 +267,8 @@ def serves_no_visitors(folder, scripts):
 def package_entry(folder, package):
     """The program that Node.js would start where no script says how."""
     main = package.get("main")
-    candidates = [main] if isinstance(main, str) else []
+    # `npm init` names whatever script it finds, also a tool's settings.
+    candidates = [main] if isinstance(main, str) and ".config." not in main else []
     candidates += ["server.js", "index.js", "app.js", "bot.js", "main.js"]
     return next((name for name in candidates if has(folder, name) and not runs_in_page(folder, name)), None)
 
@@ -279,16 +280,18 @@ def only_makes_styles(folder, wishes, package):
     if has(folder, "manage.py"):
         return True
     if start:
-        return STARTS_PYTHON.match(str(start))
+        return STARTS_PYTHON.match(last_command(start))
     if package_entry(folder, package) or dependencies(package) & WEB_NODE:
         return False
     try:
         _, kind = python_entry(folder)
     except Failure:
         return False
-    # A site without a server may come with some script in Python, which has prepared its texts.
-    signs_of_site = [has(folder, "index.html"), bool(scripts.get("build"))]
-    return not any(signs_of_site) or (kind != "auto" and not all(signs_of_site))
+    # A site without a server may come with some script in Python, which has prepared its texts, or with a bot. Vue and
+    # Angular have the page that they build in a folder.
+    page = has(folder, "index.html", "public/index.html", "src/index.html")
+    signs_of_site = [page, bool(scripts.get("build"))]
+    return not any(signs_of_site) or (kind == "web" and not all(signs_of_site))
 
 
 def node_plan(folder, wishes, package):
