@@ -36,7 +36,9 @@ const node = ([x, y]: Place, more: Partial<PhoneNode>): PhoneNode => ({
 function show(layout: string, goods: readonly string[], scrolled: number, button: Partial<PhoneNode>): PhoneNode[] {
   const rows = goods.flatMap((value, row) => {
     const [text, place] = LAYOUTS[layout]!(row)
-    return [node(text, { role: 'text', label: value, value }), node(place, { ...button, value })]
+    // Others that come into sight cost the same.
+    const price = node([150, place[1]], { role: 'text', label: `${GOODS.indexOf(value) % 5}9 ₽`, value })
+    return [node(text, { role: 'text', label: value, value }), price, node(place, { ...button, value })]
   })
   const seen = rows.flatMap((each) => {
     const top = LIST.top + each.y - scrolled
@@ -86,6 +88,8 @@ test.each(cases)('the name of a button %s never passes to another row: %o', (lay
 
 const text = (label: string, y: number) => node([0, y], { role: 'text', label })
 const like = (y: number) => node([200, y], { label: 'Нравится' })
+const cart = (first: string, count: string) => [text(first, 0), text(count, 90), like(90), text('б', 180), like(270)]
+const pane = node([0, 0], { h: 400, scroll: true })
 
 test.each<[string, keeps: boolean, before: PhoneNode[], after: PhoneNode[]]>([
   ['of the next post', false, [text('Анна', 100), like(500)], [text('Борис', 150), like(550), text('Море', 650)]],
@@ -93,7 +97,15 @@ test.each<[string, keeps: boolean, before: PhoneNode[], after: PhoneNode[]]>([
   ['whose heading has left', true, [text('а', 0), text('б', 90), like(180)], [text('а', 0), like(90)]],
   ['below a new line', true, [text('а', 0), like(90)], [text('а', 0), text('б', 90), like(180)]],
   ['of a bar below the list', true, [text('а', 0), like(700)], [text('б', 0), like(700)]],
-])('the only button of its kind %s keeps its name: %s', (_, keeps, before, after) => {
+  ['beside a number that it counts up', true, cart('а', '1'), cart('а', '2')],
+  ['beside the same number of something else', false, cart('а', '1'), cart('в', '1')],
+  [
+    'without a label, whose list scrolls in its place',
+    true,
+    [text('а', 0), pane, text('б', 90)],
+    [pane, text('в', 90)],
+  ],
+])('the button %s keeps its name: %s', (_, keeps, before, after) => {
   const table = new RefTable()
   const nameOf = (nodes: PhoneNode[]) => table.assign(screen(nodes)).find(({ role }) => role === 'btn')?.ref
   expect(nameOf(before) === nameOf(after)).toBe(keeps)

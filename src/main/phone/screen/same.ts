@@ -7,14 +7,19 @@ const CELL = 24
 
 const identityOf = ({ role, id = '', label }: PhoneNode) => [role, id, label].join('\0')
 
-function repeatedIn(nodes: readonly PhoneNode[]): string[] {
+function repeatedIn(keys: readonly string[]): string[] {
   const seen = new Set<string>()
-  return nodes.map(identityOf).filter((identity) => seen.has(identity) || !seen.add(identity))
+  return keys.filter((key) => seen.has(key) || !seen.add(key))
 }
+
+/** Prices, counts and times tell nothing: what comes into sight next may have the same. */
+const isName = ({ label }: PhoneNode) => /^\p{L}|\p{L}{4}/u.test(label)
+const isText = ({ role }: PhoneNode) => role === 'text' || role === 'ocr'
+const isHeading = (node: PhoneNode) => isText(node) && isName(node)
 
 interface Row {
   nodes: PhoneNode[]
-  /** Those with a label that is there only once. */
+  /** Those with a name that is there only once. */
   telling: PhoneNode[]
 }
 
@@ -44,27 +49,42 @@ function placeOf(node: PhoneNode, from?: PhoneNode): string {
 /** What tells each element from all others: itself or, when there are others like it, its row. */
 function keysOf(nodes: readonly PhoneNode[], repeated: ReadonlySet<string>): string[] {
   const isSingle = (node: PhoneNode) => !repeated.has(identityOf(node))
-  const rows = rowsOf(nodes, (node) => node.label !== '' && isSingle(node))
+  const rows = rowsOf(nodes, (node) => isName(node) && isSingle(node))
   return rows.flatMap(({ nodes, telling }, at) => {
     const [above, below] = [rows[at - 1]?.telling ?? [], rows[at + 1]?.telling ?? []]
     const places = nodes.map((node) => placeOf(node, above.at(-1)))
     const row = telling.length > 0 ? nodes.map(identityOf) : [above.map(identityOf), places, below.map(identityOf)]
     const rowKey = row.flat().join('\n')
-    const isKnown = (node: PhoneNode) => (node.label || node.id) && isSingle(node)
+    const isKnown = (node: PhoneNode) => (isText(node) ? isName(node) : node.label || node.id) && isSingle(node)
     return nodes.map((node, index) => (isKnown(node) ? identityOf(node) : `${rowKey}\n${index}`))
   })
 }
-
-const isText = ({ role, label }: PhoneNode) => label !== '' && (role === 'text' || role === 'ocr')
 
 /** The last text before each element; none for texts, which speak for themselves. */
 function headingsOf(nodes: readonly PhoneNode[]): string[] {
   let heading = ''
   return nodes.map((node) => {
-    if (!isText(node)) return heading
+    if (!isHeading(node)) return heading
     heading = identityOf(node)
     return ''
   })
+}
+
+/**
+ * Where each element is, and between which words: a touch changes the numbers beside it, such as how many of something are
+ * ordered. Of several that are alike between the same words, nobody knows which is which. What scrolls keeps its place
+ * whatever is in it.
+ */
+function spotsOf(nodes: readonly PhoneNode[], repeated: ReadonlySet<string>): (string | undefined)[] {
+  const words = nodes.filter((node) => isHeading(node) && !repeated.has(identityOf(node)))
+  let passed = 0
+  const spots = nodes.map((node) => {
+    if (node === words[passed]) passed += 1
+    const around = node.scroll ? ['scroll', placeOf(node)] : [words[passed - 1]?.label, words[passed]?.label]
+    return [identityOf(node), ...around].join('\n')
+  })
+  const unclear = new Set(repeatedIn(spots))
+  return spots.map((spot, at) => (unclear.has(spot) ? undefined : `${spot}\n${placeOf(nodes[at]!)}`))
 }
 
 /**
@@ -72,12 +92,12 @@ function headingsOf(nodes: readonly PhoneNode[]): string[] {
  * row, or of one post, must not touch that of another.
  */
 export function findAgain(before: readonly PhoneNode[], now: readonly PhoneNode[]): (PhoneNode | undefined)[] {
-  const repeated = new Set([...repeatedIn(before), ...repeatedIn(now)])
+  const repeated = new Set([before, now].flatMap((nodes) => repeatedIn(nodes.map(identityOf))))
   const known = new Map(keysOf(before, repeated).map((key, at) => [key, at]))
   const [headingsBefore, headings] = [headingsOf(before), headingsOf(now)]
   const [thereBefore, there] = [new Set(['', ...before.map(identityOf)]), new Set(['', ...now.map(identityOf)])]
 
-  return keysOf(now, repeated).map((key, at) => {
+  const found = keysOf(now, repeated).map((key, at) => {
     const index = known.get(key)
     if (index === undefined) return undefined
     const [old, heading] = [headingsBefore[index]!, headings[at]!]
@@ -85,5 +105,11 @@ export function findAgain(before: readonly PhoneNode[], now: readonly PhoneNode[
     const isElsewhere = old !== heading && there.has(old) === thereBefore.has(heading)
     const hasMoved = placeOf(before[index]!) !== placeOf(now[at]!)
     return isElsewhere && hasMoved ? undefined : before[index]
+  })
+  const left = new Map(spotsOf(before, repeated).map((spot, at) => [spot, before[at]!]))
+  const spots = spotsOf(now, repeated)
+  return found.map((same, at) => {
+    const still = left.get(spots[at] ?? '')
+    return same ?? (found.includes(still) ? undefined : still)
   })
 }
