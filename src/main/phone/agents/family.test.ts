@@ -315,6 +315,15 @@ test('each step finds its element where the steps before have moved it', async (
   expect(list.rows).toEqual(['Рыба'])
 })
 
+test('a step that needs to see a moving screen waits for it only once', async () => {
+  await use('snapshot')
+  canRead = false
+  const read = vi.spyOn(driver, 'screen')
+  const steps = [{ tap: 'e3' }, { tap: 'e3' }]
+  expect(await use('do', { steps })).toMatch(/^ui_dump: шаг 2 не выполнен: .*\nсделано: нажал e3 «Отправить»$/)
+  expect(read).toHaveBeenCalledOnce()
+})
+
 test('the changes of all steps are told, also when later ones look for a text', async () => {
   list = new ListApp(['Хлеб', 'Молоко', 'Сыр'])
   await use('snapshot')

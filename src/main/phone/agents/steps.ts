@@ -49,7 +49,8 @@ const told = (done: readonly string[]): string => `сделано: ${done.join('
 
 async function failure(call: PhoneCall, error: unknown, done: readonly string[]): Promise<PhoneError> {
   const code = (error as { code?: unknown } | null)?.code
-  const changes = await call.report('diff').catch(() => '')
+  // A phone that refuses to tell its screen has been asked for half a minute.
+  const changes = code === 'ui_dump' ? '' : await call.report('diff').catch(() => '')
   const lines = [`шаг ${done.length + 1} не выполнен: ${messageOf(error)}`, told(done), ...(changes ? [changes] : [])]
   return new PhoneError(typeof code === 'string' && code ? code : 'step_failed', lines.join('\n'))
 }
