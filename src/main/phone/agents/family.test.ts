@@ -334,6 +334,9 @@ test('the changes of all steps are told, also when later ones look for a text', 
   await use('do', { steps, ...QUIET })
   expect(await use('snapshot', { diff: true })).toContain('- ушли 2: e4 e5')
   expect(await use('do', { steps: [...steps.slice(0, 1), { tap: { text: 'Чай' } }] })).toContain('- ушли 2: e6 e7')
+
+  list.rows = ['Кофе']
+  expect(await use('tap', { text: 'Покупки' })).toContain('"Кофе"')
 })
 
 test('nothing is typed into a field that keeps its text', async () => {

@@ -37,10 +37,10 @@ const STEPS: readonly [string, (call: PhoneCall, step: Args) => Promise<string>]
   ['sleep', sleep],
 ]
 
-async function runStep(call: PhoneCall, step: unknown): Promise<string> {
+function runStep(call: PhoneCall, step: unknown): Promise<string> {
   const args = objectOrEmpty(step)
   const known = STEPS.find(([key]) => Object.hasOwn(args, key))
-  if (known) return call.unseen(() => known[1](call, args))
+  if (known) return known[1](call, args)
   const written = JSON.stringify(step).slice(0, SHOWN_OF_UNKNOWN).toWellFormed()
   throw new PhoneError('bad_args', `непонятный шаг: ${written}`)
 }

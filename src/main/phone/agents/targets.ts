@@ -46,7 +46,7 @@ export async function resolveTarget(call: PhoneCall, args: Args): Promise<Target
     throw new PhoneError('stale', `ref ${ref} не найден на последнем снимке — сделай phone_snapshot`)
   }
   const text = asStr(args.text)
-  if (text) return byText(call, text, asNum(args.nth) ?? 1)
+  if (text) return call.unseen(() => byText(call, text, asNum(args.nth) ?? 1))
   const [x, y] = [asNum(args.x), asNum(args.y)]
   if (x !== undefined && y !== undefined) return { at: { x, y }, name: `(${Math.round(x)},${Math.round(y)})` }
   throw new PhoneError('bad_args', 'укажи ref, text или x+y')
