@@ -520,7 +520,7 @@ test('a chat that is removed while its start is prepared gets no program and no 
 
 test('a request that nobody watches is denied after half an hour; the human has all the time', async () => {
   const { deps, thread, say, events } = createTestManager()
-  const chatId = await thread({ routineRunId: 'run' })
+  const chatId = await thread()
   const engine = await say(chatId, 'по расписанию', 'routine')
   engine.ask('r')
   await vi.advanceTimersByTimeAsync(30 * MINUTE - 1)

@@ -19,7 +19,7 @@ interface UnattendedTurn {
 
 /**
  * Denies in time the requests of a turn that no one watches, of a routine, say: whoever waits for its end would wait for ever.
- * In the user's own chat nobody does, and a request waits for him, whoever has sent the turn.
+ * In the user's own chat nobody does, and a request waits for him, also when an agent has sent the turn.
  */
 export class UnattendedRequests {
   /** By chat, from the beginning of such a turn to that of the next one: helpers that work on may ask after its end. */
@@ -33,7 +33,7 @@ export class UnattendedRequests {
       const goesOn = type === 'turn.end' || event.source === 'self'
       const isUnattended = goesOn
         ? this.turns.has(chatId)
-        : isAwaited(meta) && (event.source === 'routine' || event.source === 'agent')
+        : event.source === 'routine' || (event.source === 'agent' && isAwaited(meta))
       this.forget(chatId)
       if (isUnattended) this.turns.set(chatId, { timers: new Map() })
     }
