@@ -13,7 +13,7 @@ import {
   worktreesDirOf,
 } from '#main/base/git'
 import { pathKey, sha256 } from '#shared/platform'
-import type { CandidateCleanup, OrphanCandidate, TaskWorkspace } from '#shared/team/tasks'
+import type { CandidateCleanup, OrphanCandidate, TaskRecord, TaskWorkspace } from '#shared/team/tasks'
 import { isCandidatePath, retainedRefOf } from './candidates.ts'
 import { lostWith, named } from './worktrees.ts'
 
@@ -23,7 +23,7 @@ const MOST_SHOWN = 50
 
 /** The copy of a task that needs it no more. */
 export interface FinishedCopy {
-  title: string
+  task: TaskRecord
   workspace: TaskWorkspace
 }
 
@@ -56,23 +56,24 @@ async function candidatesIn(
   if (!ok) throw new Error(error)
   const orphans: OrphanCandidate[] = []
   for (const { path, head = '', detached, branch, locked } of items) {
-    const task = ofTasks.get(pathKey(path))
+    const ofTask = ofTasks.get(pathKey(path))
     const folder = dirname(path)
-    if (!(task || isCandidatePath(path)) || !folders.has(pathKey(folder)) || used.has(pathKey(path))) continue
+    if (!(ofTask || isCandidatePath(path)) || !folders.has(pathKey(folder)) || used.has(pathKey(path))) continue
     if (orphans.length >= MOST_SHOWN) break
     let commit = head
     let reason = ''
     let about = REMOVABLE
-    if (task ? branch !== task.workspace.branch || locked : !detached || branch || locked)
-      reason = task
+    if (ofTask ? branch !== ofTask.workspace.branch || locked : !detached || branch || locked)
+      reason = ofTask
         ? 'В копии выбрана другая ветка, или Git её не отпускает'
         : 'Рабочая копия не является свободным detached-кандидатом'
     try {
       await requireOwnPlace(folder)
       await requireOwnPlace(path)
       if ((await commonDirOf(repo)) !== (await commonDirOf(path))) throw new Error('another repository')
-      if (task) {
-        const { unsaved, others } = await lostWith(task.workspace)
+      if (ofTask) {
+        const { task, workspace } = ofTask
+        const { unsaved, others } = await lostWith(task, workspace)
         const lost = others.length > 0 ? `: ${named(others)}` : ''
         about = `Копия завершённой задачи «${task.title}». Её ветка со всеми коммитами останется; файлы вне Git удалятся${lost}.`
         if (unsaved.length > 0) reason ||= `Есть незакоммиченные файлы. Очистка запрещена: ${named(unsaved)}.`

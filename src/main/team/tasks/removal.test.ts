@@ -4,13 +4,15 @@ import { expect, test, vi } from 'vitest'
 import { folderAt } from '#main/base/git/testing'
 import { writeJsonAtomic } from '#shared/platform'
 import { taskInput, taskProject, taskService } from './testing.ts'
+import { inspectWorkspace } from './workspace/profile.ts'
 
 test.each(['all in commits', 'files in no commit', 'no project any more'])(
   'a task that has %s can be removed for good, and its branch stays',
   async (has) => {
-    const project = taskProject()
+    const config = JSON.stringify({ version: 1, copyFiles: ['.env'] })
+    const project = taskProject({ 'README.md': 'проект\n', '.yelto/workspace.json': config, '.gitignore': '.env\n' })
     const skill = '.claude/skills/demo/SKILL.md'
-    project.write({ [skill]: 'Раз' })
+    project.write({ [skill]: 'Раз', '.env': 'A=1' })
     const chats: string[] = []
     const gone = vi.fn()
     const copiesAtEnd: boolean[] = []
@@ -19,15 +21,18 @@ test.each(['all in commits', 'files in no commit', 'no project any more'])(
       endWork: async () => copiesAtEnd.push(existsSync(worktree)),
       gone,
     })
-    const { id } = await service.create(taskInput(project.root, { autoMerge: false }))
+    const workspaceConsent = { digest: (await inspectWorkspace(project.root)).digest, privateData: true }
+    const { id } = await service.create(taskInput(project.root, { autoMerge: false, workspaceConsent }))
     await service.start(id)
     const { workspace, chatId } = await reaches(id, 'ready')
     const { worktree } = workspace!
     const away = `${project.root}-away`
     if (has === 'files in no commit') {
       folderAt(worktree).write({ 'README.md': 'иначе\n', 'notes.txt': '', 'film.mp4': Buffer.alloc(9_000_000) })
-      folderAt(worktree).write({ [skill]: 'Лучше' })
-      await expect(service.remove(id, false)).rejects.toThrow('notes.txt, README.md, film.mp4, .claude/skills/demo')
+      folderAt(worktree).write({ [skill]: 'Лучше', '.env': 'A=2' })
+      await expect(service.remove(id, false)).rejects.toThrow(
+        'notes.txt, README.md, film.mp4, .claude/skills/demo, .env',
+      )
     }
     if (has === 'no project any more') {
       renameSync(project.root, away)

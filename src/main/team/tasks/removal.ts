@@ -2,8 +2,6 @@ import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { branchOf, headOf, listWorktrees, runGit, SAFE_WRITE, topLevelOrNone, withGitTurn } from '#main/base/git'
-import { hiddenWork } from '#main/project/copies'
-import { sha256 } from '#shared/platform'
 import { isTaskWorktree } from '#shared/project/git'
 import type { TaskRecord, TaskWorkspace } from '#shared/team/tasks'
 import { discardMergeCandidate, isCandidatePath, retainedRefOf } from './candidates.ts'
@@ -12,8 +10,7 @@ import { removeTaskCopy } from './orphans.ts'
 import type { TaskRecords } from './records.ts'
 import { TaskRefusal } from './refusal.ts'
 import { TaskRun } from './task-run.ts'
-import { privateFile } from './workspace/private-files.ts'
-import { lostWith, named } from './worktrees.ts'
+import { hiddenIn, lostWith, named } from './worktrees.ts'
 
 const REMOVABLE = ['done', 'paused', 'failed', 'queued', 'ready', 'archived']
 
@@ -29,31 +26,17 @@ export const hasNoRepository = async (worktree: string): Promise<boolean> =>
 /** What nobody has any more when the tasks are removed: files that are in no commit. */
 export async function onlyInCopies(tasks: readonly TaskRecord[]): Promise<string[]> {
   const files: string[] = []
-  for (const copy of tasks.flatMap(copiesOf)) {
-    if (await hasNoRepository(copy.worktree)) {
-      files.push(copy.worktree)
-      continue
+  for (const task of tasks) {
+    for (const copy of copiesOf(task)) {
+      if (await hasNoRepository(copy.worktree)) {
+        files.push(copy.worktree)
+        continue
+      }
+      const { unsaved, others } = await lostWith(task, copy)
+      files.push(...unsaved, ...others)
     }
-    const { unsaved, others } = await lostWith(copy)
-    files.push(...unsaved, ...others)
   }
   return [...new Set(files)]
-}
-
-/** The private files that are neither as the agent got them nor as the project has them. */
-async function changedPrivate(
-  { root, workspaceProfile }: TaskRecord,
-  { worktree, privateAfterSetup = [] }: TaskWorkspace,
-): Promise<string[]> {
-  const { copies = [] } = workspaceProfile ?? {}
-  const given = [...copies, ...privateAfterSetup].map((file) => file.sha256)
-  const digestIn = (folder: string, path: string) => privateFile(folder, path).then(sha256, () => '')
-  const changed: string[] = []
-  for (const { path } of copies) {
-    const now = await digestIn(worktree, path)
-    if (now && ![...given, await digestIn(root, path)].includes(now)) changed.push(path)
-  }
-  return changed
 }
 
 /**
@@ -65,11 +48,10 @@ export async function withLeftBehind(message: string, tasks: readonly TaskRecord
   for (const task of tasks) {
     for (const copy of copiesOf(task)) {
       const { worktree } = copy
-      const hidden = await hiddenWork(worktree).catch((error) => {
-        console.warn(`[tasks] servers and skills in ${worktree}:`, error)
+      const files = await hiddenIn(task, copy).catch((error) => {
+        console.warn(`[tasks] files outside git in ${worktree}:`, error)
         return []
       })
-      const files = [...hidden, ...(await changedPrivate(task, copy))]
       if (files.length > 0)
         left.push(`Файлы вне Git, изменённые агентом, остались в его копии ${worktree}: ${named(files)}.`)
     }

@@ -103,10 +103,10 @@ export class TaskService {
     const used: string[] = []
     const finished: FinishedCopy[] = []
     for (const task of [...this.list(), ...(this.deps.otherTasks?.() ?? [])]) {
-      const { id, title, status, workspace, candidate, previousWorkspaces = [] } = task
+      const { id, status, workspace, candidate, previousWorkspaces = [] } = task
       const copies = [...previousWorkspaces, ...(workspace ? [workspace] : [])]
       const isOver = (status === 'done' || status === 'archived') && !this.records.isOccupied(id)
-      if (isOver) finished.push(...copies.map((copy) => ({ title, workspace: copy })))
+      if (isOver) finished.push(...copies.map((copy) => ({ task, workspace: copy })))
       else used.push(...copies.map(({ worktree }) => worktree))
       if (candidate && !isOver) used.push(candidate.worktree)
     }

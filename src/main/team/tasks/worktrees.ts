@@ -28,7 +28,8 @@ import { hiddenWork, hidePrivateIn } from '#main/project/copies'
 import { cut, messageOf } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import { isTaskWorktree } from '#shared/project/git'
-import type { TaskWorkspace } from '#shared/team/tasks'
+import type { TaskRecord, TaskWorkspace } from '#shared/team/tasks'
+import { changedPrivate } from './workspace/private-files.ts'
 
 const COPY_ID = /^[0-9a-f-]{36}$/i
 const TOO_LONG = /GIT_DIR'? too big|File ?name too long/i
@@ -71,9 +72,16 @@ async function uncommittedIn({ worktree, leftBySetup = [] }: TaskWorkspace) {
 /** The files that are missing in the task's result. */
 export const unsavedIn = async (copy: TaskWorkspace): Promise<string[]> => (await uncommittedIn(copy)).unsaved
 
+type PrivateOf = Pick<TaskRecord, 'root' | 'workspaceProfile'>
+
+/** The skills, servers and private files that the copy alone has as they are. Git shows none of them. */
+export const hiddenIn = async (task: PrivateOf, copy: TaskWorkspace): Promise<string[]> => [
+  ...new Set([...(await hiddenWork(copy.worktree)), ...(await changedPrivate(task, copy))]),
+]
+
 /** What goes with the copy. `others` belong to no result, such as keys and what its agent has made of the project's skills. */
-export async function lostWith(copy: TaskWorkspace): Promise<{ unsaved: string[]; others: string[] }> {
-  const [{ unsaved, heldBack }, hidden] = await Promise.all([uncommittedIn(copy), hiddenWork(copy.worktree)])
+export async function lostWith(task: PrivateOf, copy: TaskWorkspace): Promise<{ unsaved: string[]; others: string[] }> {
+  const [{ unsaved, heldBack }, hidden] = await Promise.all([uncommittedIn(copy), hiddenIn(task, copy)])
   return { unsaved, others: [...heldBack, ...hidden] }
 }
 

@@ -2,7 +2,7 @@ import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { runGit, safeFile } from '#main/base/git'
 import { fileFailure, PRIVATE_FILE, sha256 } from '#shared/platform'
-import type { WorkspaceProfile } from '#shared/team/tasks'
+import type { TaskRecord, TaskWorkspace, WorkspaceProfile } from '#shared/team/tasks'
 
 const MOST_BYTES = 32 * 1024 * 1024
 
@@ -41,6 +41,22 @@ export async function privateFile(root: string, path: string, project?: string):
   const content = await readFile(file)
   if (content.length > MOST_BYTES) throw new Error(`Слишком большой файл: ${path}`)
   return content
+}
+
+/** Those in a task's copy that are neither as its agent got them nor as the project has them. */
+export async function changedPrivate(
+  { root, workspaceProfile }: Pick<TaskRecord, 'root' | 'workspaceProfile'>,
+  { worktree, privateAfterSetup = [] }: TaskWorkspace,
+): Promise<string[]> {
+  const { copies = [] } = workspaceProfile ?? {}
+  const given = [...copies, ...privateAfterSetup].map((file) => file.sha256)
+  const digestIn = (folder: string, path: string) => privateFile(folder, path).then(sha256, () => '')
+  const changed: string[] = []
+  for (const { path } of copies) {
+    const now = await digestIn(worktree, path)
+    if (now && ![...given, await digestIn(root, path)].includes(now)) changed.push(path)
+  }
+  return changed
 }
 
 /** In a task's copy its agent, tests and set-up commands may write to the file: then one of the `others` has it. */
