@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { TestFolder } from '#main/base/git/testing'
@@ -38,6 +39,20 @@ test('a task begins with the packages that the user has installed since, and is 
   await agent.service.start(id)
   const { status, error } = await agent.until(id, isOver)
   expect([status, error, seen]).toEqual(['done', undefined, [true]])
+})
+
+test('what the user has installed for another branch is not brought to a task', async () => {
+  const { project, agent } = projectWith((copy) => {
+    copy.commit({ 'own.js': '' })
+    project.git('checkout', '-q', '-b', 'other')
+    rmSync(project.path('node_modules/one'), { recursive: true })
+    install(project, 'two')
+  })
+  const { id } = await agent.service.create(taskInput(project.root, { quality, autoMerge: false }))
+  await agent.reaches(id, 'queued')
+  await agent.service.start(id)
+  const { status, error } = await agent.until(id, (task) => task.status === 'ready' || isOver(task))
+  expect([status, error]).toEqual(['ready', undefined])
 })
 
 test('what the agent has installed stays in its copy, and it adds what the user has installed meanwhile', async () => {

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { branchOf } from '#main/base/git'
 import { bringInstalled } from '#main/project/copies'
 import { serialQueues } from '#shared/base'
 import { type TaskRecord, type TaskStatus, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
@@ -79,12 +80,14 @@ export class CopyPreparation {
     copy = workspace?.worktree,
     former?: string,
   ): Promise<BringPackages | undefined> {
-    if (!copy || taskIsReadOnly(mode) || profile?.config.setup.length !== 0) return undefined
+    if (!workspace || !copy || taskIsReadOnly(mode) || profile?.config.setup.length !== 0) return undefined
     const failed = (error: unknown) => {
       console.warn(`[tasks] packages for ${copy}:`, error)
       return undefined
     }
-    const bring = await this.deps.packages?.newIn({ repo: root, copy }, former).catch(failed)
+    // For another branch the user may have installed others than the task's code needs.
+    const isFollowing = (await branchOf(root).catch(() => '')) === workspace.targetBranch
+    const bring = await this.deps.packages?.newIn({ repo: root, copy }, { former, isFollowing }).catch(failed)
     return bring && (async () => (await bring().catch(failed)) ?? [])
   }
 

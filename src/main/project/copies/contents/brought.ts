@@ -94,11 +94,12 @@ async function outdated(calls: TreeCalls, places: Places, brought: readonly Brou
   })
 }
 
-/** What the copy lacks of the needed, and what has changed in the main folder since and not in the copy. */
+/** What the copy lacks of the needed, and when it follows the main folder, what has changed there since and not in the copy. */
 export async function lackingIn(
   calls: TreeCalls,
   { repo, copy, links = [] }: Places & Partial<Pick<PaneCopy, 'links'>>,
   needed: readonly Tree[],
+  isFollowing = true,
 ): Promise<Tree[]> {
   const { trees, leftOut } = await broughtInto(copy)
   const known = new Set([...leftOut, ...trees.filter(({ kind }) => kind === 'data').map(({ path }) => path)])
@@ -110,5 +111,5 @@ export async function lackingIn(
     const isOldLink = present?.isSymbolicLink() && (links.includes(place) || isInside(repo, await readlink(place)))
     if (isOldLink || (!present && !known.has(tree.path))) missing.push(tree)
   }
-  return [...missing, ...(await outdated(calls, { repo, copy }, trees))]
+  return isFollowing ? [...missing, ...(await outdated(calls, { repo, copy }, trees))] : missing
 }

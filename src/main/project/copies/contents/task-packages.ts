@@ -20,15 +20,19 @@ export function taskPackages(calls: TreeCalls) {
     /**
      * What brings a copy the packages that it lacks, and those that have changed in the main folder since, unless somebody
      * has installed others in the copy. Nothing when it has all. `former`: a copy whose work goes on in this one, with what
-     * was installed there. The answer names what stays out.
+     * was installed there. `isFollowing`: what has changed in the main folder is meant for the copy too. The answer names what
+     * stays out.
      */
-    async newIn({ repo, copy }: Places, former = repo): Promise<(() => Promise<string[]>) | undefined> {
-      const isFollowing = former === repo
-      const ofFormer = isFollowing
+    async newIn(
+      { repo, copy }: Places,
+      { former = repo, isFollowing = true } = {},
+    ): Promise<(() => Promise<string[]>) | undefined> {
+      const isFirst = former === repo
+      const ofFormer = isFirst
         ? []
         : await lackingIn(calls, { repo: former, copy }, await packagesFor({ repo: former, copy }))
       const taken = new Set(ofFormer.map(({ path }) => path))
-      const lacking = await lackingIn(calls, { repo, copy }, await packagesFor({ repo, copy }))
+      const lacking = await lackingIn(calls, { repo, copy }, await packagesFor({ repo, copy }), isFollowing)
       const ofMain = lacking.filter(({ path }) => !taken.has(path))
       if (ofFormer.length + ofMain.length === 0) return undefined
 
@@ -40,7 +44,7 @@ export function taskPackages(calls: TreeCalls) {
       }
       return () =>
         queues.run(copy, async () => {
-          const before = isFollowing ? [] : (await broughtInto(former)).trees
+          const before = isFirst ? [] : (await broughtInto(former)).trees
           // They go on following the main folder, from where the former copy did.
           const asBefore = ({ brought, leftOut }: TreesOutcome) => ({
             brought: before.filter(({ path }) => brought.some((tree) => tree.path === path)),
