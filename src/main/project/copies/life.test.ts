@@ -315,6 +315,14 @@ test('a project and its copies have one memory, of which no commit takes anythin
     [false, false, false],
   ])
 
+  // The same, but a note was saved in the folder's place before the copies were looked at.
+  main.write({ '.yeltomemory/more.md': '' })
+  await app.joinMemory(main.root)
+  rmSync(main.path('.yeltomemory'), { recursive: true })
+  main.write({ '.yeltomemory/old.md': 'правка', '.yeltomemory/more.md': '' })
+  await app.joinMemory(main.root)
+  expect(notes('.yeltomemory/late.md')).toEqual(['после уборки', 'после уборки', 'после уборки'])
+
   // What is in the way of one note ends the joining halfway.
   main.write(Object.fromEntries([1, 2, 3, 4, 5].map((note) => [`.yeltomemory/${note}.md`, ''])))
   await app.joinMemory(main.root)

@@ -62,12 +62,22 @@ const foldersOf = ({ repo, copy, cwd }: PaneCopy) => ({
   own: join(cwd, MEMORY_FOLDER),
 })
 
+/**
+ * Whoever cleans his main folder of all that git ignores loses the notes' whole folder, and wants none of them forgotten. The
+ * next note makes it anew.
+ */
+async function isGoneSince(folder: string, record: string): Promise<boolean> {
+  const [present, joined] = await Promise.all([entryAt(folder), entryAt(record)])
+  return !present || (joined !== undefined && present.birthtimeMs > joined.mtimeMs)
+}
+
 async function joinOne(paneCopy: PaneCopy): Promise<void> {
   const { repo, copy } = paneCopy
   const { main, own } = foldersOf(paneCopy)
   const [inMain, inCopy] = await Promise.all([digestsIn(main), digestsIn(own)])
   if (Object.keys({ ...inMain, ...inCopy }).length === 0) return
-  const file = atomicJsonFile<Digests>(join(await ownFolderOf(copy), 'yelto-memory.json'), {
+  const record = join(await ownFolderOf(copy), 'yelto-memory.json')
+  const file = atomicJsonFile<Digests>(record, {
     fallback: () => ({}),
     normalize,
     backup: false,
@@ -82,9 +92,8 @@ async function joinOne(paneCopy: PaneCopy): Promise<void> {
     // A stranger's repository may have a link in the folder's place.
     await Promise.all([projectFile(repo, main), safeFile(copy, relative(copy, join(own, 'note')))])
     // Whoever empties the copy of all that git ignores wants no note forgotten, also when he has written a new one since.
-    // Nor does who cleans his main folder so, which takes the notes' whole folder.
     const hasOthers = loose.some((name) => NOTE.test(name) && inCopy[name] && before[name])
-    if (!hasOthers || !(await entryAt(main))) {
+    if (!hasOthers || (await isGoneSince(main, record))) {
       // Cut off halfway, the notes that are back already would make the others look forgotten.
       before = Object.fromEntries(Object.entries(before).filter(([name]) => !NOTE.test(name)))
       await file.write(before)
