@@ -8,6 +8,7 @@ import { atomicJsonFile, isInside } from '#shared/platform'
 import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
 import { entryAt } from '../working-tree.ts'
+import { withoutVersion } from './packages.ts'
 import type { TreeCalls } from './thread.ts'
 import type { Places } from './tree-calls.ts'
 import type { BroughtTree, Tree, TreesOutcome } from './trees.ts'
@@ -55,6 +56,12 @@ interface Installation {
   own: string[][]
 }
 
+/** Older versions noted the project's own packages with their versions too. */
+function notedOf({ packages }: BroughtTree, own: readonly string[]): string[] {
+  const present = new Set(own)
+  return packages.map((entry) => (present.has(withoutVersion(entry)) ? withoutVersion(entry) : entry)).sort()
+}
+
 export async function installationsIn(
   calls: TreeCalls,
   { repo, copy }: Places,
@@ -76,7 +83,7 @@ export async function installationsIn(
     const { trees, ...lists } = found.get(key) ?? { trees: [], before: [], main: [], own: [] }
     found.set(key, {
       trees: [...trees, tree],
-      before: [...lists.before, tree.packages],
+      before: [...lists.before, notedOf(tree, own)],
       main: [...lists.main, main],
       own: [...lists.own, own],
     })

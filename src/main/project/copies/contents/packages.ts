@@ -1,5 +1,5 @@
-import { existsSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, lstatSync, readFileSync, readlinkSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
 import { listOrEmpty, objectOrEmpty } from '#shared/base'
 import { namesIn } from '#shared/platform'
 
@@ -32,13 +32,23 @@ const ofPnpm = (folder: string): string[] =>
     (name) => /^@?[^@]+@[^@_(]+/.exec(name)?.[0].replace(/^(@[^+]+)\+/, '$1/') ?? [],
   )
 
+/** As a link to its sources, whose version comes and goes with the commits. */
+function isOfProject(place: string): boolean {
+  if (!lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink()) return false
+  return !resolve(dirname(place), readlinkSync(place)).includes('node_modules')
+}
+
 function ofNode(folder: string): string[] {
   const names = namesIn(folder).filter((name) => !name.startsWith('.'))
   const listed = names
     .flatMap((name) => (name.startsWith('@') ? namesIn(join(folder, name)).map((part) => `${name}/${part}`) : name))
-    .map((name) => withVersion(name, recordAt(join(folder, name, 'package.json'))))
+    .map((name) =>
+      isOfProject(join(folder, name)) ? name : withVersion(name, recordAt(join(folder, name, 'package.json'))),
+    )
   return [...new Set([...listed, ...ofPnpm(folder)])]
 }
+
+export const withoutVersion = (entry: string): string => entry.replace(/(?<=.)@.*$/, '')
 
 /** What is installed in a folder of dependencies, as names with versions where it tells them. Waits for the disk. */
 export function packagesIn(folder: string): string[] {

@@ -1,7 +1,7 @@
 import { closeSync, lstatSync, openSync, readdirSync, readFileSync, readlinkSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 import { MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
-import { generatedFolderOf, packageOf, packagesIn } from './packages.ts'
+import { generatedFolderOf, packageOf, packagesIn, withoutVersion } from './packages.ts'
 import { bringTrees } from './trees.ts'
 
 interface Watched {
@@ -77,7 +77,7 @@ function changedPackages({ repo, copy }: Places, folder: Watched): string[] {
     const name = packageOf(file) ?? generatedFolderOf(file)
     if (name && !changed.has(name) && !isSame(path)) changed.add(name)
   }
-  const versions = new Map(packagesIn(join(copy, folder.path)).map((entry) => [entry.replace(/(?<=.)@.*$/, ''), entry]))
+  const versions = new Map(packagesIn(join(copy, folder.path)).map((entry) => [withoutVersion(entry), entry]))
   return [...changed].map((name) => versions.get(name) ?? name).sort()
 }
 
