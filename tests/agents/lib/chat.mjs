@@ -51,7 +51,7 @@ export const withoutRecall = (prompt) => prompt.replace(/\s*<interrupted-turn>.*
 
 /**
  * Plays one turn. `program` speaks its protocol: `text()` and `thought()` give `{ piece, end }`, `tool({ command })` or
- * `tool({ file })` gives `{ ask, end }`; `question`, `plan`, `garbage` and further `words` are optional.
+ * `tool({ file })` gives `{ ask, end }`; `question`, `plan`, `garbage`, `commandEnv` and further `words` are optional.
  * Answers `{ answer }`, `{ failure }` or `{ stopped }`.
  */
 export async function playTurn(sent, program, signal) {
@@ -80,7 +80,7 @@ export async function playTurn(sent, program, signal) {
     инструмент: (command) => program.tool({ command: command || 'ls' }).end(true, 'ok'),
     async выполни(command) {
       const tool = program.tool({ command })
-      const { stdout } = await promisify(exec)(command)
+      const { stdout } = await promisify(exec)(command, { env: await program.commandEnv?.() })
       tool.end(true, stdout)
     },
     сбой: (command) => program.tool({ command: command || 'ls' }).end(false, 'не вышло'),

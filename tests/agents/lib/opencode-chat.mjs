@@ -7,9 +7,12 @@ const TOKENS = { input: 10, output: 5, cache: { read: 20, write: 0 } }
 /** The real program's events come later than its answers to requests. */
 const EVENT_LAG_MS = 20
 
-/** `store` makes ids and keeps the sessions. Serves until it is killed: the real one does not notice its parent's end. */
+/**
+ * `store` makes ids, keeps the sessions and knows the plugins. Serves until it is killed: the real one does not notice its
+ * parent's end.
+ */
 export function serve(store, log) {
-  const { newId } = store
+  const { newId, commandEnv } = store
   const questions = createQuestions()
   const listeners = new Set()
   let turn
@@ -70,6 +73,7 @@ export function serve(store, log) {
         return (await ask('question.asked', { questions })).answers?.[0].join(', ')
       },
       garbage: () => GARBAGE.forEach(sendData),
+      commandEnv,
       words: {
         оборви: breakStreams,
         /** From now on, no turn can be stopped. */

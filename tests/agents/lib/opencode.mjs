@@ -186,7 +186,18 @@ function openSession(id) {
   if (session) save(session)
   return session?.info
 }
-if (serves) await serve({ newId, keep, open: openSession, enterProject }, log)
+
+/** What a command of 1.x gets: since 1.1.51 plugins may change it, and take a variable away with "undefined". */
+async function commandEnv() {
+  const env = {}
+  for (const file of VERSION.startsWith('1.1.4') ? [] : pluginFiles()) {
+    const { default: plugin } = await importModule(file)
+    const hooks = await plugin.server?.({})
+    await hooks?.['shell.env']?.({ cwd: here }, { env })
+  }
+  return { ...process.env, ...env }
+}
+if (serves) await serve({ newId, keep, open: openSession, enterProject, commandEnv }, log)
 
 const status = (type) => ({ type: 'session.status', status: { type } })
 const failure = (name, message) => [{ type: 'session.error', error: { name, data: { message } } }, status('idle')]
@@ -262,7 +273,7 @@ async function loadPlugins() {
     pluginFiles().map(async (file) => {
       const { default: plugin } = await importModule(file)
       log.note('plugin', { id: plugin.id })
-      if (!legacy) return plugin.setup({ options: {}, event: { subscribe } })
+      if (!legacy) return plugin.setup({ options: {}, event: { subscribe }, shell: { hook() {} } })
       const { event: hear, dispose } = (await plugin.server?.({})) ?? {}
       subscribers.add((event) => hear?.({ event }))
       return dispose

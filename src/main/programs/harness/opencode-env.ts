@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, isAbsolute, join } from 'node:path'
 import { opencodeProfileEnv } from '#main/base/platform'
-import { opencodeHome } from '#main/programs/sessions'
+import { opencodeHome, usersCommandEnv } from '#main/programs/sessions'
 import { isRecord, listOrEmpty, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import type { OpencodeChoice } from './choices/opencode.ts'
 import { opencodePluginDir, syncOpencodePlugin } from './opencode-plugin.ts'
@@ -99,14 +99,12 @@ function ownServersElsewhere(config: JsonObject, { legacy, baseEnv, elsewhere: c
   return Object.fromEntries(started)
 }
 
-/** The status plugin, our browser tools and the pane's model, as far as the pane gets them. */
-function additionsTo(config: JsonObject, options: OpencodePaneOptions): JsonObject {
+/** Our plugins, our browser tools and the pane's model, as far as the pane gets them. */
+function additionsTo(config: JsonObject, plugins: string[], options: OpencodePaneOptions): JsonObject {
   const { browserUrl, model, instructions } = options
   const added: JsonObject = {}
-  if (syncOpencodePlugin()) {
-    // "plugin", not the newer "plugins", which 1.x does not know.
-    added.plugin = [...new Set([...(Array.isArray(config.plugin) ? config.plugin : []), opencodePluginDir()])]
-  }
+  // "plugin", not the newer "plugins", which 1.x does not know.
+  if (plugins.length > 0) added.plugin = [...new Set([...listOrEmpty(config.plugin), ...plugins])]
   const browser = browserUrl && { [BROWSER_SERVER]: { type: 'remote', url: browserUrl, timeout: TOOL_TIMEOUT_MS } }
   const servers = { ...ownServersElsewhere(config, options), ...browser }
   if (Object.keys(servers).length > 0) added.mcp = { ...objectOrEmpty(config.mcp), ...servers }
@@ -135,13 +133,15 @@ export function opencodePaneEnv(options: OpencodePaneOptions): Env {
   const { legacy, sessionId, chosen, baseEnv } = options
   const env: Env = opencodeProfileEnv()
   const ownLogins = 'XDG_DATA_HOME' in env
+  const commands = ownLogins ? usersCommandEnv(Object.keys(env), baseEnv) : undefined
   if (!legacy && sessionId) {
     env.YELTO_OC_SESSION = sessionId
     if (chosen) env.YELTO_OC_CHOICE = JSON.stringify(chosen)
   }
   const config = readConfig(baseEnv.OPENCODE_CONFIG_CONTENT)
-  const added = config ? additionsTo(config, options) : {}
-  if (added.plugin) Object.assign(env, { YELTO_OC_OWNER: randomUUID() }, legacy && SHORT_NPM_PAUSES)
+  const plugins = [...(syncOpencodePlugin() ? [opencodePluginDir()] : []), ...(commands ? [commands.plugin] : [])]
+  const added = config ? additionsTo(config, plugins, options) : {}
+  if (added.plugin) Object.assign(env, { YELTO_OC_OWNER: randomUUID() }, commands?.env, legacy && SHORT_NPM_PAUSES)
   // The user's model may be out of reach through us: the pane's model hides it, and may be mistyped or gone; another
   // profile lacks the login for it. The vendor must not get the prompt then.
   if (added.model || ownLogins) {

@@ -95,6 +95,10 @@ describe('the environment of a pane', () => {
     const env = fresh.opencodePaneEnv({ legacy: false, baseEnv: { XDG_CONFIG_HOME: folder } })
     expect(env.OPENCODE_DISABLE_FREE_MODELS).toBe(freeOff)
     expect(env.OPENCODE_CONFIG_CONTENT?.includes('"opencode":{"whitelist":[]}')).toBe(unlisted)
+    // Only OpenCode itself has its data elsewhere, and not what its agent runs.
+    const isElsewhere = profile === 'work'
+    expect(env.YELTO_OC_COMMAND_ENV).toBe(isElsewhere ? '{"XDG_DATA_HOME":null}' : undefined)
+    expect(env.OPENCODE_CONFIG_CONTENT?.includes('yelto-commands')).toBe(isElsewhere)
   })
 
   it.each([

@@ -22,6 +22,7 @@ export {
 export { type CodexTurnEvent, CodexTurnLog, isCodexHelper, recentCodexRollout } from './codex/turns.ts'
 export { known, NO_TITLE } from './fields.ts'
 export { opencodeHome } from './opencode/command.ts'
+export { usersCommandEnv } from './opencode/command-env.ts'
 export { prepareOpencodeStore } from './opencode/first-start.ts'
 export { routeOpencodeRuns } from './opencode/program.ts'
 export { NoAnswerInTime } from './opencode/run.ts'

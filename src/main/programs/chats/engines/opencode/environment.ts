@@ -63,6 +63,12 @@ export const WITHOUT_PROJECT_SKILLS = {
   config: { skills: { paths: ['~/.claude/skills', '~/.agents/skills'] } },
 }
 
+/**
+ * Where a plugin is to be loaded, OpenCode first installs a package that plugins may use. Ours needs none, and the chat would
+ * wait for that, or fail where npm's registry is out of reach.
+ */
+export const WITHOUT_INSTALLING = { npm_config_offline: 'true' }
+
 /** OpenCode's configuration with the one provider of the stored connection. It names the key's variable, not the key. */
 export function managedProviderConfig(env: Env, readOnly?: boolean) {
   const provider = oneOf(OPENCODE_PROVIDERS, undefined)(env.YELTO_OPENCODE_PROVIDER)
@@ -92,6 +98,7 @@ export function managedProviderConfig(env: Env, readOnly?: boolean) {
 
 /** The user's environment without what must not reach the server. */
 export const inheritedEnvironment = (env: Env): Env =>
-  Object.fromEntries(
-    Object.entries(env).filter(([name]) => name === OWN_KEY || !(CREDENTIAL.test(name) || USERS_SETTING.test(name))),
-  )
+  Object.fromEntries(Object.entries(env).filter(([name]) => !(CREDENTIAL.test(name) || USERS_SETTING.test(name))))
+
+/** The key of the stored connection. */
+export const connectionKey = ({ [OWN_KEY]: key }: Env): Env => (key ? { [OWN_KEY]: key } : {})

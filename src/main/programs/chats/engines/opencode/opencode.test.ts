@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { loopbackPorts } from '#main/base/platform'
 import { platform } from '#shared/platform'
@@ -189,6 +189,24 @@ test("the server has folders of its own, and none of the user's keys and setting
     permission: { '*': 'deny', read: 'allow' },
   })
 })
+
+/** The variables that OpenCode needs for itself, as a command of its agent has them. */
+async function commandEnvironment(env: Record<string, string>) {
+  const file = standIns.path('environment')
+  await standIns.open('opencode', { env }).turn(`выполни env > ${file}`)
+  const own = /^(XDG_|OPENCODE_|YELTO_OC_|YELTO_OPENCODE_API_KEY|npm_config_offline)/
+  return readFileSync(file, 'utf8')
+    .split('\n')
+    .filter((line) => own.test(line))
+}
+
+test("commands have the user's own folders, and neither the keys nor the settings of the server", async () =>
+  expect(await commandEnvironment({ XDG_CONFIG_HOME: '/own', YELTO_OPENCODE_API_KEY: 'ключ' })).toEqual([
+    'XDG_CONFIG_HOME=/own',
+  ]))
+
+test('commands may install packages also by a version whose plugins do not reach them', async () =>
+  expect(await commandEnvironment({ AGENT_OPENCODE_VERSION: '1.1.49' })).not.toContain('npm_config_offline=true'))
 
 test('the port is one of our own, closed to web pages, for as long as the server runs', async () => {
   await standIns.open('opencode').turn('привет')

@@ -3,17 +3,21 @@ import { mkdir } from 'node:fs/promises'
 import { guardLoopbackPort } from '#main/base/platform'
 import { type Program, startProgram } from '#main/base/processes'
 import { untrustedSettings } from '#main/base/trust'
+import { usersCommandEnv } from '#main/programs/sessions'
 import { withDeadline } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
+import { compareVersions } from '#shared/programs/engines'
 import type { ChatEngineConfig } from '../../engine.ts'
 import { exitOf } from '../program.ts'
 import { createClient } from './client.ts'
 import { findOpenCode } from './component.ts'
 import {
+  connectionKey,
   inheritedEnvironment,
   managedHome,
   managedOpenCodeEnvironment,
   managedProviderConfig,
+  WITHOUT_INSTALLING,
   WITHOUT_PROJECT_SKILLS,
 } from './environment.ts'
 
@@ -21,6 +25,8 @@ const NOT_TRUSTED =
   'OpenCode не запущен: он выполняет программы из папки проекта, а вы не подтвердили, что доверяете ей. Выберите ' +
   'Claude Code или Codex либо ответьте «Доверяю»: вопрос появится снова после перезапуска YeltoCode.'
 
+/** The first version whose plugins may change the environment of commands. */
+const RESTORES_COMMAND_ENV = '1.1.51'
 const START_TIMEOUT_MS = 30_000
 const OUTPUT_KEPT = 8192
 /** The pipe may cut the port in two, so something must follow it. */
@@ -61,17 +67,26 @@ export async function startManagedServer(config: ChatEngineConfig, cancelled: Ab
   const { path, version } = await findOpenCode(inherited, true)
   const skills = trusted ? undefined : WITHOUT_PROJECT_SKILLS
   const password = randomBytes(32).toString('base64url')
-  const env = {
-    ...inherited,
+  const own = {
     ...managedOpenCodeEnvironment(),
     ...skills?.env,
+    ...connectionKey(given),
+    OPENCODE_SERVER_PASSWORD: password,
+  }
+  const changed = Object.keys({ ...own, ...WITHOUT_INSTALLING, OPENCODE_CONFIG_CONTENT: '' })
+  const canRestore = compareVersions(version, RESTORES_COMMAND_ENV) >= 0
+  const commands = canRestore ? usersCommandEnv(changed, inherited) : undefined
+  const env = {
+    ...inherited,
+    ...own,
+    ...(commands && { ...WITHOUT_INSTALLING, ...commands.env }),
     // OpenCode takes its working folder from this variable.
     PWD: cwd,
-    OPENCODE_SERVER_PASSWORD: password,
     OPENCODE_CONFIG_CONTENT: JSON.stringify({
       ...managedProviderConfig(given, readOnly),
       ...skills?.config,
       mcp: ownServer(mcpUrl),
+      plugin: commands && [commands.plugin],
     }),
   }
   cancelled.throwIfAborted()
