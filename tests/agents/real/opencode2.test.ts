@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { TITLE } from './model-service.ts'
@@ -72,13 +72,14 @@ test("keeps the user's model, permission rules and plugins, and our plugin tells
   expect(existsSync(loaded)).toBe(true)
   await panes.until(() => panes.asked('renamePane').at(-1)?.title === TITLE)
 
-  await panes.submit('спроси touch made')
+  await panes.submit('спроси env > made')
   await panes.until(() => events().includes('permission.asked') && panes.rows().join().includes('Allow once'))
   expect([panes.status(), existsSync(made)]).toEqual(['waiting', false])
-  expect(panes.posts.at(-1)?.message).toBe('shell touch made')
+  expect(panes.posts.at(-1)?.message).toBe('shell env > made')
   panes.press('\r')
   await panes.until(() => panes.completions().length === 2)
-  expect(existsSync(made)).toBe(true)
+  // With it, an OpenCode that the agent starts would report for the pane.
+  expect(readFileSync(made, 'utf8')).not.toContain('YELTO_OC_OWNER')
 
   await panes.submit('думай 60')
   await panes.until(() => panes.model.requests.at(-1)?.prompts.at(-1) === 'думай 60')

@@ -176,6 +176,10 @@ async function takeChoice({ session }) {
 async function setup(context) {
   const report = createReports((sessionID) => context.session.get({ sessionID }))
   if (!report) return () => {}
+  // Commands get the environment of the program that the human sees, which still has the owner.
+  await context.shell.hook('create.before', ({ env }) => {
+    env.YELTO_OC_OWNER = undefined
+  })
   await takeChoice(context).catch(() => {}) // the session, the agent or the model is gone
   const subscription = new AbortController()
   async function listen() {
