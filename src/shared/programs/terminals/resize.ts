@@ -82,9 +82,10 @@ function cutFullScreen(term: ResizableTerminal): void {
 export function resizeForFullRepaint(term: ResizableTerminal, cols: number, rows: number): void {
   const screen = term.buffer.active.type === 'normal' ? innerBuffer(term, 'normal') : undefined
   const used = screen ? lastUsedLine(screen) - screen.ybase : 0
-  // A screen that shrinks by more rows than lie above the cursor would lose the cursor's own line. Where the program has
-  // ended or never started, nobody would draw the shell's prompt again.
-  if (!screen || screen.y < used + 1 - rows) {
+  // Where the program has ended or never started, a shell has the cursor. Nobody would draw its prompt again that a screen
+  // loses which shrinks by more rows than lie above the cursor. And it redraws a typed line of several rows from as many
+  // rows up as it had, so these must stay; the program itself draws no such lines.
+  if (!screen || screen.y < used + 1 - rows || screen.lines.get(screen.ybase + screen.y)?.isWrapped) {
     resizeTerminal(term, cols, rows)
     return
   }

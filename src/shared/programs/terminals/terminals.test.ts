@@ -145,4 +145,13 @@ describe('a program that redraws its screen after each resize', () => {
     await write(term, 'ls')
     expect(shown(term).slice(0, 2)).toEqual(['claude: command not found', '$ ls'])
   })
+
+  test('and has ended leaves the output above a typed line of several rows, which the shell then redraws', async () => {
+    const term = new headless.Terminal({ cols: 20, rows: 10, allowProposedApi: true })
+    const typed = '$ echo some words that fill a row'
+    await write(term, `result 1\r\nresult 2\r\n${typed}`)
+    resizeForFullRepaint(term, 40, 10)
+    await write(term, `\r\x1b[K\x1b[A${typed}`)
+    expect(shown(term).filter(Boolean)).toEqual(['result 1', 'result 2', typed])
+  })
 })
