@@ -7,11 +7,6 @@ export interface ResizableTerminal {
   resize(cols: number, rows: number): void
 }
 
-interface Marker {
-  readonly line: number
-  dispose(): void
-}
-
 interface Line {
   readonly isWrapped: boolean
   getTrimmedLength(): number
@@ -32,7 +27,6 @@ interface InnerBuffer {
     push(line: Line): void
     pop(): void
   }
-  addMarker(line: number): Marker
   getBlankLine(): Line
   getNullCell(): unknown
 }
@@ -89,7 +83,7 @@ export function resizeForFullRepaint(term: ResizableTerminal, cols: number, rows
     resizeTerminal(term, cols, rows)
     return
   }
-  const marker = screen.addMarker(screen.ybase + screen.y)
+  const cursorLine = screen.lines.get(screen.ybase + screen.y)
   const column = screen.x
   const { windowsPty } = term.options
   screen.y = Math.min(used + BLANK_BELOW, term.rows - 1)
@@ -99,14 +93,22 @@ export function resizeForFullRepaint(term: ResizableTerminal, cols: number, rows
     resizeTerminal(term, cols, rows)
   } finally {
     term.options.windowsPty = windowsPty
-    const cursorLine = marker.line >= 0 ? marker.line : screen.ybase
-    marker.dispose()
-    screen.y = clamp(cursorLine - screen.ybase, term.rows - 1)
+    screen.y = clamp(findLine(screen, cursorLine) - screen.ybase, term.rows - 1)
     screen.x = clamp(column, term.cols - 1)
   }
 }
 
 const clamp = (value: number, max: number): number => Math.max(0, Math.min(value, max))
+
+/**
+ * Where a line is after a resize, or -1. The emulator keeps the first row of each line that it wraps anew. Its markers are no
+ * help: they miss the rows that a full history has no room for.
+ */
+function findLine({ lines }: InnerBuffer, line: Line | undefined): number {
+  let index = lines.length - 1
+  while (index >= 0 && lines.get(index) !== line) index--
+  return index
+}
 
 /** The last line with text or the cursor. */
 function lastUsedLine({ lines, ybase, y }: InnerBuffer): number {
@@ -125,11 +127,10 @@ function holdTop(screen: InnerBuffer): ((rows: number) => void) | undefined {
   // The emulator's list is a ring, and one line can fill all of it.
   while (first <= used && lines.get(first)?.isWrapped) first++
   if (first > used) return
-  const markers = [screen.addMarker(first), screen.addMarker(ybase + screen.y)]
+  const held = [lines.get(first), lines.get(ybase + screen.y)]
 
   return (rows) => {
-    const [line = -1, cursor = -1] = markers.map(({ line }) => line)
-    for (const marker of markers) marker.dispose()
+    const [line = -1, cursor = -1] = held.map((one) => findLine(screen, one))
     const top = Math.max(line - (first - ybase), lastUsedLine(screen) + 1 - rows)
     if (line < 0 || top < 0 || top > cursor) return
     const atBottom = screen.ydisp === screen.ybase
@@ -149,8 +150,6 @@ function innerBuffer(term: ResizableTerminal, which: keyof Screens): InnerBuffer
   const inner = (term as { _core?: { buffers?: Screens } })._core?.buffers?.[which]
   const reachable =
     [inner?.x, inner?.y, inner?.ybase, inner?.ydisp].every((value) => typeof value === 'number') &&
-    [inner?.addMarker, inner?.getBlankLine, inner?.getNullCell, inner?.lines?.get].every(
-      (value) => typeof value === 'function',
-    )
+    [inner?.getBlankLine, inner?.getNullCell, inner?.lines?.get].every((value) => typeof value === 'function')
   return reachable ? (inner as InnerBuffer) : undefined
 }

@@ -71,6 +71,18 @@ describe('a screen with history above', () => {
     expect(shown(term).filter(Boolean).at(-1)).toBe('$ ls')
   })
 
+  test.each([
+    { name: 'resizeTerminal', resize: resizeTerminal },
+    { name: 'resizeForFullRepaint', resize: resizeForFullRepaint },
+  ])('stays as it is when a full history has no room for its own narrower lines ($name)', async ({ resize }) => {
+    const term = new headless.Terminal({ cols: 60, rows: 10, scrollback: 40, allowProposedApi: true })
+    const old = `${'old\r\n'.repeat(4)}${LONG}\r\n`
+    await write(term, `${old.repeat(12)}\x1b[10;1H${'\n'.repeat(10)}\x1b[H${screen.join('\r\n')}`)
+    resize(term, 30, 10)
+    await write(term, 'ls')
+    expect(shown(term)).toEqual(blank([...narrow.slice(0, -1), '$ ls'], 10))
+  })
+
   test('grows into the history where it is full', async () => {
     const term = new headless.Terminal({ cols: 60, rows: 4, allowProposedApi: true })
     await write(term, `old\r\n${screen.join('\r\n')}`)
