@@ -1,7 +1,7 @@
 import { existsSync, linkSync, utimesSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { commitUnasked, runGit } from '#main/base/git'
-import { folderAt, ODD_NAMES, testRepo } from '#main/base/git/testing'
+import { folderAt, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import { bringEdits, hidePrivateIn, liftEdits, MovedOnError, moveBeside, takeUp } from './edits.ts'
 import { copyLocation } from './pane-copy.ts'
@@ -289,6 +289,59 @@ test('the user hears of an edit that comes back with the work, since the agent h
   const { text } = await app.ask('pane-a', 'start')
   expect(text).toContain('теперь они в её коммитах: f.txt.')
   expect(main.read('g.txt')).toBe('one\ntwo\nthree\nagent\n')
+})
+
+test.each<[string, (main: TestFolder, copy: TestFolder) => void, (main: TestFolder, copy: TestFolder) => void]>([
+  ['a hook has refused it', (main) => main.hook('pre-commit', 'test -e ok'), (_main, copy) => copy.write({ ok: '' })],
+  [
+    'another file was in the way',
+    (main, copy) => {
+      main.write({ 'b.txt': 'user\n' })
+      copy.write({ 'b.txt': 'agent\n' })
+    },
+    (main) => main.git('checkout', '--', 'b.txt'),
+  ],
+  [
+    'another branch was chosen, and the user has dropped his edit since',
+    (main) => main.git('switch', '-q', '-c', 'other'),
+    (main) => {
+      main.git('switch', '-q', 'main')
+      main.git('checkout', '--', 'a.txt')
+    },
+  ],
+])('a release is repeated with the edit on which the agent has built: %s', async (_why, hinder, free) => {
+  const { main, app } = await openProject({ 'b.txt': 'b\n' })
+  main.write({ 'a.txt': 'one\nTWO\nthree\n' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'a.txt': 'one\nTWO and more\nthree\n' })
+  hinder(main, copy)
+  expect((await app.ask('pane-a', 'start')).code).toBeGreaterThan(0)
+  free(main, copy)
+  expect((await app.ask('pane-a', 'start')).text).toContain('теперь они в её коммитах: a.txt')
+  expect([main.read('a.txt'), main.git('diff', 'HEAD')]).toEqual(['one\nTWO and more\nthree\n', ''])
+})
+
+test.each<[string, (main: TestFolder, copy: TestFolder) => void, number]>([
+  [
+    'resolves a conflict',
+    (main, copy) => {
+      copy.write({ 'b.txt': 'agent\n' })
+      main.write({ 'b.txt': 'user\n' })
+      main.git('commit', '-q', '-m', 'b', '--', 'b.txt')
+    },
+    4,
+  ],
+  ['has begun a branch of his own', (_main, copy) => copy.git('switch', '-q', '-c', 'pull-request', 'main'), 0],
+])('an agent that %s without the user’s edit does not write over it', async (_what, begin, code) => {
+  const { main, app } = await openProject({ 'b.txt': 'b\n' })
+  main.write({ 'a.txt': 'user\ntwo\nthree\n' })
+  const copy = await app.launch('pane-a')
+  begin(main, copy)
+  if (code) expect((await app.ask('pane-a', 'start')).code).toBe(code)
+  expect(copy.read('a.txt')).toBe('one\ntwo\nthree\n')
+  copy.commit({ 'a.txt': 'agent\ntwo\nthree\n', 'b.txt': 'both\n' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect([text, main.read('a.txt')]).toEqual([expect.stringContaining('правят те же файлы'), 'user\ntwo\nthree\n'])
 })
 
 test('git offers no packages that are installed later, unless the project has some in its history', async () => {

@@ -61,17 +61,27 @@ const UPDATE_INDEX = [...SAFE_WRITE, 'update-index', '--add', '--remove', '--rep
 
 const treeOf = async (dir: string, commit?: string) => (await commitAt(dir, commit)).tree
 
+/** `built-on`: those of the edits on which the agent's own work is built, which no lift takes out of it. */
+type Kind = 'edits' | 'built-on'
+
 /** Keeps the commit, also when the copy and its record are lost. */
-const refOf = ({ branch }: Place) => `refs/yelto/edits/${branch.replace(/^yelto\//, '')}`
+const refOf = ({ branch }: Place, kind: Kind) => `refs/yelto/${kind}/${branch.replace(/^yelto\//, '')}`
+
+const keptOf = async (place: Place, kind: Kind): Promise<string> =>
+  (await recordedAt(place.repo, refOf(place, kind))) ??
+  gitLine(place.repo, ['for-each-ref', '--format=%(objectname)', refOf(place, kind)])
+
+async function forget(place: Place, kind: Kind): Promise<void> {
+  const isKnown = (await recordedAt(place.repo, refOf(place, kind))) !== ''
+  if (isKnown) await gitLineOrEmpty(place.repo, ['update-ref', '-d', refOf(place, kind)])
+}
 
 /** The commit with the main folder's edits that the copy was last given; empty when nothing was loose. */
-export const editsOf = async (place: Place): Promise<string> =>
-  (await recordedAt(place.repo, refOf(place))) ??
-  gitLine(place.repo, ['for-each-ref', '--format=%(objectname)', refOf(place)])
+export const editsOf = (place: Place): Promise<string> => keptOf(place, 'edits')
 
 export async function forgetEdits(place: Place): Promise<void> {
-  const isKnown = (await recordedAt(place.repo, refOf(place))) !== ''
-  if (isKnown) await gitLineOrEmpty(place.repo, ['update-ref', '-d', refOf(place)])
+  await forget(place, 'edits')
+  await forget(place, 'built-on')
 }
 
 /** What the user is in the middle of with git: nobody could work with his files as they are. Empty when there is nothing. */
@@ -142,8 +152,10 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   const { repo, copy } = place
   const { paths, added } = edits ?? (await looseEdits(repo))
   await liftEdits(place)
-  if (paths.length === 0) return void (await forgetEdits(place))
+  const built = await builtOn(place)
+  if (paths.length === 0 && built.size === 0) return void (await forget(place, 'edits'))
   const own = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', await headOf(repo), '--']))
+  await noteBuiltOn(place, new Map([...built].filter(([path]) => own.has(path))))
   const brought: string[] = []
   const present: string[] = []
   for (const path of paths) {
@@ -159,7 +171,7 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   const head = await headOf(copy)
   const tree = brought.length > 0 && (await changedTree(repo, head, brought.join('\0'), '--stdin'))
   if (!tree || tree === (await treeOf(copy, head))) {
-    return void (await forgetEdits(place))
+    return void (await forget(place, 'edits'))
   }
   // Git would write over no file that it doesn't know. One that the user has only just taken out of git it knows here.
   const coming = await differences(copy, head, tree)
@@ -169,7 +181,7 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   for (const path of inTheWay) await rm(join(copy, path))
   await moveTo(copy, snapshot).catch(async (error: unknown) => {
     for (const path of inTheWay) await copyFileAtomic(join(repo, path), join(copy, path))
-    await forgetEdits(place)
+    await forget(place, 'edits')
     throw error
   })
 }
@@ -189,13 +201,35 @@ export async function takeUp(place: Place, tip: string, stood: string): Promise<
   await bringEdits(place, edits)
 }
 
-async function writeEdits(place: Place, tree: string, parents: readonly string[]): Promise<string> {
-  const { repo, copy } = place
+async function commitEdits(repo: string, tree: string, parents: readonly string[]): Promise<string> {
   const { identity } = await authorIn(repo)
   const onto = parents.flatMap((parent) => ['-p', parent])
-  const commit = await gitLine(copy, [...identity, 'commit-tree', tree, ...onto, '-m', MESSAGE])
-  await runGit(repo, ['update-ref', refOf(place), commit])
+  return gitLine(repo, [...identity, 'commit-tree', tree, ...onto, '-m', MESSAGE])
+}
+
+async function writeEdits(place: Place, tree: string, parents: readonly string[]): Promise<string> {
+  const commit = await commitEdits(place.repo, tree, parents)
+  await runGit(place.repo, ['update-ref', refOf(place, 'edits'), commit])
   return commit
+}
+
+/** What the user's files were before those edits, and with them. */
+async function builtOn(place: Place): Promise<Differences> {
+  const kept = await keptOf(place, 'built-on')
+  return kept ? differences(place.repo, `${kept}^`, kept) : new Map()
+}
+
+async function noteBuiltOn(place: Place, built: Differences): Promise<void> {
+  const { repo } = place
+  if (isDeepStrictEqual(built, await builtOn(place))) return
+  if (built.size === 0) return forget(place, 'built-on')
+  const treeWith = (side: 0 | 1) => {
+    const entries = [...built].flatMap(([path, versions]) => (versions[side] ? `${versions[side]}\t${path}\0` : []))
+    return changedTree(repo, '--empty', entries.join(''), '--index-info')
+  }
+  const before = await commitEdits(repo, await treeWith(0), [])
+  const commit = await commitEdits(repo, await treeWith(1), [before])
+  await runGit(repo, ['update-ref', refOf(place, 'built-on'), commit])
 }
 
 /**
@@ -205,18 +239,18 @@ async function writeEdits(place: Place, tree: string, parents: readonly string[]
  */
 export async function noteGiven(place: Place, paths: readonly string[]): Promise<void> {
   const { repo, copy } = place
-  const known = await editsOf(place)
-  const [start = '', ...earlier] = known ? await parentsOf(copy, known) : [await headOf(copy)]
+  // Also where nothing was loose there is one to stand on: by this the note is known as such.
+  const known = (await editsOf(place)) || (await writeEdits(place, await treeOf(copy), [await headOf(copy)]))
+  const [start = '', ...earlier] = await parentsOf(copy, known)
   const named = await Promise.all([
     gitList(repo, ['ls-files', '--others', '--exclude-standard', '-z', '--', ...paths]),
     gitList(repo, ['diff', '--name-only', '--no-renames', '-z', 'HEAD', '--', ...paths]),
-    known && gitList(copy, ['diff-tree', '-r', '--name-only', '--no-renames', '-z', start, known, '--', ...paths]),
+    gitList(copy, ['diff-tree', '-r', '--name-only', '--no-renames', '-z', start, known, '--', ...paths]),
   ])
-  const files = named.flatMap((found) => found || [])
+  const files = named.flat()
   if (files.length === 0) return
-  const last = known || start
-  const tree = await changedTree(repo, last, files.join('\0'), '--stdin')
-  if (tree !== (await treeOf(copy, last))) await writeEdits(place, tree, [start, ...(known ? [known] : []), ...earlier])
+  const tree = await changedTree(repo, known, files.join('\0'), '--stdin')
+  if (tree !== (await treeOf(copy, known))) await writeEdits(place, tree, [start, known, ...earlier])
 }
 
 /** All commits of this kind that the copy's history may have. */
@@ -242,6 +276,18 @@ async function differing(dir: string, command: string, ...what: string[]): Promi
   }
   return found
 }
+
+/** By whom and when each of the commits was first made, which an amended or rebased one keeps. */
+export const madeIn = async (copy: string, ...which: string[]) =>
+  new Map(
+    (await gitLine(copy, ['log', '--no-show-signature', '--format=%H %at %ae', ...which, '--']))
+      .split('\n')
+      .filter(Boolean)
+      .map((line) => {
+        const [commit = ''] = line.split(' ', 1)
+        return [commit, line.slice(commit.length)]
+      }),
+  )
 
 /** The same commit by the same author, of another tree and on other parents. */
 async function remade(copy: string, commit: string, tree: string, parents: readonly string[]): Promise<string> {
@@ -277,6 +323,16 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
   const given: { edits: string; brought: Differences }[] = []
   for (const each of [edits, ...earlier]) given.push({ edits: each, brought: await differences(copy, start, each) })
   const paths = new Set(given.flatMap((each) => [...each.brought.keys()]))
+  /**
+   * What the agent has had before him. After a lift, or on a branch that he has begun at the project's last commit, he knows
+   * nothing of the edits: whatever he writes there must not replace them.
+   */
+  const seen = new Set<string>()
+  for (const [at, { edits }] of given.slice(0, -1).entries()) {
+    for (const path of (await differences(copy, given[at + 1]!.edits, edits)).keys()) seen.add(path)
+  }
+  /** Those that can't be taken out of the last commit. */
+  let held: string[] = []
   /** What others have committed since is in `changed` already, and must not come once more. */
   async function without(edit: Version, start = edit, before: Version, changed: Version) {
     const beside = start === before ? edit : await joined(copy, before, start, edit)
@@ -293,6 +349,7 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
     const below = parents.findLast((parent) => !moved.has(parent)) ?? ground.get(parents[0] ?? '')
     ground.set(commit, below)
     moved.set(commit, commit)
+    held = []
     if (!below) continue
     const sides: Record<'brought' | 'own' | 'others', Differences>[] = []
     for (const { edits, brought } of given) {
@@ -301,12 +358,14 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
     }
     const back: string[] = []
     for (const path of paths) {
+      if (sides.some(({ brought, own }) => brought.has(path) && !own.has(path))) seen.add(path)
       const { brought, own, others } = sides.find((side) => !side.own.has(path)) ?? sides[0]!
       const [edit, before] = others.get(path) ?? []
       if (edit === undefined || before === undefined) continue // the user has committed it since
       const changed = own.get(path)?.[1]
       if (changed === before) continue // it never had the edit, like most that the agent has merged
       const version = changed === undefined ? before : await without(edit, brought.get(path)?.[0], before, changed)
+      if (version === undefined) held.push(path)
       // Made anew without need, a signed commit of others would be another one.
       if (version !== undefined && version !== changed)
         back.push(`${version || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`)
@@ -319,9 +378,23 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
     const heldNothingElse = onto.length === 1 && changed && tree === (await treeOf(copy, onto[0]!))
     moved.set(commit, heldNothingElse ? onto[0]! : await remade(copy, commit, tree, onto))
   }
+  if (held.some((path) => !seen.has(path))) {
+    const first = given.at(-1)!.edits
+    const made = await madeIn(copy, '--no-walk', first, ...moved.keys())
+    const isAmended = [...moved.keys()].some((commit) => made.get(commit) === made.get(first))
+    if (isAmended) for (const path of held) seen.add(path)
+  }
+  const built = await builtOn(place)
+  for (const path of held) {
+    const versions = given[0]?.brought.get(path)
+    if (versions && seen.has(path)) built.set(path, versions)
+  }
+  await noteBuiltOn(place, built)
   const head = await headOf(copy)
   const lifted = moved.get(head) ?? head
   if (lifted !== head) await moveTo(copy, lifted)
+  // The notes of what was written into its files hold no longer.
+  if (earlier.length > 0) await writeEdits(place, await treeOf(copy, edits), [start])
   return moved
 }
 
@@ -511,7 +584,8 @@ async function findWay(
 ): Promise<{ way: Way; staged: Staged; rewrites: Rewrite[] }> {
   const { repo, copy } = place
   const edits = await editsOf(place)
-  const brought = edits ? await differences(repo, `${edits}^`, edits) : new Map<string, [Version, Version]>()
+  const brought: Differences = edits ? await differences(repo, `${edits}^`, edits) : new Map()
+  const built = await builtOn(place)
   const inIndex = await differing(repo, 'diff-index', '--cached', tip, '--')
   const changed = await changedSince(repo, tip)
   const way: Way = { inTheWay: [], taken: [] }
@@ -527,14 +601,10 @@ async function findWay(
     const [one, other] = await Promise.all([path, former].map((each) => entryAt(join(repo, each))))
     return one !== undefined && one.ino === other?.ino
   }
-  /** The commits still hold the edit that the copy was given: the agent has worked on it, and the user may have dropped it. */
-  const isBuiltOn = async (path: string, before: Version, after: Version) => {
-    const [start, edit] = brought.get(path) ?? []
-    return edit !== undefined && start === before && (await joined(repo, before, edit, after)) === undefined
-  }
   for (const [path, [before, after]] of coming) {
     if (!changed.has(path) && (before || !(await entryAt(join(repo, path))) || (await isRenamed(path)))) {
-      if (after && (await isBuiltOn(path, before, after))) way.taken.push(path)
+      // The user has dropped an edit that the commits still hold.
+      if (after && built.get(path)?.[0] === before) way.taken.push(path)
       continue
     }
     staged.coming.push(entryOf(path, after))
@@ -554,8 +624,8 @@ async function findWay(
     const both = await joined(repo, standing, before, after)
     // A release that was cut off has written it already.
     if (both && idOf(both) === idOf(standing)) continue
-    const isAsGiven = brought.has(path) && idOf(standing) === idOf(brought.get(path)?.[1])
-    if (isAsGiven || (both && (await rests(repo, path))))
+    const isAsIn = (given: Differences) => given.has(path) && idOf(standing) === idOf(given.get(path)?.[1])
+    if (isAsIn(built) || (both && (isAsIn(brought) || (await rests(repo, path)))))
       toWrite.push({ path, coming: after, own, version: both ?? after })
     else way.inTheWay.push(path)
     // Only taken out of git, the file stays with his edits.

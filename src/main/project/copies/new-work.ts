@@ -13,7 +13,7 @@ import {
 } from '#main/base/git'
 import { parseUnifiedDiff } from '#shared/project/diff'
 import type { CommitRange } from '#shared/project/git'
-import { editsWithin } from './edits.ts'
+import { editsWithin, madeIn } from './edits.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
 /** Each costs a step of git or two. */
@@ -120,15 +120,6 @@ export async function newWork(
   const last = found.commits.at(firstNew < 0 ? -1 : firstNew - 1)
   return firstNew === 0 || !last ? found : workBeyond([...known, last])
 }
-
-/** By whom and when each of the commits was first made, which an amended or rebased one keeps. */
-const madeIn = async (copy: string, ...which: string[]) =>
-  new Map(
-    lines(await runGit(copy, ['log', '--no-show-signature', '--format=%H %at %ae', ...which, '--'])).map((line) => {
-      const [commit = ''] = line.split(' ', 1)
-      return [commit, line.slice(commit.length)]
-    }),
-  )
 
 /** The lines that are changed in these files, each with its sign; none where git knows no lines. */
 async function changedLines(copy: string, range: CommitRange, paths: readonly string[]): Promise<Set<string>> {
