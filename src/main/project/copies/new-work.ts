@@ -2,6 +2,7 @@
 // carried over may stand in the project under another name, or have been taken out of it again.
 import {
   authorIn,
+  type BranchTip,
   branchOf,
   committedDiff,
   gitLine,
@@ -129,10 +130,30 @@ async function changedLines(copy: string, range: CommitRange, paths: readonly st
   return new Set(changed.map(({ type, text }) => `${type} ${text}`))
 }
 
-/** Subjects of what the branch once had from the copy and has no more, under another name either. */
-export async function takenOut({ copy }: PaneCopy, branch: string, { since }: NewWork): Promise<string[]> {
+/** Which of these commits releases have brought onto the branch, by git's journal of it: the others are the user's own. */
+async function releasedOf(repo: string, branch: string, commits: readonly string[]): Promise<Set<string>> {
+  const journal = ['log', '--walk-reflogs', '--no-show-signature', '--format=%H %gs', `refs/heads/${branch}`, '--']
+  const places = lines(await gitLineOrEmpty(repo, journal)).map((line) => line.split(' '))
+  const released = new Set<string>()
+  for (const [at, [place = '', how, what = '']] of places.entries()) {
+    const before = places[at + 1]?.[0]
+    if (!before || how !== 'merge' || what !== `${place}:` || !commits.includes(place)) continue
+    const brought = await gitLineOrEmpty(repo, ['rev-list', `${before}..${place}`, '--'])
+    for (const commit of lines(brought)) released.add(commit)
+  }
+  return released
+}
+
+/** Subjects of what releases have brought onto the branch and it has no more, under another name either. */
+export async function takenOut(
+  { repo, copy }: PaneCopy,
+  { branch: name, tip: branch }: BranchTip,
+  { since }: NewWork,
+): Promise<string[]> {
   const earlier = since ? await commitsBeyond(copy, [since], [branch]) : { commits: [], since }
   if (earlier.commits.length === 0) return []
+  const released = await releasedOf(repo, name, earlier.commits)
+  if (released.size === 0) return []
   const present = await presentIn(copy, [branch], earlier)
   const made = await madeIn(copy, '--no-walk', ...earlier.commits)
   const amended = new Set((await madeIn(copy, `${since}..${branch}`)).values())
@@ -142,7 +163,7 @@ export async function takenOut({ copy }: PaneCopy, branch: string, { since }: Ne
   for (const [at, commit] of earlier.commits.entries()) {
     // Squashed together with others, its changes are there all the same.
     const names =
-      present[at] || amended.has(made.get(commit) ?? '')
+      !released.has(commit) || present[at] || amended.has(made.get(commit) ?? '')
         ? []
         : await gitList(copy, ['diff-tree', '-r', '--no-commit-id', '--name-only', '-z', commit])
     const paths = names.filter((name) => differing.has(name))

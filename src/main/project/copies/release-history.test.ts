@@ -108,11 +108,32 @@ test('what the user took out of the history is not released again, and the agent
   expect(subjects(main)).toEqual(['хорошая', 'начало'])
 })
 
+test('an agent hears nothing of the user’s own commit that he has undone to make it anew', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'first.txt': '' }, 'первая')
+  await app.ask('pane-a', 'start')
+  await app.ask('pane-a', 'done')
+  main.commit({ 'a.txt': 'правка' }, 'моя правка')
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort')
+  expect(copy.read('a.txt')).toBe('правка')
+  main.git('reset', '-q', '--soft', 'HEAD^')
+  copy.write({ 'second.txt': '' })
+  const { code, text } = await app.ask('pane-a', 'start', { note: 'вторая' })
+  expect([code, text]).toEqual([0, expect.not.stringContaining('убрали')])
+  expect([subjects(main), main.git('diff', '--cached', '--name-only')]).toEqual([
+    ['вторая', 'первая', 'начало'],
+    'a.txt',
+  ])
+})
+
 test('of commits that the user has made into one, with more in it, the agent hears only what is no longer there', async () => {
   const { main, app } = await openProject({ 'shop.js': 'price = 1\n' })
   const versions = ['price = 2\n', 'price = 2\ntax()\n', 'price = 2\ntax()\nexport {\n  debug\n}\n']
-  for (const [at, text] of versions.entries()) main.commit({ 'shop.js': text }, `черновик ${at + 1}`)
   const copy = await app.launch('pane-a')
+  for (const [at, text] of versions.entries()) copy.commit({ 'shop.js': text }, `черновик ${at + 1}`)
+  await app.ask('pane-a', 'start')
   main.git('reset', '-q', '--soft', 'HEAD~3')
   main.commit({ 'shop.js': 'price = 3\ntax()\nround()\nexport {\n  total\n}\n' }, 'цены')
   main.commit({ 'shop.js': 'price = 3\ntax()\nround()\n' }, 'без вывода')

@@ -291,7 +291,10 @@ async function carryOver(
   const hasMoved = work.since !== tip
   const incoming = [...(earlier?.incoming ?? []), ...(hasMoved ? await incomingFrom(copy, tip) : [])]
   const isSameBranch = begun === target
-  const gone = [...(earlier?.takenOut ?? []), ...(hasMoved && isSameBranch ? await takenOut(paneCopy, tip, work) : [])]
+  const gone = [
+    ...(earlier?.takenOut ?? []),
+    ...(hasMoved && isSameBranch ? await takenOut(paneCopy, start, work) : []),
+  ]
   const stood = await headOf(copy)
   if (!isSameBranch) {
     // First: should this release come to nothing, the next one must not take this branch's own commits to another.
