@@ -75,6 +75,7 @@ test.each([
 
 test('AltGr types a character, Ctrl with Alt on a Cyrillic layout does not', () => {
   expect(['@', 'ą', 'й', 'q'].map((key) => isAltGrPrint(press('CA', key, 'KeyQ')))).toEqual([true, true, false, false])
+  expect(isAltGrPrint(press('CA', 'œ', 'KeyQ'), 'darwin')).toBe(false)
 })
 
 test('a hotkey ends with its key or one of its modifiers', () => {

@@ -77,8 +77,12 @@ export function shortcutFor({ key, code, ctrl, meta, alt, shift }: KeyPress): Sh
 export const comboFromInput = ({ key, code, ctrl, alt, shift, meta }: KeyPress): string =>
   comboFromEvent({ key, code, ctrlKey: ctrl, altKey: alt, shiftKey: shift, metaKey: meta })
 
-/** AltGr comes as Ctrl with Alt. A Cyrillic letter is no such character: there Ctrl with Alt is a hotkey. */
-export const isAltGrPrint = ({ key, code, ctrl, alt, meta }: KeyPress): boolean =>
+/**
+ * AltGr comes as Ctrl with Alt. A Cyrillic letter is no such character: there Ctrl with Alt is a hotkey. So it always is on a
+ * Mac, which has no AltGr.
+ */
+export const isAltGrPrint = ({ key, code, ctrl, alt, meta }: KeyPress, system = process.platform): boolean =>
+  system !== 'darwin' &&
   ctrl &&
   alt &&
   !meta &&

@@ -126,8 +126,8 @@ test('a mouse button is no global shortcut; CommandOrControl is Command on macOS
 })
 
 test('what AltGr types runs nothing, as far as the layout tells', async () => {
-  const typed = (code: string, key: string, { shiftKey = false, altGraph = false } = {}) =>
-    isAltGrText({ ...ctrlAlt, metaKey: false, shiftKey, code, key, getModifierState: () => altGraph })
+  const typed = (code: string, key: string, { shiftKey = false, altGraph = false, mac = false } = {}) =>
+    isAltGrText({ ...ctrlAlt, metaKey: false, shiftKey, code, key, getModifierState: () => altGraph }, mac)
   expect(typed('KeyQ', '@')).toBe(false)
   const layout = new Map([
     ['KeyQ', 'q'],
@@ -142,6 +142,7 @@ test('what AltGr types runs nothing, as far as the layout tells', async () => {
   expect(typed('KeyC', 'с')).toBe(false)
   expect(typed('KeyQ', '@', { shiftKey: true })).toBe(false)
   expect(typed('KeyC', 'c', { altGraph: true })).toBe(true)
+  expect(typed('KeyC', 'ç', { mac: true })).toBe(false)
 })
 
 test.each([false, true])('no two defaults clash (macOS: %s)', (mac) => {

@@ -1,3 +1,5 @@
+import { isMacPlatform } from '#pages/kit/system'
+
 interface Keyboard extends EventTarget {
   getLayoutMap?(): Promise<ReadonlyMap<string, string>>
 }
@@ -28,9 +30,12 @@ const OTHER_SCRIPT = /^(?!\p{Script=Latin})\p{L}$/u
 
 type Press = Pick<KeyboardEvent, 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey' | 'code' | 'key' | 'getModifierState'>
 
-/** On some layouts AltGr arrives as Ctrl+Alt: such a press types a character and runs nothing. */
-export function isAltGrText(event: Press): boolean {
-  if (!event.ctrlKey || !event.altKey || event.metaKey || [...event.key].length !== 1) return false
+/**
+ * On some layouts AltGr arrives as Ctrl+Alt: such a press types a character and runs nothing. A Mac has no AltGr: there Control
+ * with Option is a hotkey, whatever character Option makes of the key.
+ */
+export function isAltGrText(event: Press, mac = isMacPlatform()): boolean {
+  if (mac || !event.ctrlKey || !event.altKey || event.metaKey || [...event.key].length !== 1) return false
   if (event.getModifierState?.('AltGraph')) return true
   if (event.shiftKey || OTHER_SCRIPT.test(event.key)) return false
   const base = layout.get(event.code)
