@@ -398,9 +398,10 @@ export class DesktopExecutionBridge {
       if (error instanceof ExecutorRefusal) await this.intents.drop(intent)
       throw error
     })
-    // Who writes to an agent has his message back when it is refused, so he waits until that is known.
-    const isMessage = kind === 'task.start' && input.args !== undefined
-    const operation = await this.ended(accepted, isMessage ? Infinity : COMMAND_MS)
+    // Who writes to an agent has his message back when it is refused, so he waits until that is known. A team may first get
+    // all packages that were installed since it was made.
+    const takesLong = kind === 'team.start' || (kind === 'task.start' && input.args !== undefined)
+    const operation = await this.ended(accepted, takesLong ? Infinity : COMMAND_MS)
     await this.refresh()
     const { state, message, result } = operation
     if (state === 'complete') return result

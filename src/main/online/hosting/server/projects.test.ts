@@ -83,6 +83,13 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { 'package.json': { scripts: { start: `vite build && ${command}`, build: 'vite build' } } },
     { runtime: 'node', dockerfile: start('npm start') },
   ]),
+  ...['node server.js & vite', 'concurrently "node server.js" "cd client && vite"'].map(
+    (command): (typeof CASES)[number] => [
+      `a server beside that of its pages: ${command}`,
+      { 'package.json': { scripts: { start: command, build: 'vite build' } } },
+      { runtime: 'node' },
+    ],
+  ),
   [
     'pages that Next.js exports, and then refuses to serve',
     { 'package.json': next, 'next.config.ts': `const nextConfig: NextConfig = {\n  output: 'export',\n}` },

@@ -41,7 +41,7 @@ export async function noteBrought(copy: string, { brought, leftOut }: TreesOutco
   const fresh = new Set(brought.map(({ path }) => path))
   await file.write({
     trees: [...before.trees.filter(({ path }) => !fresh.has(path)), ...brought],
-    leftOut: [...new Set([...before.leftOut, ...leftOut])],
+    leftOut: [...new Set([...before.leftOut.filter((path) => !fresh.has(path)), ...leftOut])],
   })
 }
 
@@ -91,11 +91,14 @@ export async function installationsIn(
   return [...found.values()]
 }
 
-/** Packages that nobody has touched in the copy, and that have changed in the main folder since they were brought. */
-async function outdated(calls: TreeCalls, places: Places, brought: readonly BroughtTree[]): Promise<Tree[]> {
+/**
+ * Packages that nobody has touched in the copy, and that have changed in the main folder since they were brought. Where they
+ * were too much once, they would be again each time.
+ */
+async function outdated(calls: TreeCalls, places: Places, { trees: brought, leftOut }: BroughtFile): Promise<Tree[]> {
   const installations = await installationsIn(calls, places, brought)
   return installations.flatMap(({ trees, before, main, own }) => {
-    if (isDeepStrictEqual(main, before)) return []
+    if (isDeepStrictEqual(main, before) || trees.some(({ path }) => leftOut.includes(path))) return []
     // Also when both have got the same since, so that the copy follows the main folder again.
     return isDeepStrictEqual(own, before) || isDeepStrictEqual(own, main) ? trees : []
   })
@@ -108,7 +111,8 @@ export async function lackingIn(
   needed: readonly Tree[],
   isFollowing = true,
 ): Promise<Tree[]> {
-  const { trees, leftOut } = await broughtInto(copy)
+  const brought = await broughtInto(copy)
+  const { trees, leftOut } = brought
   const known = new Set([...leftOut, ...trees.filter(({ kind }) => kind === 'data').map(({ path }) => path)])
   const missing: Tree[] = []
   for (const tree of needed) {
@@ -118,5 +122,5 @@ export async function lackingIn(
     const isOldLink = present?.isSymbolicLink() && (links.includes(place) || isInside(repo, await readlink(place)))
     if (isOldLink || (!present && !known.has(tree.path))) missing.push(tree)
   }
-  return isFollowing ? [...missing, ...(await outdated(calls, { repo, copy }, trees))] : missing
+  return isFollowing ? [...missing, ...(await outdated(calls, { repo, copy }, brought))] : missing
 }

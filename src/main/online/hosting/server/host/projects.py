@@ -251,7 +251,10 @@ def runs_in_page(folder, script):
 
 def last_command(script):
     """The one that serves. Those before it build the site, or set variables as Windows does."""
-    return re.split("[;&]+", str(script))[-1]
+    # With a lone "&", or within the quotes of some `concurrently`, several run side by side.
+    if re.search(r"""["']|(?<!&)&(?!&)""", str(script)):
+        return str(script)
+    return re.split("&&|;", str(script))[-1]
 
 
 def serves_no_visitors(folder, scripts):
