@@ -149,6 +149,7 @@ export async function serveApp(thread, log) {
     'mcpServerStatus/list': () => ({ data: [], nextCursor: null }),
     'thread/start': open,
     'thread/resume': open,
+    'thread/inject_items': () => ({}),
     'thread/unsubscribe': () => ({}),
     'turn/start'({ input, sandboxPolicy }) {
       asks = sandboxPolicy.type !== 'dangerFullAccess'

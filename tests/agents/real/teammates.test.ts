@@ -64,13 +64,15 @@ function startTeam() {
   const chats = async () => manager
   const tools = createRealTools(place, { agents, threads: { chats, on: events.on, sendToTask: async () => undefined } })
 
-  async function turn(agentId: string, text: string) {
-    const { id: chatId } = await manager.create({ kind: 'agent', agentId })
+  async function turnIn(chatId: string, text: string) {
+    const before = ends.length
     expect(await manager.send({ chatId, text })).toMatchObject({ ok: true })
-    return place.until(() => ends.find((end) => end.chatId === chatId))
+    return place.until(() => ends.slice(before).find((end) => end.chatId === chatId))
   }
+  const newChat = async (agentId: string) => (await manager.create({ kind: 'agent', agentId })).id
+  const turn = async (agentId: string, text: string) => turnIn(await newChat(agentId), text)
   const create = (spec: object = {}) => agents.requests['agent:create']({ name: 'Аня', ...spec })
-  return { agents, manager, tools, turn, create }
+  return { agents, manager, tools, newChat, turnIn, turn, create }
 }
 
 test.each(['claude', 'codex'] as const)('%s drafts a card from one sentence', async (engine) => {
@@ -89,6 +91,17 @@ test('a teammate on Claude Code writes a note in one chat and gets it in the nex
   expect(place.model.bodies.at(-1)).toMatch(/# Память.{0,9}## сборка.{0,9}новое/)
   // The program would have told of a memory of its own there.
   expect(place.model.bodies.at(-1)).not.toContain('.claude/projects')
+})
+
+test.each(CHAT_ENGINES)('a chat with a teammate on %s that goes on follows the changed card', async (engine) => {
+  const { id } = await team.create({ engine, brief: 'Ты пишешь тесты.' })
+  const chat = await team.newChat(id)
+  await team.turnIn(chat, 'привет')
+  await team.manager.endProgram(chat, 'idle')
+  await team.agents.requests['agent:update'](id, { brief: 'Ты рисуешь значки.' })
+  for (const text of ['ответь раз', 'ответь два']) expect(await team.turnIn(chat, text)).toMatchObject({ status: 'ok' })
+  const body = place.model.bodies.at(-1) ?? ''
+  expect(body.lastIndexOf('Ты рисуешь значки.')).toBeGreaterThan(body.lastIndexOf('Ты пишешь тесты.'))
 })
 
 test.each(CHAT_ENGINES)('a teammate on %s writes to another one, and nobody is asked', async (engine) => {

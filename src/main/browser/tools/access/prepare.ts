@@ -1,10 +1,9 @@
-import { isDefaultProfile } from '#main/base/platform'
+import { isDefaultProfile, supportsMcpConfigFlag } from '#main/base/platform'
 import { installOwnSkill } from '#main/programs/harness'
 import type { Launch } from '#main/programs/terminals'
 import { harnessOf } from '#shared/programs/harness'
 import type { BrowserMcpServer } from '../server.ts'
 import { addToProject, claudeServers } from './claude.ts'
-import { supportsMcpConfigFlag } from './claude-caps.ts'
 import { codexExtras } from './programs.ts'
 import { BROWSER_SKILL } from './skill.ts'
 

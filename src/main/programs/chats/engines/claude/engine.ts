@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { missingProgram } from '#main/base/platform'
+import { missingProgram, withPresentInstructions } from '#main/base/platform'
 import { type Exit, findProgram } from '#main/base/processes'
 import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
@@ -236,9 +236,13 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     const path = await findProgram('claude', config)
     if (!path) throw new Error(await missingProgram('claude'))
     const stored = await sessionToResume()
+    const args = [
+      ...(stored ? await withPresentInstructions(path) : []),
+      ...claudeChatArgs(config, sessionId, !!stored),
+    ]
     cancelled.throwIfAborted()
 
-    const started = startClaude(path, claudeChatArgs(config, sessionId, Boolean(stored)), config, (message) => {
+    const started = startClaude(path, args, config, (message) => {
       if (claude === started) receive(message)
     })
     void started.exited.then((exit) => claude === started && exited(exit, started.killed()))

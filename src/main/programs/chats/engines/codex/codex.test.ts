@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { initRepo } from '#main/base/git/testing'
 import { type ChatEvent, REFUSED } from '#shared/programs/chats'
@@ -109,6 +110,20 @@ test("in a task's copy Codex may write what a commit needs, and neither settings
     }),
   ).toEqual([[copy, ...folders.map((folder) => `${git}/${folder}`)], [project.root]])
   expect(project.has('.git/refs/heads/yelto')).toBe(true)
+})
+
+test('a thread that goes on is told new instructions, once', async () => {
+  const told: string[][] = []
+  let sessionId: string | undefined
+  for (const text of ['Будь краток', 'Будь краток', 'Пиши стихами', 'Пиши стихами']) {
+    writeFileSync(standIns.path('prompt.md'), text)
+    const chat = standIns.open('codex', { sessionId })
+    await chat.turn('привет')
+    sessionId = chat.engine.sessionId
+    told.push(paramsOf('thread/inject_items').map(({ items }) => items[0].content[0].text))
+    await chat.close()
+  }
+  expect(told).toEqual([[], [], [expect.stringContaining('Пиши стихами')], []])
 })
 
 test('a thread that Codex has lost is replaced by a new one', async () => {

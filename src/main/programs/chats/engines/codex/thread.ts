@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { folderOutsideProjects } from '#main/base/platform'
 import { foldersOfAnswer } from '#main/base/trust'
 import { idOrNothing, messageOf, objectOrEmpty, onlyObjects } from '#shared/base'
+import { PRIVATE_FILE, readJsonSync, writeJsonAtomic } from '#shared/platform'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import { codexPermissions, threadConfig } from './access.ts'
@@ -12,6 +13,7 @@ const HELLO = {
   clientInfo: { name: 'yeltocode', title: 'YeltoCode', version: '0.9.0' },
   capabilities: { experimentalApi: true },
 }
+const INSTEAD = 'Инструкции этого чата обновились. Вместо прежних действуют эти:'
 const THREAD_GONE = /no rollout found|thread not found/i
 
 export interface Thread {
@@ -68,10 +70,36 @@ async function threadParams(server: Connection, config: ChatEngineConfig): Promi
 }
 
 /**
+ * A thread keeps the instructions with which it was begun, and Codex passes over those that come later: they are added to
+ * it. The file tells which it has heard last.
+ */
+async function tellInstructions(
+  { request }: Connection,
+  { systemPromptFile }: ChatEngineConfig,
+  { threadId, developerInstructions: text, isNew }: Fields,
+): Promise<void> {
+  if (!threadId || !text) return
+  const heardFile = `${systemPromptFile}.heard.json`
+  const heard = readJsonSync<Fields>(heardFile)
+  if (heard?.threadId === threadId && heard?.text === text) return
+  try {
+    if (!isNew) {
+      const content = [{ type: 'input_text', text: `${INSTEAD}\n\n${text}` }]
+      await request('thread/inject_items', { threadId, items: [{ type: 'message', role: 'developer', content }] })
+    }
+    await writeJsonAtomic(heardFile, { threadId, text }, { backup: false, mode: PRIVATE_FILE })
+  } catch (error) {
+    // An older Codex can't be told. The conversation goes on.
+    console.warn('[chats] Codex не получил новые инструкции:', messageOf(error))
+  }
+}
+
+/**
  * The thread that Codex knows by the chat's id, else one that holds the conversation, else a new one. `params`: what each is
  * opened with.
  */
-async function findThread({ request }: Connection, config: ChatEngineConfig, params: Fields): Promise<Fields> {
+async function findThread(server: Connection, config: ChatEngineConfig, params: Fields): Promise<Fields> {
+  const { request } = server
   if (config.taskContext) return request('thread/start', params)
   const resume = (threadId: string) => request('thread/resume', { threadId, ...params })
   const known = config.sessionId
@@ -79,9 +107,11 @@ async function findThread({ request }: Connection, config: ChatEngineConfig, par
         if (!THREAD_GONE.test(messageOf(error))) throw error
       })
     : undefined
-  if (known) return known
-  const restored = await config.restoreSession?.()
-  return restored ? resume(restored) : request('thread/start', params)
+  const restored = known ? undefined : await config.restoreSession?.()
+  const goesOn = known ?? (restored && (await resume(restored)))
+  const opened = goesOn || (await request('thread/start', params))
+  await tellInstructions(server, config, { ...params, threadId: idOf(opened), isNew: !goesOn })
+  return opened
 }
 
 /** Greets a new server and opens the chat's thread in it. */
