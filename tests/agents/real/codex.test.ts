@@ -204,6 +204,29 @@ test('goes on in the folder to which the user has moved the conversation', async
   expect(isThere()).toBe(true)
 })
 
+test('hears what has changed since the conversation began, and reports its turns as before', async () => {
+  await start()
+  await panes.submit('ответь 42')
+  await panes.until(() => panes.completions().length === 1)
+  const agentSessionId = panes.asked('bindCodexSession').at(-1)?.sessionId as string
+  await panes.end()
+
+  panes.settings.codexHooks = true
+  panes.write("it's new.txt", 'Работай в основной папке.')
+  panes.terminals.stages.push({
+    name: 'news',
+    run({ extras }) {
+      extras.resumeNoteFile = join(panes.home, "it's new.txt")
+      return undefined
+    },
+  })
+  await start({ agentSessionId, resume: true })
+  await panes.submit('ответь 43')
+  await panes.until(() => panes.completions().length === 2)
+  expect(panes.model.bodies.at(-1)).toContain('Работай в основной папке.')
+  expect(panes.posts.flatMap(({ type, event }) => (type === 'hook' ? event : []))).toEqual(['UserPromptSubmit', 'Stop'])
+})
+
 test('gets no prompt into a recalled draft', async () => {
   await start()
   await panes.submit('привет')

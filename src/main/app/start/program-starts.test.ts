@@ -11,7 +11,7 @@ const ELSEWHERE = `
   discovery/probe/process discovery/registry/search engines/detection executor-client/process global-agent/brain
   global-agent/tool-free workspace-agents/brains harness/models/discover hosting/ssh/run
   limits/conversation http/system-proxy network/tunnels/engine network/tunnels/engine-process ocr/result
-  own-agent/runs/runs phone/android/scrcpy/server phone/ios/background phone/tools/run platform/profile-process
+  own-agent/runs/runs phone/android/scrcpy/server phone/ios/background phone/tools/run processes/claude-caps platform/profile-process
   platform/programs sessions/open-files sign-in/subsystem shared/platform/deps terminals/daemon-link voice/whisper/runner
 `
 

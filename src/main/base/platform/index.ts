@@ -1,6 +1,5 @@
 export { pidAlive } from '#shared/platform'
 export { createBackgrounds } from './backgrounds.ts'
-export { supportsMcpConfigFlag, withPresentInstructions } from './claude-caps.ts'
 export * from './claude-settings.ts'
 export { configuration } from './configuration.ts'
 export * from './data-roots.ts'

@@ -1,5 +1,6 @@
 import { downloadsFolder } from '#desktop'
-import { configuration, promptPictures, type Settings, supportsMcpConfigFlag } from '#main/base/platform'
+import { configuration, promptPictures, type Settings } from '#main/base/platform'
+import { supportsMcpConfigFlag } from '#main/base/processes'
 import type { ToolFamily } from '#main/base/rpc'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Browser } from '#main/browser/panes'

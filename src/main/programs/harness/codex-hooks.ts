@@ -17,10 +17,18 @@ export const codexHookStatus = (event: string): AgentStatus | undefined =>
 /** Without apostrophes, which an argument in single quotes could not hold. */
 export const tomlStr = (text: string): string => JSON.stringify(text).replaceAll("'", '\\u0027')
 
+interface CodexHook {
+  name: string
+  key: string
+  command: string
+  /** Codex runs it only at a start of this kind. */
+  matcher?: string
+}
+
 /** The hash by which Codex recognises a trusted hook. The keys of the hashed objects must be sorted. */
-function codexHookHash(key: string, command: string): string {
+function codexHookHash({ key, command, matcher }: CodexHook): string {
   const hook = { async: false, command, timeout: 600, type: 'command' }
-  const identity = JSON.stringify({ event_name: key, hooks: [hook] })
+  const identity = JSON.stringify({ event_name: key, hooks: [hook], matcher })
   return `sha256:${sha256(identity)}`
 }
 
@@ -28,24 +36,37 @@ function codexHookHash(key: string, command: string): string {
 const codexHookStateKey = (key: string, windows: boolean): string =>
   `${windows ? 'C:<session-flags>config.toml' : '/<session-flags>/config.toml'}:${key}:0:0`
 
-function codexHookOverrides(commandFor: (event: string) => string, windows: boolean): string[] {
-  const hooks = CODEX_HOOK_EVENTS.map(({ name, key }) => ({ name, key, command: commandFor(name) }))
+function codexHookOverrides(hooks: readonly CodexHook[], windows: boolean): string[] {
   const state = hooks.map(
-    ({ key, command }) =>
-      `${tomlStr(codexHookStateKey(key, windows))}={trusted_hash=${tomlStr(codexHookHash(key, command))}}`,
+    (hook) => `${tomlStr(codexHookStateKey(hook.key, windows))}={trusted_hash=${tomlStr(codexHookHash(hook))}}`,
   )
   return [
-    ...hooks.map(({ name, command }) => `hooks.${name}=[{hooks=[{type="command",command=${tomlStr(command)}}]}]`),
+    ...hooks.map(({ name, command, matcher }) => {
+      const which = matcher ? `matcher=${tomlStr(matcher)},` : ''
+      return `hooks.${name}=[{${which}hooks=[{type="command",command=${tomlStr(command)}}]}]`
+    }),
     `hooks.state={${state.join(',')}}`,
   ]
 }
 
-/** The overrides that make Codex report its turns; none when they can't be had, and the screen tells the status. */
-export function codexHooksFor(): string[] {
+/**
+ * The overrides that make Codex report its turns, and tell a conversation that goes on what the file says. None when they
+ * can't be had: then the screen tells the status.
+ */
+export function codexHooksFor({ turns, resumeNoteFile }: { turns: boolean; resumeNoteFile?: string }): string[] {
+  if (!turns && !resumeNoteFile) return []
   try {
     const script = globalPath('yelto-codex-hook.mjs')
     installNodeScript(script, hookScript)
-    return codexHookOverrides((event) => commandLine([...nodeCommand(script), event]), platform.isWindows)
+    const command = (...args: string[]) => commandLine([...nodeCommand(script), ...args])
+    const hooks: CodexHook[] = turns
+      ? CODEX_HOOK_EVENTS.map(({ name, key }) => ({ name, key, command: command(name) }))
+      : []
+    if (resumeNoteFile) {
+      const name = 'SessionStart'
+      hooks.push({ name, key: 'session_start', matcher: 'resume', command: command(name, resumeNoteFile) })
+    }
+    return codexHookOverrides(hooks, platform.isWindows)
   } catch (error) {
     console.warn('[codex-hooks] Could not install hook bridge; screen status only', error)
     return []

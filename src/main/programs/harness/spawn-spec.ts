@@ -96,7 +96,8 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
   function codexOverrides(settings: AppSettings, extras: SpawnExtras, skills: string | undefined) {
     const overrides = [skills ?? '', ...extras.configOverrides].filter((text) => text.trim())
     const notify = codexNotifyOverride(codexStore(extras), overrides)
-    return [...overrides, ...(notify ? [notify] : []), ...(settings.codexHooks ? codexHooksFor() : [])]
+    const hooks = codexHooksFor({ turns: settings.codexHooks, resumeNoteFile: extras.resumeNoteFile })
+    return [...overrides, ...(notify ? [notify] : []), ...hooks]
   }
 
   return (options, configured, extras): PtySpawnSpec => {

@@ -39,7 +39,7 @@ export interface SpawnExtras {
   browserUrl?: string
   /** added to the agent's system prompt: one or the other, as Claude Code is to name its pane or not */
   promptFiles?: { plain: string; withNaming: string }
-  /** what Claude Code is told when it resumes a conversation, whose system prompt it keeps as it first was */
+  /** what Claude Code and Codex are told when they resume a conversation, whose instructions they keep as they first were */
   resumeNoteFile?: string
   /** assignments for Codex's configuration; of two for one key the later wins */
   configOverrides: string[]

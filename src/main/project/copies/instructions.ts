@@ -22,6 +22,9 @@ import releaseScript from './scripts/release.mjs?raw'
 
 const MOST_NAMED = 20
 
+const movedTo = (cwd: string) =>
+  `Разговор продолжается в папке ${cwd}. Прежние указания YeltoCode о копии проекта и о выпуске больше не действуют.`
+
 const releaseScriptPath = () => globalPath('yelto-release.mjs')
 
 /** The user may have allowed agents the one that begins with `node`. */
@@ -73,27 +76,36 @@ export const directInstructions = (): string =>
     `  ${releaseCommand()} start "что выкатываю"  → дождись «ГОТОВО» (на «ОЧЕРЕДЬ» повтори команду), выкати по правилам проекта, затем ${releaseCommand()} done (или done --failed "причина").`,
   ].join('\n')
 
+const noteFile = ({ options }: Launch, kind = '') =>
+  instancePath('pane-prompts', `${options.paneId.replace(/[^A-Za-z0-9-]/g, '').slice(0, 64) || 'pane'}${kind}.txt`)
+
+/** For Claude Code and Codex: a conversation that goes on elsewhere keeps the instructions with which it was begun. */
+export function instructResumed(launch: Launch, text: string): void {
+  if (launch.options.freshSession) return
+  const file = noteFile(launch, '.resumed')
+  try {
+    installScript(file, [movedTo(launch.options.cwd), text].filter(Boolean).join('\n\n'))
+    launch.extras.resumeNoteFile = file
+  } catch (error) {
+    console.warn('[parallel] продолженный разговор не узнал о новой папке:', error)
+  }
+}
+
 /** For Claude Code and OpenCode. The first takes one such file, so the second one also holds the user's prompt for naming the pane. */
-async function writePanePrompt({ options, extras }: Launch, text: string, moved: boolean) {
-  const stem = options.paneId.replace(/[^A-Za-z0-9-]/g, '').slice(0, 64) || 'pane'
-  const [plain, withNaming] = [
-    instancePath('pane-prompts', `${stem}.txt`),
-    instancePath('pane-prompts', `${stem}.named.txt`),
-  ]
+async function writePanePrompt(launch: Launch, text: string) {
+  const [plain, withNaming] = [noteFile(launch), noteFile(launch, '.named')]
   const naming = (await readFile(namePromptFile(), 'utf8').catch(() => '')).trim()
   try {
     installScript(plain, text)
     installScript(withNaming, naming ? `${naming}\n\n${text}` : text)
-    extras.promptFiles = { plain, withNaming }
-    if (moved && !options.freshSession) extras.resumeNoteFile = plain
+    launch.extras.promptFiles = { plain, withNaming }
   } catch (error) {
     console.warn('[parallel] окно запущено без инструкций выпуска:', error)
   }
 }
 
 export interface Participant {
-  /** `moved`: the pane worked in another folder until now. */
-  instruct(launch: Launch, text: string, moved: boolean): unknown
+  instruct(launch: Launch, text: string): unknown
   /** Tells the program that the user trusts the folder, if he has said so to us: then it needn't ask again. */
   passAnswer(launch: Launch): Promise<void>
   /** A conversation that is opened again goes on in the main folder, unless its copy is still there. */

@@ -70,7 +70,9 @@ test('a session of a closed pane, whose copy is gone, goes on in the project', a
   const { root, extras } = await app.launch('pane-a', session)
   expect(root).toBe(`${main.root}-worktrees/p-9f285aecdca3`)
   expect(readFileSync(extras.resumeNoteFile ?? '', 'utf8')).toContain(`в своей копии проекта ${root};`)
-  expect((await app.launch('pane-b', { ...session, agent: 'codex' })).root).toBe(main.root)
+  const codex = await app.launch('pane-b', { ...session, agent: 'codex' })
+  expect(codex.root).toBe(main.root)
+  expect(readFileSync(codex.extras.resumeNoteFile ?? '', 'utf8')).toContain('ВЫПУСК (YeltoCode)')
 })
 
 test('a conversation of a project that was opened by a link goes on in a copy, in that workspace', async () => {

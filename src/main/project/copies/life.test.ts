@@ -117,7 +117,7 @@ test('in a project that has no git any more a pane works in the main folder, and
   expect([again.root, copy.read('b.txt')]).toEqual([main.root, 'не выпущено'])
   expect(app.broadcast).toHaveBeenCalledWith('parallel:paneCwd', { paneId: 'pane-a', cwd: main.root })
   expect(app.notes.at(-1)).toContain(copy.root)
-  expect(readFileSync(again.extras.resumeNoteFile!, 'utf8')).toBe(app.notes.at(-1))
+  expect(readFileSync(again.extras.resumeNoteFile!, 'utf8')).toContain(app.notes.at(-1))
 })
 
 test('where git was begun anew a release takes back nothing that was done in the project meanwhile', async () => {

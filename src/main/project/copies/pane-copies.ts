@@ -12,7 +12,13 @@ import { adoptTrust, forgetCopiesForClaude, trustCopyForClaude } from './claude-
 import type { Contents } from './contents/contents.ts'
 import { movedVariables } from './contents/moved-paths.ts'
 import { createPaneCopy, hasBranch, type RepoInfo, repoInfo, whyShared } from './creation.ts'
-import { copyInstructions, directInstructions, PARTICIPANTS, type Participant } from './instructions.ts'
+import {
+  copyInstructions,
+  directInstructions,
+  instructResumed,
+  PARTICIPANTS,
+  type Participant,
+} from './instructions.ts'
 import type { KnownPanes } from './known-panes.ts'
 import { joinMemory, memoryElsewhere } from './memory.ts'
 import { beginningOf, copyLocation, inOwnCopy, type PaneCopy } from './pane-copy.ts'
@@ -102,7 +108,8 @@ export class PaneCopies {
     if (moved) this.deps.moved(paneId, options.cwd)
     panes.startedIn.set(paneId, options.cwd)
     const told = [place && (await this.instructionsFor(place)), news].filter(Boolean).join('\n\n')
-    if (told) await participant.instruct(launch, told, moved)
+    if (told) await participant.instruct(launch, told)
+    if (moved) instructResumed(launch, told)
   }
 
   /** For a program that can't be told anything at its start; empty for all others. */

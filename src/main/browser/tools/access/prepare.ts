@@ -1,4 +1,5 @@
-import { isDefaultProfile, supportsMcpConfigFlag } from '#main/base/platform'
+import { isDefaultProfile } from '#main/base/platform'
+import { supportsMcpConfigFlag } from '#main/base/processes'
 import { installOwnSkill } from '#main/programs/harness'
 import type { Launch } from '#main/programs/terminals'
 import { harnessOf } from '#shared/programs/harness'

@@ -1,18 +1,23 @@
 // YeltoCode writes this file and overwrites changes. Codex runs it on its hook events; it tells the application what
 // happened in the pane and never makes Codex fail.
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeSync } from 'node:fs'
 import { request } from 'node:http'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 
 const POST_MS = 2500
 
-const event = process.argv[2]
+const [event, noteFile] = process.argv.slice(2)
 const paneId = process.env.YELTO_PANE_ID
 const end = () => process.exit(0)
 
 if (!event || !paneId) end()
 try {
+  if (noteFile) {
+    // Codex adds it to the conversation.
+    writeSync(1, readFileSync(noteFile))
+    end()
+  }
   const controlFile = process.env.YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json')
   const { port, token } = JSON.parse(readFileSync(controlFile, 'utf8'))
   const headers = { 'content-type': 'application/json', 'x-yelto-token': token }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { missingProgram, withPresentInstructions } from '#main/base/platform'
-import { type Exit, findProgram } from '#main/base/processes'
+import { missingProgram } from '#main/base/platform'
+import { type Exit, findProgram, withPresentInstructions } from '#main/base/processes'
 import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
 import { isModelName } from '#shared/programs/harness'

@@ -1,8 +1,7 @@
 import { stat } from 'node:fs/promises'
+import { globalPath, outputOf } from '#main/base/platform'
 import { untilYes } from '#main/base/timing'
 import { platform, readJsonSync, writeJsonAtomic } from '#shared/platform'
-import { globalPath } from './data-roots.ts'
-import { outputOf } from './programs.ts'
 
 /** One answer for each installed program, which an update replaces. */
 type Caps = Record<string, { size: number; mtimeMs: number; options?: string[] }>
