@@ -403,6 +403,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     copies.stages.worktree,
     harness.stages.installed,
     harness.stages.opencodeVersion,
+    harness.stages.instructions,
     harness.stages.untrusted,
     browserTools.stages.browserTools,
     extensionSessions.stages.extensionSessions,

@@ -17,7 +17,7 @@ const questions = new Map<string, () => Promise<boolean>>()
 /** The setting may hold options after the program. */
 const PROGRAM = /^\s*(?:"([^"]+)"|'([^']+)'|(\S+))/
 
-function programIn(command: string): string | null {
+export function claudeIn(command: string): string | null {
   const [, double, single, plain = ''] = PROGRAM.exec(command) ?? []
   return platform.findExecutable(double ?? single ?? plain, process.env)
 }
@@ -56,7 +56,7 @@ async function takes(option: string, path: string): Promise<boolean> {
 /** Whether this Claude Code takes an MCP configuration file on its command line. */
 export async function supportsMcpConfigFlag(command: string): Promise<boolean> {
   // The user may be about to install it.
-  const path = programIn(command)
+  const path = claudeIn(command)
   return path !== null && takes('--mcp-config', path)
 }
 

@@ -31,6 +31,7 @@ export interface AgentLaunchSpec {
   /** Codex only; each is one TOML assignment */
   configOverrides: string[]
   promptFiles?: PromptFiles
+  claudeResumeOptions?: string[]
   harness?: HarnessId
   /** the pane runs OpenCode whatever its command is called */
   trustedHarness: boolean
@@ -70,7 +71,7 @@ const option = (name: string, value: string | undefined, form: (value: string) =
 
 function claudeParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPart[] {
   const inQuotes = (value: string) => quoted(value, shell)
-  const { sessionExists, promptFiles, shell } = spec
+  const { sessionExists, promptFiles, claudeResumeOptions = [], shell } = spec
   const id = safeSessionId(spec.sessionId)
   const fresh = id ? !sessionExists : !spec.resume
 
@@ -83,7 +84,7 @@ function claudeParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPar
   const instructions = option('--append-system-prompt-file', prompt, inQuotes)
   return [
     word(settings.claudeCmd),
-    ...(fresh ? [...instructions, ...session()] : [...session(), ...instructions]),
+    ...(fresh ? [...instructions, ...session()] : [...session(), ...claudeResumeOptions.map(word), ...instructions]),
     ...option('--model', spec.model, inQuotes),
     ...option('--effort', claudeEffort(plainWord(spec.effort || settings.claudeEffort)), word),
     ...option('--permission-mode', plainWord(spec.permissionMode), word),

@@ -156,6 +156,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       effort: options.effort,
       permissionMode: options.permissionMode,
       promptFiles: extras.promptFiles,
+      claudeResumeOptions: extras.claudeResumeOptions,
       mcpConfig: isClaude ? writePaneServers(paneId, extras.mcpServers) : undefined,
       settingsFile: isClaude
         ? writePaneClaudeSettings(paneId, {

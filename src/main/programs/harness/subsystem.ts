@@ -3,11 +3,12 @@ import { networkInterfaces } from 'node:os'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Keychain } from '#desktop'
 import { configuration, type Settings, yeltoDir } from '#main/base/platform'
+import { claudeIn, withPresentInstructions } from '#main/base/processes'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { PaneLinks } from '#main/programs/conversations'
 import type { Network } from '#main/programs/network'
-import type { LaunchStage, Terminals } from '#main/programs/terminals'
+import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { createEvents } from '#shared/base'
@@ -115,9 +116,17 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     for (const file of files) if (file) rmSync(file, { force: true })
   })
 
+  async function renewInstructions({ options, extras }: Launch) {
+    if (options.agent !== 'claude' || options.freshSession) return undefined
+    const program = claudeIn(extras.claudeCommand ?? settings.current().claudeCmd)
+    if (program) extras.claudeResumeOptions = await withPresentInstructions(program)
+    return undefined
+  }
+
   const stages = {
     installed: { name: 'installed', run: (launch) => refuseMissing(launch, settings.current()) },
     opencodeVersion: { name: 'opencodeVersion', run: ({ options }) => awaitOpencodeVersion(options) },
+    instructions: { name: 'instructions', run: renewInstructions },
     untrusted: { name: 'untrusted', run: keepFromProject },
     attach: { name: 'attach', run: ({ options }) => void runtime.attach(options.paneId, options) },
   } satisfies Record<string, LaunchStage>

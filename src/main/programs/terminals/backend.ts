@@ -21,6 +21,8 @@ export interface SpawnTimings {
 export interface SpawnExtras {
   /** replaces the configured Claude Code command for this launch */
   claudeCommand?: string
+  /** what Claude Code is given besides where it goes on with a conversation */
+  claudeResumeOptions?: string[]
   /** laid over the inherited environment */
   env: Record<string, string>
   /** the part of `env` that holds even where the startup files of the pane's shell set the same variables */
