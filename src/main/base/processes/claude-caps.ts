@@ -61,8 +61,8 @@ export async function supportsMcpConfigFlag(command: string): Promise<boolean> {
 }
 
 /**
- * For a conversation that goes on. Claude Code keeps the instructions of its first start in it, and would pass over those
- * of today. Versions without the option keep none.
+ * Options for a conversation that goes on: Claude Code keeps the instructions of its first start in it, and would pass over
+ * those of today.
  */
 export const withPresentInstructions = async (path: string): Promise<string[]> =>
   (await takes('--system-prompt-snapshot', path)) ? ['--system-prompt-snapshot', 'off'] : []

@@ -50,8 +50,13 @@ it.each<[string, Partial<AgentLaunchSpec>, string | undefined]>([
   ],
   [
     'instructions of a copy',
-    { sessionId: ID, sessionExists: true, promptFiles: { plain: '/p', withNaming: '/n' } },
-    `claude --resume ${ID} --append-system-prompt-file "/p"`,
+    {
+      sessionId: ID,
+      sessionExists: true,
+      claudeResumeOptions: ['--renew', 'on'],
+      promptFiles: { plain: '/p', withNaming: '/n' },
+    },
+    `claude --resume ${ID} --renew on --append-system-prompt-file "/p"`,
   ],
   ['what would run commands', { model: 'a$(id)', effort: 'low;id', permissionMode: '`id`' }, `claude --model 'a$(id)'`],
   ['a command of the user’s own', { custom: ' claude --verbose ', sessionId: ID }, 'claude --verbose'],

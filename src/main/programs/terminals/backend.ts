@@ -41,7 +41,7 @@ export interface SpawnExtras {
   browserUrl?: string
   /** added to the agent's system prompt: one or the other, as Claude Code is to name its pane or not */
   promptFiles?: { plain: string; withNaming: string }
-  /** what Claude Code and Codex are told when they resume a conversation, whose instructions they keep as they first were */
+  /** what Claude Code and Codex are told when they resume a conversation: they keep the instructions of its first start */
   resumeNoteFile?: string
   /** assignments for Codex's configuration; of two for one key the later wins */
   configOverrides: string[]
