@@ -361,12 +361,19 @@ test('it also leaves an input that is known only after the chat', async () => {
 
 test('a message that stands in the input again goes out under its old name, and another one under its own', async () => {
   const chatSend = vi.fn((_: ChatSendInput) => new Promise<ChatSendResult>(() => {}))
-  for (const text of ['вопрос', 'вопрос', 'другой']) {
+  const messages: [text: string, ...attachments: string[]][] = [
+    ['вопрос', '/a.png', '/b.txt'],
+    ['вопрос', '/b.txt', '/a.png'],
+    ['вопрос', '/a.png'],
+    ['вопрос', '/a.png', '/c.txt'],
+    ['другой', '/a.png', '/c.txt'],
+  ]
+  for (const [text, ...attachments] of messages) {
     await restart({ chatSend })
-    void sessions().send('c', text)
+    void sessions().send('c', text, { attachments })
   }
-  const [first, again, other] = chatSend.mock.calls.map(([{ messageId }]) => messageId)
-  expect([again === first, other === first]).toEqual([true, false])
+  const names = chatSend.mock.calls.map(([{ messageId }]) => messageId)
+  expect(names.map((name) => names.indexOf(name))).toEqual([0, 0, 2, 3, 4])
 })
 
 test('a refused message that goes on in another window stands in the input once', async () => {

@@ -81,6 +81,10 @@ interface Message {
   sentAt: number
 }
 
+/** In whichever order the attachments are. */
+const isSameMessage = ({ text, attachments }: Message, words: string, paths: readonly string[]): boolean =>
+  text === words && attachments.length === paths.length && attachments.every((path) => paths.includes(path))
+
 /** Events that came while their chat was loading. */
 const buffers = new Map<string, ChatEvent[]>()
 /** Their views hold what the journal has. */
@@ -235,7 +239,7 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
     const words = text.trim()
     const before = returned.get(chatId)
     // Whoever has got it already, and is only about to begin, knows it by its id.
-    const id = before?.text === words ? before.id : crypto.randomUUID()
+    const id = before && isSameMessage(before, words, attachments) ? before.id : crypto.randomUUID()
     const message = { id, text: words, attachments, sentAt: Date.now() }
     setError(chatId)
     sent.set(chatId, message)
