@@ -272,8 +272,8 @@ describe('the model connection', () => {
   })
 })
 
-/** The plugin as OpenCode 1.x loads it in a pane; `parents` has the sessions of helpers from before its start. */
-async function startPlugin(parents: Record<string, string> = {}) {
+/** The plugin in a pane, and what it reports. */
+async function loadPlugin() {
   vi.stubEnv('YELTO_PANE_ID', 'p1')
   vi.stubEnv('YELTO_OC_OWNER', 'o')
   vi.stubEnv('YELTO_CONTROL_FILE', join(folder, 'control.json'))
@@ -282,15 +282,29 @@ async function startPlugin(parents: Record<string, string> = {}) {
   vi.stubGlobal('fetch', post)
   onTestFinished(() => void vi.unstubAllGlobals())
   const { default: plugin } = await import(`data:text/javascript,${encodeURIComponent(script)}`)
+  return { plugin, posts: () => post.mock.calls.map(([_url, { body }]) => JSON.parse(body)) }
+}
+
+/** As OpenCode 1.x loads it; `parents` has the sessions of helpers from before its start. */
+async function startPlugin(parents: Record<string, string> = {}) {
+  const { plugin, posts } = await loadPlugin()
   const get = async ({ path: { id = '' } }) => ({ data: { id, parentID: parents[id] } })
   const { event } = await plugin.server({ client: { session: { get } } })
-  const posts = () => post.mock.calls.map(([_url, { body }]) => JSON.parse(body))
   return {
     tell: (type: string, properties: object): Promise<void> => event({ event: { type, properties } }),
     posts,
     lastPost: () => posts().at(-1),
   }
 }
+
+it('reports from a 2.x that lets nobody change the environment of its commands', async () => {
+  const { plugin, posts } = await loadPlugin()
+  async function* subscribe() {
+    yield { type: 'session.execution.started', data: { sessionID: 'ses_1' } }
+  }
+  await plugin.setup({ session: { get: async () => ({}) }, event: { subscribe } })
+  await vi.waitFor(() => expect(posts().at(-1)).toMatchObject({ event: 'session.execution.started' }))
+})
 
 it('takes a helper with which an agent goes on after a restart for no conversation of the pane', async () => {
   const { tell, posts } = await startPlugin({ ses_helper: 'ses_1' })

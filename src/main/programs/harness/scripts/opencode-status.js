@@ -172,14 +172,18 @@ async function takeChoice({ session }) {
   if (id.length > 0) await session.switchModel({ sessionID, model: { providerID, id: id.join('/'), variant } })
 }
 
+/** Commands get the environment of the program that the human sees, which still has the owner. */
+async function hideOwner({ shell }) {
+  await shell.hook('create.before', ({ env }) => {
+    env.YELTO_OC_OWNER = undefined
+  })
+}
+
 /** How 2.x loads the plugin. */
 async function setup(context) {
   const report = createReports((sessionID) => context.session.get({ sessionID }))
   if (!report) return () => {}
-  // Commands get the environment of the program that the human sees, which still has the owner.
-  await context.shell.hook('create.before', ({ env }) => {
-    env.YELTO_OC_OWNER = undefined
-  })
+  await hideOwner(context).catch(() => {}) // this 2.x has no such hook, and is to report all the same
   await takeChoice(context).catch(() => {}) // the session, the agent or the model is gone
   const subscription = new AbortController()
   async function listen() {
