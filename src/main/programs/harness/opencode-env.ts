@@ -139,7 +139,7 @@ export function opencodePaneEnv(options: OpencodePaneOptions): Env {
     if (chosen) env.YELTO_OC_CHOICE = JSON.stringify(chosen)
   }
   const config = readConfig(baseEnv.OPENCODE_CONFIG_CONTENT)
-  const plugins = [...(syncOpencodePlugin() ? [opencodePluginDir()] : []), ...(commands ? [commands.plugin] : [])]
+  const plugins = [syncOpencodePlugin() && opencodePluginDir(), commands?.plugin].flatMap((folder) => folder || [])
   const added = config ? additionsTo(config, plugins, options) : {}
   if (added.plugin) Object.assign(env, { YELTO_OC_OWNER: randomUUID() }, commands?.env, legacy && SHORT_NPM_PAUSES)
   // The user's model may be out of reach through us: the pane's model hides it, and may be mistyped or gone; another

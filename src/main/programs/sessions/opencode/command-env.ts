@@ -1,6 +1,6 @@
-import { join } from 'node:path'
-import { globalPath, installScript } from '#main/base/platform'
+import { globalPath } from '#main/base/platform'
 import type { Env } from './command.ts'
+import { installOpencodePlugin } from './plugin.ts'
 import plugin from './scripts/opencode-commands.js?raw'
 
 /**
@@ -9,12 +9,7 @@ import plugin from './scripts/opencode-commands.js?raw'
  */
 export function usersCommandEnv(changed: string[], usersEnv: Env): { plugin: string; env: Env } | undefined {
   const folder = globalPath('opencode', 'yelto-commands')
-  try {
-    installScript(join(folder, 'index.js'), plugin)
-  } catch (error) {
-    console.error('[opencode] плагин окружения команд не записан:', error)
-    return undefined
-  }
+  if (!installOpencodePlugin(folder, plugin, 'плагин окружения команд')) return undefined
   const values = Object.fromEntries(changed.map((name) => [name, usersEnv[name] ?? null]))
   return { plugin: folder, env: { YELTO_OC_COMMAND_ENV: JSON.stringify(values) } }
 }
