@@ -1,10 +1,10 @@
 import { join } from 'node:path'
-import { branchOf } from '#main/base/git'
 import { bringInstalled } from '#main/project/copies'
 import { serialQueues } from '#shared/base'
-import { type TaskRecord, type TaskStatus, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
+import { type TaskRecord, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
 import type { runQualityCommand } from './commands/command.ts'
 import type { TaskServiceDeps } from './deps.ts'
+import type { BringPackages, CopyPackages } from './packages.ts'
 import type { TaskRecords } from './records.ts'
 import { runInOrder, TaskRun } from './task-run.ts'
 import { copyWorkspaceFiles } from './workspace/private-files.ts'
@@ -18,16 +18,14 @@ const bringTools = ({ root, worktree, sub = '' }: TaskWorkspace): Promise<boolea
     return false
   })
 
-/** Copies them, and answers what stays out. */
-type BringPackages = () => Promise<readonly string[]>
-
 /** Makes a fresh copy ready for the agent: private files, the project's set-up commands, and the chat. */
 export class CopyPreparation {
   private readonly comingBack = serialQueues()
 
   constructor(
     private readonly records: TaskRecords,
-    private readonly deps: Pick<TaskServiceDeps, 'createChat' | 'packages' | 'outdateProgram'>,
+    private readonly packages: CopyPackages,
+    private readonly deps: Pick<TaskServiceDeps, 'createChat' | 'outdateProgram'>,
     private readonly runCommand: typeof runQualityCommand,
   ) {}
 
@@ -40,7 +38,7 @@ export class CopyPreparation {
     if (!workspace || !profile) throw new Error('Рабочая копия не создана')
     if (!taskIsReadOnly(record.mode)) await copyWorkspaceFiles(source, workspace.worktree, profile, record.root)
     await bringTools(workspace)
-    const bring = await this.newPackages(record, workspace.worktree, source)
+    const bring = await this.packages.newFor(record, workspace.worktree, source)
     if (profile.config.setup.length === 0 && !bring) {
       return this.records.save(record, 'queued', message, { chatId: await this.deps.createChat(record) })
     }
@@ -67,56 +65,8 @@ export class CopyPreparation {
         await copyWorkspaceFiles(root, worktree, profile, root).catch(failed)
       }
       await bringTools(workspace)
-      await (await this.newPackages(record))?.()
+      await (await this.packages.newFor(record))?.()
     })
-  }
-
-  /**
-   * What brings a copy of the task the installed packages that it lacks, or that the user has renewed since; nothing when it
-   * has all. A project without set-up commands has them from his own folder, or no check could run. `former`: see `TaskPackages`.
-   */
-  async newPackages(
-    { mode, root, workspace, workspaceProfile: profile }: TaskRecord,
-    copy = workspace?.worktree,
-    former?: string,
-  ): Promise<BringPackages | undefined> {
-    if (!workspace || !copy || taskIsReadOnly(mode) || profile?.config.setup.length !== 0) return undefined
-    const failed = (error: unknown) => {
-      console.warn(`[tasks] packages for ${copy}:`, error)
-      return undefined
-    }
-    // For another branch the user may have installed others than the task's code needs.
-    const isFollowing = (await branchOf(root).catch(() => '')) === workspace.targetBranch
-    const bring = await this.deps.packages?.newIn({ repo: root, copy }, { former, isFollowing }).catch(failed)
-    return bring && (async () => (await bring().catch(failed)) ?? [])
-  }
-
-  /** What was installed since the task's copy was made. Beside the queue, as the next one. */
-  async renewPackages(run: TaskRun, status: TaskStatus): Promise<void> {
-    const bring = await this.newPackages(this.records.get(run.id))
-    await this.bringPackages(run, status, bring, 'Копируются пакеты, установленные в проекте за это время')
-  }
-
-  async bringPackages(
-    run: TaskRun,
-    status: TaskStatus,
-    bring?: BringPackages,
-    message = 'Копируются установленные пакеты проекта',
-  ): Promise<readonly string[]> {
-    if (!bring) return []
-    await run.save(status, message)
-    const leftOut = await bring()
-    if (leftOut.length > 0) {
-      await run.save(status, `Не скопированы, слишком велики или закрыты от чтения: ${named(leftOut)}`)
-    }
-    return leftOut
-  }
-
-  /** What a role has installed is there for those that begin after its merge. */
-  async handOverPackages({ root, workspace, workspaceProfile: profile }: TaskRecord): Promise<void> {
-    if (!workspace || profile?.config.setup.length !== 0) return
-    const failed = (error: unknown) => console.warn(`[tasks] packages of ${workspace.worktree}:`, error)
-    await this.deps.packages?.handOver({ repo: root, copy: workspace.worktree }).catch(failed)
   }
 
   /** The first `done` commands have succeeded before. */
@@ -130,7 +80,7 @@ export class CopyPreparation {
   private async setUp(run: TaskRun, done: number, bring?: BringPackages) {
     const { workspace, workspaceProfile: profile, quality, setupChecks = [] } = this.records.get(run.id)
     if (!workspace || !profile) return
-    await this.bringPackages(run, 'preparing', bring)
+    await this.packages.bring(run, 'preparing', bring)
     const { setup, env } = profile.config
     const failed = await runInOrder(
       setup.slice(done),

@@ -19,6 +19,7 @@ import { TaskCreation } from './creation.ts'
 import type { TaskServiceDeps } from './deps.ts'
 import { TaskModeChange } from './mode-change.ts'
 import { cleanupOrphanCandidate, type FinishedCopy, inspectOrphanCandidates } from './orphans.ts'
+import { CopyPackages } from './packages.ts'
 import { CopyPreparation } from './preparation.ts'
 import { Previews } from './previews/previews.ts'
 import { resultBefore, statusOutsideArchive, TaskRecords } from './records.ts'
@@ -46,10 +47,11 @@ export class TaskService {
   constructor(private readonly deps: TaskServiceDeps) {
     const run = deps.runCheck ?? runQualityCommand
     this.records = new TaskRecords(deps)
-    this.preparation = new CopyPreparation(this.records, deps, run)
+    const packages = new CopyPackages(this.records, deps)
+    this.preparation = new CopyPreparation(this.records, packages, deps, run)
     this.creation = new TaskCreation(this.records, this.preparation)
-    this.turns = new TaskTurns(this.records, this.preparation, deps)
-    this.validation = new TaskValidation(this.records, this.turns, this.preparation, run)
+    this.turns = new TaskTurns(this.records, packages, deps)
+    this.validation = new TaskValidation(this.records, this.turns, packages, run)
     this.modes = new TaskModeChange(this.records, this.preparation, deps)
     this.archives = new TaskArchive(this.records, this.preparation, run)
     this.removals = new TaskRemoval(this.records, deps)
@@ -143,8 +145,10 @@ export class TaskService {
 
   /** Does nothing for a task that has begun. */
   async followProject(id: string): Promise<void> {
-    await this.records.wake(id)
-    return this.turns.follow(id)
+    const record = await this.get(id)
+    if (record.status !== 'queued') return
+    await this.preparation.bringBack(record)
+    return this.turns.follow(record)
   }
 
   /** `order` stands in for the task's own instruction in this turn. `isMessage`: see `TaskTurns.start`. */

@@ -12,7 +12,7 @@ import {
   taskIsReadOnly,
 } from '#shared/team/tasks'
 import type { TaskServiceDeps } from './deps.ts'
-import type { CopyPreparation } from './preparation.ts'
+import type { CopyPackages } from './packages.ts'
 import { resultBefore, type TaskPatch, type TaskRecords } from './records.ts'
 import { TaskRefusal } from './refusal.ts'
 import { TaskRun } from './task-run.ts'
@@ -99,7 +99,7 @@ export class TaskTurns {
 
   constructor(
     private readonly records: TaskRecords,
-    private readonly preparation: CopyPreparation,
+    private readonly packages: CopyPackages,
     private readonly deps: Pick<TaskServiceDeps, 'createChat' | 'hasChat' | 'send' | 'hasPlace'>,
   ) {}
 
@@ -108,7 +108,7 @@ export class TaskTurns {
    * fault put right passes its signal. `isMessage`: when the turn is refused, who wrote it has it back.
    */
   async start(id: string, given?: TurnOrder, retry?: AbortSignal, isMessage = false): Promise<TaskRecord> {
-    const lacksPackages = (await this.preparation.newPackages(this.records.get(id))) !== undefined
+    const lacksPackages = (await this.packages.newFor(this.records.get(id))) !== undefined
     return this.records.serial(id, async () => {
       if (retry?.aborted) throw new Error('Автоисправление остановлено')
       const record = this.records.get(id)
@@ -178,11 +178,9 @@ export class TaskTurns {
   }
 
   /** Others take their copies from this one: it goes on to the project's present state before its own first turn. */
-  async follow(id: string): Promise<void> {
-    const first = this.records.get(id)
-    if (first.status !== 'queued') return
-    await this.preparation.bringBack(first)
-    await (await this.preparation.newPackages(first))?.()
+  async follow(first: TaskRecord): Promise<void> {
+    const { id } = first
+    await (await this.packages.newFor(first))?.()
     await this.records.serial(id, async () => {
       const record = this.records.get(id)
       const { workspace, status } = record
@@ -214,7 +212,7 @@ export class TaskTurns {
       while (workspace && chatId && !run.isOver) {
         await pause(LOOK_FOR_PLACE_MS, undefined, { signal: run.signal })
         if (Date.now() < from || !(await this.deps.hasPlace(chatId))) continue
-        await this.preparation.renewPackages(run, 'queued')
+        await this.packages.renew(run, 'queued')
         const begin = async () => {
           run.continueOrEnd()
           if (!(await this.deps.hasPlace(chatId))) return

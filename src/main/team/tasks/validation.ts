@@ -17,7 +17,7 @@ import {
 import { withCheckTurn } from './check-turn.ts'
 import type { runQualityCommand } from './commands/command.ts'
 import { portsNamedIn, watchServers } from './commands/other-servers.ts'
-import type { CopyPreparation } from './preparation.ts'
+import type { CopyPackages } from './packages.ts'
 import type { TaskPatch, TaskRecords } from './records.ts'
 import { TaskRefusal } from './refusal.ts'
 import { withLeftBehind } from './removal.ts'
@@ -97,7 +97,7 @@ export class TaskValidation {
   constructor(
     private readonly records: TaskRecords,
     private readonly turns: TaskTurns,
-    private readonly preparation: CopyPreparation,
+    private readonly packages: CopyPackages,
     private readonly runCommand: typeof runQualityCommand,
   ) {}
 
@@ -210,10 +210,9 @@ export class TaskValidation {
       await copyWorkspaceFiles(workspace.worktree, worktree, profile, root, ...earlier)
     }
     // First the task's own copy: what its agent has installed there is what the check needs too.
-    const { preparation } = this
-    await preparation.renewPackages(run, 'checking')
-    const packages = await preparation.newPackages(record, worktree, workspace.worktree)
-    const leftOut = await preparation.bringPackages(run, 'checking', packages)
+    await this.packages.renew(run, 'checking')
+    const bring = await this.packages.newFor(record, worktree, workspace.worktree)
+    const leftOut = await this.packages.bring(run, 'checking', bring)
 
     /** So that each command judges exactly what would be merged. */
     const restore = async () => {
@@ -273,7 +272,7 @@ export class TaskValidation {
       })
       const result = await acceptMergeCandidate(workspace, candidate).catch((error: unknown) => ({ error }))
       if (typeof result === 'string') {
-        if (ownerTeamId !== undefined && ownerTeamId !== id) await this.preparation.handOverPackages(record)
+        if (ownerTeamId !== undefined && ownerTeamId !== id) await this.packages.handOver(record)
         const message = await withLeftBehind('Результат принят. Push и deploy не выполнялись.', [record])
         await this.records.note(merging, 'done', message, { mergedCommit: result })
         run?.release()

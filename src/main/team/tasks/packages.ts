@@ -1,0 +1,65 @@
+import { branchOf } from '#main/base/git'
+import { type TaskRecord, type TaskStatus, taskIsReadOnly } from '#shared/team/tasks'
+import type { TaskServiceDeps } from './deps.ts'
+import type { TaskRecords } from './records.ts'
+import type { TaskRun } from './task-run.ts'
+import { named } from './worktrees.ts'
+
+/** Copies them, and answers what stays out. */
+export type BringPackages = () => Promise<readonly string[]>
+
+/** The installed packages of the project in the copies of its tasks. */
+export class CopyPackages {
+  constructor(
+    private readonly records: TaskRecords,
+    private readonly deps: Pick<TaskServiceDeps, 'packages'>,
+  ) {}
+
+  /**
+   * What brings a copy of the task the installed packages that it lacks, or that the user has renewed since; nothing when it
+   * has all. A project without set-up commands has them from his own folder, or no check could run. `former`: see `TaskPackages`.
+   */
+  async newFor(
+    { mode, root, workspace, workspaceProfile: profile }: TaskRecord,
+    copy = workspace?.worktree,
+    former?: string,
+  ): Promise<BringPackages | undefined> {
+    if (!workspace || !copy || taskIsReadOnly(mode) || profile?.config.setup.length !== 0) return undefined
+    const failed = (error: unknown) => {
+      console.warn(`[tasks] packages for ${copy}:`, error)
+      return undefined
+    }
+    // For another branch the user may have installed others than the task's code needs.
+    const isFollowing = (await branchOf(root).catch(() => '')) === workspace.targetBranch
+    const bring = await this.deps.packages?.newIn({ repo: root, copy }, { former, isFollowing }).catch(failed)
+    return bring && (async () => (await bring().catch(failed)) ?? [])
+  }
+
+  /** What was installed since the task's copy was made. Beside the queue, as the next one. */
+  async renew(run: TaskRun, status: TaskStatus): Promise<void> {
+    const bring = await this.newFor(this.records.get(run.id))
+    await this.bring(run, status, bring, 'Копируются пакеты, установленные в проекте за это время')
+  }
+
+  async bring(
+    run: TaskRun,
+    status: TaskStatus,
+    bring?: BringPackages,
+    message = 'Копируются установленные пакеты проекта',
+  ): Promise<readonly string[]> {
+    if (!bring) return []
+    await run.save(status, message)
+    const leftOut = await bring()
+    if (leftOut.length > 0) {
+      await run.save(status, `Не скопированы, слишком велики или закрыты от чтения: ${named(leftOut)}`)
+    }
+    return leftOut
+  }
+
+  /** What a role has installed is there for those that begin after its merge. */
+  async handOver({ root, workspace, workspaceProfile: profile }: TaskRecord): Promise<void> {
+    if (!workspace || profile?.config.setup.length !== 0) return
+    const failed = (error: unknown) => console.warn(`[tasks] packages of ${workspace.worktree}:`, error)
+    await this.deps.packages?.handOver({ repo: root, copy: workspace.worktree }).catch(failed)
+  }
+}
