@@ -13,19 +13,13 @@ import {
   worktreesDirOf,
 } from '#main/base/git'
 import { pathKey, sha256 } from '#shared/platform'
-import type { CandidateCleanup, OrphanCandidate, TaskRecord, TaskWorkspace } from '#shared/team/tasks'
+import type { CandidateCleanup, OrphanCandidate, TaskWorkspace } from '#shared/team/tasks'
 import { isCandidatePath, retainedRefOf } from './candidates.ts'
-import { lostWith, named } from './worktrees.ts'
+import { lostWith, named, type TaskCopy } from './worktrees.ts'
 
 const REMOVABLE = 'Чистая временная копия. Коммит будет сохранён отдельной ссылкой Git.'
 /** Each costs some steps of git. The others come when these are gone. */
 const MOST_SHOWN = 50
-
-/** The copy of a task that needs it no more. */
-export interface FinishedCopy {
-  task: TaskRecord
-  workspace: TaskWorkspace
-}
 
 async function requireOwnPlace(path: string): Promise<void> {
   const moved = (await lstat(path)).isSymbolicLink() || pathKey(await realpath(path)) !== pathKey(path)
@@ -45,7 +39,7 @@ async function leftIn(copy: string): Promise<string> {
 async function candidatesIn(
   repo: string,
   protectedPaths: readonly string[],
-  finished: readonly FinishedCopy[],
+  finished: readonly TaskCopy[],
 ): Promise<OrphanCandidate[]> {
   const used = new Set(protectedPaths.map(pathKey))
   const ofTasks = new Map(finished.map((copy) => [pathKey(copy.workspace.worktree), copy]))
@@ -72,10 +66,9 @@ async function candidatesIn(
       await requireOwnPlace(path)
       if ((await commonDirOf(repo)) !== (await commonDirOf(path))) throw new Error('another repository')
       if (ofTask) {
-        const { task, workspace } = ofTask
-        const { unsaved, others } = await lostWith(task, workspace)
+        const { unsaved, others } = await lostWith(ofTask)
         const lost = others.length > 0 ? `: ${named(others)}` : ''
-        about = `Копия завершённой задачи «${task.title}». Её ветка со всеми коммитами останется; файлы вне Git удалятся${lost}.`
+        about = `Копия завершённой задачи «${ofTask.task.title}». Её ветка со всеми коммитами останется; файлы вне Git удалятся${lost}.`
         if (unsaved.length > 0) reason ||= `Есть незакоммиченные файлы. Очистка запрещена: ${named(unsaved)}.`
       } else about = (await leftIn(path)) || REMOVABLE
       commit = await lastCommitOf(path)
@@ -93,7 +86,7 @@ async function candidatesIn(
 export const inspectOrphanCandidates = (
   root: string,
   protectedPaths: readonly string[],
-  finished: readonly FinishedCopy[] = [],
+  finished: readonly TaskCopy[] = [],
 ): Promise<OrphanCandidate[]> => withGitTurn(root, (repo) => candidatesIn(repo, protectedPaths, finished))
 
 /** Without force, so that git has the last word: what it would refuse for has been looked at. */
@@ -112,7 +105,7 @@ export const cleanupOrphanCandidate = (
   path: string,
   digest: string,
   protectedPaths: readonly string[],
-  finished: readonly FinishedCopy[] = [],
+  finished: readonly TaskCopy[] = [],
 ): Promise<CandidateCleanup> =>
   withGitTurn(root, async (repo) => {
     const found = (await candidatesIn(repo, protectedPaths, finished)).find(

@@ -10,12 +10,12 @@ import { removeTaskCopy } from './orphans.ts'
 import type { TaskRecords } from './records.ts'
 import { TaskRefusal } from './refusal.ts'
 import { TaskRun } from './task-run.ts'
-import { hiddenIn, lostWith, named } from './worktrees.ts'
+import { copiesOf, hiddenIn, lostWith, named, type TaskCopy } from './worktrees.ts'
 
 const REMOVABLE = ['done', 'paused', 'failed', 'queued', 'ready', 'archived']
 
-const copiesOf = ({ workspace, previousWorkspaces = [] }: TaskRecord): TaskWorkspace[] =>
-  [...previousWorkspaces, ...(workspace ? [workspace] : [])].filter(({ worktree }) => existsSync(worktree))
+const presentCopies = (tasks: readonly TaskRecord[]): TaskCopy[] =>
+  tasks.flatMap(copiesOf).filter(({ workspace }) => existsSync(workspace.worktree))
 
 const isCheckout = (folder: string) => existsSync(join(folder, '.git'))
 
@@ -26,15 +26,14 @@ export const hasNoRepository = async (worktree: string): Promise<boolean> =>
 /** What nobody has any more when the tasks are removed: files that are in no commit. */
 export async function onlyInCopies(tasks: readonly TaskRecord[]): Promise<string[]> {
   const files: string[] = []
-  for (const task of tasks) {
-    for (const copy of copiesOf(task)) {
-      if (await hasNoRepository(copy.worktree)) {
-        files.push(copy.worktree)
-        continue
-      }
-      const { unsaved, others } = await lostWith(task, copy)
-      files.push(...unsaved, ...others)
+  for (const copy of presentCopies(tasks)) {
+    const { worktree } = copy.workspace
+    if (await hasNoRepository(worktree)) {
+      files.push(worktree)
+      continue
     }
+    const { unsaved, others } = await lostWith(copy)
+    files.push(...unsaved, ...others)
   }
   return [...new Set(files)]
 }
@@ -45,16 +44,14 @@ export async function onlyInCopies(tasks: readonly TaskRecord[]): Promise<string
  */
 export async function withLeftBehind(message: string, tasks: readonly TaskRecord[]): Promise<string> {
   const left: string[] = []
-  for (const task of tasks) {
-    for (const copy of copiesOf(task)) {
-      const { worktree } = copy
-      const files = await hiddenIn(task, copy).catch((error) => {
-        console.warn(`[tasks] files outside git in ${worktree}:`, error)
-        return []
-      })
-      if (files.length > 0)
-        left.push(`Файлы вне Git, изменённые агентом, остались в его копии ${worktree}: ${named(files)}.`)
-    }
+  for (const copy of presentCopies(tasks)) {
+    const { worktree } = copy.workspace
+    const files = await hiddenIn(copy).catch((error) => {
+      console.warn(`[tasks] files outside git in ${worktree}:`, error)
+      return []
+    })
+    if (files.length > 0)
+      left.push(`Файлы вне Git, изменённые агентом, остались в его копии ${worktree}: ${named(files)}.`)
   }
   return left.length > 0 ? [message.replace(/\.?$/, '.'), ...left].join(' ') : message
 }
@@ -129,9 +126,9 @@ export class TaskRemoval {
     // It may still write into the copy.
     if (chatId) await this.deps.endWork(chatId)
     await removeCandidate(record)
-    for (const copy of copiesOf(record)) {
+    for (const { workspace } of presentCopies([record])) {
       run.continueOrEnd()
-      await removeCopy(copy)
+      await removeCopy(workspace)
     }
     for (const chat of [...previousChats, chatId]) {
       run.continueOrEnd()

@@ -18,7 +18,7 @@ import { runQualityCommand } from './commands/command.ts'
 import { TaskCreation } from './creation.ts'
 import type { TaskServiceDeps } from './deps.ts'
 import { TaskModeChange } from './mode-change.ts'
-import { cleanupOrphanCandidate, type FinishedCopy, inspectOrphanCandidates } from './orphans.ts'
+import { cleanupOrphanCandidate, inspectOrphanCandidates } from './orphans.ts'
 import { CopyPackages } from './packages.ts'
 import { CopyPreparation } from './preparation.ts'
 import { Previews } from './previews/previews.ts'
@@ -26,6 +26,7 @@ import { resultBefore, statusOutsideArchive, TaskRecords } from './records.ts'
 import { hasNoRepository, TaskRemoval } from './removal.ts'
 import { standsAfter, TaskTurns, TURN_ENDED, withTask } from './turns.ts'
 import { TaskValidation } from './validation.ts'
+import { copiesOf, type TaskCopy } from './worktrees.ts'
 
 /**
  * The tasks of one process: instructions that agents carry out in copies of their own. The main process has one for
@@ -101,15 +102,15 @@ export class TaskService {
   }
 
   /** The copies of all tasks, those that they still need and the others. */
-  private copies(): { used: string[]; finished: FinishedCopy[] } {
+  private copies(): { used: string[]; finished: TaskCopy[] } {
     const used: string[] = []
-    const finished: FinishedCopy[] = []
+    const finished: TaskCopy[] = []
     for (const task of [...this.list(), ...(this.deps.otherTasks?.() ?? [])]) {
-      const { id, status, workspace, candidate, previousWorkspaces = [] } = task
-      const copies = [...previousWorkspaces, ...(workspace ? [workspace] : [])]
+      const { id, status, candidate } = task
+      const copies = copiesOf(task)
       const isOver = (status === 'done' || status === 'archived') && !this.records.isOccupied(id)
-      if (isOver) finished.push(...copies.map((copy) => ({ task, workspace: copy })))
-      else used.push(...copies.map(({ worktree }) => worktree))
+      if (isOver) finished.push(...copies)
+      else used.push(...copies.map(({ workspace }) => workspace.worktree))
       if (candidate && !isOver) used.push(candidate.worktree)
     }
     return { used, finished }

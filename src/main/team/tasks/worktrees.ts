@@ -72,16 +72,27 @@ async function uncommittedIn({ worktree, leftBySetup = [] }: TaskWorkspace) {
 /** The files that are missing in the task's result. */
 export const unsavedIn = async (copy: TaskWorkspace): Promise<string[]> => (await uncommittedIn(copy)).unsaved
 
-type PrivateOf = Pick<TaskRecord, 'root' | 'workspaceProfile'>
+/** One of the copies that a task has had. */
+export interface TaskCopy {
+  task: TaskRecord
+  workspace: TaskWorkspace
+}
+
+/** The present one last. Those of a finished task may have been cleaned up. */
+export function copiesOf(task: TaskRecord): TaskCopy[] {
+  const { workspace, previousWorkspaces = [] } = task
+  const copies = [...previousWorkspaces, ...(workspace ? [workspace] : [])]
+  return copies.map((copy) => ({ task, workspace: copy }))
+}
 
 /** The skills, servers and private files that the copy alone has as they are. Git shows none of them. */
-export const hiddenIn = async (task: PrivateOf, copy: TaskWorkspace): Promise<string[]> => [
-  ...new Set([...(await hiddenWork(copy.worktree)), ...(await changedPrivate(task, copy))]),
+export const hiddenIn = async ({ task, workspace }: TaskCopy): Promise<string[]> => [
+  ...new Set([...(await hiddenWork(workspace.worktree)), ...(await changedPrivate(task, workspace))]),
 ]
 
 /** What goes with the copy. `others` belong to no result, such as keys and what its agent has made of the project's skills. */
-export async function lostWith(task: PrivateOf, copy: TaskWorkspace): Promise<{ unsaved: string[]; others: string[] }> {
-  const [{ unsaved, heldBack }, hidden] = await Promise.all([uncommittedIn(copy), hiddenIn(task, copy)])
+export async function lostWith(copy: TaskCopy): Promise<{ unsaved: string[]; others: string[] }> {
+  const [{ unsaved, heldBack }, hidden] = await Promise.all([uncommittedIn(copy.workspace), hiddenIn(copy)])
   return { unsaved, others: [...heldBack, ...hidden] }
 }
 
