@@ -6,6 +6,7 @@ export { gitToTrust, obstacleTo } from './obstacles.ts'
 export { requireOwnRepository } from './ownership.ts'
 export { GIT_ENV, GIT_SAFE_ARGS, type GitGuard, gitBin, isGitLocked, TEXT_GREP } from './process.ts'
 export {
+  authorshipOf,
   type BranchTip,
   besideWhich,
   branchOf,

@@ -5,7 +5,7 @@ import { globalPath } from '#main/base/platform'
 import { isInside, isThere, platform } from '#shared/platform'
 import { Answers, placeAround, stateOf } from './place.ts'
 import { GitError, isFolder } from './process.ts'
-import { gitLine, gitLineOrEmpty } from './runner.ts'
+import { gitLine, gitLineOrEmpty, gitList } from './runner.ts'
 
 /** Nothing where only git itself can tell what is wrong. */
 const placeOf = (folder: string) =>
@@ -137,6 +137,17 @@ export async function commitAt(repo: string, commit?: string): Promise<Commit> {
     return { value: { tree, parents: parents.split(' ').filter(Boolean), subject }, files, state }
   }
   return (await commits.get(`${common}\n${id}`, find))!
+}
+
+/** By whom and when each of the commits was first made, which an amended or rebased one keeps. `which`: as for `git log`. */
+export async function authorshipOf(repo: string, ...which: string[]): Promise<Map<string, string>> {
+  const made = await gitList(repo, ['log', '-z', '--no-show-signature', '--format=%H %at %ae', ...which, '--'])
+  return new Map(
+    made.map((record) => {
+      const end = record.indexOf(' ')
+      return [record.slice(0, end), record.slice(end + 1)]
+    }),
+  )
 }
 
 /** Empty on a detached HEAD. Not git's short form, which changes when a tag has the same name. */

@@ -9,6 +9,7 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import {
   authorIn,
+  authorshipOf,
   type BranchTip,
   type Committable,
   changedEntries,
@@ -277,18 +278,6 @@ async function differing(dir: string, command: string, ...what: string[]): Promi
   return found
 }
 
-/** By whom and when each of the commits was first made, which an amended or rebased one keeps. */
-export const madeIn = async (copy: string, ...which: string[]) =>
-  new Map(
-    (await gitLine(copy, ['log', '--no-show-signature', '--format=%H %at %ae', ...which, '--']))
-      .split('\n')
-      .filter(Boolean)
-      .map((line) => {
-        const [commit = ''] = line.split(' ', 1)
-        return [commit, line.slice(commit.length)]
-      }),
-  )
-
 /** The same commit by the same author, of another tree and on other parents. */
 async function remade(copy: string, commit: string, tree: string, parents: readonly string[]): Promise<string> {
   const content = await runGitBytes(copy, ['cat-file', 'commit', commit])
@@ -380,7 +369,7 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
   }
   if (held.some((path) => !seen.has(path))) {
     const first = given.at(-1)!.edits
-    const made = await madeIn(copy, '--no-walk', first, ...moved.keys())
+    const made = await authorshipOf(copy, '--no-walk', first, ...moved.keys())
     const isAmended = [...moved.keys()].some((commit) => made.get(commit) === made.get(first))
     if (isAmended) for (const path of held) seen.add(path)
   }

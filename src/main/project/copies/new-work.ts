@@ -2,6 +2,7 @@
 // carried over may stand in the project under another name, or have been taken out of it again.
 import {
   authorIn,
+  authorshipOf,
   type BranchTip,
   branchOf,
   committedDiff,
@@ -14,7 +15,7 @@ import {
 } from '#main/base/git'
 import { parseUnifiedDiff } from '#shared/project/diff'
 import type { CommitRange } from '#shared/project/git'
-import { editsWithin, madeIn } from './edits.ts'
+import { editsWithin } from './edits.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
 /** Each costs a step of git or two. */
@@ -155,8 +156,8 @@ export async function takenOut(
   const released = await releasedOf(repo, name, earlier.commits)
   if (released.size === 0) return []
   const present = await presentIn(copy, [branch], earlier)
-  const made = await madeIn(copy, '--no-walk', ...earlier.commits)
-  const amended = new Set((await madeIn(copy, `${since}..${branch}`)).values())
+  const made = await authorshipOf(copy, '--no-walk', ...earlier.commits)
+  const amended = new Set((await authorshipOf(copy, `${since}..${branch}`)).values())
   const differing = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', since, branch, '--']))
   const parted = (await gitLineOrEmpty(copy, ['merge-base', since, branch])) || branch
   const gone: string[] = []
