@@ -62,7 +62,7 @@ test('an agent reads the screen, types, taps and asks the human', async () => {
   // The phone moves: what was done counts all the same.
   android.phone.dump = undefined
   android.phone.control.length = 0
-  expect(await say('tap', { ref: 'e3' })).toMatch(/^нажал e3 «Отправить»\n/)
+  expect(await say('tap', { x: 980, y: 2260 })).toMatch(/^нажал \(980,2260\)\n/)
   await expect.poll(() => android.phone.control.map((message) => message.slice(20, 36))).toContain('0000020b000004b5')
   await expect.poll(() => android.phone.touched).toBe(false)
   android.phone.dump = chatWith('')

@@ -8,6 +8,7 @@ import { createPhoneFamily } from './family.ts'
 
 const SIZE = { w: 1080, h: 2400 }
 const CALLER = { paneId: 'agent-1', workspaceId: 'w1' }
+const OTHER_CALLER = { paneId: 'agent-2', workspaceId: 'w1' }
 const UNREADABLE = 'действие выполнено, но экран прочитать не удалось — посмотри его через phone_snapshot'
 
 /** Answers without the screen. The linter minds the name `then`, but nobody awaits arguments. */
@@ -33,6 +34,9 @@ let stuck: boolean
 /** The field tells that the letters go there. */
 let focused: boolean
 let released: boolean
+/** The pictures that the phone has shown, the last one now; nobody sees them while `isSeen` is false. */
+let pictures: string[]
+let isSeen: boolean
 /** The phones that were asked for. */
 let asked: unknown[]
 let state: PhoneState
@@ -46,6 +50,11 @@ const noted =
   async (...what: unknown[]) => {
     log.push([name, ...what.map((each) => (typeof each === 'object' ? JSON.stringify(each) : each))].join(' '))
   }
+
+/** A new row, above all others. */
+function addBread() {
+  if (list) list.rows = ['Хлеб', ...list.rows]
+}
 
 function deleteOne() {
   const at = typed.length - behind
@@ -123,6 +132,8 @@ beforeEach(() => {
   stuck = false
   focused = false
   released = false
+  pictures = []
+  isSeen = true
   asked = []
   os = 'android'
   extra = []
@@ -146,6 +157,11 @@ beforeEach(() => {
       isReleased: () => released,
       agentWatch: () => {},
       settle: async () => {},
+      picture() {
+        const now = JSON.stringify(screenNow())
+        if (pictures.at(-1) !== now) pictures.push(now)
+        return isSeen ? pictures.length : undefined
+      },
       noteApp: () => {},
       agentTouch: ({ deviceId: _, ...mark }) => void log.push(`mark ${JSON.stringify(mark)}`),
       askHuman,
@@ -159,9 +175,9 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-async function use(name: string, args: Record<string, unknown> = {}) {
+async function use(name: string, args: Record<string, unknown> = {}, caller = CALLER) {
   const answer = family
-    .call(`phone_${name}`, args, CALLER, abort.signal)
+    .call(`phone_${name}`, args, caller, abort.signal)
     .catch(({ code, message }) => `${code}: ${message}`)
   await vi.runAllTimersAsync()
   return answer
@@ -313,6 +329,46 @@ test('each step finds its element where the steps before have moved it', async (
   expect(list.rows).toEqual(['Сыр', 'Рыба'])
   expect(await use('do', { steps: [{ tap: 'e7' }, { tap: 'e7' }] })).toMatch(/^stale: шаг 2 не выполнен/)
   expect(list.rows).toEqual(['Рыба'])
+})
+
+test.each<[string, move: () => unknown]>([
+  ['while the agent was thinking', () => addBread()],
+  [
+    'while nobody saw the phone',
+    () => {
+      isSeen = false
+      addBread()
+    },
+  ],
+  [
+    'while the human was asked',
+    () => {
+      askHuman.mockImplementationOnce(async () => {
+        addBread()
+        return false
+      })
+      return use('ask_human')
+    },
+  ],
+  ['by another agent', () => use('tap', { text: 'Удалить' }, OTHER_CALLER)],
+])('a row that has moved %s is touched where it is now', async (_, move) => {
+  list = new ListApp(['Чай', 'Молоко', 'Сыр'])
+  await use('snapshot')
+  await move()
+  const left = list.rows.filter((row) => row !== 'Молоко')
+  expect(await use('tap', { ref: 'e5', ...QUIET })).toBe('нажал e5 «Удалить»')
+  expect(list.rows).toEqual(left)
+})
+
+test('a row that moves between two steps is touched where it is now, and one that has gone not at all', async () => {
+  list = new ListApp(['Молоко', 'Сыр'])
+  await use('snapshot')
+  setTimeout(addBread, 1000)
+  await use('do', { steps: [{ wait: 'Хлеб' }, { tap: 'e3' }] })
+  expect(list.rows).toEqual(['Хлеб', 'Сыр'])
+  list.rows = ['Хлеб', 'Чай']
+  expect(await use('tap', { ref: 'e5' })).toMatch(/^stale/)
+  expect(list.rows).toEqual(['Хлеб', 'Чай'])
 })
 
 test('a step that needs to see a moving screen waits for it only once', async () => {
@@ -505,8 +561,7 @@ test('nothing is touched by its old place once the phone has been turned', async
 
 test('two agents have names of their own for one screen', async () => {
   await use('snapshot')
-  const other = { paneId: 'agent-2', workspaceId: 'w1' }
-  await expect(family.call('phone_tap', { ref: 'e1' }, other, abort.signal)).rejects.toMatchObject({ code: 'stale' })
+  expect(await use('tap', { ref: 'e1' }, OTHER_CALLER)).toMatch(/^stale/)
   family.forget?.(CALLER.paneId)
   expect(await use('tap', { ref: 'e1' })).toContain('stale')
 })

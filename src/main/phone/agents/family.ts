@@ -30,7 +30,7 @@ export function createPhoneFamily(deps: PhoneFamilyDeps): ToolFamily {
   function viewOf({ paneId }: ToolCaller, phone: string): PhoneView {
     const own = views.get(paneId) ?? new Map<string, PhoneView>()
     views.set(paneId, own)
-    const view = own.get(phone) ?? { refs: new RefTable(), told: 0 }
+    const view = own.get(phone) ?? { refs: new RefTable() }
     own.set(phone, view)
     return view
   }

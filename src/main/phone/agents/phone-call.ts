@@ -20,6 +20,8 @@ export interface PhonesForAgents {
   /** Keeps the live picture, by which `settle` sees changes. */
   agentWatch(id: string): unknown
   settle(id: string, maxMs?: number, quietMs?: number): Promise<void>
+  /** The number of the picture that the phone shows now; nothing while nobody sees it. */
+  picture(id: string): number | undefined
   noteApp(id: string, app: string): void
   agentTouch(touch: PhoneAgentTouch): void
   /** Answers whether the human has done it. */
@@ -37,13 +39,13 @@ interface Seen {
 export interface PhoneView {
   refs: RefTable
   /** The series of names that the agent has read: looking for a text also takes snapshots, which it isn't shown. */
-  told: number
+  told?: number
   /** With this the next snapshot is compared, to tell the agent what has changed. */
   seen?: Seen
   /** The screen of the last snapshot lay on its side. */
   lying?: boolean
-  /** Something was done since the last snapshot, so that its elements may be elsewhere now. */
-  touched?: boolean
+  /** What the phone showed at the last snapshot; nothing once the agent has done something, which may show late. */
+  picture?: number
 }
 
 interface Snapshot {
@@ -97,7 +99,7 @@ export class PhoneCall {
   /** Does something that must not happen twice unawares. */
   async act(command: (phone: PhoneDriver) => Promise<void>): Promise<void> {
     const { driver } = this
-    this.view.touched = true
+    this.view.picture = undefined
     try {
       await command(driver)
     } catch (error) {
@@ -112,19 +114,27 @@ export class PhoneCall {
   }
 
   async snapshot(options?: ReadOptions): Promise<Snapshot> {
+    // What changes while it is read may be missing.
+    const picture = this.phones.picture(this.id)
     const screen = await read(this.driver, this.recognise, this.signal, options)
     const { refs, seen } = this.view
     const nodes = refs.assign(screen)
     const before = this.knowsNames() && seen?.series === refs.series ? seen : { series: 0, app: '', nodes: [] }
     this.view.seen = { series: refs.series, app: screen.app, nodes }
     this.view.lying = isLying(screen)
-    this.view.touched = false
+    this.view.picture = picture
     this.phones.noteApp(this.id, screen.app)
     return { screen, nodes, before }
   }
 
   private knowsNames(): boolean {
     return this.view.told === this.view.refs.series
+  }
+
+  /** The phone still shows what it did at the last snapshot. */
+  private isUnchanged(): boolean {
+    const { picture } = this.view
+    return picture !== undefined && picture === this.phones.picture(this.id)
   }
 
   /** The agent is shown names of the last snapshot. */
@@ -142,9 +152,12 @@ export class PhoneCall {
     }
   }
 
-  /** The element that the agent knows by this name, in its place of now: what was done before may have moved it. */
+  /**
+   * The element that the agent knows by this name, in its place of now: since the agent has read of it, a message, the
+   * user or another agent may have moved it.
+   */
   async named(ref: string): Promise<PhoneNode | undefined> {
-    if (this.view.touched && this.knowsNames()) {
+    if (this.knowsNames() && !this.isUnchanged()) {
       await this.phones.settle(this.id)
       await this.unseen(() => this.snapshot())
     }

@@ -2,13 +2,11 @@ import { serialQueue } from '#shared/base'
 import type { PhoneFrame } from '#shared/phone'
 import type { PhoneDriver } from '../driver.ts'
 import { pause } from './pause.ts'
+import { ScreenChanges } from './screen-changes.ts'
 
 const ANDROID_FPS = 30
 /** Smooth for an eye; an agent only has to know whether anything moves. */
 const IPHONE_FPS = { pane: 24, agent: 8 }
-/** A compressed picture that differs less in length shows the same: a clock's digit, a blinking cursor. */
-const JPEG_CHANGE = 0.012
-const H264_CHANGE_BYTES = 2500
 
 /** How long the stream stays up after an agent's last command. */
 const AGENT_WATCH_MS = 60_000
@@ -39,11 +37,10 @@ export type LiveScreen = ReturnType<typeof createLiveScreen>
 export function createLiveScreen(driver: PhoneDriver, onAbandoned: () => void) {
   const subscribers = new Set<Subscriber>()
   const turns = serialQueue()
+  const changes = new ScreenChanges()
   let running: { fps: number; end(): void } | undefined
   /** Counts the calls of `stop`: a stream that was starting then is not wanted any more. */
   let stops = 0
-  let changedAt = Date.now()
-  let jpegBytes = 0
   let agentWatchUntil = 0
   let abandoned: NodeJS.Timeout | undefined
 
@@ -53,14 +50,8 @@ export function createLiveScreen(driver: PhoneDriver, onAbandoned: () => void) {
     return [...subscribers].some(({ pane }) => pane) ? IPHONE_FPS.pane : IPHONE_FPS.agent
   }
 
-  const showsChange = (frame: PhoneFrame): boolean => {
-    if (frame.kind === 'h264') return frame.key || !!frame.config || frame.data.length > H264_CHANGE_BYTES
-    const differs = !jpegBytes || Math.abs(frame.data.length - jpegBytes) > jpegBytes * JPEG_CHANGE
-    if (differs) jpegBytes = frame.data.length
-    return differs
-  }
   const deliver: OnFrame = (frame) => {
-    if (showsChange(frame)) changedAt = Date.now()
+    changes.take(frame)
     for (const { onFrame } of subscribers) onFrame(frame)
   }
 
@@ -68,6 +59,7 @@ export function createLiveScreen(driver: PhoneDriver, onAbandoned: () => void) {
     stops++
     running?.end()
     running = undefined
+    changes.endStream()
   }
 
   /** The phone's encoder then begins with a whole picture: whoever has just come can decode it. */
@@ -135,12 +127,15 @@ export function createLiveScreen(driver: PhoneDriver, onAbandoned: () => void) {
     /** An agent works on the phone. */
     isAgentAtWork: () => Date.now() < agentWatchUntil,
 
+    /** The number of the picture that the phone shows now; nothing while nobody sees it. */
+    picture: (): number | undefined => (running && driver.ready() ? changes.picture : undefined),
+
     /** Waits until the picture has not changed for `quietMs`, at most `maxMs`. */
     async settle(maxMs: number, quietMs: number) {
       const started = Date.now()
       await pause(REACTION_MS)
       if (!running) return pause(Math.min(maxMs, BLIND_WAIT_MS))
-      while (Date.now() - changedAt < quietMs && Date.now() - started < maxMs) await pause(LOOK_EVERY_MS)
+      while (Date.now() - changes.movedAt < quietMs && Date.now() - started < maxMs) await pause(LOOK_EVERY_MS)
     },
   }
 }

@@ -591,6 +591,35 @@ test.each([
   expect(settled).toBe(true)
 })
 
+test('a picture keeps its number while the phone shows the same, and has none while nobody sees it', async () => {
+  const { iphone } = await connectIphone()
+  const picture = () => manager.picture('ip')
+  const show = (...data: number[]) => {
+    iphone.show({ kind: 'jpeg', data: Uint8Array.from(data) })
+    return picture()
+  }
+  const leave = manager.subscribe('ip', () => {})
+  await pass(0)
+  expect(picture()).toBeUndefined()
+  const first = show(1, 2, 3)
+  expect(first).toBeDefined()
+  expect(show(1, 2, 3)).toBe(first)
+  // Two rows have changed places.
+  const second = show(1, 3, 2)
+  expect(second).not.toBe(first)
+
+  leave()
+  await pass(0)
+  expect(picture()).toBeUndefined()
+  manager.subscribe('ip', () => {})
+  await pass(0)
+  expect(picture()).toBeUndefined()
+  // Meanwhile it may have shown something else.
+  expect([undefined, first, second]).not.toContain(show(1, 3, 2))
+  iphone.drop()
+  expect(picture()).toBeUndefined()
+})
+
 test('a request to the human ends once, by an answer, by time or with the agent', async () => {
   const told: PhoneHumanRequest[] = []
   manager.on('human', (request) => told.push(request))

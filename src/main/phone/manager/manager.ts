@@ -317,6 +317,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     /** Waits until the screen rests. */
     settle: async (id: string, maxMs = SETTLE_MS, quietMs = QUIET_MS): Promise<void> =>
       phones.get(id)?.live.settle(maxMs, quietMs),
+    picture: (id: string): number | undefined => phones.get(id)?.live.picture(),
     /** The app in front, as an agent's look at the screen found it. */
     noteApp(id: string, app: string) {
       const entry = phones.get(id)
