@@ -119,6 +119,14 @@ test('what the user opened gives the keyboard to the pane that it was about', as
   }
   await typedInto('t1', 'fourth')
 
+  // The search of the sessions has the keyboard as soon as they are open.
+  await page.keyboard.press('Control+Alt+KeyS')
+  await page.locator('[data-side-drawer] input:focus').waitFor()
+  await page.keyboard.press('Control+Alt+ArrowRight')
+  await typedInto('t2', 'beside the search')
+  await page.keyboard.press('Control+Alt+KeyS')
+  await page.locator('[data-side-drawer]').waitFor({ state: 'detached' })
+
   // The pane that took the place, not the first one.
   await frame('t3').locator('.xterm').click()
   await page.keyboard.press('Control+Alt+KeyW')

@@ -1,5 +1,5 @@
 import { show } from '#pages/app/control'
-import { endWriting, expectHome, isTyping, watchKeyboard } from '#pages/kit/keyboard'
+import { endWriting, expectHome, isTyping, runCommand, watchKeyboard } from '#pages/kit/keyboard'
 import { holdWindow, isPopoutWindow } from '#pages/kit/system'
 import { watchPointer } from '#pages/kit/ui'
 import { currentWorkspace } from '#pages/model/actions'
@@ -31,8 +31,7 @@ function goto(id: string): void {
   const place = placeOf(id)
   if (!drawsWorkspace(place?.workspace.id ?? id)) return
   led()
-  if (place) gotoPane(place.workspace.id, id)
-  else gotoWorkspace(id)
+  runCommand(() => (place ? gotoPane(place.workspace.id, id) : gotoWorkspace(id)))
 }
 
 function followLink({ paneId, url }: { paneId?: string; url: string }): void {
@@ -62,7 +61,7 @@ function followActivePane(): () => void {
   let before = active()
   return useStore.subscribe(() => {
     const now = active()
-    if (now && now !== before) expectHome(now)
+    if (now && now !== before) expectHome(now, before !== undefined && !placeOf(before))
     before = now
   })
 }
@@ -93,7 +92,7 @@ export function followMainProcess(): () => void {
     yelto.onNotifyGotoTarget(({ id, ...rest }) => {
       if (isPopoutWindow()) return
       led()
-      gotoAttention({ ...rest, refId: id })
+      runCommand(() => gotoAttention({ ...rest, refId: id }))
     }),
     yelto.onOpenLink(followLink),
     yelto.onWindowReturned(showReturn),

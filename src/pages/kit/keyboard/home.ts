@@ -32,10 +32,42 @@ let coming: Coming | undefined
 /** By pane: what the user has typed for it before it was drawn. */
 const early = new Map<string, { text: string; at: number }>()
 
-/** For the pane that is the active one from now on; it takes its home once it is drawn. */
-export function expectHome(paneId: string): void {
+/** A command that the user has given by a key or on a notice runs now: where it leads, he writes next. */
+let isCommanding = false
+
+/** For hotkeys, the palette and notices. Who presses a button of the page has left his field already. */
+export function runCommand(run: () => void): void {
+  isCommanding = true
+  try {
+    run()
+  } finally {
+    isCommanding = false
+  }
+}
+
+/** Also one beside the panes: what he types for a new terminal must not be sent off in a chat. */
+function leaveField(): void {
+  const place = keyboardPlace()
+  if (!isInField() || !(place instanceof HTMLElement)) return
+  endWaiting()
+  place.blur()
+}
+
+/**
+ * For the pane that is the active one from now on; it takes its home once it is drawn. `isNext`: the one before it was closed,
+ * and whoever writes beside the panes goes on there.
+ */
+export function expectHome(paneId: string, isNext = false): void {
   noteLed()
+  if (isCommanding && !isNext) leaveField()
   coming = { paneId, strays: isWriting() }
+}
+
+/** The user wants to go to a pane, which may be the active one already. */
+export function leadHome(paneId: string): void {
+  if (!isCommanding || home?.paneId !== paneId || !isInField()) return
+  leaveField()
+  home.focus()
 }
 
 /** For the active pane. The returned function ends it. */

@@ -12,7 +12,9 @@ export {
   giveBack,
   homePane,
   isForPane,
+  leadHome,
   noteOpener,
+  runCommand,
   takeEarlyText,
   takeHome,
 } from './home.ts'

@@ -9,6 +9,8 @@ import {
   giveBack,
   isWriting,
   KEEPS_PRESS,
+  leadHome,
+  runCommand,
   TAKES_LETTERS,
   takeEarlyText,
   watchKeyboard,
@@ -175,6 +177,25 @@ test('a field in a pane lets go of the keyboard when the user leads to another p
   press('ArrowRight', { ctrlKey: true, altKey: true })
   enter('two')
   expect(focused()).toBe('two')
+})
+
+test.each([
+  ['a hotkey that leads to another pane', () => runCommand(() => expectHome('two')), 'two'],
+  ['one that leads to the active pane', () => runCommand(() => leadHome('one')), 'one'],
+  ['one that closes a pane', () => runCommand(() => expectHome('two', true)), 'chat'],
+  ['a pane that opens by itself', () => expectHome('two'), 'chat'],
+])('who writes in a chat beside the panes goes on after %s in %s', (_name, act, place) => {
+  document.body.insertAdjacentHTML('beforeend', '<section id="chat" data-key-region><textarea></textarea></section>')
+  const leave = enter('one')
+  find('#chat textarea').focus()
+  press('a')
+  press('ArrowRight', { ctrlKey: true, altKey: true })
+  act()
+  if (place !== 'one') {
+    leave()
+    enter('two')
+  }
+  expect(focused()).toBe(place)
 })
 
 test('what is typed while a field is disabled is for nobody, and then the field has the keyboard again', async () => {

@@ -1,3 +1,4 @@
+import { leadHome } from '#pages/kit/keyboard'
 import { getPopoutWorkspaceId } from '#pages/kit/system'
 import { showCodeScreen } from '#pages/model/modes'
 import { type GetStore, workspaceById } from './state.ts'
@@ -33,6 +34,7 @@ export function gotoActions(get: GetStore): GotoActions {
       // First, so that no key reaches the pane that was active before. The other windows take it over.
       get().setActivePane(workspaceId, paneId)
       show(workspaceId, paneId)
+      leadHome(paneId)
     },
   }
 }

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { formatCombo, hotkeyFor } from '#pages/kit/hotkeys'
 import { Icon } from '#pages/kit/icons'
+import { runCommand } from '#pages/kit/keyboard'
 import {
   AIMED_CLICKS_ONLY,
   Backdrop,
@@ -44,7 +45,7 @@ function CommandPalette({ onClose }: { onClose(): void }) {
     if (!entry || entry.disabled) return
     // Closed before it acts: what the entry opens has to find the focus where it was.
     flushSync(onClose)
-    entry.run()
+    runCommand(() => entry.run())
   }
 
   function onKeyDown(event: KeyboardEvent) {

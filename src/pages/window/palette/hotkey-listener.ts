@@ -9,7 +9,7 @@ import {
   isAltGrText,
   isTypingKey,
 } from '#pages/kit/hotkeys'
-import { endWaiting, endWriting } from '#pages/kit/keyboard'
+import { endWaiting, endWriting, runCommand } from '#pages/kit/keyboard'
 import { runHotkeyAction } from '#pages/model/actions'
 import type { Page } from '#pages/model/parts'
 import { pttBusy, pttCancel, pttPress, pttRelease, pttToggle } from '#pages/voice'
@@ -47,7 +47,7 @@ export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey):
     endWaiting()
     const action = bindings.get(combo)
     if (!isTalk(combo)) {
-      if (action) runHotkeyAction(page, action.id)
+      if (action) runCommand(() => runHotkeyAction(page, action.id))
     } else if (talk.mode === 'toggle') pttToggle()
     else pttPress()
   }
