@@ -77,7 +77,11 @@ export const SECRET_PATTERNS: readonly SecretPattern[] = [
     'секрет в JSON',
     /["'](?:api[_-]?key|(?:access|auth|refresh)[_-]?token|client[_-]?secret|token|secret|password|passwd)["']\s*:\s*["'][^"'\s]{8}[^"'\s]*["']/gi,
   ),
-  row('proxy-link', 'ссылка прокси/VPN', /\b(?:vless|vmess|trojan|ss|hysteria2?|tuic):\/\/[^\s"'<>]{8}[^\s"'<>]*/gi),
+  row(
+    'proxy-link',
+    'ссылка прокси/VPN',
+    /\b(?:vless|vmess|trojan|ss|hysteria2?|hy2|tuic|anytls):\/\/[^\s"'<>]{8}[^\s"'<>]*/gi,
+  ),
   row('url-cred', 'URL с паролем', /:\/\/(?<=\b(?<lead>[a-z][a-z\d+.-]*):\/\/)[^\s:@/"']+:[^\s@/"']+@[^\s"'<>]+/gi),
   row('dotenv', 'строка .env', /^[A-Z][A-Z\d_]{2}[A-Z\d_]*\s*=\s*\S{8}\S*$/gm),
   row('card', 'номер карты', /\b(?:\d[ -]?){13,19}\b/g, { validate: luhn, within: CARD }),

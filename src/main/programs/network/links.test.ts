@@ -86,6 +86,29 @@ test.each([
     'ss://2022-blake3-aes-128-gcm:a%2Bb%3D@h.example:1',
     { outbound: { method: '2022-blake3-aes-128-gcm', password: 'a+b=' } },
   ],
+  ['socks4://anna@h.example', { port: 1080, outbound: { type: 'socks', version: '4a', username: 'anna' } }],
+  [
+    'hysteria2://an:p%40w@h.example:443,5000-6000/?obfs=salamander&obfs-password=o&sni=s.example&insecure=1&fp=chrome#Рига',
+    {
+      kind: 'hysteria2',
+      name: 'Рига',
+      host: 'h.example',
+      port: 443,
+      outbound: {
+        password: 'an:p@w',
+        obfs: { type: 'salamander', password: 'o' },
+        tls: { enabled: true, server_name: 's.example', insecure: true, utls: undefined },
+      },
+    },
+  ],
+  [
+    'tuic://u-1%3Ap%40w@h.example:8443?congestion_control=bbr&alpn=h3',
+    { port: 8443, outbound: { uuid: 'u-1', password: 'p@w', congestion_control: 'bbr', tls: { alpn: ['h3'] } } },
+  ],
+  [
+    'anytls://pw@h.example/?sni=s.example',
+    { port: 443, outbound: { password: 'pw', tls: { server_name: 's.example' } } },
+  ],
   [
     WIREGUARD,
     {
@@ -103,7 +126,8 @@ test.each([
 
 test.each([
   ['h.example:1080:anna:hunter2', 'это не ссылка'],
-  ['tuic://hunter2@h.example:1', '«tuic://» не поддерживаются'],
+  ['ssr://hunter2@h.example:1', '«ssr://» не поддерживаются'],
+  ['hy2://hunter2@h.example?obfs=other', '«other»'],
   ['socks5://anna:hunter2@h.example:99999', 'порт'],
   ['socks5://anna:hunter2@:1080', 'адрес сервера'],
   ['socks5://anna:hunter2#x@h.example', 'порт'],

@@ -8,6 +8,7 @@ import {
   CLAUDE_ROUTER_ID,
   NET_MODES,
   type NetPolicy,
+  PROXY_KINDS,
   type ProxyView,
 } from '#shared/programs/network'
 
@@ -61,7 +62,7 @@ const policyOf = fields<NetPolicy>({
 
 const proxyOf = fields<NetProxy>({
   id: safeId,
-  kind: oneOf(['https', 'socks5', 'vless', 'vmess', 'trojan', 'shadowsocks', 'wireguard'], 'http'),
+  kind: oneOf(PROXY_KINDS, 'http'),
   name: textOrEmpty,
   server: textOrEmpty,
   summary: textOrEmpty,

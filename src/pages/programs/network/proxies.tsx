@@ -112,7 +112,7 @@ function AddProxies({ snapshot }: { snapshot: NetSnapshot }) {
         rows={3}
         value={text}
         placeholder={
-          'socks5://имя:пароль@сервер:1080\nПо одной в строке: http, https, socks5, vless, vmess, trojan, ss.\nПодойдёт и адрес подписки или конфигурация WireGuard.'
+          'socks5://имя:пароль@сервер:1080\nПо одной в строке: http, https, socks5, vless, vmess, trojan, ss, hysteria2, tuic, anytls.\nПодойдёт и адрес подписки или конфигурация WireGuard.'
         }
         onChange={(next) => {
           setText(next)

@@ -20,7 +20,21 @@ export interface NetPolicy {
   claudeAccountId: string
 }
 
-export type ProxyKind = 'http' | 'https' | 'socks5' | 'vless' | 'vmess' | 'trojan' | 'shadowsocks' | 'wireguard'
+export const PROXY_KINDS = [
+  'http',
+  'https',
+  'socks5',
+  'socks4',
+  'vless',
+  'vmess',
+  'trojan',
+  'shadowsocks',
+  'hysteria2',
+  'tuic',
+  'anytls',
+  'wireguard',
+] as const
+export type ProxyKind = (typeof PROXY_KINDS)[number]
 
 /** What may be shown of a proxy: nothing in it is secret. */
 export interface ProxyFacts {

@@ -59,6 +59,9 @@ const plain =
 
 type Read = (name: string) => string
 
+/** Each kind of link has its own word for a server whose certificate nobody vouches for. */
+const INSECURE = ['allowInsecure', 'allow_insecure', 'insecure']
+
 function tlsOf(read: Read, security: string): Outbound | undefined {
   if (security !== 'tls' && security !== 'reality') return undefined
   const reality = security === 'reality'
@@ -68,7 +71,7 @@ function tlsOf(read: Read, security: string): Outbound | undefined {
   return {
     enabled: true,
     server_name: read('sni') || read('peer') || read('host') || undefined,
-    insecure: ['1', 'true'].includes(read('allowInsecure')) || undefined,
+    insecure: INSECURE.some((name) => ['1', 'true'].includes(read(name))) || undefined,
     alpn: read('alpn') ? read('alpn').split(',') : undefined,
     utls: fingerprint ? { enabled: true, fingerprint } : undefined,
     reality: reality ? { enabled: true, public_key: read('pbk'), short_id: read('sid') } : undefined,
@@ -168,6 +171,59 @@ function shadowsocks(link: Link): Found {
   }
 }
 
+/** Our own forwarder speaks only the newer SOCKS. */
+function socks4({ user, server, name }: Link): Found {
+  const outbound = { type: 'socks', version: '4a', username: decoded(user) || undefined }
+  return { kind: 'socks4', name, ...splitAddress(server, 1080), summary: 'SOCKS4', outbound }
+}
+
+/** What goes by QUIC can't have the fingerprint of a browser. */
+const quicTls = (read: Read): Outbound => ({ ...tlsOf(read, 'tls'), utls: undefined })
+
+function hysteria2({ user, server, query, name }: Link): Found {
+  const read: Read = (field) => query.get(field) ?? ''
+  const disguise = read('obfs') === 'none' ? '' : read('obfs')
+  if (!['', 'salamander'].includes(disguise)) {
+    throw new Error(`маскировка «${disguise.slice(0, 20)}» не поддерживается`)
+  }
+  return {
+    kind: 'hysteria2',
+    name,
+    // A server may listen on many ports ("443,5000-6000"), and any of them will do.
+    ...splitAddress(server.replace(/(:\d+)[,-][\d,-]+$/, '$1'), 443),
+    summary: disguise ? 'Hysteria2, с маскировкой' : 'Hysteria2',
+    outbound: {
+      password: decoded(user) || undefined,
+      obfs: disguise ? { type: disguise, password: read('obfs-password') } : undefined,
+      tls: quicTls(read),
+    },
+  }
+}
+
+function tuic({ user, server, query, name }: Link): Found {
+  const read: Read = (field) => query.get(field) ?? ''
+  const [uuid = '', password = ''] = splitOnce(user.replace(/%3A/i, ':'), ':').map(decoded)
+  return {
+    kind: 'tuic',
+    name,
+    ...splitAddress(server, 443),
+    summary: 'TUIC',
+    outbound: {
+      uuid: required(uuid, 'не указан идентификатор пользователя'),
+      password,
+      congestion_control: read('congestion_control') || undefined,
+      udp_relay_mode: read('udp_relay_mode') || undefined,
+      tls: quicTls(read),
+    },
+  }
+}
+
+function anytls({ user, server, query, name }: Link): Found {
+  const read: Read = (field) => query.get(field) ?? ''
+  const outbound = { password: required(decoded(user), 'не указан пароль'), tls: tlsOf(read, 'tls') }
+  return { kind: 'anytls', name, ...splitAddress(server, 443), summary: 'AnyTLS', outbound }
+}
+
 const socks = plain('socks5', 1080)
 
 const SCHEMES = new Map<string, (link: Link) => Found>([
@@ -176,10 +232,16 @@ const SCHEMES = new Map<string, (link: Link) => Found>([
   ['socks', socks],
   ['socks5', socks],
   ['socks5h', socks],
+  ['socks4', socks4],
+  ['socks4a', socks4],
   ['vless', vless],
   ['vmess', vmess],
   ['trojan', trojan],
   ['ss', shadowsocks],
+  ['hysteria2', hysteria2],
+  ['hy2', hysteria2],
+  ['tuic', tuic],
+  ['anytls', anytls],
 ])
 
 export function parseLink(line: string): Found {
