@@ -5,6 +5,8 @@ import { createServer, type Server } from 'node:net'
 import { availableParallelism } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll } from 'vitest'
+// Loads the driver of the browser and whatever else a journey needs while the file waits, not during its turn.
+import './agents.ts'
 
 /** A journey also waits for timers and windows: five on eight cores leave hardly any idle. */
 const TURNS = Math.min(8, Math.max(1, Math.round(availableParallelism() * 0.6)))
