@@ -7,6 +7,7 @@ import { directImports } from './tests/direct-imports.ts'
 const LONG = [
   'journeys/claude',
   'journeys/early-input',
+  'journeys/typing',
   'journeys/choices',
   'journeys/limits',
   'journeys/agents',
