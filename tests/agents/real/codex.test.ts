@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -212,18 +212,23 @@ test('hears what has changed since the conversation began, and reports its turns
   await panes.end()
 
   panes.settings.codexHooks = true
-  panes.write("it's new.txt", 'Работай в основной папке.')
+  const note = join(panes.home, "it's new.txt")
+  writeFileSync(note, 'Работай в основной папке.')
   panes.terminals.stages.push({
     name: 'news',
     run({ extras }) {
-      extras.resumeNoteFile = join(panes.home, "it's new.txt")
+      extras.resumeNoteFile = note
       return undefined
     },
   })
+  // The note waits for the next prompt.
+  await start({ agentSessionId, resume: true })
+  await panes.end()
   await start({ agentSessionId, resume: true })
   await panes.submit('ответь 43')
   await panes.until(() => panes.completions().length === 2)
   expect(panes.model.bodies.at(-1)).toContain('Работай в основной папке.')
+  expect(existsSync(note)).toBe(false)
   expect(panes.posts.flatMap(({ type, event }) => (type === 'hook' ? event : []))).toEqual(['UserPromptSubmit', 'Stop'])
 })
 

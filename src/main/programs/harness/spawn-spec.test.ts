@@ -96,6 +96,17 @@ it('gives Codex its overrides in order, and no browser token but that of its lau
   expect(existsSync(join(home, '.yeltocode/yelto-codex-hook.mjs'))).toBe(false)
 })
 
+it('tells a Codex conversation that goes on what has changed, once', () => {
+  const note = join(home, 'new.txt')
+  writeFileSync(note, 'Работай здесь.')
+  const { launchCmd } = build({ agent: 'codex' }, { resumeNoteFile: note })
+  expect(launchCmd).toContain('hooks.SessionStart=[{matcher="resume"')
+  const script = join(home, '.yeltocode/yelto-codex-hook.mjs')
+  const env = { ...process.env, YELTO_PANE_ID: 'p1' }
+  const hear = () => execFileSync(process.execPath, [script, 'SessionStart', note], { env, encoding: 'utf8' })
+  expect([hear(), hear()]).toEqual(['Работай здесь.', ''])
+})
+
 it('keeps the notify program that holds, and steps back from one that it does not understand', () => {
   expect(chainedCodexNotify('notify = ["a", "b"]', ['x=1'])).toEqual(['a', 'b'])
   expect(chainedCodexNotify('notify = ["a"]', ['notify=["c"]', 'x=1'])).toEqual(['c'])

@@ -1,4 +1,5 @@
 // How an agent learns of its copy and of the release script.
+import { existsSync, rmSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { parse } from 'smol-toml'
@@ -79,12 +80,22 @@ export const directInstructions = (): string =>
 const noteFile = ({ options }: Launch, kind = '') =>
   instancePath('pane-prompts', `${options.paneId.replace(/[^A-Za-z0-9-]/g, '').slice(0, 64) || 'pane'}${kind}.txt`)
 
-/** For Claude Code and Codex: a conversation that goes on elsewhere keeps the instructions with which it was begun. */
-export function instructResumed(launch: Launch, text: string): void {
-  if (launch.options.freshSession) return
+/**
+ * For Claude Code and Codex: a conversation that goes on elsewhere keeps the instructions with which it was begun. A
+ * note that the program hears only with the next prompt waits for that, however often the pane is started meanwhile.
+ */
+export function instructResumed(
+  launch: Launch,
+  text: string,
+  { moved, hearsWithPrompt }: { moved: boolean; hearsWithPrompt?: boolean },
+): void {
+  const { freshSession, agentSessionId, cwd } = launch.options
+  const goesOn = !freshSession && !!agentSessionId
   const file = noteFile(launch, '.resumed')
+  const waits = hearsWithPrompt && existsSync(file)
   try {
-    installScript(file, [movedTo(launch.options.cwd), text].filter(Boolean).join('\n\n'))
+    if (!goesOn || !(moved || waits)) return void rmSync(file, { force: true })
+    if (moved) installScript(file, [movedTo(cwd), text].filter(Boolean).join('\n\n'))
     launch.extras.resumeNoteFile = file
   } catch (error) {
     console.warn('[parallel] продолженный разговор не узнал о новой папке:', error)
@@ -110,6 +121,8 @@ export interface Participant {
   passAnswer(launch: Launch): Promise<void>
   /** A conversation that is opened again goes on in the main folder, unless its copy is still there. */
   resumesInMain: boolean
+  /** Its hook for a conversation that goes on runs only with the next prompt, and then removes its note. */
+  hearsWithPrompt?: boolean
   /** A pane that had a copy before it changed its program goes on there; others get none. */
   onlyGoesOn?: boolean
 }
@@ -155,6 +168,7 @@ export const PARTICIPANTS: ReadonlyMap<string, Participant> = new Map<string, Pa
       instruct: instructCodex,
       passAnswer: passAnswerToCodex,
       resumesInMain: true,
+      hearsWithPrompt: true,
     },
   ],
   ['opencode', { instruct: writePanePrompt, passAnswer: async () => {}, resumesInMain: false, onlyGoesOn: true }],

@@ -75,6 +75,20 @@ test('a session of a closed pane, whose copy is gone, goes on in the project', a
   expect(readFileSync(codex.extras.resumeNoteFile ?? '', 'utf8')).toContain('ВЫПУСК (YeltoCode)')
 })
 
+test('Codex hears of its new folder also when it is started anew before the next prompt', async () => {
+  const { main, app } = await openProject()
+  const codex = { agent: 'codex', freshSession: false, agentSessionId: 's' }
+  const noteOf = async (options: object) => (await app.launch('pane-a', options)).extras.resumeNoteFile
+  const note = await noteOf({ ...codex, cwd: `${main.root}-worktrees/p-0123456789ab` })
+  expect(await noteOf(codex)).toBe(note)
+  rmSync(note!) // as the hook does that has told it
+  expect(await noteOf(codex)).toBeUndefined()
+
+  // A new conversation is moved into its copy as well, but was never told of another folder.
+  const { root, extras } = await app.launch('pane-b', { agent: 'codex', freshSession: false })
+  expect([root === main.root, extras.resumeNoteFile]).toEqual([false, undefined])
+})
+
 test('a conversation of a project that was opened by a link goes on in a copy, in that workspace', async () => {
   const { main } = await openProject()
   const link = `${main.root}-link`

@@ -113,7 +113,7 @@ test('in a project that has no git any more a pane works in the main folder, and
   copy.write({ 'b.txt': 'не выпущено' })
   app.exit('pane-a')
   rmSync(main.path('.git'), { recursive: true, maxRetries: 5 })
-  const again = await app.launch('pane-a', { cwd: copy.root, freshSession: false })
+  const again = await app.launch('pane-a', { cwd: copy.root, freshSession: false, agentSessionId: 's' })
   expect([again.root, copy.read('b.txt')]).toEqual([main.root, 'не выпущено'])
   expect(app.broadcast).toHaveBeenCalledWith('parallel:paneCwd', { paneId: 'pane-a', cwd: main.root })
   expect(app.notes.at(-1)).toContain(copy.root)

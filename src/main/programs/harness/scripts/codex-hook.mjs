@@ -1,6 +1,6 @@
 // YeltoCode writes this file and overwrites changes. Codex runs it on its hook events; it tells the application what
 // happened in the pane and never makes Codex fail.
-import { readFileSync, writeSync } from 'node:fs'
+import { readFileSync, unlinkSync, writeSync } from 'node:fs'
 import { request } from 'node:http'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -14,8 +14,9 @@ const end = () => process.exit(0)
 if (!event || !paneId) end()
 try {
   if (noteFile) {
-    // Codex adds it to the conversation.
+    // Codex adds it to the conversation, which needs to hear it only once.
     writeSync(1, readFileSync(noteFile))
+    unlinkSync(noteFile)
     end()
   }
   const controlFile = process.env.YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json')
