@@ -87,7 +87,7 @@ test("the user's files in a thread's own folder go to the trash, from which old 
 })
 
 test('in an older thread its files lie among those of the application', async () => {
-  for (const name of ['meta.json', 'events.1.jsonl', 'attachments/x', 'итог.md']) put(`threads/a/${name}`)
+  for (const name of ['meta.json', 'system-prompt.md.heard.json', 'attachments/x', 'итог.md']) put(`threads/a/${name}`)
   await profileChatStorage.remove(metaOf({ cwd: join(data, 'threads/a') }))
   expect(readdirSync(join(data, 'trash')).map((name) => readdirSync(join(data, 'trash', name)))).toEqual([['итог.md']])
 })

@@ -23,7 +23,7 @@ const READ_AT_ONCE = 50
 
 /** What the application puts into a chat's folder. All else is the user's. */
 const CHAT_SERVICE_FILE =
-  /^(meta\.json(\..+)?|events(\.\d+)?\.jsonl|system-prompt\.md|(settings|team-mcp)\.json|attachments)$/
+  /^(meta\.json(\..+)?|events(\.\d+)?\.jsonl|system-prompt\.md(\..+)?|(settings|team-mcp)\.json|attachments)$/
 
 async function foldersIn(root: string): Promise<string[]> {
   const entries = (await orMissing(readWithRetry(() => readdir(root, { withFileTypes: true })))) ?? []
