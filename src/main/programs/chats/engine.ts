@@ -5,6 +5,7 @@ import {
   type PermissionDecision,
   parseSlash,
 } from '#shared/programs/chats'
+import type { MemoryNote } from './teammate.ts'
 
 // All that the manager knows of an agent program.
 
@@ -28,6 +29,14 @@ export interface EngineTurn {
 /** HTTP servers of tools, by name. */
 export type McpServers = Record<string, { url: string } & Record<string, unknown>>
 
+export interface Instructions {
+  /** All that changes only when somebody changes it: neither the date nor the memory. */
+  lasting: string
+  /** The whole memory of a teammate, and how much of it fits into a prompt. */
+  memory: readonly MemoryNote[]
+  memoryTokens: number
+}
+
 /** An engine takes what its program has a use for and keeps it for its life. */
 export interface ChatEngineConfig extends EngineOptions {
   chatId: string
@@ -50,6 +59,8 @@ export interface ChatEngineConfig extends EngineOptions {
   /** Untrusted folders of `addDirs`. Claude Code knows them by `settingsFile`: `--add-dir` brings their skills. */
   untrustedDirs?: string[]
   systemPromptFile: string
+  /** The same in parts, for a program that keeps what it was told first: it is told only what has changed since. */
+  instructions?: Instructions
   settingsFile?: string
   mcpConfigFile?: string
   bare?: boolean

@@ -11,7 +11,7 @@ import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 import type { ChatMeta } from '#shared/programs/chats'
 import { isTaskWorktree } from '#shared/project/git'
 import type { ChatManagerDeps, NetPlan } from './deps.ts'
-import type { ChatEngineConfig } from './engine.ts'
+import type { ChatEngineConfig, Instructions } from './engine.ts'
 import { isAwaited } from './meta.ts'
 import { buildSystemPrompt, fitMemory } from './system-prompt.ts'
 import { NOTHING_OWN, signInSettings, type UsersOwn, usersOwn } from './users-own.ts'
@@ -31,17 +31,22 @@ async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: 
   const { kind, engine, cwd, agentId } = meta
   const context = agentId ? await deps.agentContext?.(agentId) : undefined
   if (agentId && !context) throw new Error('агент удалён')
-  const memory = context && fitMemory(context.memory, context.agent.memoryBudgetTokens || DEFAULT_MEMORY_TOKENS)
+  const memoryTokens = context?.agent.memoryBudgetTokens || DEFAULT_MEMORY_TOKENS
+  const memory = context && fitMemory(context.memory, memoryTokens)
   const systemPromptFile = join(dir, 'system-prompt.md')
   await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
   const notesLeftOut = context && memory && context.memory.length - memory.length
-  const prompt = [buildSystemPrompt({ kind, engine, cwd, ...context, memory, notesLeftOut }), notes]
-    .filter(Boolean)
-    .join('\n')
+  const about = { kind, engine, cwd, ...context }
+  const prompt = [buildSystemPrompt({ ...about, memory, notesLeftOut }), notes].filter(Boolean).join('\n')
   await writeFile(systemPromptFile, prompt, { mode: PRIVATE_FILE })
   const addDirs = context?.agent.places.filter(Boolean) ?? []
   const trusted = await Promise.all(addDirs.map(isTrusted))
-  return { systemPromptFile, addDirs, untrustedDirs: addDirs.filter((_, at) => !trusted[at]) }
+  const instructions: Instructions = {
+    lasting: buildSystemPrompt({ ...about, memory: [], today: '' }),
+    memory: context?.memory ?? [],
+    memoryTokens,
+  }
+  return { systemPromptFile, instructions, addDirs, untrustedDirs: addDirs.filter((_, at) => !trusted[at]) }
 }
 
 /** A read-only chat gets a file without servers, so that it has none of the user's own either. */
@@ -81,7 +86,8 @@ export async function prepareLaunch(
   const isClaude = engine === 'claude' && !readOnly
   const own = isClaude && !trusted ? await usersOwn(cwd) : NOTHING_OWN
   const servers = isClaude && trusted && project !== cwd ? await serversBeyond(cwd, chosenFor) : own.servers
-  const { systemPromptFile, addDirs, untrustedDirs } = await prepareContext(meta, dir, own.notes, deps)
+  const context = await prepareContext(meta, dir, own.notes, deps)
+  const { systemPromptFile, instructions, addDirs, untrustedDirs } = context
   const session = agentId && !readOnly ? await deps.agentSession?.(agentId, meta.id) : undefined
   try {
     const model = engine === 'claude' && sessionId && (await claudeModelToKeep(plan.env, { sessionId, cwd }))
@@ -121,6 +127,7 @@ export async function prepareLaunch(
       ...reach,
       env,
       systemPromptFile,
+      instructions,
       mcpConfigFile: await writeMcpConfig(dir, reach, servers),
       settingsFile:
         Object.keys(settings).length > 0 ? await writeSecret(join(dir, 'settings.json'), settings) : undefined,

@@ -57,8 +57,11 @@ test('an agent hears of the notes that found no room', async () => {
   const agent = { ...card, access: 'full' as const, memoryBudgetTokens: 500 }
   const { manager, say } = createTestManager({ agentContext: async () => ({ agent, memory, skills: [] }) })
   const { id } = await manager.create({ kind: 'agent', agentId: 'a' })
-  const prompt = readFileSync((await say(id)).config.systemPromptFile ?? '', 'utf8')
+  const { systemPromptFile, instructions } = (await say(id)).config
+  const prompt = readFileSync(systemPromptFile, 'utf8')
   expect(prompt).toMatch(/## новая\nx+\nЕщё заметок, которым здесь не хватило места: 2\./)
+  // What changes by itself is no reason to tell a conversation all the rest anew.
+  expect(instructions).toMatchObject({ lasting: expect.not.stringMatching(/Сегодня|xxx|Ещё заметок/), memory })
 })
 
 test('an agent that may only read is not told to write anything', () => {

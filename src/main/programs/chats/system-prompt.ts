@@ -75,12 +75,17 @@ const aboutAgent = ({ name, brief, access, home, places, writeSkills, canMessage
     `Память: важное для будущих бесед записывай заметками в ${home}/memory/<имя>.md — коротко, одно наблюдение на файл.`,
 ]
 
+/** A note as it stands in a prompt. */
+export const noteText = ({ name, text }: MemoryNote): string => `## ${name}\n${text.trim()}`
+
 const section = (heading: string, lines: (string | false)[]) => (lines.length > 0 ? [`\n# ${heading}`, ...lines] : [])
 
 interface SystemPromptInput extends Partial<AgentContext> {
   kind: ChatKind
   engine: ChatEngineId
   cwd: string
+  /** The date; empty for none. */
+  today?: string
   workspaceName?: string
   /** How many notes of the agent found no room in `memory`. */
   notesLeftOut?: number
@@ -88,7 +93,8 @@ interface SystemPromptInput extends Partial<AgentContext> {
 
 export function buildSystemPrompt(input: SystemPromptInput): string {
   const { kind, engine, cwd, workspaceName, agent, memory = [], notesLeftOut = 0, skills = [] } = input
-  const notes = memory.map(({ name, text }) => `## ${name}\n${text.trim()}`)
+  const { today = new Date().toLocaleDateString('sv') } = input
+  const notes = memory.map(noteText)
   if (agent && notesLeftOut > 0) {
     notes.push(
       `Ещё заметок, которым здесь не хватило места: ${notesLeftOut}. Они в ${agent.home}/memory: поищи там, прежде чем решить, что чего-то не знаешь.`,
@@ -97,7 +103,7 @@ export function buildSystemPrompt(input: SystemPromptInput): string {
   const skillLines = skills.map(({ name, description }) => `- ${name}: ${description}`)
   const lines = [
     ...appRules(kind, engine),
-    `Сегодня ${new Date().toLocaleDateString('sv')}. Рабочая папка: ${cwd}`,
+    `${today && `Сегодня ${today}. `}Рабочая папка: ${cwd}`,
     kind === 'thread' && workspaceName && `Проект: ${workspaceName}`,
     ...section('О тебе', agent ? aboutAgent(agent) : []),
     ...section('Память', notes),

@@ -112,18 +112,31 @@ test("in a task's copy Codex may write what a commit needs, and neither settings
   expect(project.has('.git/refs/heads/yelto')).toBe(true)
 })
 
-test('a thread that goes on is told new instructions, once', async () => {
+test('a thread that goes on is told once what has changed in its instructions, and of no new date', async () => {
   const told: string[][] = []
   let sessionId: string | undefined
-  for (const text of ['Будь краток', 'Будь краток', 'Пиши стихами', 'Пиши стихами']) {
-    writeFileSync(standIns.path('prompt.md'), text)
-    const chat = standIns.open('codex', { sessionId })
+  const starts: [lasting: string, notes: Record<string, string>][] = [
+    ['Будь краток', { вкус: 'чай', дом: 'синий', кот: 'Мурка' }],
+    ['Будь краток', { вкус: 'чай', дом: 'синий', кот: 'Мурка' }],
+    ['Будь краток', { вкус: 'кофе', кот: 'Мурка' }],
+    ['Пиши стихами', { вкус: 'кофе', кот: 'Мурка' }],
+    ['Пиши стихами', { вкус: 'кофе', кот: 'Мурка' }],
+  ]
+  for (const [day, [lasting, notes]] of starts.entries()) {
+    writeFileSync(standIns.path('prompt.md'), `День ${day}. ${lasting}`)
+    const memory = Object.entries(notes).map(([name, text]) => ({ name, text }))
+    const chat = standIns.open('codex', { sessionId, instructions: { lasting, memory, memoryTokens: 100 } })
     await chat.turn('привет')
     sessionId = chat.engine.sessionId
     told.push(paramsOf('thread/inject_items').map(({ items }) => items[0].content[0].text))
     await chat.close()
   }
-  expect(told).toEqual([[], [], [expect.stringContaining('Пиши стихами')], []])
+  const news = [
+    'Заметки в твоей памяти изменились. Теперь в них:',
+    '## вкус\nкофе',
+    'Этих заметок в твоей памяти больше нет: дом.',
+  ]
+  expect(told).toEqual([[], [], [news.join('\n\n')], [expect.stringContaining('\n\nДень 3. Пиши стихами')], []])
 })
 
 test('a thread that Codex has lost is replaced by a new one', async () => {

@@ -2,18 +2,17 @@ import { readFile } from 'node:fs/promises'
 import { folderOutsideProjects } from '#main/base/platform'
 import { foldersOfAnswer } from '#main/base/trust'
 import { idOrNothing, messageOf, objectOrEmpty, onlyObjects } from '#shared/base'
-import { PRIVATE_FILE, readJsonSync, writeJsonAtomic } from '#shared/platform'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import { codexPermissions, threadConfig } from './access.ts'
 import type { Connection } from './connection.ts'
+import { tellInstructions } from './instructions.ts'
 import { withoutProjectSkills } from './project-skills.ts'
 
 const HELLO = {
   clientInfo: { name: 'yeltocode', title: 'YeltoCode', version: '0.9.0' },
   capabilities: { experimentalApi: true },
 }
-const INSTEAD = 'Инструкции этого чата обновились. Вместо прежних действуют эти:'
 const THREAD_GONE = /no rollout found|thread not found/i
 
 export interface Thread {
@@ -70,31 +69,6 @@ async function threadParams(server: Connection, config: ChatEngineConfig): Promi
 }
 
 /**
- * A thread keeps the instructions with which it was begun, and Codex passes over those that come later: they are added to
- * it. The file tells which it has heard last.
- */
-async function tellInstructions(
-  { request }: Connection,
-  { systemPromptFile }: ChatEngineConfig,
-  { threadId, developerInstructions: text, isNew }: Fields,
-): Promise<void> {
-  if (!threadId || !text) return
-  const heardFile = `${systemPromptFile}.heard.json`
-  const heard = readJsonSync<Fields>(heardFile)
-  if (heard?.threadId === threadId && heard?.text === text) return
-  try {
-    if (!isNew) {
-      const content = [{ type: 'input_text', text: `${INSTEAD}\n\n${text}` }]
-      await request('thread/inject_items', { threadId, items: [{ type: 'message', role: 'developer', content }] })
-    }
-    await writeJsonAtomic(heardFile, { threadId, text }, { backup: false, mode: PRIVATE_FILE })
-  } catch (error) {
-    // An older Codex can't be told. The conversation goes on.
-    console.warn('[chats] Codex не получил новые инструкции:', messageOf(error))
-  }
-}
-
-/**
  * The thread that Codex knows by the chat's id, else one that holds the conversation, else a new one. `params`: what each is
  * opened with.
  */
@@ -110,7 +84,8 @@ async function findThread(server: Connection, config: ChatEngineConfig, params: 
   const restored = known ? undefined : await config.restoreSession?.()
   const goesOn = known ?? (restored && (await resume(restored)))
   const opened = goesOn || (await request('thread/start', params))
-  await tellInstructions(server, config, { ...params, threadId: idOf(opened), isNew: !goesOn })
+  const threadId = idOf(opened)
+  if (threadId) await tellInstructions(server, config, threadId, !goesOn)
   return opened
 }
 

@@ -1,0 +1,62 @@
+import { readFile } from 'node:fs/promises'
+import { messageOf } from '#shared/base'
+import { PRIVATE_FILE, readJsonSync, sha256, writeJsonAtomic } from '#shared/platform'
+import type { ChatEngineConfig, Instructions } from '../../engine.ts'
+import { fitMemory, noteText } from '../../system-prompt.ts'
+import type { Connection } from './connection.ts'
+
+const INSTEAD = 'Инструкции этого чата обновились. Вместо прежних действуют эти:'
+const CHANGED_NOTES = 'Заметки в твоей памяти изменились. Теперь в них:'
+
+/** What a thread was told last, in hashes. */
+interface Heard {
+  threadId: string
+  lasting: string
+  /** by their names */
+  notes: Record<string, string>
+}
+
+function memoryNews(heard: Heard['notes'], { memory, memoryTokens }: Instructions): string {
+  const changed = memory.filter(({ name, text }) => heard[name] !== sha256(text))
+  const told = fitMemory(changed, memoryTokens).map(noteText)
+  const gone = Object.keys(heard).filter((name) => !memory.some((note) => note.name === name))
+  return [
+    ...(told.length > 0 ? [CHANGED_NOTES, ...told] : []),
+    ...(gone.length > 0 ? [`Этих заметок в твоей памяти больше нет: ${gone.join(', ')}.`] : []),
+  ].join('\n\n')
+}
+
+/**
+ * A thread keeps the instructions with which it was begun, and Codex passes over those that come later: they are added
+ * to it. There they stay and cost something in every turn, so a new date or note does not bring all the rest once more.
+ */
+export async function tellInstructions(
+  { request }: Connection,
+  { systemPromptFile, instructions }: ChatEngineConfig,
+  threadId: string,
+  isNew: boolean,
+): Promise<void> {
+  if (!instructions) return
+  const heardFile = `${systemPromptFile}.heard.json`
+  const now: Heard = {
+    threadId,
+    lasting: sha256(instructions.lasting),
+    notes: Object.fromEntries(instructions.memory.map(({ name, text }) => [name, sha256(text)])),
+  }
+  try {
+    if (!isNew) {
+      const heard = readJsonSync<Heard>(heardFile)
+      const text =
+        heard?.threadId === threadId && heard.lasting === now.lasting
+          ? memoryNews(heard.notes, instructions)
+          : `${INSTEAD}\n\n${await readFile(systemPromptFile, 'utf8')}`
+      if (!text) return
+      const content = [{ type: 'input_text', text }]
+      await request('thread/inject_items', { threadId, items: [{ type: 'message', role: 'developer', content }] })
+    }
+    await writeJsonAtomic(heardFile, now, { backup: false, mode: PRIVATE_FILE })
+  } catch (error) {
+    // An older Codex can't be told. The conversation goes on.
+    console.warn('[chats] Codex не получил новые инструкции:', messageOf(error))
+  }
+}
