@@ -231,7 +231,9 @@ def docker_run(args, begins=True):
     variables = [variable for variable in options["-e"]]
     if "--env-file" in options:
         with open(options["--env-file"], newline="\n") as file:
-            variables = file.read().splitlines() + variables
+            variables = [line.rstrip("\r") for line in file.read().split("\n") if line] + variables
+    # Of those named alone it takes the values from its own environment.
+    variables = [each if "=" in each else each + "=" + os.environ[each] for each in variables]
     if "--rm" in options:
         os.chdir(options["-v"][0].split(":")[0])
         env = dict(variable.split("=", 1) for variable in variables)

@@ -89,7 +89,8 @@ it('a project with a submodule, links and variables of its build arrives whole, 
 const { cpSync, mkdirSync, readFileSync, writeFileSync } = require('node:fs')
 mkdirSync('dist')
 cpSync('public', 'dist', { recursive: true })
-writeFileSync('dist/index.html', process.env.VITE_API + ' ' + readFileSync('theme/theme.css'))`
+writeFileSync('dist/index.html', process.env.VITE_API + ' ' + readFileSync('theme/theme.css'))
+writeFileSync('dist/lines', String(process.env.GOOGLE_KEY.split('\\n').length))`
   const first = project('first/web', {
     'package.json': JSON.stringify({ scripts: { build: 'node build.js' } }),
     'build.js': build,
@@ -107,17 +108,18 @@ writeFileSync('dist/index.html', process.env.VITE_API + ' ' + readFileSync('them
   const result = await service.deploy({ serverId: rentedId, root: first })
   expect(result).toMatchObject({
     app: { kind: 'static' },
-    envKeys: ['VITE_API'],
+    envKeys: ['VITE_API', 'GOOGLE_KEY'],
     envKept: ['STRIPE_KEY'],
-    left: ['public/outside (ссылка за пределы проекта)', 'переменные GOOGLE_KEY, NODE_ENV (режим разработки)'],
+    left: ['public/outside (ссылка за пределы проекта)', 'переменные NODE_ENV (режим разработки)'],
   })
-  const pages = ['/', '/logo.svg', '/static/logo.svg', '/.well-known/assetlinks.json', '/.well-known/none']
+  const pages = ['/', '/logo.svg', '/static/logo.svg', '/.well-known/assetlinks.json', '/.well-known/none', '/lines']
   expect(await Promise.all(pages.map((path) => shownOn(rented, 'web', path)))).toEqual([
     'https://api.example/?a=$b"c green',
     'logo',
     'logo',
     '[]',
     '',
+    '2',
   ])
   expect((await rented.run(['grep', 'STRIPE', '/srv/yelto/apps/web/env'])).stdout).toBe('STRIPE_KEY=live\n')
 

@@ -13,6 +13,7 @@ import { HostError, plainLog } from './errors.ts'
 import { APP_LOCK_MS, type Link } from './link.ts'
 import type { Publishing } from './publishing.ts'
 import type { Servers } from './servers.ts'
+import { envInput } from './variables.ts'
 
 const LOGS_MS = 60_000
 /** An operation that leaves the app's program alone. */
@@ -69,7 +70,7 @@ export function createApps({ servers, checks, link, publishing }: AppsDeps) {
     if (change) await link.ensureScript(server)
     const args = ['env', name, ...(change ? ['--change'] : [])]
     const timeoutMs = (change ? RESTART_MS : CHANGE_MS) + APP_LOCK_MS
-    const reply = await link.host(server, args, { timeoutMs, ...(change && { input: JSON.stringify(change) }) })
+    const reply = await link.host(server, args, { timeoutMs, ...(change && { input: envInput(change) }) })
     const { keys, kept, restarted } = objectOrEmpty(reply)
     return { keys: texts(keys), kept: texts(kept), restarted: restarted !== false }
   }

@@ -318,6 +318,8 @@ test('variables as a server can take them', () => {
     "B='x # y' tail",
     'KEY="one',
     'two"',
+    String.raw`PEM="-----BEGIN\nMII=\n"`,
+    String.raw`RAW='a\nb'`,
     'C=2',
     'COLOUR=#fff',
     'EMPTY= # note',
@@ -330,11 +332,14 @@ test('variables as a server can take them', () => {
     A: '1',
     JSON: '{"a":1}',
     B: 'x # y',
+    KEY: 'one\ntwo',
+    PEM: '-----BEGIN\nMII=\n',
+    RAW: String.raw`a\nb`,
     C: '3',
     COLOUR: '#fff',
     EMPTY: '',
   })
-  expect(skipped).toEqual(['KEY', 'OPEN', 'LONG', 'WIDE'])
+  expect(skipped).toEqual(['OPEN', 'LONG', 'WIDE'])
 })
 
 const LONG_NAME = `очень/${'длинная папка/'.repeat(9)}имя.txt`
@@ -359,9 +364,9 @@ test.each([true, false])('what leaves the machine (in a repository: %s)', async 
   const bundle = await collectProject(root)
   expect(bundle.files).toEqual(['.env.example', '.gitignore', '.yeltoignore', '@odd name.txt', 'index.html', LONG_NAME])
   expect(bundle).toMatchObject({
-    env: { TOKEN: 'abc', MORE: '1' },
+    env: { TOKEN: 'abc', KEY: 'a\nb', MORE: '1' },
     envFiles: ['.env', '.env.local'],
-    envSkipped: ['KEY', 'NODE_ENV (режим разработки)', 'HOST (адрес вашего компьютера)'],
+    envSkipped: ['NODE_ENV (режим разработки)', 'HOST (адрес вашего компьютера)'],
     skipped: { env: 2, secret: 1 },
   })
   const archive = join(root, 'out.tgz')

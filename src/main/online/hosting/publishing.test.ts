@@ -74,7 +74,7 @@ onServer('from a folder to a web address, and back to the version before', async
   await server.allow(publicKey!)
   await expect(service.addOwnServer(server)).rejects.toThrow('Этот сервер уже добавлен')
 
-  const root = project('Мой Сайт 2024', { 'index.html': 'v1', '.env': 'TOKEN=abc\nKEY="a\nb"' })
+  const root = project('Мой Сайт 2024', { 'index.html': 'v1', '.env': 'TOKEN=abc\nKEY="a' })
   progress = []
   const { app, envKeys } = await service.deploy({ serverId: id, root })
   const lines = progress.flatMap(({ line }) => line?.split('\n') ?? [])
@@ -149,9 +149,12 @@ onServer('another project of the same name replaces nothing unasked, and live ke
   expect(left).toEqual(['API'])
   // In the next run of this application nobody has looked at the server yet.
   const program = project('program', { 'package.json': '{"main":"x"}', 'yelto.json': '{"start":"serve"}' })
-  expect(await service.deploy({ serverId: id, root: program })).toMatchObject({ app: { kind: 'web' } })
+  const { app: started } = await service.deploy({ serverId: id, root: program })
+  expect(started.kind).toBe('web')
   await server.run(['sh', '-c', `cd /usr/local/lib/yelto-host; ${earlier}; printf 6 >VERSION`])
-  expect(await startService().changeEnv(id, 'program', { set: { A: '1' } })).toMatchObject({ restarted: true })
+  const key = '-----BEGIN PRIVATE KEY-----\nMII=\n'
+  expect(await startService().changeEnv(id, 'program', { set: { KEY: key } })).toMatchObject({ restarted: true })
+  expect(JSON.parse((await server.get(new URL(started.url!).hostname)).text).env.KEY).toBe(key)
   expect((await server.run(['yelto-host', 'version'])).stdout).not.toContain('{"version": 6}')
 })
 

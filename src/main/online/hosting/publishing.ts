@@ -19,6 +19,7 @@ import type { Jobs } from './jobs.ts'
 import { APP_LOCK_MS, type Link, targetOf } from './link.ts'
 import type { Project } from './project/thread.ts'
 import type { Servers, ServersDeps } from './servers.ts'
+import { envInput } from './variables.ts'
 
 const INFO_MS = 60_000
 const SETUP_MS = 1_800_000
@@ -224,7 +225,7 @@ export function createPublishing(deps: PublishingDeps) {
       let kept: string[] = []
       if (given.length > 0) {
         const args = ['env', name, '--change', '--no-restart', '--published']
-        const input = JSON.stringify({ set: env })
+        const input = envInput({ set: env })
         const timeoutMs = VARIABLES_MS + APP_LOCK_MS
         // The server tells which of the variables it keeps as they are.
         kept = texts(objectOrEmpty(await link.host(server, args, { input, onLine: line, timeoutMs })).kept)

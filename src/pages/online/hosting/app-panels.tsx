@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { Button, FIRST_CLICK_ONLY, Hint, IconButton, Row, TextEntry, useLoad, useTellWhenGone } from '#pages/kit/ui'
-import type { EnvChange, HostedApp, HostingServer } from '#shared/online/hosting'
+import { type EnvChange, type HostedApp, type HostingServer, inDoubleQuotes } from '#shared/online/hosting'
 import { errText } from './format.ts'
 import { Failure, Log } from './parts.tsx'
 import type { Run } from './use-hosting.ts'
@@ -12,7 +12,7 @@ const QUOTED = /^(?:"((?:[^"\\]|\\.)*)"|'([^']*)')$/s
 /** A line of a `.env` file may have its whole value in quotes, which the app would get as part of it. */
 function withoutQuotes(value: string): string {
   const [, double, single] = QUOTED.exec(value) ?? []
-  return double?.replaceAll('\\"', '"') ?? single ?? value
+  return double === undefined ? (single ?? value) : inDoubleQuotes(double)
 }
 
 export interface PanelProps {

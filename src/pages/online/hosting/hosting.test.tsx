@@ -247,6 +247,7 @@ test('what is typed while a variable is saved or removed stays', async () => {
 test.each([
   ['URL="postgres://a:b@c/d?e=1"', 'postgres://a:b@c/d?e=1'],
   [String.raw`URL="{\"a\":1}"`, '{"a":1}'],
+  [String.raw`URL="-----BEGIN\nMII="`, '-----BEGIN\nMII='],
   ["URL= 'x # y' ", 'x # y'],
   ['URL="Анна" <anna@example.org>', '"Анна" <anna@example.org>'],
   ['URL="a" "b"', '"a" "b"'],

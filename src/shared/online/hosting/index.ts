@@ -1,3 +1,4 @@
+export * from './dotenv.ts'
 export * from './failures.ts'
 export * from './key-command.ts'
 export * from './names.ts'

@@ -1,3 +1,6 @@
+import { inDoubleQuotes } from '#shared/online/hosting'
+import { onOneLine } from '../variables.ts'
+
 const LONGEST_NAME = 128
 const LONGEST_VALUE = 32_768
 const LONGEST_LINE_BYTES = 65_535
@@ -6,9 +9,14 @@ const ENTRY = /^(?:export\s+)?([A-Za-z_]\w*)\s*=(.*)$/
 /** The end of a value in each kind of quotes; an escaped double quote is part of it. */
 const CLOSING: Readonly<Record<string, RegExp>> = { '"': /^((?:[^"\\]|\\[\s\S])*)"/, "'": /^([^']*)'/ }
 
+/** Whether a server can take a variable: it keeps each on a line of limited length. */
+const fitsServer = (name: string, value: string): boolean =>
+  name.length <= LONGEST_NAME &&
+  value.length <= LONGEST_VALUE &&
+  Buffer.byteLength(`${name}=${onOneLine(value)}`) <= LONGEST_LINE_BYTES
+
 /**
- * The variables of a `.env` file. `skipped` gets the names of those that a server cannot take: it keeps each on one
- * line of limited length.
+ * The variables of a `.env` file. `skipped` gets the names of those that a server cannot take.
  */
 export function parseDotenv(text: string, skipped: string[] = []): Map<string, string> {
   const found = new Map<string, string>()
@@ -25,11 +33,9 @@ export function parseDotenv(text: string, skipped: string[] = []): Map<string, s
       while (!quote.test(joined) && end + 1 < lines.length) joined += `\n${lines[++end]}`
       value = quote.exec(joined)?.[1]
       if (value !== undefined) at = end
-      if (rest[0] === '"') value = value?.replaceAll('\\n', '\n').replaceAll('\\"', '"')
+      if (rest[0] === '"') value &&= inDoubleQuotes(value)
     } else value = given.replace(/\s#.*$/, '').trim()
-    const fits = value !== undefined && !value.includes('\n') && value.length <= LONGEST_VALUE
-    const isShort = name.length <= LONGEST_NAME && Buffer.byteLength(`${name}=${value}`) <= LONGEST_LINE_BYTES
-    if (fits && isShort) found.set(name, value!)
+    if (value !== undefined && fitsServer(name, value)) found.set(name, value)
     else skipped.push(name)
   }
   return found

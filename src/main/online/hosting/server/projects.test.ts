@@ -306,7 +306,8 @@ it.skipIf(!hasPython)('a page that was built for another address is found out', 
 })
 
 it.skipIf(!hasPython)('the build of a site is told of no test server, on which a mere warning would end it', () => {
-  const stubs = 'asked=[], say=str, ensure_env_file=str, run_streamed=lambda command, **_: asked.append(command)'
+  const stubs =
+    'asked=[], say=str, container_variables=lambda name: ([], None), run_streamed=lambda command, **_: asked.append(command)'
   const build = 'run_build("a", "/a", {"install": "echo $CI", "build": "echo $CI"})'
   const [, , steps] = callScript([`globals().update(${stubs})`, build, 'asked[0][-1]'])
   expect(execFileSync('sh', ['-c', String(steps)], { env: { CI: '1' }, encoding: 'utf8' })).toBe('1\nfalse\n')

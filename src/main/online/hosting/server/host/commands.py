@@ -128,7 +128,7 @@ def kill_group(process):
         pass
 
 
-def run_streamed(command, limit, shown=str, is_full=bool):
+def run_streamed(command, limit, shown=str, is_full=bool, env=None):
     """Shows each line of the command's output to the user, and answers the last ones. `shown`: what is left of a line.
     `is_full`: whether it has to end for the sake of the disk."""
     # In a group of its own: the client of Docker starts helpers, which would keep the output open.
@@ -140,6 +140,7 @@ def run_streamed(command, limit, shown=str, is_full=bool):
         encoding="utf-8",
         errors="replace",
         start_new_session=True,
+        env=env,
     )
     tail = collections.deque(maxlen=60)
     with Guard(limit, lambda: kill_group(process), is_full) as guard:

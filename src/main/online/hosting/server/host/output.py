@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 21
+VERSION = 22
 
 writing = threading.Lock()
 

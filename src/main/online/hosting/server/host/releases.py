@@ -17,7 +17,7 @@ from .sites import built_server, copy_site, lost_parts, run_build, served_releas
 from .starting import clear_cut_off, drain, end_leftovers, known_kind, start_ready, wake
 from .state import app_lock, app_path, check_name, find_app, load_app, published_apps, save_app, write_file
 from .upload import receive_project
-from .variables import keep_variables, read_env, take_variables_back
+from .variables import LINE_BREAK, keep_variables, read_env, take_variables_back
 from .written import build_fills_disk, clear_away, not_kept, set_aside, told_set_aside
 
 KEEP_RELEASES = 3
@@ -109,7 +109,9 @@ def with_variables(dockerfile, variables):
 
     def filled(match):
         key = match.group(1)
-        line = 'ARG {}="{}"'.format(key, re.sub(r'(["$\\])', r"\\\1", variables.get(key, "")))
+        # No line feeds there: programs that read private keys mostly take these two characters for one.
+        value = variables.get(key, "").replace(LINE_BREAK, "\\n")
+        line = 'ARG {}="{}"'.format(key, re.sub(r'(["$\\])', r"\\\1", value))
         # What follows a carriage return would stand in the log as a line of its own.
         fits = "\r" not in line and len(line.encode("utf-8")) < LONGEST_ARGUMENT
         return line if key in variables and fits else match.group()

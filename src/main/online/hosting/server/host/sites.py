@@ -14,7 +14,7 @@ from .projects import has, read_package
 from .proxy import PHP_FILES
 from .state import SITES
 from .upload import lies_in
-from .variables import ensure_env_file
+from .variables import container_variables
 from .written import build_fills_disk, check_room
 
 NODE_IMAGE = "node:22-slim"
@@ -46,9 +46,10 @@ def run_build(name, project, plan):
     # The developer's own value would leave out the tools of the build, or make a site for development.
     steps = "unset NODE_ENV; " + steps
     command = ["docker", "run", "--rm", "--name", container, "-v", project + ":/app", "-w", "/app"]
-    command += ["--env-file", ensure_env_file(name), "-e", "CI=1"]
+    variables, env = container_variables(name)
+    command += [*variables, "-e", "CI=1"]
     try:
-        run_streamed(command + [NODE_IMAGE, "sh", "-c", steps], limit=1800, is_full=build_fills_disk)
+        run_streamed(command + [NODE_IMAGE, "sh", "-c", steps], limit=1800, is_full=build_fills_disk, env=env)
     except BaseException:
         # The container runs on without its client.
         remove_container(container)

@@ -11,7 +11,7 @@ from .containers import LOG_OPTIONS, NETWORK, containers, inner_address, inspect
 from .output import Failure, reader_left, say
 from .proxy import apply_routes, default_host
 from .state import APPS, app_path, config, find_app, save_app
-from .variables import drop_unpublished, ensure_env_file, note_before, set_here, take_variables_back
+from .variables import container_variables, drop_unpublished, note_before, set_here, take_variables_back
 from .written import UNFINISHED, clear_away, give_back, put_away, written_archive
 
 DEFAULT_PORT = 3000
@@ -69,14 +69,15 @@ def start_container(record, release):
     command = ["docker", "create", "--name", unfinished] if is_back else ["docker", "run", "-d", "--name", container]
     command += ["--network", NETWORK, "--restart", "unless-stopped"]
     command += ["--label", "yelto.app=" + name, "--label", "yelto.release=" + release]
-    command += ["--env-file", ensure_env_file(name), "-e", "PORT={}".format(record.get("port") or DEFAULT_PORT)]
+    variables, env = container_variables(name)
+    command += [*variables, "-e", "PORT={}".format(record.get("port") or DEFAULT_PORT)]
     command += ["-e", "YELTO_SET_HERE=" + " ".join(set_here(name))]
     command += ["-e", "DATA_DIR=/data", "-v", data_folder(name) + ":/data", *LOG_OPTIONS]
     # Python's servers and Auth.js believe a proxy only when told to. Else their links begin with http://, which a page by
     # HTTPS may not load, and they refuse its forms and logins.
     command += ["-e", "FORWARDED_ALLOW_IPS=*", "-e", "AUTH_TRUST_HOST=true"]
     # An image that is gone would be fetched from the public registry, where our name may belong to anybody.
-    run(command + ["--pull=never", "yelto/{}:{}".format(name, release)])
+    run(command + ["--pull=never", "yelto/{}:{}".format(name, release)], env=env)
     if is_back:
         try:
             give_back(unfinished, archive)

@@ -11,6 +11,8 @@ ENV_KEY_RE = re.compile(r"[A-Za-z_][A-Za-z0-9_]{0,127}")
 LONGEST_VALUE = 32_768
 # Docker refuses a file with a longer line, and then no container of the application starts any more.
 LONGEST_LINE_BYTES = 65_535
+# In their file each variable has one line, and this stands for a line feed within a value, such as those of private keys.
+LINE_BREAK = "\u2028"
 # The variables as publications of the project have set them: one with another value by now was changed on the server.
 PUBLISHED = "env.published"
 # Both as they were before the publication that is under way, and the release that runs with them: when the publication
@@ -85,6 +87,14 @@ def ensure_env_file(name):
     if not os.path.exists(path):
         write_env(name, {})
     return path
+
+
+def container_variables(name):
+    """The options of `docker run` that give a container its variables, and the environment for that command. Docker's own
+    file of variables has no line feeds either, so those values come from the environment."""
+    broken = {key: value.replace(LINE_BREAK, "\n") for key, value in read_env(name).items() if LINE_BREAK in value}
+    names = [part for key in sorted(broken) for part in ("-e", key)]
+    return ["--env-file", ensure_env_file(name), *names], dict(os.environ, **broken)
 
 
 def set_here(name):
