@@ -156,6 +156,9 @@ onServer('another project of the same name replaces nothing unasked, and live ke
   expect(await startService().changeEnv(id, 'program', { set: { KEY: key } })).toMatchObject({ restarted: true })
   expect(JSON.parse((await server.get(new URL(started.url!).hostname)).text).env.KEY).toBe(key)
   expect((await server.run(['yelto-host', 'version'])).stdout).not.toContain('{"version": 6}')
+  // The reason may be what has stayed at home.
+  project('program', { 'yelto.json': '{"start":"crash"}', '.env': 'TOKEN="a' })
+  await expect(service.deploy({ serverId: id, root: program })).rejects.toThrow('Не отправлены: переменные TOKEN')
 })
 
 onServer('a command on the machine tells its own status, and ends with its caller', async () => {

@@ -55,6 +55,13 @@ function toldLocal(names: readonly string[], env: Readonly<Record<string, string
   return `Эти переменные ведут на ваш компьютер, и у других проект может не работать: ${local.join(', ')}. ${advice}`
 }
 
+/** Of a project that can't be built or started: what stayed at home is often the reason. */
+function withMissing(error: unknown, missing: readonly string[]): unknown {
+  const isOfProject = error instanceof HostError && ['COMMAND_FAILED', 'CRASHED'].includes(error.code)
+  if (!isOfProject || missing.length === 0) return error
+  return new HostError(error.code, `${error.message}. Не отправлены: ${missing.join('; ')}`, error.log)
+}
+
 const anotherRuns = () => new HostError('BUSY', 'На этот сервер уже идёт публикация. Дождитесь её конца.')
 
 const STARTING: readonly SshFailure[] = ['network', 'timeout', 'auth']
@@ -244,7 +251,8 @@ export function createPublishing(deps: PublishingDeps) {
       const input = await project.pack()
       const timeoutMs = DEPLOY_MS + APP_LOCK_MS
       const args = ['deploy', name, `--source=${source}`]
-      const reply = objectOrEmpty(await link.host(server, args, { input, onLine: line, timeoutMs }))
+      const sent = link.host(server, args, { input, onLine: line, timeoutMs })
+      const reply = objectOrEmpty(await sent.catch((error: unknown) => Promise.reject(withMissing(error, missing))))
       const { notice: told, ...app } = reply
       const notice = [text(told), toldLocal(names, env)].filter(Boolean).join(' ')
       return {
