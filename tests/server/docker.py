@@ -175,6 +175,8 @@ def start(container):
     files = container.setdefault("files", {})
     if "counts" in words:
         files.update({"data/starts.db": files.get("data/starts.db", "") + "x", "node_modules/a.js": "x"})
+    if "strays" in words:
+        files.update({name: files.get(name, "") + "x" for name in ("/bot.db", "/root/.app/a.db", "/tmp/a")})
     container.update(state="running", restarts=0, pid=None, listens=[])
     others = (other for other in every("containers") if other["name"] != container["name"] and runs(other))
     app = container["labels"].get("yelto.app")
@@ -369,7 +371,7 @@ def docker_rename(args):
 def docker_diff(args):
     files = load("containers", args[-1]).get("files", {})
     for name in files:
-        print("A /app/" + name)
+        print("A " + os.path.join("/app", name))
     # The project came with it, and the program has closed its database.
     if files and "data/starts.db-wal" not in files:
         print("D /app/data/starts.db-wal")
@@ -381,15 +383,21 @@ def docker_cp(args):
 
     source, target = args[-2:]
     if target == "-":
+        container, place = source.split(":")
         with tarfile.open(fileobj=sys.stdout.buffer, mode="w|") as archive:
-            for name, text in load("containers", source.split(":")[0])["files"].items():
-                entry = tarfile.TarInfo("app/" + name)
+            for name, text in load("containers", container)["files"].items():
+                path = os.path.join("/app", name)
+                if not (path + "/").startswith(place + "/"):
+                    continue
+                entry = tarfile.TarInfo(os.path.relpath(path, os.path.dirname(place)))
                 entry.size = len(text)
                 archive.addfile(entry, io.BytesIO(text.encode()))
         return
-    container = load("containers", target.split(":")[0])
+    name, folder = target.split(":")
+    container = load("containers", name)
     with tarfile.open(fileobj=sys.stdin.buffer, mode="r|") as archive:
-        container["files"] = {entry.name[len("app/"):]: archive.extractfile(entry).read().decode() for entry in archive}
+        texts = {os.path.join(folder, entry.name): archive.extractfile(entry).read().decode() for entry in archive}
+    container["files"] = {path[len("/app/") :] if path.startswith("/app/") else path: texts[path] for path in texts}
     save("containers", container["name"], container)
 
 

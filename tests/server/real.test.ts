@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { RUNTIME_SCRIPT } from '../../src/main/online/hosting/server/index.ts'
 import { callOn } from '../../src/main/online/hosting/server/testing.ts'
+import { envInput } from '../../src/main/online/hosting/variables.ts'
 import { enginePrograms } from './engine.ts'
 import { hostOf, killDeploys, pack } from './host.ts'
 import { startMachine } from './server.ts'
@@ -205,6 +206,25 @@ CMD ["node", "server.js"]
   expect(await get('writes')).toBe('xxxx,xxxx,xxxx,xxxx,')
   // Those of former containers would fill the disk.
   expect(await shell('docker volume ls -q | wc -l')).toBe('1\n')
+})
+
+it('a private key reaches a program, and what it writes anywhere on the disk stays', async () => {
+  const count = `
+const fs = require('node:fs')
+fs.mkdirSync('/home/app/records', { recursive: true })
+const files = ['bot.db', '/home/app/records/база.db', '/var/lib/kept/a']
+for (const name of files) fs.appendFileSync(name, 'x')
+const answer = [...files.map((name) => fs.readFileSync(name, 'utf8')), process.env.KEY]
+require('node:http').createServer((_, response) => response.end(answer.join())).listen(3000)`
+  const Dockerfile = 'FROM node:22-slim\nCOPY server.js /\nVOLUME /var/lib/kept\nCMD ["node", "/server.js"]\n'
+  const project = (version: string) => pack({ version, 'server.js': count, Dockerfile })
+  await host('deploy anywhere', project('one'))
+  await host('env anywhere --change', envInput({ set: { KEY: '-----BEGIN\nMII=\n' } }))
+  expect(await get('anywhere')).toBe('xx,xx,xx,-----BEGIN\nMII=\n')
+  const { data } = await host('deploy anywhere', project('two'))
+  expect(data.notice).toContain('без них: /bot.db, /home/app/records/база.db, /var/lib/kept/a.')
+  await host('rollback anywhere')
+  expect(await get('anywhere')).toMatch(/^xxx,xxx,xxx,/)
 })
 
 it('a database outlives its removal, and its clients ask for no password', async () => {

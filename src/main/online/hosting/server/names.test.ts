@@ -76,6 +76,49 @@ it.skipIf(!hasPython)('of what a program has written, all stays but what it make
   expect(answers).toEqual([...kept.map(() => false), ...passing.map(() => true)])
 })
 
+it.skipIf(!hasPython)('what a program has written is found wherever it lies, and little else is copied for it', () => {
+  const places = (home: string, changes: string[], mounts: object[] = []) => {
+    const facts = JSON.stringify({ Config: { WorkingDir: home }, Mounts: mounts })
+    const diff = JSON.stringify(changes.join('\n'))
+    return `(globals().update(run=lambda command: ${diff}), Changes("a", ${facts}).places())[1]`
+  }
+  const volume = (Destination: string) => ({ Type: 'volume', Destination, Name: 'x' })
+  const cases: [string, string[]][] = [
+    // Without a folder of its own: one beside the system's.
+    [
+      places('', [
+        'C /root',
+        'A /root/.bash_history',
+        'A /root/.pki',
+        'A /bot.db',
+        'C /etc',
+        'C /etc/hosts',
+        'A /tmp/a',
+      ]),
+      ['bot.db'],
+    ],
+    [places('/', ['C /home', 'C /home/node', 'A /home/node/test.mv.db']), ['home/node']],
+    // A new folder beside its own, which is large.
+    [
+      places('/usr/src/app', [
+        'C /usr',
+        'C /usr/src',
+        'A /usr/src/data',
+        'A /usr/src/data/x',
+        'A /usr/src/data/x/a.db',
+      ]),
+      ['usr/src/data'],
+    ],
+    [places('/usr/src/app', ['C /usr/src/app', 'A /usr/src/app/a.db', 'C /usr/src/app/b.db']), ['usr/src/app']],
+    [places('/tmp/app', ['A /tmp/app/a.db', 'A /tmp/app/a.log', 'A /tmp/b']), ['tmp/app']],
+    // What is bound there stays on the server's own disk.
+    [places('/app', ['A /data'], [{ Type: 'bind', Destination: '/data' }]), []],
+    // Whoever declares a volume has records there, wherever it lies.
+    [places('/app', ['A /etc/kept'], ['/app/uploads', '/etc/kept', '/tmp'].map(volume)), ['app', 'etc/kept']],
+  ]
+  expect(callScript(cases.map(([call]) => call))).toEqual(cases.map(([, found]) => found))
+})
+
 it.skipIf(!hasPython)('who gets no images reads what helps, and nobody else', () => {
   const refusals = [
     'Error response from daemon: toomanyrequests: You have reached your pull rate limit.',

@@ -306,6 +306,17 @@ def receive_project(target):
     expect(await starts()).toBe('xxx')
   })
 
+  it.concurrent('what a program writes in other folders stays with its version too', async () => {
+    const files = async () => JSON.parse(await get('strays')).files
+    await host('deploy strays', app('one', 'strays'))
+    await host('env strays --change', '{"set":{"A":"1"}}')
+    expect(await files()).toEqual({ '/bot.db': 'xx', '/root/.app/a.db': 'xx', '/tmp/a': 'x' })
+    const { data } = await host('deploy strays', app('two', 'strays'))
+    expect(data.notice).toMatch(/ без них: \/bot\.db, \/root\/\.app\/a\.db\./)
+    await host('rollback strays')
+    expect(await files()).toMatchObject({ '/bot.db': 'xxx' })
+  })
+
   it('files that no rollback brings back stay until the user deletes them', async () => {
     const kept = () =>
       shell('cd /srv/yelto/apps/records; for file in written-*; do tar -xOf $file app/data/starts.db; done')

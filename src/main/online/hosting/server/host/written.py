@@ -1,4 +1,4 @@
-# What a program writes beside itself lies in its container and would go with it, such as the database of many a bot.
+# What a program writes lies in its container and would go with it, such as the database of many a bot.
 # It stays with the release, and is there again whenever that one runs. Only the user's own word deletes it.
 
 import glob
@@ -20,6 +20,13 @@ PASSING_RE = re.compile(
     r"|\.(?:git|npm|yarn|pm2|venv|next|nuxt|output|svelte-kit|turbo)"
     r"|(?!\d{6}\.log)[^/]*\.(?:pyc|log|pid|lock|sock))(?:/|$)"
 )
+# Outside of the program's own folder also what belongs to the system, to its packages and its common tools.
+SYSTEM_RE = re.compile(
+    r"(?:(?:usr/(?:local/)?)?(?:bin|etc|lib(?:32|64|x32|exec)?|sbin)|usr/(?:local/)?(?:games|include|share)"
+    r"|boot|dev|proc|run|sys|var/(?:run|spool|lib/(?:apt|dpkg))"
+    r"|(?:root|home/[^/]+)/\.(?:local/(?:bin|lib)|config/(?:configstore|nextjs-nodejs)|pki|streamlit/machine_id\w*"
+    r"|\w*history))(?:/|$)"
+)
 # What SQLite has not yet written into the database beside it.
 JOURNALS = ("-wal", "-journal")
 # Names with a line feed, or of another encoding, which Docker's list of changes doesn't show as they are.
@@ -30,6 +37,8 @@ SET_ASIDE = APPS + "/*/written-*.tar"
 OLD_FILES = ". Файлы, которые записали прежние версии приложений, занимают {:.1f} ГБ: удалите ненужные из {}"
 # What is added to a container's name until it has its files.
 UNFINISHED = "-new"
+# Says of an archive that its names begin at the root of the disk.
+FROM_ROOT = {"comment": "/"}
 
 
 def has_room(size=0):
@@ -68,27 +77,53 @@ def told_set_aside():
 
 
 def home_of(facts):
-    """The folder in which the program works; empty without a container, and when it is the whole disk."""
-    return facts.get("Config", {}).get("WorkingDir", "").rstrip("/")
+    """The folder in which the program works, without its first slash as all paths here. Empty when it is the whole disk."""
+    return facts["Config"]["WorkingDir"].strip("/")
 
 
-def changes_of(container, home):
-    """The paths that the program has written in its folder, and those that it has deleted."""
-    lines = run(["docker", "diff", container]).split("\n")
-
-    def marked(mark):
-        start = "{} {}/".format(mark, home)
-        return {line[len(start) :] for line in lines if line.startswith(start)}
-
-    return marked("A") | marked("C"), marked("D")
-
-
-def volumes_in(facts, home):
-    """Folders that a Dockerfile declares as volumes, with the volumes' names: each container gets new ones, and Docker
+def volumes_of(facts):
+    """The folders that a Dockerfile declares as volumes, with the volumes' names: each container gets new ones, and Docker
     notes no changes there."""
-    mounts = [mount for mount in facts.get("Mounts", []) if mount["Type"] == "volume"]
-    folders = {mount["Destination"] + "/": mount["Name"] for mount in mounts}
-    return {folder[len(home) + 1 :]: name for folder, name in folders.items() if folder.startswith(home + "/")}
+    mounts = (mount for mount in facts.get("Mounts", []) if mount["Type"] == "volume")
+    return {mount["Destination"].strip("/"): mount["Name"] for mount in mounts}
+
+
+class Changes:
+    """What a program has done to the disk of its container."""
+
+    def __init__(self, container, facts):
+        lines = run(["docker", "diff", container]).split("\n")
+
+        def marked(mark):
+            return {line[3:] for line in lines if line.startswith(mark + " /")}
+
+        self.added, self.deleted = marked("A"), marked("D")
+        # Docker itself makes the folders at which others appear.
+        self.written = (self.added | marked("C")) - {mount["Destination"][1:] for mount in facts.get("Mounts", [])}
+        self.home = home_of(facts)
+        self.volumes = tuple(folder + "/" for folder in volumes_of(facts))
+
+    def is_missed(self, path):
+        """Whether somebody would miss it if it went with the container."""
+        if self.home and path.startswith(self.home + "/"):
+            return not PASSING_RE.search(path[len(self.home) + 1 :])
+        return not PASSING_RE.search(path) and (path.startswith(self.volumes) or not SYSTEM_RE.match(path))
+
+    def is_kept(self, path):
+        is_written = path in self.written or path.startswith(self.volumes) or ODD_RE.search(path)
+        return is_written and self.is_missed(path)
+
+    def places(self):
+        """What to copy to get all that is kept, and little else: folders, and files that lie in none."""
+        folders = set(map(os.path.dirname, self.written | self.deleted))
+        found = {folder[:-1] for folder in self.volumes if self.is_missed(folder)}
+        for path in filter(self.is_missed, self.written):
+            is_new = path in self.added
+            # A new folder goes along as a whole. Others also count as changed when something in them has.
+            if os.path.dirname(path) not in self.added and (is_new or path not in folders):
+                found.add(path if is_new and path in folders else os.path.dirname(path) or path)
+        found = {self.home if self.home and place.startswith(self.home + "/") else place for place in found}
+        return sorted(place for place in found if not any(place.startswith(other + "/") for other in found))
 
 
 def not_kept(log=""):
@@ -102,9 +137,10 @@ def emptied(entry, end):
     return journal
 
 
-def pack_files(container, home, is_kept, deleted, part):
+def pack_files(container, place, changes, part):
     """Never unpacked on this server: links among the files could lead anywhere."""
-    command = ["docker", "cp", container + ":" + home, "-"]
+    command = ["docker", "cp", "{}:/{}".format(container, place), "-"]
+    around = os.path.dirname(place)
     quiet = subprocess.DEVNULL
     kept = set()
     with subprocess.Popen(["timeout", "600", *command], stdin=quiet, stdout=subprocess.PIPE, stderr=quiet) as copy:
@@ -112,18 +148,23 @@ def pack_files(container, home, is_kept, deleted, part):
             for entry in iter(whole.next, None):
                 # Both would remember every entry, which a small server has no memory for.
                 whole.members, part.members = [], []
-                path = entry.name.partition("/")[2]
-                if not is_kept(path):
+                path = entry.name = os.path.join(around, entry.name)
+                if entry.islnk():
+                    entry.linkname = os.path.join(around, entry.linkname)
+                # The names as they were, which would be written in place of these.
+                for header in ("path", "linkpath"):
+                    entry.pax_headers.pop(header, None)
+                if not changes.is_kept(path):
                     continue
                 # Of a file with several names, all but the first come as links to that one.
-                if entry.isreg() or (entry.islnk() and entry.linkname.partition("/")[2] in kept):
+                if entry.isreg() or (entry.islnk() and entry.linkname in kept):
                     if not has_room(entry.size):
                         raise OSError("too little space on the disk")
                     part.addfile(entry, whole.extractfile(entry) if entry.isreg() else None)
                     kept.add(path)
                     # The project may have come with one, which would undo in the database all that was written since.
                     for end in JOURNALS:
-                        if path + end in deleted:
+                        if path + end in changes.deleted:
                             part.addfile(emptied(entry, end))
                 elif entry.isdir():
                     # With its owner: the program may not be root.
@@ -137,25 +178,21 @@ def pack_files(container, home, is_kept, deleted, part):
 
 
 def keep_written(container, facts, archive):
-    home = home_of(facts)
-    volumes = tuple(volumes_in(facts, home))
-
-    def is_kept(path):
-        is_written = path in written or path.startswith(volumes) or ODD_RE.search(path)
-        return is_written and not PASSING_RE.search(path)
-
+    """Answers the paths of the files, those in the program's own folder as it would name them."""
     kept = set()
     fresh = archive + ".tmp"
     try:
         # As they end, programs save their state and close their databases. Many don't hear the request, and visitors
         # wait.
         run(["docker", "stop", "-t", "5", container], limit=60)
-        written, deleted = changes_of(container, home)
-        if volumes or any(map(is_kept, written)):
+        changes = Changes(container, facts)
+        places = changes.places()
+        if places:
             os.makedirs(os.path.dirname(archive), exist_ok=True)
             with open(fresh, "wb") as file:
-                with tarfile.open(fileobj=file, mode="w", format=tarfile.PAX_FORMAT) as part:
-                    kept = pack_files(container, home, is_kept, deleted, part)
+                with tarfile.open(fileobj=file, mode="w", format=tarfile.PAX_FORMAT, pax_headers=FROM_ROOT) as part:
+                    for place in places:
+                        kept |= pack_files(container, place, changes, part)
                 # The container, which goes next, has the only other copy.
                 file.flush()
                 os.fsync(file.fileno())
@@ -170,7 +207,8 @@ def keep_written(container, facts, archive):
         # On a full disk half an archive would stand in the way of everything.
         if os.path.exists(fresh):
             os.unlink(fresh)
-    return kept
+    own = changes.home + "/"
+    return {path[len(own) :] if path.startswith(own) else "/" + path for path in kept}
 
 
 def put_away(name, container):
@@ -179,15 +217,14 @@ def put_away(name, container):
     if not facts and container_state(container):
         # Docker has failed to tell of it.
         raise not_kept()
-    home = home_of(facts)
     # One whose removal has begun has lost files by now, and they were kept before.
     is_going = facts.get("State", {}).get("Status") in ("removing", "dead")
-    if not home or is_going or container.endswith(UNFINISHED):
+    if not facts or is_going or container.endswith(UNFINISHED):
         remove_container(container)
         return set()
     kept = keep_written(container, facts, written_archive(name, container.rpartition("-")[2]))
     remove_container(container)
-    for volume in volumes_in(facts, home).values():
+    for volume in volumes_of(facts).values():
         # Nobody would ever find it again, and the next container has a copy.
         ok(["docker", "volume", "rm", volume])
     return kept
@@ -206,9 +243,12 @@ def clear_away(name, container):
 
 def give_back(container, archive):
     """Before the program starts."""
-    home = inspect(container)["Config"]["WorkingDir"].rstrip("/")
+    with tarfile.open(archive) as files:
+        # Earlier scripts kept the program's own folder alone, and named it without those around it.
+        is_whole = files.pax_headers == FROM_ROOT
+    folder = "/" if is_whole else os.path.dirname("/" + home_of(inspect(container)))
     # Not `-a`: for the files' owner Docker would ask the users of this server.
-    command = ["docker", "cp", "-", container + ":" + os.path.dirname(home)]
+    command = ["docker", "cp", "-", container + ":" + folder]
     with open(archive, "rb") as files:
         done = subprocess.run(command, stdin=files, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, timeout=600)
     if done.returncode != 0:
