@@ -342,6 +342,37 @@ test('variables as a server can take them', () => {
   expect(skipped).toEqual(['OPEN', 'LONG', 'WIDE'])
 })
 
+test('variables that name others arrive as frameworks read them, and passwords as they are', async () => {
+  const root = project({
+    'index.html': '',
+    '.env': [
+      'API=https://dev.example',
+      `URL=$\{API}/v1`,
+      'DEEP="$URL/x"',
+      `QUOTED='$\{API}'`,
+      `PASSWORD=pa$word$\{1}`,
+      String.raw`ESCAPED=a\$API`,
+      'ROUND=$ROUND',
+      'SECRET=',
+      `HALF=${'x'.repeat(20_000)}`,
+      'WHOLE=$HALF$HALF',
+    ].join('\n'),
+    '.env.production': 'API=https://example.org',
+    '.env.local': 'SECRET=s\nAPI=http://localhost',
+  })
+  const { env, envSkipped } = await collectProject(root)
+  expect(env).toMatchObject({
+    URL: 'https://example.org/v1',
+    DEEP: 'https://example.org/v1/x',
+    QUOTED: `$\{API}`,
+    PASSWORD: `pa$word$\{1}`,
+    ESCAPED: 'a$API',
+    ROUND: '$ROUND',
+    SECRET: 's',
+  })
+  expect(envSkipped).toEqual(['WHOLE'])
+})
+
 const LONG_NAME = `очень/${'длинная папка/'.repeat(9)}имя.txt`
 
 test.each([true, false])('what leaves the machine (in a repository: %s)', async (inRepository) => {

@@ -6,7 +6,7 @@ import { runGit } from '#main/base/git'
 import { PathGuardError, projectFile, projectText } from '#main/base/path-guards'
 import { objectOrEmpty } from '#shared/base'
 import { isInside } from '#shared/platform'
-import { parseDotenv } from './dotenv.ts'
+import { filledIn, fitsServer, parseDotenv } from './dotenv.ts'
 import { doubtfulFolder, isSkippedFolder, parseIgnore, type SkipReason, skipReason } from './ignore.ts'
 
 const MAX_FILES = 50_000
@@ -148,7 +148,7 @@ async function committedJunk(root: string, paths: readonly string[], rebuilds: b
 /** A copy that an agent made by itself has none of these files: the project, `origin`, has them. */
 async function variables(root: string, origin: string) {
   const envSkipped: string[] = []
-  const env = new Map<string, string>()
+  const given = new Map<string, string>()
   const envFiles: string[] = []
   for (const name of ['.env', '.env.production', '.env.local']) {
     const read = (folder: string) =>
@@ -160,9 +160,15 @@ async function variables(root: string, origin: string) {
     if (text === undefined) continue
     envFiles.push(name)
     for (const [key, value] of parseDotenv(text, envSkipped)) {
-      // What holds for this computer alone only fills gaps.
-      if (name !== '.env.local' || !env.has(key)) env.set(key, value)
+      // What holds for this computer alone only fills gaps, such as the empty values of a file that everybody gets.
+      if (name !== '.env.local' || !given.get(key)) given.set(key, value)
     }
+  }
+  const env = new Map<string, string>()
+  for (const key of given.keys()) {
+    const value = filledIn(key, given)
+    if (fitsServer(key, value)) env.set(key, value)
+    else envSkipped.push(key)
   }
   for (const [name, value, reason] of DEVELOPERS_OWN) {
     if (!value.test(env.get(name) ?? '')) continue

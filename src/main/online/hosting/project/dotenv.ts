@@ -9,14 +9,17 @@ const ENTRY = /^(?:export\s+)?([A-Za-z_]\w*)\s*=(.*)$/
 /** The end of a value in each kind of quotes; an escaped double quote is part of it. */
 const CLOSING: Readonly<Record<string, RegExp>> = { '"': /^((?:[^"\\]|\\[\s\S])*)"/, "'": /^([^']*)'/ }
 
+const REFERENCE = /\\\$|\$(?:\{([A-Za-z_]\w*)\}|([A-Za-z_]\w*))/g
+
 /** Whether a server can take a variable: it keeps each on a line of limited length. */
-const fitsServer = (name: string, value: string): boolean =>
+export const fitsServer = (name: string, value: string): boolean =>
   name.length <= LONGEST_NAME &&
   value.length <= LONGEST_VALUE &&
   Buffer.byteLength(`${name}=${onOneLine(value)}`) <= LONGEST_LINE_BYTES
 
 /**
- * The variables of a `.env` file. `skipped` gets the names of those that a server cannot take.
+ * The variables of a `.env` file, with a backslash before each dollar sign that stands in single quotes. `skipped` gets
+ * the names of those that a server cannot take.
  */
 export function parseDotenv(text: string, skipped: string[] = []): Map<string, string> {
   const found = new Map<string, string>()
@@ -33,10 +36,23 @@ export function parseDotenv(text: string, skipped: string[] = []): Map<string, s
       while (!quote.test(joined) && end + 1 < lines.length) joined += `\n${lines[++end]}`
       value = quote.exec(joined)?.[1]
       if (value !== undefined) at = end
-      if (rest[0] === '"') value &&= inDoubleQuotes(value)
+      value &&= rest[0] === '"' ? inDoubleQuotes(value) : value.replaceAll('$', () => '\\$')
     } else value = given.replace(/\s#.*$/, '').trim()
     if (value !== undefined && fitsServer(name, value)) found.set(name, value)
     else skipped.push(name)
   }
   return found
+}
+
+/**
+ * The value of a variable with those that it names, as frameworks fill them in when they read these files: on a server
+ * there are none. What no file defines stays, such as a password with a dollar sign.
+ */
+export function filledIn(name: string, env: ReadonlyMap<string, string>, around: readonly string[] = []): string {
+  const within = [...around, name]
+  return (env.get(name) ?? '').replace(REFERENCE, (found: string, braced?: string, bare?: string) => {
+    const other = braced ?? bare
+    if (other === undefined) return '$'
+    return env.has(other) && !within.includes(other) ? filledIn(other, env, within) : found
+  })
 }
