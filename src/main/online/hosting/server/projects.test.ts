@@ -160,6 +160,41 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { 'requirements.txt': ' Uvicorn==1', 'main.py': api('api') },
     { dockerfile: start('uvicorn main:api --host 0.0.0.0 --port $PORT') },
   ],
+  ...(
+    [
+      ['a function', 'main.py', 'import fastapi\napp = create_app()', 'uvicorn main:app'],
+      ['its module', 'main.py', 'import fastapi\napp = fastapi.FastAPI()', 'uvicorn main:app'],
+      ['a name with a type', 'main.py', 'app: FastAPI = FastAPI()', 'uvicorn main:app'],
+      [
+        'whoever asks',
+        'main.py',
+        'import fastapi\ndef create_app(test=False, name="x") -> X:\n  app = FastAPI()',
+        'uvicorn --factory main:create_app',
+      ],
+    ] as const
+  ).map(([what, file, text, command]): (typeof CASES)[number] => [
+    `FastAPI made by ${what}`,
+    { 'requirements.txt': 'fastapi', [file]: text },
+    { kind: 'web', dockerfile: start(`${command} --host 0.0.0.0 --port $PORT`) },
+  ]),
+  ...(
+    [
+      ['a function of another file', 'from shop import create_app\napp = create_app("live")', 'run:app'],
+      ['whoever asks', 'def make_app():\n  return Flask()', "'run:make_app()'"],
+    ] as const
+  ).map(([what, text, target]): (typeof CASES)[number] => [
+    `Flask made by ${what}`,
+    { 'requirements.txt': 'Flask==3', 'run.py': text },
+    { kind: 'web', dockerfile: start(`gunicorn --threads 100 -b 0.0.0.0:$PORT ${target}`) },
+  ]),
+  ...[
+    ['that has to be told something', 'flask', 'def create_app(config, x=1):\n  pass'],
+    ['of no framework for pages', '', 'app = create_app()'],
+  ].map(([what, needs, text]): (typeof CASES)[number] => [
+    `an application ${what}`,
+    { 'requirements.txt': needs!, 'app.py': text! },
+    { kind: 'auto', dockerfile: start('python app.py') },
+  ]),
   [
     'a Python bot',
     { 'requirements.txt': 'AioGram>=3', 'bot.py': 'x' },

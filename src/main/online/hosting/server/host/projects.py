@@ -55,6 +55,10 @@ STARTS_PYTHON = re.compile(r"\s*(?:\w+=\S*\s+)*(?:python|gunicorn|uvicorn|hyperc
 
 # By itself it has a single thread: a slow page holds up all others, and is cut off after 30 seconds.
 GUNICORN = "gunicorn --threads 100 -b 0.0.0.0:$PORT "
+PAGE_SERVERS = {"fastapi": "uvicorn {} --host 0.0.0.0 --port $PORT", "flask": GUNICORN + "{}"}
+FRAMEWORK_RE = re.compile(r"(?i)\b(?:fastapi|flask)\b")
+# Nobody but the project knows what to give one that must be given something.
+FACTORY_RE = re.compile(r"(?m)^def ((?:create|make)_app)\(\s*(?:\w[^,()=]*=[^,()]*(?:,\s*|(?=\))))*\)")
 
 # Where the build gets the application's variables. No Dockerfile of a project has such a line by chance.
 BUILD_VARIABLES = "# yelto-host: variables\n"
@@ -355,7 +359,7 @@ def python_entry(folder):
     for name in ("main.py", "app.py", "server.py", "bot.py", "run.py", "index.py", "streamlit_app.py"):
         text = read_text(folder, name)
         if text:
-            return python_file_entry(name, text)
+            return python_file_entry(folder, name, text)
     raise Failure(
         "NO_ENTRY",
         "Не нашёл, с чего запускать Python-проект. Добавьте в yelto.json поле start, например \"python main.py\"",
@@ -373,18 +377,42 @@ def begins_bot(text):
     return begins and names_bot(text) and BOT_WAITS.search(text)
 
 
-def python_file_entry(name, text):
-    def made_by(framework):
-        made = re.search(r"(?m)^([^\W\d]\w*)[ \t]*=[ \t]*" + framework + r"\(", text)
-        return made and name[: -len(".py")] + ":" + made.group(1)
+def framework_of(folder, text):
+    """The one in which a function makes the application, perhaps in another file."""
+    needs = (read_text(folder, name) for name in ("requirements.txt", "pyproject.toml", "Pipfile"))
+    named = next(filter(None, map(FRAMEWORK_RE.search, (text, *needs))), None)
+    return named and named.group().lower()
 
-    page = made_by("FastAPI") or made_by("Flask")
+
+def python_page(folder, name, text):
+    """The command that serves the pages of an application, if the file makes one."""
+
+    def made_by(maker):
+        made = re.search(r"(?m)^([^\W\d]\w*)[ \t]*(?::[^=\n]+)?=[ \t]*(?:\w+\.)*" + maker + r"\(", text)
+        return made and made.group(1)
+
+    module = name[: -len(".py")] + ":"
+    for framework in ("FastAPI", "Flask"):
+        if made_by(framework):
+            return PAGE_SERVERS[framework.lower()].format(module + made_by(framework))
+    made = made_by("(?:create|make)_app")
+    factory = FACTORY_RE.search(text)
+    framework = framework_of(folder, text) if made or factory else None
+    if not framework:
+        return None
+    if made:
+        return PAGE_SERVERS[framework].format(module + made)
+    if framework == "fastapi":
+        return PAGE_SERVERS[framework].format("--factory " + module + factory.group(1))
+    return PAGE_SERVERS[framework].format(shlex.quote(module + factory.group(1) + "()"))
+
+
+def python_file_entry(folder, name, text):
+    page = python_page(folder, name, text)
     if page and begins_bot(text):
         return "python " + name, "web" if "0.0.0.0" in text else "worker"
-    if made_by("FastAPI"):
-        return "uvicorn {} --host 0.0.0.0 --port $PORT".format(made_by("FastAPI")), "web"
-    if made_by("Flask"):
-        return GUNICORN + made_by("Flask"), "web"
+    if page:
+        return page, "web"
     if re.search(r"(?m)^[ \t]*(?:import|from) streamlit", text):
         options = "--server.port $PORT --server.address 0.0.0.0 --server.headless true"
         return "streamlit run {} {}".format(name, options), "web"
