@@ -72,6 +72,8 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     'PORT=3001 react-scripts --openssl-legacy-provider start',
     'cross-env BROWSER=none PORT=3001 vite',
     'set PORT=3001&& react-scripts start',
+    'set "PORT=3001" && react-scripts start',
+    'export NODE_OPTIONS="--no-warnings; --x" && react-scripts start',
     'npm run build && npm run dev',
   ].map((command): (typeof CASES)[number] => [
     `one behind ${command}`,

@@ -35,6 +35,7 @@ DEV_SERVER_RE = re.compile(
     r"|(?:react-scripts|craco|react-app-rewired|docusaurus)(?:\s+--\S+)* start"
     r"|(?:vue-cli-service|webpack|ng) serve|astro dev|gatsby develop)"
 )
+QUOTED_RE = re.compile(r""""(?:\\.|[^"\\])*"|'[^']*'""")
 OTHER_SCRIPT_RE = re.compile(r"\s*(?:npm|pnpm|yarn)(?:\s+run)?\s+([\w:-]+)\s*")
 # Next.js refuses to serve pages that it has exported.
 NEXT_SERVER_RE = re.compile(r"\bnext start\b")
@@ -255,10 +256,13 @@ def runs_in_page(folder, script):
 
 def last_command(script):
     """The one that serves. Those before it build the site, or set variables as Windows does."""
-    # With a lone "&", or within the quotes of some `concurrently`, several run side by side.
-    if re.search(r"""["']|(?<!&)&(?!&)""", str(script)):
-        return str(script)
-    return re.split("&&|;", str(script))[-1]
+    script = str(script)
+    # What stands in quotes is a value, or a command of some `concurrently`.
+    plain = QUOTED_RE.sub(lambda quoted: "_" * len(quoted.group()), script)
+    # With a lone "&" several run side by side.
+    if re.search("(?<!&)&(?!&)", plain):
+        return script
+    return script[max(end.end() for end in re.finditer("^|&&|;", plain)) :]
 
 
 def serves_no_visitors(folder, scripts):
