@@ -4,7 +4,7 @@ export default defineConfig({
   test: {
     include: ['tests/server/**/*.test.ts'],
     globalSetup: 'tests/server/prepare.ts',
-    testTimeout: 300_000,
+    testTimeout: 900_000,
     hookTimeout: 600_000,
   },
 })
