@@ -127,6 +127,14 @@ test('a pane that is also in a hidden workspace keeps its page on the main canva
   expect([visible(), main.browserDetach.mock.calls]).toEqual([true, []])
 })
 
+test('a page that comes to a hidden workspace is not taken for one that the user sees', async () => {
+  await draw(<WorkspaceVisibility value={false}>{view()}</WorkspaceVisibility>)
+  // Whatever the window has said before it got the page counts for nothing.
+  main.browserSetVisible.mockClear()
+  await tell()
+  expect(visible()).toBe(false)
+})
+
 test('in full screen the pages of other panes give way, unless the window refuses', async () => {
   await draw([view(), view({}, 'other')])
   await tell()

@@ -75,7 +75,7 @@ export function Hole({ state, shown, fullscreen, onClaim, onFocus }: HoleProps) 
   const { coveredByPane, coveredByArea } = useBounds(paneId, hole, { inSight, fullscreen })
   const overlaid = useOccluded() || coveredByArea
   const tab = activeTabOf(state)
-  const still = useView(paneId, tab, hole, { inSight, overlaid, coveredByPane })
+  const still = useView(paneId, tab, hole, { owned, inSight, overlaid, coveredByPane })
 
   // No press on the web page reaches this document; it only sees that the focus lies over the hole.
   const onWindowFocus = useEffectEvent(() => {

@@ -18,6 +18,8 @@ const sendVisible = (paneId: string) =>
   )
 
 interface Sight {
+  /** The main process counts a page as shown in the window that has just got it, until that says otherwise. */
+  owned: boolean
   /** The window shows the pane, and the pane its page. */
   inSight: boolean
   /** A menu, a dialog or a floating area lies over it. */
@@ -30,13 +32,14 @@ export function useView(
   paneId: string,
   tab: BrowserTabView | undefined,
   hole: RefObject<HTMLElement | null>,
-  { inSight, overlaid, coveredByPane }: Sight,
+  { owned, inSight, overlaid, coveredByPane }: Sight,
 ) {
   const [preview, setPreview] = useState<BrowserPreview>()
   const stills = useRef<ReturnType<typeof createStills>>(undefined)
   const frozen = inSight && (overlaid || coveredByPane)
   const live = frozen && !overlaid
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a window that has just got the page says whether it shows it
   useEffect(() => {
     if (frozen) {
       const taken = createStills(paneId, setPreview)
@@ -52,7 +55,7 @@ export function useView(
     if (inSight) showing.add(view)
     sendVisible(paneId)
     return () => void showing.delete(view)
-  }, [paneId, inSight, frozen])
+  }, [paneId, owned, inSight, frozen])
   useEffect(() => () => sendVisible(paneId), [paneId])
 
   const renew = useEffectEvent(() => document.hidden || stills.current?.snapshot())
