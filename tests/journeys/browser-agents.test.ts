@@ -131,6 +131,8 @@ test('what an agent copies is not for the human, who is busy in another page', a
   await soon(async () => expect(await call('anna', 'browser_eval', value)).toContain('с кнопки'))
   // The application gives a slow clipboard up after a while.
   await soon(async () => expect(await clipboard()).toBe('с кнопки'))
+  // While his text stands there, the page would stay with him.
+  await call('anna', 'browser_eval', { expression: `document.querySelector('textarea').remove()` })
   await call('anna', 'browser_navigate', { url: `${site}/a` })
 })
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 
 import { expect, test } from 'vitest'
-import { holdsChoices } from './choices.in-page.ts'
+import { holdsChoices, holdsText } from './choices.in-page.ts'
 
 test('a page holds what was chosen there, not what it came with', () => {
   document.body.innerHTML = `<input type=checkbox checked><input type=radio><input value=a>
@@ -19,4 +19,18 @@ test('a page holds what was chosen there, not what it came with', () => {
   expect(holdsChoices()).toBe(true)
   list.selectedIndex = 1
   expect(holdsChoices()).toBe(false)
+})
+
+test.each([
+  [
+    '<input type=submit value=Войти><input type=checkbox value=on><textarea></textarea><div contenteditable> </div>',
+    false,
+  ],
+  ['<input type=email value=anna>', true],
+  ['<textarea>Заявление</textarea>', true],
+  ['<div contenteditable><p>Письмо</p></div>', true],
+  ['<form style="display:none"><input value=anna></form>', false],
+])('whether text stands in %s', (html, expected) => {
+  document.body.innerHTML = html
+  expect(holdsText()).toBe(expected)
 })

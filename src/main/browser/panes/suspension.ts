@@ -2,7 +2,7 @@
 
 import { withDeadline } from '#shared/base'
 import { isMadeByPage } from '#shared/browser'
-import { holdsChoices } from './choices.in-page.ts'
+import { holdsChoices, holdsText } from './choices.in-page.ts'
 import { AUTOFILL_WORLD } from './logins/autofill.ts'
 import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, type TabPlace } from './records.ts'
 
@@ -56,6 +56,10 @@ async function look({ tab }: TabPlace, expression: string): Promise<unknown> {
 /** The page would not ask, but the human has chosen something there. */
 export const hasChoices = async (place: TabPlace): Promise<boolean> =>
   place.tab.isTouched === true && (await look(place, `(${holdsChoices})()`)) === true
+
+/** What the human has written still stands in the page: he has not sent it there. */
+export const hasText = async (place: TabPlace): Promise<boolean> =>
+  place.tab.hasWriting === true && (await look(place, `(${holdsText})()`)) === true
 
 /** A script that gives the site back what it keeps for this tab alone: with many that is the login. */
 export async function siteMemoryOf(place: TabPlace): Promise<string | undefined> {

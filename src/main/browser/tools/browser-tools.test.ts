@@ -51,7 +51,7 @@ const tabs = {
     { id: 't3', url: 'http://other.test/', title: 'Чужая', agent: { paneId: 'agent-2' } },
   ],
   tabForAgent: () => 't1',
-  tabForVisit: (_paneId: string, tabId: string) => tabId,
+  tabForVisit: async (_paneId: string, tabId: string) => tabId,
   openTab: vi.fn(() => 't4'),
   closeTab: vi.fn(() => true),
   driverForTab: vi.fn(() => driver),

@@ -81,7 +81,7 @@ export function createAgentTabs({
     ensureHeadless: async (paneId, saved) => ensureHeadless(paneId, saved),
 
     tabForAgent: (paneId, owner, goingTo) => inPane(paneId, (pane) => owners.tabForAgent(pane, owner, goingTo)),
-    tabForVisit: (paneId, tabId, address) => inPane(paneId, (pane) => owners.tabForVisit(pane, tabId, address)),
+    tabForVisit: async (paneId, tabId, address) => inPane(paneId, (pane) => owners.tabForVisit(pane, tabId, address)),
     openTab: (paneId, url, options) =>
       inPane(paneId, (pane) => tabs.openTab(pane, url, { activate: !keepsTab(pane), ...options })),
     closeTab: (paneId, tabId) =>

@@ -116,18 +116,38 @@ test('an agent closes no page of its own in which the human has written', () => 
   expect(urlsAndOwners()).toContainEqual(['https://form.example/', undefined])
 })
 
-test('a page that the human has opened stays his when the agent that looked at it goes elsewhere or closes it', () => {
+test('an agent goes on in its own page once the human has sent what he has written there, and not before', async () => {
+  browser.show('p', 'https://a.example/')
+  const own = tools().openTab('p', 'https://form.example/', { owner: { paneId: 'anna' }, activate: true })!
+  const view = browser.views.at(-1)!
+  let isWritten = true
+  view.mainFrame.mockReturnValue({ isMain: true, origin: '', evaluate: async () => isWritten })
+  const go = () => tools().tabForVisit('p', own, 'https://b.example/')
+  expect(await go()).toBe(own)
+  view.human('gesture', true)
+  isWritten = false
+  expect(await go()).toBe(own)
+  isWritten = true
+  expect(await go()).not.toBe(own)
+  expect(urlsAndOwners()).toEqual([
+    ['https://a.example/', undefined],
+    ['https://form.example/', undefined],
+    [HOME, 'anna'],
+  ])
+})
+
+test('a page that the human has opened stays his when the agent that looked at it goes elsewhere or closes it', async () => {
   const { pane } = browser.show('p', 'https://a.example/')
   browser.manager.commands.navigate(pane, 'https://docs.example/long')
   const his = tools().tabForAgent('p', { paneId: 'anna' })!
-  expect([his, tools().tabForVisit('p', his, 'docs.example/other')]).toEqual([pane.activeTabId, his])
-  const own = tools().tabForVisit('p', his, 'https://b.example/')!
+  expect([his, await tools().tabForVisit('p', his, 'docs.example/other')]).toEqual([pane.activeTabId, his])
+  const own = (await tools().tabForVisit('p', his, 'https://b.example/'))!
   expect(urlsAndOwners()).toEqual([
     ['https://docs.example/long', undefined],
     [HOME, 'anna'],
   ])
   expect(tools().takeAgentNotes('p', own)).toEqual([expect.stringContaining(his)])
-  expect([tools().tabForVisit('p', own, 'https://c.example/'), tools().closeTab('p', own)]).toEqual([own, true])
+  expect([await tools().tabForVisit('p', own, 'https://c.example/'), tools().closeTab('p', own)]).toEqual([own, true])
 
   expect([tools().tabForAgent('p', { paneId: 'boris' }), tools().closeTab('p', his)]).toEqual([his, false])
   // What he has written there would go with the page also on its own site.
@@ -155,7 +175,7 @@ test('what the human has written in his page is not left for an agent, and the p
   browser.manager.closePane(pane)
   browser.manager.attach(window.page, 'p', { tabs: tabs ?? [], activeIndex: 0 })
   const his = tools().tabForAgent('p', { paneId: 'anna' })!
-  expect(tools().tabForVisit('p', his, 'https://b.example/')).not.toBe(his)
+  expect(await tools().tabForVisit('p', his, 'https://b.example/')).not.toBe(his)
   expect(urlsAndOwners()).toEqual([
     ['https://docs.example/', undefined],
     [HOME, 'anna'],

@@ -3,6 +3,7 @@
 import { DEFAULT_SEARCH_URL, resolveNavigation } from '#shared/browser'
 import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, isWrittenIn, type Panes } from '../records.ts'
 import type { Reports } from '../reports.ts'
+import { hasText } from '../suspension.ts'
 import type { Tabs } from '../tabs.ts'
 import { noteForAgent } from './notes.ts'
 import { markOwner } from './ownership.ts'
@@ -63,14 +64,18 @@ export function createOwners({ panes, reports, tabs }: OwnersDeps) {
     },
 
     /** Where the agent may open the address: in that tab, or in a new one if it would take the human's page from him. */
-    tabForVisit(pane: BrowserPaneRecord, tabId: string, address: string): string | undefined {
+    async tabForVisit(pane: BrowserPaneRecord, tabId: string, address: string): Promise<string | undefined> {
       const tab = pane.tabs.find(({ id }) => id === tabId)
-      if (!tab?.agent?.lent || !takesPage(tab, address)) return tabId
-      const owner = { paneId: tab.agent.paneId, isolated: tab.profileId !== undefined }
+      if (!tab?.agent) return tabId
+      const { paneId, lent } = tab.agent
+      // In its own page the human may only have signed in for the agent, which goes on there.
+      const isHis = lent ? takesPage(tab, address) : await hasText({ pane, tab })
+      if (!isHis) return tabId
+      const owner = { paneId, isolated: tab.profileId !== undefined }
       const opened = tabs.openTab(pane, undefined, { activate: false, owner })
       if (!opened) return undefined
       setFree(tab)
-      const note = `вкладку ${tabId} открывал человек — она осталась ему, а твоя теперь ${opened}`
+      const note = `вкладку ${tabId} открывал человек, или он в ней писал — она осталась ему, а твоя теперь ${opened}`
       for (const each of pane.tabs) if (each.id === opened) noteForAgent(each, note)
       return opened
     },

@@ -54,8 +54,8 @@ export interface AgentTabs {
    * `goingTo`: the agent wants that address next, and not what the human has open.
    */
   tabForAgent(paneId: string, owner: AgentOwner, goingTo?: string): string | undefined
-  /** Where its agent may open the address: a new tab if it would take the human's page from him. */
-  tabForVisit(paneId: string, tabId: string, address: string): string | undefined
+  /** Where its agent may open the address: a new tab if it would take the human's page, or his text, from him. */
+  tabForVisit(paneId: string, tabId: string, address: string): Promise<string | undefined>
   /**
    * Nothing when there is no room; the pane then says so to the human. Unless `activate` says otherwise, the tab is shown
    * to one who is not writing.

@@ -67,8 +67,8 @@ export class BrowserCall {
   }
 
   /** Leads the agent's tab elsewhere; a page that the human has opened stays where it is. */
-  navigate(url: string): Promise<ActionResult> {
-    this.chosenTab = this.tabs.tabForVisit(this.paneId, this.chooseTab(url), url)
+  async navigate(url: string): Promise<ActionResult> {
+    this.chosenTab = await this.tabs.tabForVisit(this.paneId, this.chooseTab(url), url)
     if (!this.chosenTab) throw new ToolError('no_tab', NO_ROOM)
     return this.driver.navigate(url)
   }
