@@ -228,7 +228,7 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
             onChange={(name) => edit({ name })}
           />
         </Field>
-        <Field label="Лицо" hintText="Форма, цвет и глаза — чтобы узнавать с первого взгляда">
+        <Field label="Морда" hintText="Форма, цвет и глаза — чтобы узнавать с первого взгляда">
           <FacePicker face={form.face} onChange={(face) => edit({ face })} />
         </Field>
         <EngineField form={form} edit={edit} />

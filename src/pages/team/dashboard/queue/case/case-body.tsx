@@ -62,7 +62,12 @@ export function CaseBody({ row, about, skippable, inline }: CaseBodyProps) {
         <Button onClick={() => void mark(row, 'done')}>Сделал</Button>
         <Button onClick={() => void mark(row, 'later')}>Позже</Button>
         {skippable && (
-          <Button kind="quiet" icon="arrow-right" onClick={() => skip(row)} {...tip('Отложить и показать следующее')}>
+          <Button
+            kind="quiet"
+            icon="arrow-right"
+            onClick={() => skip(row)}
+            {...tip('Сейчас не хочу — покажи следующее')}
+          >
             Другое
           </Button>
         )}
