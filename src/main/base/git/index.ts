@@ -71,5 +71,5 @@ export {
   SAFE_WRITE,
   untouchedIn,
 } from './working-tree.ts'
-export { addWorktree, foldersOfCommits, listWorktrees, removeCheckout } from './worktrees.ts'
+export { addWorktree, foldersOfCommits, listWorktrees, removeOwnCopy } from './worktrees.ts'
 export { GitBusyError, underLock, withGitWrite } from './write-lock.ts'

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { lstat, mkdir, statfs } from 'node:fs/promises'
+import { lstat, mkdir, rename, rm, statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fmtSize, type Result } from '#shared/base'
@@ -9,6 +9,7 @@ import {
   type CreatedWorktrees,
   isTaskWorktree,
   MAX_WORKTREES,
+  partOf,
   WORKTREE_PREFIX,
   type WorkspaceGitInfo,
   type WorktreeItem,
@@ -157,7 +158,7 @@ export async function addWorktree(repo: string, copy: string, options: readonly 
 }
 
 /** Git refuses, unless forced, for new files, and so do we for commits in submodules that the main folder lacks. */
-export async function removeCheckout(repo: string, copy: string, force = false): Promise<void> {
+async function removeCheckout(repo: string, copy: string, force = false): Promise<void> {
   if (!force) await emptySubmodules({ from: copy, to: repo })
   // Git asks its own status whether files would be lost, and the user may have told that to hide new ones.
   const remove = [...SAFE_WRITE, '-c', 'status.showUntrackedFiles=normal', 'worktree', 'remove']
@@ -179,6 +180,18 @@ export async function removeCheckout(repo: string, copy: string, force = false):
     if (!force) await fillSubmodules({ from: repo, to: copy }).catch(() => {})
     throw error
   }
+}
+
+/**
+ * As `removeCheckout`, for one that the application has made. What is on its way into it goes too, also when a restart has cut
+ * that off.
+ */
+export async function removeOwnCopy(repo: string, copy: string, force = false): Promise<void> {
+  const gone = `${partOf(copy)}.gone`
+  // Whoever still fills it can't go on: while he did, it could not be emptied.
+  await rename(partOf(copy), gone).catch(() => {}) // mostly there is none
+  await rm(gone, { recursive: true, force: true }).catch((error) => console.warn(`[git] осталось ${gone}:`, error))
+  await removeCheckout(repo, copy, force)
 }
 
 /**

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readdir, readlink, rm, symlink, unlink } from 'node:fs/promises'
+import { readdir, readlink, symlink, unlink } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import {
   branchOf,
@@ -9,7 +9,7 @@ import {
   gitLineOrEmpty,
   gitList,
   lastCommitOf,
-  removeCheckout,
+  removeOwnCopy,
   withGitWrite,
 } from '#main/base/git'
 import { excludeServiceFiles, type Trash } from '#main/project/files'
@@ -100,9 +100,7 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
     }
     await removeGiven(paneCopy, await givenFiles(paneCopy))
     // Never by force: git refuses for a file written just now, and for a repository inside, whose commits lie only here.
-    await removeCheckout(repo, copy)
-    // Left where bringing its packages was cut off.
-    await rm(`${copy}.part`, { recursive: true, force: true })
+    await removeOwnCopy(repo, copy)
   } catch (error) {
     if (existsSync(copy)) for (const [path, putBack] of taken) if (!existsSync(path)) await putBack()
     throw error

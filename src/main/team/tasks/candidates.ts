@@ -17,7 +17,7 @@ import {
   keepTakenOut,
   looseEntries,
   recordedAt,
-  removeCheckout,
+  removeOwnCopy,
   runGit,
   runGitWithHooks,
   SAFE_WRITE,
@@ -250,7 +250,7 @@ export const prepareMergeCandidate = (
         await checkOutMore(copy, error.files).catch((failure) => console.warn('[tasks] sparse checkout:', failure))
         throw conflictOf(candidate, error.files, isRewritten ? begunAt : undefined)
       }
-      await removeCheckout(repo, worktree, true).catch(() => {})
+      await removeOwnCopy(repo, worktree, true).catch(() => {})
       throw new Error(`Не удалось собрать кандидат слияния. ${gitFailure(error).slice(0, 300)}`)
     }
   })
@@ -273,7 +273,7 @@ export async function discardMergeCandidate(workspace: TaskWorkspace, candidate:
   await withGitTurn(workspace.root, async (repo) => {
     if (await hasWork(candidate)) return
     await runGit(repo, ['update-ref', retainedRefOf(worktree), commit])
-    await removeCheckout(repo, worktree, true)
+    await removeOwnCopy(repo, worktree, true)
   })
 }
 

@@ -7,7 +7,7 @@ import {
   gitLineOrEmpty,
   lastCommitOf,
   listWorktrees,
-  removeCheckout,
+  removeOwnCopy,
   runGit,
   withGitTurn,
   worktreesDirOf,
@@ -95,7 +95,7 @@ export async function removeTaskCopy(repo: string, { worktree, branch }: TaskWor
   for (const { letters, path } of await changedEntries(worktree, '--untracked-files=normal')) {
     if (letters === '??') await rm(join(worktree, path), { recursive: true, force: true })
   }
-  await removeCheckout(repo, worktree)
+  await removeOwnCopy(repo, worktree)
   await rmdir(dirname(worktree)).catch(() => {}) // others lie there
   return { retainedRef: `refs/heads/${branch}`, commit }
 }
@@ -122,6 +122,6 @@ export const cleanupOrphanCandidate = (
     if (before && before !== commit) throw new Error('Ссылка восстановления уже занята другим коммитом')
     // Git refuses when the ref has changed since. What the user has been told goes, too.
     await runGit(repo, ['update-ref', retainedRef, commit, before || '0'.repeat(commit.length)])
-    await removeCheckout(repo, found.path, true)
+    await removeOwnCopy(repo, found.path, true)
     return { retainedRef, commit }
   })

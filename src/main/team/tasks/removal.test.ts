@@ -39,9 +39,12 @@ test.each(['all in commits', 'files in no commit', 'no project any more'])(
       await expect(service.remove(id, false)).rejects.toThrow(worktree)
     }
 
+    // The application has ended while packages were copied.
+    const part = `${worktree}.part`
+    folderAt(part).write({ 'tree/index.js': '' })
     await service.remove(id, has !== 'all in commits')
     await vi.waitFor(() => expect(gone).toHaveBeenCalledWith(id), 20_000)
-    expect([service.list(), chats, existsSync(worktree)]).toEqual([[], [chatId], false])
+    expect([service.list(), chats, existsSync(worktree), existsSync(part)]).toEqual([[], [chatId], false, false])
     expect(copiesAtEnd).toEqual([true])
     expect(readdirSync(join(project.home, '.tasks'))).toEqual([])
     if (existsSync(away)) renameSync(away, project.root)

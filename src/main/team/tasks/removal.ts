@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { branchOf, headOf, listWorktrees, runGit, SAFE_WRITE, topLevelOrNone, withGitTurn } from '#main/base/git'
-import { isTaskWorktree } from '#shared/project/git'
+import { isTaskWorktree, partOf } from '#shared/project/git'
 import type { TaskRecord, TaskWorkspace } from '#shared/team/tasks'
 import { discardMergeCandidate, isCandidatePath, retainedRefOf } from './candidates.ts'
 import type { TaskServiceDeps } from './deps.ts'
@@ -63,18 +63,23 @@ async function projectOf(worktree: string, root: string): Promise<string> {
   return own?.path ?? root
 }
 
+/** When no git can do it. */
+async function removeFolders(worktree: string): Promise<void> {
+  for (const folder of [partOf(worktree), worktree]) await rm(folder, { recursive: true, force: true })
+}
+
 async function removeCandidate({ workspace, candidate }: TaskRecord): Promise<void> {
   if (!workspace || !candidate || !existsSync(candidate.worktree)) return
   const { worktree } = candidate
   if (!(await hasNoRepository(worktree))) {
     await discardMergeCandidate({ ...workspace, root: await projectOf(worktree, workspace.root) }, candidate)
-  } else if (isCandidatePath(worktree)) await rm(worktree, { recursive: true, force: true })
+  } else if (isCandidatePath(worktree)) await removeFolders(worktree)
 }
 
 async function removeCopy(copy: TaskWorkspace): Promise<void> {
   const { worktree, branch } = copy
   if (await hasNoRepository(worktree)) {
-    if (isTaskWorktree(worktree, branch)) await rm(worktree, { recursive: true, force: true })
+    if (isTaskWorktree(worktree, branch)) await removeFolders(worktree)
     return
   }
   await withGitTurn(await projectOf(worktree, copy.root), async (repo) => {

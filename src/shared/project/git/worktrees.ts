@@ -75,6 +75,9 @@ export interface AgentConfigFile {
   kind: 'markdown' | 'json'
 }
 
+/** Beside a copy: what is on its way into it. */
+export const partOf = (copy: string): string => `${copy}.part`
+
 const CHECK_FOLDER = /(?:^|[\\/])check-(?:[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-)?[0-9a-f]{12}[\\/]*$/i
 
 /** A task removes its worktrees itself, and breaks when somebody else does. */

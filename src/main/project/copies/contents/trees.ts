@@ -22,6 +22,7 @@ import {
 } from 'node:fs'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { isInside, platform, retrySync } from '#shared/platform'
+import { partOf } from '#shared/project/git'
 import { copyDatabase, databasesInUse } from './databases.ts'
 import {
   type Entry,
@@ -125,7 +126,7 @@ class Bringer {
 
   constructor(private readonly job: TreesJob) {
     this.move = movePaths(job.repo, job.copy)
-    this.part = `${job.copy}.part`
+    this.part = partOf(job.copy)
   }
 
   run(): TreesOutcome {
@@ -228,6 +229,7 @@ class Bringer {
       else if (entry.stats.isFile()) unlessGone(() => this.copyFile(entry, place, tree, move))
     }
     lstatSync(half) // a file may be gone by now: then the copy keeps what it has
+    lstatSync(this.job.copy) // and so may the copy itself, which must not come back as a mere folder
     mkdirSync(dirname(target), { recursive: true })
     const old = join(this.part, 'old')
     const present = lstatSync(target, { throwIfNoEntry: false })
