@@ -55,7 +55,7 @@ test('what the user has installed for another branch is not brought to a task', 
   expect([status, error]).toEqual(['ready', undefined])
 })
 
-test('what the agent has installed stays in its copy, and it adds what the user has installed meanwhile', async () => {
+test('what the agent has installed stays in its copy, which the user is told, and it adds what he has installed', async () => {
   const { project, agent } = projectWith((copy, prompt) => {
     if (prompt.includes("Cannot find module 'two'")) return install(copy, 'two')
     install(copy, 'own')
@@ -66,8 +66,11 @@ test('what the agent has installed stays in its copy, and it adds what the user 
   const { id } = await agent.service.create(taskInput(project.root, { quality }))
   await agent.reaches(id, 'queued')
   await agent.service.start(id)
-  const { status, error } = await agent.until(id, isOver)
+  const { status, error, events } = await agent.until(id, isOver)
   expect([status, error, agent.prompts.length]).toEqual(['done', undefined, 2])
+  expect(events.at(-1)?.message).toBe(
+    'Результат принят. Push и deploy не выполнялись. Установите зависимости в папке проекта: там ещё нет пакетов из копии задачи (own).',
+  )
 })
 
 test('a team begins with the project as it is at its start, and each role with what those before it have installed', async () => {
@@ -104,6 +107,8 @@ test('a team begins with the project as it is at its start, and each role with w
   await teams.start(id)
   const state = async () => (await teams?.list())?.[0]?.state
   await expect.poll(state, { timeout: 100_000 }).not.toBe('running')
-  expect((await teams.list())[0]?.error).toBeUndefined()
+  const [team] = await teams.list()
+  expect(team?.error).toBeUndefined()
+  expect(team?.events.at(-1)?.message).toContain('там ещё нет пакетов из копии задачи (a, b).')
   expect(seen).toEqual({ a: ['one', 'two'], b: ['one', 'two', 'a'], Интегратор: ['one', 'two', 'a', 'b'] })
 })

@@ -56,6 +56,17 @@ export class CopyPackages {
     return leftOut
   }
 
+  /** For the user who has accepted the task: what he has to install before the project runs in his own folder. */
+  async toInstall({ root, workspace, workspaceProfile: profile }: TaskRecord): Promise<string> {
+    if (!workspace) return ''
+    const places = { repo: root, copy: workspace.worktree }
+    const failed = (error: unknown) => console.warn(`[tasks] packages of ${places.copy}:`, error)
+    const isSetUp = profile?.config.setup.length !== 0
+    const missing = (await this.deps.packages?.missingInMain(places, isSetUp).catch(failed)) ?? []
+    if (missing.length === 0) return ''
+    return `Установите зависимости в папке проекта: там ещё нет пакетов из копии задачи (${named(missing)}).`
+  }
+
   /** What a role has installed is there for those that begin after its merge. */
   async handOver({ root, workspace, workspaceProfile: profile }: TaskRecord): Promise<void> {
     if (!workspace || profile?.config.setup.length !== 0) return

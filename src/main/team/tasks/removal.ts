@@ -40,10 +40,10 @@ export async function onlyInCopies(tasks: readonly TaskRecord[]): Promise<string
 
 /**
  * What the user accepts are commits. The agent's copy also has skills, servers and private files that are in none: what it has
- * changed there is named to him, behind the message.
+ * changed there is named to him, behind the message. `toInstall`: see `CopyPackages`.
  */
-export async function withLeftBehind(message: string, tasks: readonly TaskRecord[]): Promise<string> {
-  const left: string[] = []
+export async function withLeftBehind(message: string, tasks: readonly TaskRecord[], toInstall = ''): Promise<string> {
+  const left = toInstall ? [toInstall] : []
   for (const copy of presentCopies(tasks)) {
     const { worktree } = copy.workspace
     const files = await hiddenIn(copy).catch((error) => {

@@ -34,6 +34,7 @@ import { copiesOf, type TaskCopy } from './worktrees.ts'
  */
 export class TaskService {
   private readonly records: TaskRecords
+  private readonly packages: CopyPackages
   private readonly preparation: CopyPreparation
   private readonly creation: TaskCreation
   private readonly turns: TaskTurns
@@ -48,11 +49,11 @@ export class TaskService {
   constructor(private readonly deps: TaskServiceDeps) {
     const run = deps.runCheck ?? runQualityCommand
     this.records = new TaskRecords(deps)
-    const packages = new CopyPackages(this.records, deps)
-    this.preparation = new CopyPreparation(this.records, packages, deps, run)
+    this.packages = new CopyPackages(this.records, deps)
+    this.preparation = new CopyPreparation(this.records, this.packages, deps, run)
     this.creation = new TaskCreation(this.records, this.preparation)
-    this.turns = new TaskTurns(this.records, packages, deps)
-    this.validation = new TaskValidation(this.records, this.turns, packages, run)
+    this.turns = new TaskTurns(this.records, this.packages, deps)
+    this.validation = new TaskValidation(this.records, this.turns, this.packages, run)
     this.modes = new TaskModeChange(this.records, this.preparation, deps)
     this.archives = new TaskArchive(this.records, this.preparation, run)
     this.removals = new TaskRemoval(this.records, deps)
@@ -142,6 +143,11 @@ export class TaskService {
         await this.records.save(record, 'queued', 'Можно запускать агента', { error: undefined })
       })
     }
+  }
+
+  /** See `CopyPackages`. */
+  toInstall(task: TaskRecord): Promise<string> {
+    return this.packages.toInstall(task)
   }
 
   /** Does nothing for a task that has begun. */

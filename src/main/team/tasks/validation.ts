@@ -272,8 +272,10 @@ export class TaskValidation {
       })
       const result = await acceptMergeCandidate(workspace, candidate).catch((error: unknown) => ({ error }))
       if (typeof result === 'string') {
-        if (ownerTeamId !== undefined && ownerTeamId !== id) await this.packages.handOver(record)
-        const message = await withLeftBehind('Результат принят. Push и deploy не выполнялись.', [record])
+        const isRole = ownerTeamId !== undefined && ownerTeamId !== id
+        if (isRole) await this.packages.handOver(record)
+        const toInstall = isRole ? '' : await this.packages.toInstall(record)
+        const message = await withLeftBehind('Результат принят. Push и deploy не выполнялись.', [record], toInstall)
         await this.records.note(merging, 'done', message, { mergedCommit: result })
         run?.release()
         return 'done'

@@ -1,6 +1,6 @@
 import { symlinkSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { testRepo } from '#main/base/git/testing'
+import { folderAt, testRepo } from '#main/base/git/testing'
 import { trees } from '../testing.ts'
 import { taskPackages } from './task-packages.ts'
 
@@ -16,4 +16,25 @@ test("a new version of the project's own package is no reason to copy all packag
   expect(await packages.newIn(places)).toBeUndefined()
   main.write({ 'node_modules/one/package.json': '{"version":"2.0.0"}' })
   expect(await packages.newIn(places)).toBeDefined()
+})
+
+const ONE = { 'node_modules/one/package.json': '{"version":"1.0.0"}' }
+
+test.each([
+  ['packages of its own', ONE, false, ['one@2.0.0', 'two@1.0.0']],
+  ['none yet, when the agent has installed the first', {}, false, ['one@2.0.0', 'two@1.0.0']],
+  ['older ones than set-up commands install anew', ONE, true, ['two@1.0.0']],
+  ['none, though set-up commands install them for each task', {}, true, []],
+])('what the main folder lacks after a task, where it has %s', async (_, installed, isSetUp, missing) => {
+  const main = testRepo({ '.gitignore': 'node_modules\n' })
+  main.write(installed)
+  const places = { repo: main.root, copy: main.path('../copy') }
+  main.git('worktree', 'add', '-q', places.copy)
+  const packages = taskPackages(trees)
+  if (!isSetUp) await (await packages.newIn(places))?.()
+  folderAt(places.copy).write({
+    'node_modules/one/package.json': '{"version":"2.0.0"}',
+    'node_modules/two/package.json': '{"version":"1.0.0"}',
+  })
+  expect(await packages.missingInMain(places, isSetUp)).toEqual(missing)
 })

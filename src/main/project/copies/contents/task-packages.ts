@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { serialQueues } from '#shared/base'
 import { broughtInto, installationsIn, lackingIn, noteBrought } from './brought.ts'
 import { neededIn } from './listing.ts'
+import { withoutVersion } from './packages.ts'
 import type { TreeCalls } from './thread.ts'
 import type { Places } from './tree-calls.ts'
 import type { Tree, TreesOutcome } from './trees.ts'
@@ -52,6 +53,27 @@ export function taskPackages(calls: TreeCalls) {
           })
           return [...(await bring(former, ofFormer, asBefore)), ...(await bring(repo, ofMain))]
         })
+    },
+
+    /**
+     * What is installed in the copy and was never in the main folder, as names with versions where they tell them. `isSetUp`:
+     * the project's own commands have installed it there, and not the agent.
+     */
+    async missingInMain({ repo, copy }: Places, isSetUp: boolean): Promise<string[]> {
+      const brought = new Map((await broughtInto(copy)).trees.map(({ path, packages }) => [path, packages]))
+      const folders = (await packagesFor({ repo: copy, copy: repo })).map(({ path }) => path)
+      const installed = await calls.installedIn(folders.flatMap((path) => [join(repo, path), join(copy, path)]))
+      const missing = folders.flatMap((path, at) => {
+        const [main = [], own = []] = installed.slice(at * 2)
+        // Whoever has installed nothing there runs the project elsewhere, or knows that he has to: no news with each task.
+        if (isSetUp && main.length === 0) return []
+        const before = brought.get(path)
+        // What was installed anew may have newer versions without any need.
+        const nameOf = (entry: string) => (before ? entry : withoutVersion(entry))
+        const known = new Set([...main, ...(before ?? [])].map(nameOf))
+        return own.filter((entry) => !known.has(nameOf(entry)))
+      })
+      return [...new Set(missing)]
     },
 
     /**

@@ -334,7 +334,8 @@ export class TeamService {
     }
     if (team.steps.every(isDone)) {
       const own = team.steps.flatMap(({ taskId }) => byId.get(taskId) ?? [])
-      await this.save(team, 'done', await withLeftBehind('Все роли и проверки завершены', own))
+      const toInstall = await this.deps.tasks.toInstall(parent)
+      await this.save(team, 'done', await withLeftBehind('Все роли и проверки завершены', own, toInstall))
       return
     }
     const open = team.steps.filter((step) => step.launched && !isDone(step))
