@@ -74,7 +74,10 @@ export class TaskCreation {
     })
   }
 
-  /** Goes on where a restart or a failure cut the creation off, unless a set-up command may have run: that is for the user to say. */
+  /**
+   * Goes on where a restart, a stop or a failure cut the creation off, unless a set-up command may have run: that is for the
+   * user to say.
+   */
   finish(id: string): Promise<TaskRecord> {
     return this.records.serial(id, async () => {
       const record = this.records.get(id)
@@ -83,7 +86,7 @@ export class TaskCreation {
       const isCutOff = (status === 'paused' || status === 'failed') && !chatId
       if (!isCutOff || !profile || mayHaveRun || this.records.lifecycle.has(id)) return record
       const made = workspace ?? (await findTaskWorkspace(root, id, profile.checkpoint, folder, begunFor))
-      const message = `Создание рабочей копии продолжено${status === 'paused' ? ' после перезапуска' : ''}`
+      const message = 'Создание рабочей копии продолжено'
       const now = made ? profile : await this.presentProfile(record, profile)
       const patch = { error: undefined, workspaceProfile: now, ...(made && { workspace: made, root: made.root }) }
       return this.makeCopy(await this.records.save(record, 'preparing', message, patch), now)

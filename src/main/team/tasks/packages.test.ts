@@ -1,6 +1,6 @@
-import { rmSync } from 'node:fs'
-import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { readdirSync, rmSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { expect, test, vi } from 'vitest'
 import type { TestFolder } from '#main/base/git/testing'
 import { taskPackages } from '#main/project/copies'
 import { trees } from '#main/project/copies/testing'
@@ -15,10 +15,10 @@ const install = (folder: Pick<TestFolder, 'write'>, name: string) =>
 const needing = (...names: string[]) => ({ 'index.js': names.map((name) => `require('${name}')`).join('\n') })
 const quality = { commands: ['node index.js'], timeoutMs: 60_000, maxFixAttempts: 1 }
 
-function projectWith(turn: AgentTurn, changed?: () => void) {
+function projectWith(turn: AgentTurn, changed?: () => void, calls = trees) {
   const project = taskProject({ '.gitignore': 'node_modules\n', ...needing('one') })
   install(project, 'one')
-  const agent = taskService(project, turn, { packages: taskPackages(trees), ...(changed && { changed }) })
+  const agent = taskService(project, turn, { packages: taskPackages(calls), ...(changed && { changed }) })
   return { project, agent }
 }
 
@@ -71,6 +71,31 @@ test('what the agent has installed stays in its copy, which the user is told, an
   expect(events.at(-1)?.message).toBe(
     'Результат принят. Push и deploy не выполнялись. Установите зависимости в папке проекта: там ещё нет пакетов из копии задачи (own).',
   )
+})
+
+test('a task that is stopped while packages are copied can go on or be removed at once', async () => {
+  let copy = () => {}
+  const held = new Promise<void>((resolve) => {
+    copy = resolve
+  })
+  const bringTrees = vi.fn<typeof trees.bringTrees>(async (job) => {
+    await held
+    return trees.bringTrees(job)
+  })
+  const { project, agent } = projectWith(() => undefined, undefined, { ...trees, bringTrees })
+  const { service } = agent
+  const stays = await service.create(taskInput(project.root, { quality }))
+  const goes = await service.create(taskInput(project.root, { quality }))
+  await vi.waitFor(() => expect(bringTrees).toHaveBeenCalledTimes(2))
+  for (const { id } of [stays, goes]) await service.stop(id)
+  expect((await service.start(stays.id)).status).toBe('preparing')
+  await service.remove(goes.id, false)
+  await service.removalsSettled()
+  copy()
+  const { workspace } = await agent.reaches(stays.id, 'queued')
+  expect(service.list().map(({ id }) => id)).toEqual([stays.id])
+  expect(readdirSync(`${project.root}-worktrees`)).toEqual([basename(workspace!.worktree)])
+  expect(bringTrees).toHaveBeenCalledTimes(2) // what had come by then was not copied again
 })
 
 test('a team begins with the project as it is at its start, and each role with what those before it have installed', async () => {

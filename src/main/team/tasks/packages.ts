@@ -49,7 +49,8 @@ export class CopyPackages {
   ): Promise<readonly string[]> {
     if (!bring) return []
     await run.save(status, message)
-    const leftOut = await bring()
+    // The copying itself goes on to its end: whoever needs the packages next waits for it.
+    const leftOut = await run.unlessStopped(bring)
     if (leftOut.length > 0) {
       await run.save(status, `Не скопированы, слишком велики или закрыты от чтения: ${named(leftOut)}`)
     }

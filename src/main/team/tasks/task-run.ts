@@ -28,6 +28,15 @@ export class TaskRun {
     if (this.isOver) throw new Superseded()
   }
 
+  /** For work that can't be stopped: the run ends without it. */
+  unlessStopped<T>(work: () => Promise<T>): Promise<T> {
+    this.continueOrEnd()
+    const stopped = new Promise<never>((_, reject) => {
+      this.signal.addEventListener('abort', () => reject(new Superseded()), { once: true })
+    })
+    return Promise.race([work(), stopped])
+  }
+
   save(status: TaskStatus, message: string, patch?: TaskPatch): Promise<TaskRecord> {
     return this.records.serial(this.id, () => {
       this.continueOrEnd()

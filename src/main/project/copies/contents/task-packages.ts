@@ -29,13 +29,16 @@ export function taskPackages(calls: TreeCalls) {
       { former = repo, isFollowing = true } = {},
     ): Promise<(() => Promise<string[]>) | undefined> {
       const isFirst = former === repo
-      const ofFormer = isFirst
-        ? []
-        : await lackingIn(calls, { repo: former, copy }, await packagesFor({ repo: former, copy }))
-      const taken = new Set(ofFormer.map(({ path }) => path))
-      const lacking = await lackingIn(calls, { repo, copy }, await packagesFor({ repo, copy }), isFollowing)
-      const ofMain = lacking.filter(({ path }) => !taken.has(path))
-      if (ofFormer.length + ofMain.length === 0) return undefined
+      const findLacking = async () => {
+        const ofFormer = isFirst
+          ? []
+          : await lackingIn(calls, { repo: former, copy }, await packagesFor({ repo: former, copy }))
+        const taken = new Set(ofFormer.map(({ path }) => path))
+        const lacking = await lackingIn(calls, { repo, copy }, await packagesFor({ repo, copy }), isFollowing)
+        return { ofFormer, ofMain: lacking.filter(({ path }) => !taken.has(path)) }
+      }
+      const found = await findLacking()
+      if (found.ofFormer.length + found.ofMain.length === 0) return undefined
 
       const bring = async (from: string, trees: readonly Tree[], noted = (outcome: TreesOutcome) => outcome) => {
         if (trees.length === 0) return []
@@ -45,6 +48,8 @@ export function taskPackages(calls: TreeCalls) {
       }
       return () =>
         queues.run(copy, async () => {
+          // A copying that was under way may have brought them.
+          const { ofFormer, ofMain } = await findLacking()
           const before = isFirst ? [] : (await broughtInto(former)).trees
           // They go on following the main folder, from where the former copy did.
           const asBefore = ({ brought, leftOut }: TreesOutcome) => ({
