@@ -284,16 +284,14 @@ export async function commitUnasked(
   const merging = await isMerging(dir)
   const { paths, staged, left } = await committable(dir, original)
   const fits = new Set(paths)
-  const inIndex = () => gitList(dir, ['diff', '--cached', '--name-only', '--no-renames', '-z'])
-  const before = merging ? [] : await inIndex()
-  // The agent may have put into the index what stays out.
-  const out = before.filter((path) => !fits.has(path))
-  if (out.length > 0) await runGitOnPaths(dir, ['reset', '-q'], out)
   // What was taken out of git may still be on the disk.
   const loose = paths.filter((path) => !staged.has(path))
   if (loose.length > 0) await addToIndex(dir, loose)
-  const isAsBefore = out.length === 0 && loose.length === 0
-  const committed = merging || (isAsBefore ? before : await inIndex()).length > 0
+  const inIndex = merging ? [] : await gitList(dir, ['diff', '--cached', '--name-only', '--no-renames', '-z'])
+  // The agent may have put into the index what stays out.
+  const out = inIndex.filter((path) => !fits.has(path))
+  if (out.length > 0) await runGitOnPaths(dir, ['reset', '-q'], out)
+  const committed = merging || inIndex.length > out.length
   if (committed) await runAsAuthor(dir, ['commit', '-q', ...how, '-m', message])
   return { committed, left }
 }
