@@ -1,3 +1,4 @@
+export { commitAt, contentOfCommit, type Differences, differences, differing, type Version } from './commits.ts'
 export { committedChanges, committedDiff } from './committed.ts'
 export { whenUnlocked, withGitTurn } from './git-turn.ts'
 export { agentGitEnvironment, guardFor, leavesOutHooks, type OwnStep } from './guard.ts'
@@ -11,7 +12,6 @@ export {
   besideWhich,
   branchOf,
   chosenBranch,
-  commitAt,
   commonDirOf,
   discardDirOf,
   gitDirOf,
@@ -60,6 +60,7 @@ export {
   sayLeftOut,
 } from './unasked.ts'
 export {
+  areCommitsChecked,
   authorIn,
   changedEntries,
   conflictedFiles,

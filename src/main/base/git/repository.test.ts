@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { commitAt, prefixOf, recordedAt, tipOf, topLevelOrNone } from './repository.ts'
+import { commitAt } from './commits.ts'
+import { prefixOf, recordedAt, tipOf, topLevelOrNone } from './repository.ts'
 import { testRepo } from './testing.ts'
 import { conflictsIn } from './working-tree.ts'
 

@@ -3,7 +3,7 @@ import { lstat, readFile, realpath } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { globalPath } from '#main/base/platform'
 import { isInside, isThere, platform } from '#shared/platform'
-import { Answers, placeAround, stateOf } from './place.ts'
+import { placeAround } from './place.ts'
 import { GitError, isFolder } from './process.ts'
 import { gitLine, gitLineOrEmpty, gitList } from './runner.ts'
 
@@ -116,29 +116,6 @@ export async function headOf(repo: string): Promise<string> {
 export const lastCommitOf = async (repo: string): Promise<string> =>
   (await headOf(repo)) || gitLine(repo, ['rev-parse', '--verify', 'HEAD'])
 
-interface Commit {
-  tree: string
-  parents: string[]
-  subject: string
-}
-
-const commits = new Answers<Commit>()
-
-/** What a commit says, the last one unless another is named by its whole digest. Rejects when there is none. */
-export async function commitAt(repo: string, commit?: string): Promise<Commit> {
-  const id = commit ?? (await headOf(repo))
-  const common = await commonDirOf(repo)
-  const find = async () => {
-    // Only with that file the parents of a commit may change.
-    const files = [join(common, 'shallow')]
-    const state = await stateOf(files)
-    const log = ['log', '--no-show-signature', '-n', '1', '--format=%T%n%P%n%s', id, '--']
-    const [tree = '', parents = '', subject = ''] = (await gitLine(repo, log)).split('\n')
-    return { value: { tree, parents: parents.split(' ').filter(Boolean), subject }, files, state }
-  }
-  return (await commits.get(`${common}\n${id}`, find))!
-}
-
 /** By whom and when each of the commits was first made, which an amended or rebased one keeps. `which`: as for `git log`. */
 export async function authorshipOf(repo: string, ...which: string[]): Promise<Map<string, string>> {
   const made = await gitList(repo, ['log', '-z', '--no-show-signature', '--format=%H %at %ae', ...which, '--'])
@@ -160,13 +137,23 @@ export async function branchOf(repo: string): Promise<string> {
 /** The older places of a branch hardly ever matter. */
 const MOST_PLACES = 1000
 
+/** By git's journal of the branch, the latest first. Nothing where only git can tell. */
+async function journalOf(repo: string, branch: string): Promise<string[] | undefined> {
+  const common = (await placeOf(repo))?.common
+  if (!common || branch.includes('..')) return undefined
+  const file = join(common, 'logs/refs/heads', branch)
+  const entry = await lstat(file).catch(() => undefined)
+  if (!entry?.isFile() || entry.size > MOST_PACKED_BYTES) return undefined
+  const text = await readFile(file, 'latin1').catch(() => '')
+  return [...text.matchAll(/^[0-9a-f]+ ([0-9a-f]+) /gm)].map(([, commit = '']) => commit).reverse()
+}
+
 /** Every commit at which the branch stands or once stood, as far as git remembers; the present one first. */
 export async function placesOf(repo: string, branch: string): Promise<string[]> {
-  const [now, earlier] = await Promise.all([
-    tipOf(repo, branch),
-    gitLineOrEmpty(repo, ['rev-list', '--walk-reflogs', '-n', String(MOST_PLACES), `refs/heads/${branch}`, '--']),
-  ])
-  return `${now}\n${earlier}`.split('\n').filter(Boolean)
+  const now = await tipOf(repo, branch)
+  const journal = ['rev-list', '--walk-reflogs', '-n', String(MOST_PLACES), `refs/heads/${branch}`, '--']
+  const earlier = (await journalOf(repo, branch)) ?? (await gitLineOrEmpty(repo, journal)).split('\n')
+  return [now, ...earlier.slice(0, MOST_PLACES)].filter(Boolean)
 }
 
 export interface BranchTip {

@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { copyFile, link, lstat, mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { copyFileAtomic, namesIn, PRIVATE_FOLDER } from '#shared/platform'
+import { differences } from './commits.ts'
 import { withGitTurn } from './git-turn.ts'
-import { discardDirOf, gitDirOf } from './repository.ts'
+import { discardDirOf, gitDirOf, lastCommitOf } from './repository.ts'
 import { safeFile } from './revisions.ts'
-import { gitLineOrEmpty, gitList } from './runner.ts'
+import { gitLineOrEmpty } from './runner.ts'
 import { isSameIn } from './unasked.ts'
 
 /** There may be tens of thousands: packages are taken out of git too. */
@@ -47,12 +48,11 @@ export async function keepTakenOut<T>(
   { commit, origin }: { commit: string; origin: string },
   step: () => Promise<T>,
 ): Promise<T> {
-  const difference = ['diff-tree', '-r', '-z', '--name-status', '--no-renames', '--diff-filter=AD', 'HEAD', commit]
-  const fields = await gitList(dir, difference)
-  const changed = (kind: 'A' | 'D') => fields.filter((_, at) => at % 2 === 1 && fields[at - 1] === kind)
-  const added = new Map(changed('A').map((path) => [path.toLowerCase(), path]))
+  const coming = [...(await differences(dir, await lastCommitOf(dir), commit))]
+  const added = new Map(coming.flatMap(([path, [from]]) => (from ? [] : [[path.toLowerCase(), path] as const])))
+  const gone = coming.flatMap(([path, [, to]]) => (to ? [] : [path]))
   const paths = new Set<string>()
-  await forAll(changed('D'), async (path) => {
+  await forAll(gone, async (path) => {
     if (!(await hasFile(origin, path)) || !(await hasFile(dir, path))) return
     const renamed = added.get(path.toLowerCase())
     if (renamed && (await isOneFile(join(origin, path), join(origin, renamed)))) return

@@ -3,12 +3,13 @@ import { lstat, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileDigest } from '#shared/platform'
-import { runGitWithoutHooks } from './hooks.ts'
+import { differences } from './commits.ts'
+import { hooksIn, runGitWithoutHooks } from './hooks.ts'
 import { plainFilesIn } from './index-file.ts'
 import { settingsInForce } from './own-settings.ts'
 import { Answers, stateOf } from './place.ts'
 import type { GitOptions } from './process.ts'
-import { gitDirOf, topLevelOf } from './repository.ts'
+import { gitDirOf, lastCommitOf, topLevelOf } from './repository.ts'
 import { gitFailure, gitList, runGit, runGitOnPaths } from './runner.ts'
 
 /** Reaches nobody. */
@@ -79,6 +80,13 @@ export async function authorIn(dir: string): Promise<{ identity: string[]; isSig
     settings.get(key)?.trim() ? [] : ['-c', `${key}=${fallback}`],
   )
   return { identity, isSigned: /^(?:true|yes|on|1|)$/i.test(settings.get('commit.gpgsign')?.trim() ?? 'false') }
+}
+
+/** A hook or the user's signature vouches for what is in each commit. */
+export async function areCommitsChecked(dir: string): Promise<boolean> {
+  if ((await authorIn(dir)).isSigned || (await hooksIn(dir)).names.includes('pre-commit')) return true
+  // Newer versions of git have hooks in the settings too.
+  return [...(await settingsInForce(dir)).keys()].some((key) => key.startsWith('hook.'))
 }
 
 /** They judge or ask for a message, and this one is the application's own. */
@@ -171,8 +179,7 @@ export async function changedEntries(dir: string, ...options: string[]) {
  */
 export async function pastUntouched(dir: string, commit: string, step: () => Promise<unknown>): Promise<void> {
   const loose = await looseEntries(dir, '--untracked-files=no', '--ignore-submodules=all')
-  const difference = ['diff-tree', '-r', '--name-only', '--no-renames', '-z', 'HEAD', commit]
-  const coming = new Set(loose.length > 0 ? await gitList(dir, difference) : [])
+  const coming = loose.length > 0 ? await differences(dir, await lastCommitOf(dir), commit) : new Map()
   const inTheWay = [
     ...(await untouchedIn(
       dir,

@@ -18,6 +18,10 @@ import {
   committable,
   commonDirOf,
   conflictsIn,
+  contentOfCommit,
+  type Differences,
+  differences,
+  differing,
   gitDirOf,
   gitLine,
   gitLineOrEmpty,
@@ -33,13 +37,14 @@ import {
   runGitOnPaths,
   SAFE_WRITE,
   untouchedIn,
+  type Version,
   whenUnlocked,
 } from '#main/base/git'
 import { plural } from '#shared/base'
 import { copyFileAtomic } from '#shared/platform'
 import { excludeInstalled, excludeLocalFiles, showSources } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
-import { idOf, joined, type Version, WHOLE } from './text-merge.ts'
+import { idOf, joined, WHOLE } from './text-merge.ts'
 import { type Content, contentAt, entryAt, replaceContent } from './working-tree.ts'
 
 type Place = Pick<PaneCopy, 'repo' | 'copy' | 'branch' | 'base'>
@@ -214,11 +219,18 @@ async function writeEdits(place: Place, tree: string, parents: readonly string[]
   return commit
 }
 
-/** What the user's files were before those edits, and with them. */
-async function builtOn(place: Place): Promise<Differences> {
-  const kept = await keptOf(place, 'built-on')
-  return kept ? differences(place.repo, `${kept}^`, kept) : new Map()
+/** What a commit has changed; nothing without one. */
+async function changesOf(repo: string, commit: string): Promise<Differences> {
+  if (!commit) return new Map()
+  const [parent = ''] = await parentsOf(repo, commit)
+  return differences(repo, parent, commit)
 }
+
+/** What the user's files were before those edits, and with them. */
+const builtOn = async (place: Place): Promise<Differences> => changesOf(place.repo, await keptOf(place, 'built-on'))
+
+/** The main folder's edits that the copy was last given. */
+export const changesGiven = async (place: Place): Promise<Differences> => changesOf(place.repo, await editsOf(place))
 
 async function noteBuiltOn(place: Place, built: Differences): Promise<void> {
   const { repo } = place
@@ -262,25 +274,9 @@ export async function editsWithin(place: Place): Promise<Set<string>> {
 
 const parentsOf = async (dir: string, commit?: string) => (await commitAt(dir, commit)).parents
 
-type Differences = Map<string, [from: Version, to: Version]>
-
-/** The paths that differ between two commits, with both versions. */
-const differences = (dir: string, from: string, to: string) => differing(dir, 'diff-tree', '-r', from, to)
-
-async function differing(dir: string, command: string, ...what: string[]): Promise<Differences> {
-  const fields = await gitList(dir, [command, '-z', '--no-renames', ...what])
-  const found: Differences = new Map()
-  const version = (mode: string, id: string) => (/^0+$/.test(mode) ? '' : `${mode} ${id}`)
-  for (let at = 0; at + 1 < fields.length; at += 2) {
-    const [before = '', after = '', oldId = '', newId = ''] = fields[at]!.slice(1).split(' ')
-    found.set(fields[at + 1]!, [version(before, oldId), version(after, newId)])
-  }
-  return found
-}
-
 /** The same commit by the same author, of another tree and on other parents. */
 async function remade(copy: string, commit: string, tree: string, parents: readonly string[]): Promise<string> {
-  const content = await runGitBytes(copy, ['cat-file', 'commit', commit])
+  const content = await contentOfCommit(copy, commit)
   const end = content.indexOf('\n\n') + 1
   const header = content.subarray(0, end).toString('latin1')
   const [, name = '', email = '', date = ''] = /^author (.*) <(.*)> (.*)$/m.exec(header) ?? []
@@ -373,7 +369,7 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
     const isAmended = [...moved.keys()].some((commit) => made.get(commit) === made.get(first))
     if (isAmended) for (const path of held) seen.add(path)
   }
-  const built = await builtOn(place)
+  const built = new Map(await builtOn(place))
   for (const path of held) {
     const versions = given[0]?.brought.get(path)
     if (versions && seen.has(path)) built.set(path, versions)
@@ -572,8 +568,7 @@ async function findWay(
   commit: string,
 ): Promise<{ way: Way; staged: Staged; rewrites: Rewrite[] }> {
   const { repo, copy } = place
-  const edits = await editsOf(place)
-  const brought: Differences = edits ? await differences(repo, `${edits}^`, edits) : new Map()
+  const brought = await changesGiven(place)
   const built = await builtOn(place)
   const inIndex = await differing(repo, 'diff-index', '--cached', tip, '--')
   const changed = await changedSince(repo, tip)

@@ -48,7 +48,8 @@ async function commitsBeyond(copy: string, heads: readonly string[], known: read
  * squashed into one, as pull requests often are. Git compares them by their text.
  */
 async function presentIn(copy: string, branches: readonly string[], { commits, since }: NewWork): Promise<boolean[]> {
-  const isAhead = since && (await gitLine(copy, ['rev-list', '-n', '1', ...branches, `^${since}`, '--']))
+  const moved = since ? branches.filter((branch) => branch !== since) : []
+  const isAhead = moved.length > 0 && (await gitLine(copy, ['rev-list', '-n', '1', ...moved, `^${since}`, '--']))
   if (!isAhead) return commits.map(() => false)
   const { identity } = await authorIn(copy)
   const make = (tree: string, parents: readonly string[]) => {

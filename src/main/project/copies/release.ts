@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join, relative, sep } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import {
+  areCommitsChecked,
   type BranchTip,
   chosenBranch,
   commitAt,
@@ -29,6 +30,7 @@ import { carryOnto, isRebasing, MERGE, recover } from './carry.ts'
 import { hasBranch } from './creation.ts'
 import {
   bringEdits,
+  changesGiven,
   clearGiven,
   editsOf,
   hidePrivate,
@@ -165,12 +167,6 @@ async function moveSubmodules({ repo, copy }: PaneCopy): Promise<Submodules> {
   return { behind: await differing(repo, '--ignore-submodules=dirty'), loose: await differing(copy) }
 }
 
-/** The main folder's edits that the copy was last given, as git lists them: first what a file was and is, then its name. */
-async function editsIn(paneCopy: PaneCopy): Promise<string[]> {
-  const edits = await editsOf(paneCopy)
-  return edits ? gitList(paneCopy.copy, ['diff-tree', '-r', '-z', '--no-renames', `${edits}^`, edits]) : []
-}
-
 const isIn = async (repo: string, commit: string, branch: string) =>
   commit !== '' && (await gitLineOrEmpty(repo, ['merge-base', commit, `refs/heads/${branch}`])) === commit
 
@@ -196,7 +192,7 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
   }
   await takeBackUnchecked(copy)
   const otherBranch = await returnToOwnBranch(paneCopy)
-  const before = await editsIn(paneCopy)
+  const before = await changesGiven(paneCopy)
   const bring = () =>
     bringEdits(paneCopy).catch((error) => console.warn('[parallel] правки основной папки не дошли:', error))
   const outcome = await carryOver(paneCopy, order).catch(async (error) => {
@@ -206,10 +202,9 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
   // The files of a conflict are the agent's until it has resolved them.
   if (outcome.kind !== 'conflict') await bring()
   if (outcome.kind !== 'released') return outcome
-  const now = await editsIn(paneCopy)
-  const edits = now.filter((_, at) => at % 2 === 1)
+  const now = await changesGiven(paneCopy)
   const hadEdits = isDeepStrictEqual(before, now)
-  return { ...outcome, otherBranch, edits, hadEdits, submodules: await moveSubmodules(paneCopy) }
+  return { ...outcome, otherBranch, edits: [...now.keys()], hadEdits, submodules: await moveSubmodules(paneCopy) }
 }
 
 const UNCHECKED = 'YeltoCode: работа до проверки хуками'
@@ -238,7 +233,7 @@ const tellLeftOut =
 /** Commits the copy's work. The project's hooks don't see what the user is just writing, which they might refuse. */
 async function commitWork(paneCopy: PaneCopy, message: string): Promise<LeftOut[]> {
   const { repo, copy } = paneCopy
-  const inSteps = !(await isMerging(copy)) && (await editsOf(paneCopy)) !== ''
+  const inSteps = !(await isMerging(copy)) && (await editsOf(paneCopy)) !== '' && (await areCommitsChecked(copy))
   const { left } = inSteps
     ? await commitUnasked(copy, UNCHECKED, repo, ['--no-verify', '--no-gpg-sign'])
     : await commitUnasked(copy, message, repo)
@@ -247,7 +242,7 @@ async function commitWork(paneCopy: PaneCopy, message: string): Promise<LeftOut[
     await liftEdits(paneCopy).catch(tellLeftOut(left))
   } finally {
     // Also after a failure: the agent's next commit would stand on one that no hook has seen.
-    isUnchecked = await takeBackUnchecked(copy)
+    isUnchecked = inSteps && (await takeBackUnchecked(copy))
   }
   if (isUnchecked) await runAsAuthor(copy, ['commit', '--quiet', '-m', message])
   return left

@@ -1,13 +1,10 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { runGit, runGitBytes } from '#main/base/git'
+import { runGit, runGitBytes, type Version } from '#main/base/git'
 
 /** Notebooks and data under git may be larger than any other answer of git. */
 export const WHOLE = { outputLimit: Number.POSITIVE_INFINITY }
-
-/** A file as a commit has it: mode and id, or nothing. */
-export type Version = string
 
 export const idOf = (version: Version = ''): string => version.slice(version.indexOf(' ') + 1)
 
