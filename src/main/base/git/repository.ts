@@ -3,6 +3,7 @@ import { lstat, readFile, realpath } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { globalPath } from '#main/base/platform'
 import { isInside, isThere, platform } from '#shared/platform'
+import { settingsInForce } from './own-settings.ts'
 import { placeAround } from './place.ts'
 import { GitError, isFolder } from './process.ts'
 import { gitLine, gitLineOrEmpty, gitList } from './runner.ts'
@@ -97,6 +98,10 @@ export async function recordedAt(repo: string, reference: string): Promise<strin
   return COMMIT.test(commit) ? commit : undefined
 }
 
+/** The same, asked of git where it has to be: rejects when that fails, so that nothing looks gone. */
+export const referenceAt = async (repo: string, reference: string): Promise<string> =>
+  (await recordedAt(repo, reference)) ?? gitLine(repo, ['for-each-ref', '--format=%(objectname)', reference])
+
 /** The last commit of a branch; empty when there is no such branch. */
 export async function tipOf(repo: string, branch: string): Promise<string> {
   const reference = `refs/heads/${branch}`
@@ -133,6 +138,10 @@ export async function branchOf(repo: string): Promise<string> {
   if (COMMIT.test(head)) return ''
   return chosenBy(head) ?? (await gitLineOrEmpty(repo, ['symbolic-ref', '-q', 'HEAD'])).replace(/^refs\/heads\//, '')
 }
+
+/** The branch follows another one, most often that of a server. */
+export const followsOther = async (repo: string, branch: string): Promise<boolean> =>
+  (await settingsInForce(repo)).has(`branch.${branch}.merge`)
 
 /** The older places of a branch hardly ever matter. */
 const MOST_PLACES = 1000

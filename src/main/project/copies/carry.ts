@@ -154,6 +154,7 @@ async function moveOnto(
 /** Puts the copy's new work on top of the project's last commit. Answers the files in conflict, which stay in the copy. */
 export async function carryOnto(paneCopy: PaneCopy, tip: string, work: NewWork, carrying: Carrying): Promise<string[]> {
   const { copy } = paneCopy
+  if (work.since === tip && work.isStraight) return []
   const beyond = Number(await gitLine(copy, ['rev-list', '--count', `${tip}..HEAD`, '--']))
   if (beyond !== work.commits.length) return moveOnto(paneCopy, tip, work, carrying)
   return work.since === tip ? [] : merge(paneCopy, tip, carrying.save, '-m', MERGE_MESSAGE)

@@ -20,7 +20,7 @@ import {
   worktreesDirOf,
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
-import { isInside, isMissing, pathKey } from '#shared/platform'
+import { isInside, isMissing, namesIn, pathKey } from '#shared/platform'
 import { bringEdits, firstEdits } from './edits.ts'
 import { copyLocation, type PaneCopy } from './pane-copy.ts'
 import { isOfFormerHistory, reattach } from './reattachment.ts'
@@ -101,7 +101,11 @@ async function isWholeWorktree(repo: string, copy: string): Promise<boolean> {
 
 /** Makes git forget a copy whose folder is gone. Not `prune`: that also forgets the user's own moved worktrees. */
 export async function forgetWorktree(repo: string, copy: string): Promise<void> {
-  if (!(await entryAt(copy))) await gitLineOrEmpty(repo, ['worktree', 'remove', '--force', '--force', '--', copy])
+  if (await entryAt(copy)) return
+  // Git names what it has of a copy after its folder.
+  const known = namesIn(join(await commonDirOf(repo), 'worktrees'))
+  if (!known.some((name) => name.startsWith(basename(copy)))) return
+  await gitLineOrEmpty(repo, ['worktree', 'remove', '--force', '--force', '--', copy])
 }
 
 /** True when the branch is new: it begins at `start` then. */
@@ -166,7 +170,8 @@ export function createPaneCopy(
     const hidden = left.filter(({ isPrivate }) => isPrivate).map(({ path }) => path)
     const begunWithout = sayLeftOut(left.filter(({ isPrivate }) => !isPrivate))
     // One that was made before the application ended has no record, and may have come from another branch.
-    const origin = target && { target, base: (await madeAt(repo, branch)) || tip }
+    const base = isNew || former?.base ? tip : (await madeAt(repo, branch)) || tip
+    const origin = target && { target, base }
     return {
       createdAt: Date.now(),
       ...(begunWithout && { begunWithout }),

@@ -32,10 +32,12 @@ import {
   MOST_NEW_FILES,
   moveTo,
   recordedAt,
+  referenceAt,
   runGit,
   runGitBytes,
   runGitOnPaths,
   SAFE_WRITE,
+  tipOf,
   untouchedIn,
   type Version,
   whenUnlocked,
@@ -73,9 +75,7 @@ type Kind = 'edits' | 'built-on'
 /** Keeps the commit, also when the copy and its record are lost. */
 const refOf = ({ branch }: Place, kind: Kind) => `refs/yelto/${kind}/${branch.replace(/^yelto\//, '')}`
 
-const keptOf = async (place: Place, kind: Kind): Promise<string> =>
-  (await recordedAt(place.repo, refOf(place, kind))) ??
-  gitLine(place.repo, ['for-each-ref', '--format=%(objectname)', refOf(place, kind)])
+const keptOf = (place: Place, kind: Kind): Promise<string> => referenceAt(place.repo, refOf(place, kind))
 
 async function forget(place: Place, kind: Kind): Promise<void> {
   const isKnown = (await recordedAt(place.repo, refOf(place, kind))) !== ''
@@ -219,11 +219,11 @@ async function writeEdits(place: Place, tree: string, parents: readonly string[]
   return commit
 }
 
-/** What a commit has changed; nothing without one. */
+/** What a commit has changed; nothing without one. By its tree, which was compared before the commit was made. */
 async function changesOf(repo: string, commit: string): Promise<Differences> {
   if (!commit) return new Map()
-  const [parent = ''] = await parentsOf(repo, commit)
-  return differences(repo, parent, commit)
+  const { parents, tree } = await commitAt(repo, commit)
+  return differences(repo, parents[0] ?? '', tree)
 }
 
 /** What the user's files were before those edits, and with them. */
@@ -306,7 +306,9 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
   if (!edits) return moved
   const [start = '', ...earlier] = await parentsOf(copy, edits)
   const given: { edits: string; brought: Differences }[] = []
-  for (const each of [edits, ...earlier]) given.push({ edits: each, brought: await differences(copy, start, each) })
+  for (const each of [edits, ...earlier]) {
+    given.push({ edits: each, brought: await differences(copy, start, await treeOf(copy, each)) })
+  }
   const paths = new Set(given.flatMap((each) => [...each.brought.keys()]))
   /**
    * What the agent has had before him. After a lift, or on a branch that he has begun at the project's last commit, he knows
@@ -327,15 +329,22 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
   const ofOthers = [start, await headOf(repo), ...(place.base ? [place.base] : [])]
   const order = ['--ignore-missing', '--topo-order', '--reverse', '--parents']
   const range = ['rev-list', ...order, 'HEAD', '--not', ...ofOthers, '--']
+  const own = ofOthers.includes(await headOf(copy)) ? '' : await gitLine(copy, range)
   /** The last commit of others on which each of these was built: it has the versions that belong in place of the edits. */
   const ground = new Map<string, string | undefined>()
-  for (const line of (await gitLine(copy, range)).split('\n').filter(Boolean)) {
+  for (const line of own.split('\n').filter(Boolean)) {
     const [commit = '', ...parents] = line.split(' ')
     const below = parents.findLast((parent) => !moved.has(parent)) ?? ground.get(parents[0] ?? '')
     ground.set(commit, below)
     moved.set(commit, commit)
     held = []
     if (!below) continue
+    const itself = below === start && given.find(({ edits }) => edits === commit)
+    if (itself) {
+      for (const path of itself.brought.keys()) seen.add(path)
+      moved.set(commit, start)
+      continue
+    }
     const sides: Record<'brought' | 'own' | 'others', Differences>[] = []
     for (const { edits, brought } of given) {
       const [own, others] = [await differences(copy, edits, commit), await differences(copy, edits, below)]
@@ -404,6 +413,11 @@ export async function givenFiles(
   }
   return given
 }
+
+/** The branch stands at the commit or has come past it. */
+export const isOn = async (repo: string, branch: string, commit: string): Promise<boolean> =>
+  (await tipOf(repo, branch)) === commit ||
+  (await gitLineOrEmpty(repo, ['merge-base', commit, `refs/heads/${branch}`])) === commit
 
 /** Takes such files out of the copy again: those that git knows are as in its last commit then. */
 export async function removeGiven({ copy }: Pick<Place, 'copy'>, given: readonly Given[]): Promise<void> {
@@ -512,18 +526,19 @@ export async function moveBeside(
       throw (await isStill()) ? error : new MovedOnError()
     }
   }
-  await whenUnlocked(async () => {
+  const putBack = async () => {
     // The project's hooks may have run for minutes: what he has chosen or committed since stays.
     const later = await differing(repo, 'diff-index', '--cached', commit, '--')
     const moved = staged.moved.filter((entry) => !later.has(pathIn(entry)))
     await stage(repo, moved)
-  }).catch((error: unknown) =>
-    console.warn(`[parallel] выбранное для коммита в ${repo} осталось только в файлах:`, error),
-  )
-  // Git moves whatever branch is chosen, and he may have begun another one in the last moment.
-  if ((await gitLineOrEmpty(repo, ['merge-base', commit, `refs/heads/${start.branch}`])) !== commit) {
-    throw new MovedOnError()
   }
+  if (staged.moved.length > 0) {
+    await whenUnlocked(putBack).catch((error: unknown) =>
+      console.warn(`[parallel] выбранное для коммита в ${repo} осталось только в файлах:`, error),
+    )
+  }
+  // Git moves whatever branch is chosen, and he may have begun another one in the last moment.
+  if (!(await isOn(repo, start.branch, commit))) throw new MovedOnError()
   return way
 }
 

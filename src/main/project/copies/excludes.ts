@@ -1,5 +1,5 @@
 import { lstat, readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { gitList, isPrivateFile, worktreesDirOf } from '#main/base/git'
 import { excludeFromGit, includeInGit } from '#main/project/files'
 
@@ -13,19 +13,20 @@ export const excludeLocalFiles = (repo: string, paths: readonly string[]): Promi
   excludeFromGit(repo, paths.map(lineFor), LOCAL_HEADING)
 
 /** Each appears as soon as somebody installs packages or runs the project. Nobody gives sources such a name, as `venv`. */
-const INSTALLED = ['node_modules', '.venv', '__pycache__']
+const INSTALLED = ['/**/node_modules', '/**/.venv', '/**/__pycache__']
 
 /**
  * An agent that installs packages in its copy says "add all" in the same turn: git has to ignore them before they are there.
  * A project that has some of them in its history decides about them itself.
  */
-export async function excludeInstalled(repo: string): Promise<void> {
-  const within = INSTALLED.map((name) => `:(top,glob)**/${name}/**`)
-  const tracked = await gitList(repo, ['--no-literal-pathspecs', 'ls-files', '-z', '--', ...within])
-  const kept = new Set(tracked.flatMap((path) => path.split('/')))
-  const lines = INSTALLED.filter((name) => !kept.has(name)).map((name) => `/**/${name}`)
-  await excludeFromGit(repo, lines, LOCAL_HEADING)
-}
+export const excludeInstalled = (repo: string): Promise<void> =>
+  excludeFromGit(repo, INSTALLED, LOCAL_HEADING, async (missing) => {
+    if (missing.length === 0) return missing
+    const within = missing.map((line) => `:(top,glob)${line.slice(1)}/**`)
+    const tracked = await gitList(repo, ['--no-literal-pathspecs', 'ls-files', '-z', '--', ...within])
+    const kept = new Set(tracked.flatMap((path) => path.split('/')))
+    return missing.filter((line) => !kept.has(basename(line)))
+  })
 
 const pathOf = (line: string) => line.slice(1).replace(/\\(.)/g, '$1')
 

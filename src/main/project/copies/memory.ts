@@ -131,6 +131,7 @@ export async function joinMemory(copies: Iterable<PaneCopy>): Promise<void> {
 /** Where the notes are that don't come to the copy by themselves; nothing when there are none. */
 export async function memoryElsewhere(paneCopy: PaneCopy): Promise<string | undefined> {
   const { main } = foldersOf(paneCopy)
+  if (!(await entryAt(main))) return undefined
   const tracked = await trackedIn(paneCopy.repo, main).catch(() => new Set())
   return tracked.size > 0 ? main : undefined
 }

@@ -5,11 +5,14 @@ import {
   authorshipOf,
   type BranchTip,
   branchOf,
+  commitAt,
   committedDiff,
+  followsOther,
   gitLine,
   gitLineOrEmpty,
   gitList,
   headOf,
+  lastCommitOf,
   placesOf,
   runGit,
 } from '#main/base/git'
@@ -26,28 +29,34 @@ export interface NewWork {
   commits: string[]
   /** the last state that copy and project had in common; empty when they never had one */
   since: string
+  /** No other commits lie between that state and the copy. */
+  isStraight: boolean
 }
 
 const lines = (text: string) => text.split('\n').filter(Boolean)
 
-async function commitsBeyond(copy: string, heads: readonly string[], known: readonly string[]): Promise<NewWork> {
+async function commitsBeyond(copy: string, head: string, known: readonly string[]): Promise<NewWork> {
   const order = ['--topo-order', '--reverse', '--boundary', '--ignore-missing']
-  const input = [...heads, ...known.map((commit) => `^${commit}`), ''].join('\n')
+  const input = [head, ...known.map((commit) => `^${commit}`), ''].join('\n')
   const listed = lines(await runGit(copy, ['rev-list', ...order, '--stdin'], { input }))
   const commits = listed.filter((commit) => !commit.startsWith('-'))
   const [first = '', ...others] = listed.filter((commit) => commit.startsWith('-')).map((commit) => commit.slice(1))
-  if (commits.length === 0) return { commits, since: await gitLine(copy, ['rev-parse', heads[0] ?? 'HEAD']) }
+  const isStraight = others.length === 0
+  if (commits.length === 0) return { commits, since: head, isStraight: true }
   // The latest of them, unless something else was merged into the copy.
-  const since =
-    others.length === 0 ? first : await gitLineOrEmpty(copy, ['merge-base', heads[0] ?? 'HEAD', first, ...others])
-  return { commits, since }
+  const since = isStraight ? first : await gitLineOrEmpty(copy, ['merge-base', head, first, ...others])
+  return { commits, since, isStraight }
 }
 
 /**
  * For each of the commits, whether one of the branches has its changes under another name: one by one, as after a rebase, or
  * squashed into one, as pull requests often are. Git compares them by their text.
  */
-async function presentIn(copy: string, branches: readonly string[], { commits, since }: NewWork): Promise<boolean[]> {
+async function presentIn(
+  copy: string,
+  branches: readonly string[],
+  { commits, since }: Pick<NewWork, 'commits' | 'since'>,
+): Promise<boolean[]> {
   const moved = since ? branches.filter((branch) => branch !== since) : []
   const isAhead = moved.length > 0 && (await gitLine(copy, ['rev-list', '-n', '1', ...moved, `^${since}`, '--']))
   if (!isAhead) return commits.map(() => false)
@@ -57,8 +66,11 @@ async function presentIn(copy: string, branches: readonly string[], { commits, s
     return gitLine(copy, [...identity, 'commit-tree', `${tree}^{tree}`, ...links, '-m', '-'])
   }
   const squashed: string[] = []
-  for (const commit of commits.slice(-MOST_COMPARED)) squashed.push(await make(commit, [since]))
-  const all = await make(since, [...commits.slice(-1), ...squashed])
+  for (const commit of commits.slice(-MOST_COMPARED)) {
+    const isAlone = (await commitAt(copy, commit)).parents.join() === since
+    squashed.push(isAlone ? commit : await make(commit, [since]))
+  }
+  const all = commits.join() === squashed.join() ? commits[0]! : await make(since, [...commits.slice(-1), ...squashed])
   const marks = new Set<string>()
   for (const branch of branches) {
     const marked = ['--cherry-mark', '--right-only', '--no-merges', `${branch}...${all}`]
@@ -81,38 +93,37 @@ async function knownCommits(paneCopy: PaneCopy) {
 /** Whether one of these heads of the copy has a commit that neither the project nor the other head ever had. */
 export async function hasMore(paneCopy: PaneCopy, head: string, other: string): Promise<boolean> {
   const { known } = await knownCommits(paneCopy)
-  const { commits } = await commitsBeyond(paneCopy.copy, [head], [...known, other])
+  const { commits } = await commitsBeyond(paneCopy.copy, head, [...known, other].filter(Boolean))
   const edits = await editsWithin(paneCopy)
   return commits.some((commit) => !edits.has(commit))
 }
 
 /** What servers have, as far as git knows: all their branches, and the one that the copy's present branch follows. */
 async function onServers(copy: string) {
+  const isFollowing = await followsOther(copy, await branchOf(copy))
   const [all, followed] = await Promise.all([
     gitLineOrEmpty(copy, ['for-each-ref', '--format=%(objectname)', 'refs/remotes']),
-    gitLineOrEmpty(copy, ['rev-parse', '--verify', '-q', '@{upstream}']),
+    isFollowing ? gitLineOrEmpty(copy, ['rev-parse', '--verify', '-q', '@{upstream}']) : '',
   ])
   return { all: lines(all), followed }
 }
 
 /**
- * What of these heads of the copy is new in the project, whose branch is the one that the work was begun for.
+ * What of the copy's last commit, or of another one of it, is new in the project, whose branch is the one that the work was begun for.
  * `serversCount`: what a server has, such as a pull request, isn't new either.
  */
-export async function newWork(
-  paneCopy: PaneCopy,
-  heads: readonly string[] = ['HEAD'],
-  serversCount = false,
-): Promise<NewWork> {
+export async function newWork(paneCopy: PaneCopy, given?: string, serversCount = false): Promise<NewWork> {
   const { copy } = paneCopy
+  const head = given ?? (await lastCommitOf(copy))
   const { current, places, known } = await knownCommits(paneCopy)
   const servers = serversCount ? await onServers(copy) : { all: [], followed: '' }
   const edits = await editsWithin(paneCopy)
   const workBeyond = async (commits: readonly string[]) => {
-    const { commits: all, since } = await commitsBeyond(copy, heads, [...commits, ...servers.all])
+    const { commits: all, since, isStraight } = await commitsBeyond(copy, head, [...commits, ...servers.all])
     // Nobody has squashed the user's loose edits together with the agent's commits, which stand on them.
     const start = all[0] && edits.has(all[0]) ? all[0] : since
-    return { commits: all.filter((commit) => !edits.has(commit)), since, start }
+    const own = all.filter((commit) => !edits.has(commit))
+    return { commits: own, since, start, isStraight: isStraight && own.length === all.length }
   }
   const found = await workBeyond(known)
   if (found.commits.length === 0) return found
@@ -152,7 +163,7 @@ export async function takenOut(
   { branch: name, tip: branch }: BranchTip,
   { since }: NewWork,
 ): Promise<string[]> {
-  const earlier = since ? await commitsBeyond(copy, [since], [branch]) : { commits: [], since }
+  const earlier = since ? await commitsBeyond(copy, since, [branch]) : { commits: [], since }
   if (earlier.commits.length === 0) return []
   const released = await releasedOf(repo, name, earlier.commits)
   if (released.size === 0) return []

@@ -1,7 +1,6 @@
 // Agents check out branches in their copies: a new one for a pull request, or one of the user's. What the application does in
 // a copy it does on the copy's own branch.
-import { branchOf, chosenBranch, fillSubmodules, gitLineOrEmpty, headOf, runGit } from '#main/base/git'
-import { hasBranch } from './creation.ts'
+import { branchOf, chosenBranch, fillSubmodules, gitLineOrEmpty, headOf, runGit, tipOf } from '#main/base/git'
 import { takeUp } from './edits.ts'
 import { hasMore } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
@@ -30,8 +29,8 @@ export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
   const { copy, branch } = paneCopy
   const current = await branchOf(copy)
   if (current === branch) return ''
-  const [head, [entered]] = await Promise.all([headOf(copy), entriesOf(copy)])
-  const own = `refs/heads/${branch}`
+  // He may have renamed his own.
+  const [head, [entered], own] = await Promise.all([headOf(copy), entriesOf(copy), tipOf(copy, branch)])
   const place = current ? `выбрана ветка ${current}` : 'не выбрана ветка (detached HEAD)'
   const way = `Вернись на ветку копии (git switch ${branch}) и перенеси в неё свои коммиты (git cherry-pick).`
   if (entered && (await hasMore(paneCopy, entered, own))) {
@@ -40,8 +39,7 @@ export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
         (current ? ` Если работа нужна в самой ${current}, она уже там: скажи об этом пользователю.` : ''),
     )
   }
-  // He may have renamed it.
-  if ((await hasBranch(copy, branch)) && (await hasMore(paneCopy, own, head))) {
+  if (own && (await hasMore(paneCopy, own, head))) {
     throw new Error(`В твоей копии ${place}, а на ветке копии осталась невыпущенная работа. ${way}`)
   }
   await takeOver(paneCopy)

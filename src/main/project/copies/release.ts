@@ -9,6 +9,7 @@ import {
   commitUnasked,
   conflictsIn,
   fillSubmodules,
+  followsOther,
   gitFailure,
   gitLineOrEmpty,
   gitList,
@@ -34,6 +35,7 @@ import {
   clearGiven,
   editsOf,
   hidePrivate,
+  isOn,
   liftEdits,
   MovedOnError,
   moveBeside,
@@ -167,9 +169,6 @@ async function moveSubmodules({ repo, copy }: PaneCopy): Promise<Submodules> {
   return { behind: await differing(repo, '--ignore-submodules=dirty'), loose: await differing(copy) }
 }
 
-const isIn = async (repo: string, commit: string, branch: string) =>
-  commit !== '' && (await gitLineOrEmpty(repo, ['merge-base', commit, `refs/heads/${branch}`])) === commit
-
 /** Subjects of the project's commits that the copy lacks, under another name too. */
 async function incomingFrom(copy: string, tip: string): Promise<string[]> {
   const which = ['--right-only', '--cherry-pick', `HEAD...${tip}`]
@@ -278,7 +277,7 @@ async function carryOver(
     const isThere = await hasBranch(repo, wanted)
     const isNamed = wanted === order.branch
     // Renamed, or merged into this one and deleted.
-    const hasBecome = !isNamed && !isThere && (await isIn(repo, work.since, target))
+    const hasBecome = !isNamed && !isThere && work.since !== '' && (await isOn(repo, target, work.since))
     if (!hasBecome) return { kind: 'other-branch', wanted, current: target, isNamed, isThere }
   }
 
@@ -331,7 +330,8 @@ async function carryOver(
     }
   }
   Object.assign(paneCopy, { target, base: commit })
-  const upstream = await gitLineOrEmpty(repo, ['rev-parse', '--abbrev-ref', `${target}@{upstream}`])
+  const isFollowing = await followsOther(repo, target)
+  const upstream = isFollowing ? await gitLineOrEmpty(repo, ['rev-parse', '--abbrev-ref', `${target}@{upstream}`]) : ''
   return {
     kind: 'released',
     commit,

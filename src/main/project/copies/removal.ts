@@ -5,10 +5,10 @@ import {
   branchOf,
   changedEntries,
   discardDirOf,
-  gitLine,
   gitLineOrEmpty,
   gitList,
   lastCommitOf,
+  referenceAt,
   removeOwnCopy,
   withGitWrite,
 } from '#main/base/git'
@@ -31,10 +31,10 @@ export async function unreleasedWork(
 ): Promise<{ files: number; commits: number }> {
   const { copy, branch } = paneCopy
   // Empty when the agent has renamed it. When git fails, so does this: it must not look like no work.
-  const own = await gitLine(copy, ['for-each-ref', '--format=%(objectname)', `refs/heads/${branch}`])
+  const own = await referenceAt(copy, `refs/heads/${branch}`)
   // Each by itself: what the agent has picked for a pull request stands on both.
   const heads = new Set([await lastCommitOf(copy), own].filter(Boolean))
-  const found = await Promise.all([...heads].map((head) => newWork(paneCopy, [head], serversCount)))
+  const found = await Promise.all([...heads].map((head) => newWork(paneCopy, head, serversCount)))
   const commits = new Set(found.flatMap((work) => work.commits))
   const loose = await changedEntries(copy)
   const given = await givenFiles(paneCopy, loose)

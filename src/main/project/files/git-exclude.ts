@@ -36,13 +36,21 @@ async function withExcludeFile(
   await turns.run(path, change)
 }
 
-/** Adds the lines that are missing, below their heading: what is taken out again is looked for there. */
-export async function excludeFromGit(repo: string, lines: readonly string[], heading?: string): Promise<void> {
+/**
+ * Adds the lines that are missing, below their heading: what is taken out again is looked for there. `fitting` tells which of
+ * them the project may have.
+ */
+export async function excludeFromGit(
+  repo: string,
+  lines: readonly string[],
+  heading?: string,
+  fitting = async (missing: readonly string[]) => missing,
+): Promise<void> {
   if (lines.length === 0) return
   await withExcludeFile(repo, APPEND, async (file, text) => {
     const there = text.replace(/\r?\n$/, '').split(/\r?\n/)
     const present = new Set(there)
-    const missing = lines.filter((line) => !present.has(line) && !present.has(`/${line}`))
+    const missing = await fitting(lines.filter((line) => !present.has(line) && !present.has(`/${line}`)))
     if (missing.length === 0) return
     // The last heading may be another one.
     const isBelow = there.findLast((line) => !line.startsWith('/')) === heading
