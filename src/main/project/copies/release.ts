@@ -232,13 +232,21 @@ const tellLeftOut =
 /** Commits the copy's work. The project's hooks don't see what the user is just writing, which they might refuse. */
 async function commitWork(paneCopy: PaneCopy, message: string): Promise<LeftOut[]> {
   const { repo, copy } = paneCopy
-  const inSteps = !(await isMerging(copy)) && (await editsOf(paneCopy)) !== '' && (await areCommitsChecked(copy))
+  const isOnEdits = !(await isMerging(copy)) && (await editsOf(paneCopy)) !== ''
+  const inSteps = isOnEdits && (await areCommitsChecked(copy))
+  const before = await headOf(copy)
   const { left } = inSteps
     ? await commitUnasked(copy, UNCHECKED, repo, ['--no-verify', '--no-gpg-sign'])
     : await commitUnasked(copy, message, repo)
+  const made = await headOf(copy)
   let isUnchecked = false
   try {
     await liftEdits(paneCopy).catch(tellLeftOut(left))
+  } catch (error) {
+    // The agent finds his work as loose as he has left it.
+    const isLast = isOnEdits && !inSteps && (await headOf(copy)) === made
+    if (isLast && made !== before) await runGit(copy, ['reset', '--quiet', '--soft', before])
+    throw error
   } finally {
     // Also after a failure: the agent's next commit would stand on one that no hook has seen.
     isUnchecked = inSteps && (await takeBackUnchecked(copy))
