@@ -88,18 +88,21 @@ export function initRepo(root: string, files?: Record<string, string | Buffer>):
   mkdirSync(root, { recursive: true })
   const repo = folderAt(root)
   const isAlone = readdirSync(root).length === 0
-  const about = Object.entries(files ?? {}).map(([name, content]) => `${name}\0${sha256(content)}`)
-  const beginning = isAlone && beginnings.get(about.join('\0'))
-  if (files && beginning) {
-    repo.write(files)
+  const about = files && Object.entries(files).map(([name, content]) => `${name}\0${sha256(content)}`)
+  const key = about?.join('\0') ?? 'no commit'
+  const beginning = isAlone && beginnings.get(key)
+  if (beginning) {
     folderAt(repo.path('.git')).write(beginning)
-    // Git has noted in the index which files it saw.
-    repo.git('update-index', '--refresh')
+    // Git knows a repository by these, which are empty without a commit.
+    for (const folder of ['objects', 'refs']) mkdirSync(repo.path(`.git/${folder}`), { recursive: true })
+    if (files) repo.write(files)
+    // It has noted in the index which files it saw.
+    if (files) repo.git('update-index', '--refresh')
     return repo
   }
   repo.git('init', '-q', '-b', 'main')
   if (files) repo.commit(files, 'начало')
-  if (files && isAlone) beginnings.set(about.join('\0'), filesIn(repo.path('.git')))
+  if (isAlone) beginnings.set(key, filesIn(repo.path('.git')))
   return repo
 }
 
