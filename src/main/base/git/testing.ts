@@ -112,7 +112,8 @@ export function testRepo(files?: Record<string, string | Buffer>, name = 'app') 
   isolateGit({
     HOME: home,
     CLAUDE_CONFIG_DIR: undefined,
-    YELTO_DATA_DIR: join(home, 'data'),
+    // Among the folders beside a project it would be searched for in each copy.
+    YELTO_DATA_DIR: join(home, '.data'),
     GIT_CEILING_DIRECTORIES: dirname(home),
   })
   onTestFinished(() => removeFolder(home))

@@ -228,7 +228,7 @@ test('Claude Code trusts a copy as it or the user trusts the project, and its fi
   home.write({ 'real.json': JSON.stringify(config(false)) })
   chmodSync(home.path('real.json'), 0o600)
   symlinkSync('real.json', home.path('.claude.json'))
-  home.write({ 'data/trusted-folders.json': '{}' })
+  home.write({ '.data/trusted-folders.json': '{}' })
   const { root } = await app.launch('pane-b')
   expect(stored()).toEqual(config(false))
   await trustFolder(main.root)

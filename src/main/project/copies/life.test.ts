@@ -348,7 +348,7 @@ test('where no folder can be made beside the project, copies lie in our own data
   const { main, app } = await openProject({ 'web/a.txt': '' })
   main.write({ '../app-worktrees': 'файл на месте папки' })
   const copy = await app.launch('pane-a')
-  expect([copy.root.startsWith(join(main.home, 'data')), originOf(copy.path('web'))]).toEqual([true, main.path('web')])
+  expect([copy.root.startsWith(join(main.home, '.data')), originOf(copy.path('web'))]).toEqual([true, main.path('web')])
   copy.write({ 'b.txt': 'работа' })
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect(main.read('b.txt')).toBe('работа')

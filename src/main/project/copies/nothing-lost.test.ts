@@ -321,7 +321,7 @@ test('a copy that the list of copies lost is taken up again with its work and it
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
   copy.write({ 'new.txt': 'работа' })
-  rmSync(join(main.home, 'data'), { recursive: true, maxRetries: 5 })
+  rmSync(join(main.home, '.data'), { recursive: true, maxRetries: 5 })
 
   const next = await startCopies(main.root)
   expect((await next.launch('pane-a', { cwd: copy.root, agent: 'codex' })).read('new.txt')).toBe('работа')

@@ -58,12 +58,12 @@ test('nothing of a branch counts as the agent’s work where the application end
   main.git('switch', '-q', '-c', 'feature')
   main.commit({ 'feature.txt': '' }, 'недоделанное')
   const data = folderAt(main.home)
-  const [record] = JSON.parse(data.read('data/pane-copies.json')).copies
-  let onDisk = data.read('data/pane-copies.json')
+  const [record] = JSON.parse(data.read('.data/pane-copies.json')).copies
+  let onDisk = data.read('.data/pane-copies.json')
   await followProject(record, async () => {
     onDisk = JSON.stringify({ version: 1, copies: [record] })
   })
-  data.write({ 'data/pane-copies.json': onDisk })
+  data.write({ '.data/pane-copies.json': onDisk })
   expect(copy.has('feature.txt')).toBe(true)
   copy.write({ 'fix.txt': '' })
   main.git('switch', '-q', 'main')
@@ -181,9 +181,9 @@ test('for which branch the copy of an older version was begun, git’s journal t
   copy.commit({ 'new.txt': '' }, 'работа')
   main.git('switch', '-q', '-c', 'hotfix')
   const data = folderAt(main.home)
-  const { copies } = JSON.parse(data.read('data/pane-copies.json'))
+  const { copies } = JSON.parse(data.read('.data/pane-copies.json'))
   const [{ target, base, ...old }] = copies
-  data.write({ 'data/pane-copies.json': JSON.stringify({ version: 1, copies: [old] }) })
+  data.write({ '.data/pane-copies.json': JSON.stringify({ version: 1, copies: [old] }) })
 
   const next = await startCopies(main.root)
   next.running.add('pane-a')

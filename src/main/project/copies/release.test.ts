@@ -304,7 +304,7 @@ test('a turn outlives the application, and panes of another profile wait for it 
   expect((await next.ask('pane-b', 'status')).text).toContain('Сейчас выпускает «Окно pane-a»')
 
   // The turn of another profile, which is open and then closed. Its programs may run on for a minute.
-  const data = folderAt(join(main.home, 'data'))
+  const data = folderAt(join(main.home, '.data'))
   const turn = `releases/${readdirSync(data.path('releases'))[0]}`
   data.write({
     [turn]: data.read(turn).replaceAll('"default"', '"other"'),
@@ -361,7 +361,7 @@ test('the script exits with 0 only on the queue’s own word', async () => {
   const run = (...args: string[]) =>
     new Promise((resolve) => {
       const env = { YELTO_PANE_ID: 'p1', YELTO_CONTROL_FILE: home.path('control.json') }
-      execFile(process.execPath, [join(main.home, 'data/yelto-release.mjs'), ...args], { env }, (error, out, err) =>
+      execFile(process.execPath, [join(main.home, '.data/yelto-release.mjs'), ...args], { env }, (error, out, err) =>
         resolve(`${error?.code ?? 0} ${out}${err}`.trim()),
       )
     })
