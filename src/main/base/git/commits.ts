@@ -7,7 +7,7 @@ import { inflate } from 'node:zlib'
 import { isThere } from '#shared/platform'
 import { Answers, stateOf } from './place.ts'
 import { commonDirOf, headOf } from './repository.ts'
-import { gitLine, gitList, runGitBytes } from './runner.ts'
+import { gitLine, gitList, runGit, runGitBytes } from './runner.ts'
 
 const unpacked = promisify(inflate)
 const MOST_BYTES = 1024 * 1024
@@ -77,6 +77,17 @@ export async function commitAt(repo: string, commit?: string): Promise<Commit> {
 
 /** A file's mode and the digest of what it holds, as git lists them; empty when there is none. */
 export type Version = string
+
+const versions = new Answers<Version>()
+
+/** What a commit, given by its whole digest, has by this path from the top. */
+export async function versionAt(repo: string, commit: string, path: string): Promise<Version> {
+  const find = async () => {
+    const [, mode, id] = /^(\d+) \w+ (\w+)\t/.exec(await runGit(repo, ['ls-tree', '-z', commit, '--', path])) ?? []
+    return { value: mode ? `${mode} ${id}` : '', files: [], state: '' }
+  }
+  return (await versions.get([await commonDirOf(repo), commit, path].join('\n'), find))!
+}
 
 /** By their paths the files that differ, with both versions. */
 export type Differences = ReadonlyMap<string, readonly [from: Version, to: Version]>

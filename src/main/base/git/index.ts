@@ -1,4 +1,12 @@
-export { commitAt, contentOfCommit, type Differences, differences, differing, type Version } from './commits.ts'
+export {
+  commitAt,
+  contentOfCommit,
+  type Differences,
+  differences,
+  differing,
+  type Version,
+  versionAt,
+} from './commits.ts'
 export { committedChanges, committedDiff } from './committed.ts'
 export { whenUnlocked, withGitTurn } from './git-turn.ts'
 export { agentGitEnvironment, guardFor, leavesOutHooks, type OwnStep } from './guard.ts'
@@ -72,6 +80,7 @@ export {
   pastUntouched,
   runAsAuthor,
   SAFE_WRITE,
+  trackedIn,
   untouchedIn,
 } from './working-tree.ts'
 export { addWorktree, foldersOfCommits, listWorktrees, removeOwnCopy } from './worktrees.ts'

@@ -9,7 +9,7 @@ import { plainFilesIn } from './index-file.ts'
 import { settingsInForce } from './own-settings.ts'
 import { Answers, stateOf } from './place.ts'
 import type { GitOptions } from './process.ts'
-import { gitDirOf, lastCommitOf, topLevelOf } from './repository.ts'
+import { gitDirOf, lastCommitOf, prefixOf, topLevelOf } from './repository.ts'
 import { gitFailure, gitList, runGit, runGitOnPaths } from './runner.ts'
 
 /** Reaches nobody. */
@@ -31,6 +31,16 @@ export async function looseEntries(dir: string, ...options: string[]) {
     ...options,
   ])
   return records.map((record) => ({ letters: record.slice(0, 2), path: record.slice(3) }))
+}
+
+/** Which of these files and folders git tracks, and what in them. All paths are as seen from `dir`. */
+export async function trackedIn(dir: string, paths: readonly string[]): Promise<string[]> {
+  const all = await plainFilesIn(await gitDirOf(dir), 'all')
+  if (!all) return gitList(dir, ['ls-files', '-z', '--', ...paths])
+  const prefix = await prefixOf(dir)
+  const below = prefix && `${prefix}/`
+  const seen = all.flatMap((path) => (path.startsWith(below) ? path.slice(below.length) : []))
+  return seen.filter((path) => paths.some((asked) => path === asked || path.startsWith(`${asked}/`)))
 }
 
 const conflicts = new Answers<string[]>()

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { lstat, mkdir } from 'node:fs/promises'
 import { join, posix } from 'node:path'
-import { gitList, safeFile } from '#main/base/git'
+import { safeFile, trackedIn } from '#main/base/git'
 import { readOptional, reviseForeignText } from '#main/base/platform'
 import { lineFor } from './excludes.ts'
 
@@ -29,7 +29,10 @@ export async function hideSkills(copy: string, skills: readonly string[]): Promi
   const hasRules = (folder: string) => existsSync(join(copy, folder, RULES))
   if (skills.length === 0 && !places.some(hasRules)) return
   // A changed rule would itself count as work.
-  const committed = await gitList(copy, ['ls-files', '-z', '--', ...places.map((folder) => `${folder}/${RULES}`)])
+  const committed = await trackedIn(
+    copy,
+    places.map((folder) => `${folder}/${RULES}`),
+  )
   const free = places.filter((folder) => !committed.includes(`${folder}/${RULES}`))
   for (const folder of free) {
     // Not by rules within the skill: it may be a link or a repository, and have its own.

@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, realpath, rm, symlink } from 'node:fs/promises'
 import { dirname, join, posix, relative } from 'node:path'
-import { commonDirOf, gitDirOf, gitList, ignoredAmong, prefixOf, safeFile, topLevelOf } from '#main/base/git'
+import { commonDirOf, gitDirOf, ignoredAmong, prefixOf, safeFile, topLevelOf, trackedIn } from '#main/base/git'
 import { readOptional } from '#main/base/platform'
 import { excludeServiceFiles } from '#main/project/files'
 import { listOrEmpty, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
@@ -105,14 +105,14 @@ export async function bringInstalled(project: string, copy: string): Promise<boo
   }
 
   const found = await installedIn(project)
-  const tracked = found.length > 0 ? await gitList(project, ['ls-files', '-z', '--', ...INSTALLED]) : []
+  const tracked = found.length > 0 ? await trackedIn(project, INSTALLED) : []
   // What was taken out of the project goes from the copy too.
   const before = Object.keys(given).flatMap((key) => {
     const [, folder = '', path = ''] = PLACE.exec(key) ?? []
     return path && folder === prefix ? [path] : []
   })
   const named = new Set([...found.filter((path) => !isTracked(tracked, path)), ...before])
-  const committed = await gitList(copy, ['ls-files', '-z', '--', ...INSTALLED, ANSWERS])
+  const committed = await trackedIn(copy, [...INSTALLED, ANSWERS])
   // Committed files would count as changed. All that the copy has itself is its own.
   const isOwn = (path: string) => isTracked(committed, path) || !(given[keyOf(path)] || !existsSync(join(copy, path)))
   const paths = [...named].filter((path) => !isOwn(path))

@@ -1,7 +1,7 @@
 // A project and its copies have one memory: each has its notes as files, and what is written in one place comes to all others.
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { join, posix, relative, sep } from 'node:path'
-import { gitList, safeFile } from '#main/base/git'
+import { safeFile, trackedIn } from '#main/base/git'
 import { projectFile } from '#main/base/path-guards'
 import { MEMORY_FOLDER } from '#main/project/notes'
 import { objectOrEmpty, onlyTexts, serialQueues } from '#shared/base'
@@ -52,8 +52,8 @@ async function keepBoth(main: string, own: string, name: string, taken: Digests)
 }
 
 /** What git tracks comes and goes with the commits. Written otherwise, it would count as the agent's work. */
-async function trackedIn(repo: string, folder: string): Promise<Set<string>> {
-  const listed = await gitList(repo, ['ls-files', '-z', '--', relative(repo, folder).replaceAll(sep, '/')])
+async function trackedNotes(repo: string, folder: string): Promise<Set<string>> {
+  const listed = await trackedIn(repo, [relative(repo, folder).replaceAll(sep, '/')])
   return new Set(listed.map((path) => posix.basename(path)))
 }
 
@@ -83,7 +83,7 @@ async function joinOne(paneCopy: PaneCopy): Promise<void> {
     backup: false,
   })
   let before = await file.load()
-  const tracked = new Set([...(await trackedIn(repo, main)), ...(await trackedIn(copy, own))])
+  const tracked = new Set([...(await trackedNotes(repo, main)), ...(await trackedNotes(copy, own))])
   const isLoose = (name: string) => !tracked.has(name)
   const loose = Object.keys({ ...inMain, ...inCopy, ...before }).filter(isLoose)
   const changed = loose.filter((name) => inMain[name] !== inCopy[name])
@@ -132,6 +132,6 @@ export async function joinMemory(copies: Iterable<PaneCopy>): Promise<void> {
 export async function memoryElsewhere(paneCopy: PaneCopy): Promise<string | undefined> {
   const { main } = foldersOf(paneCopy)
   if (!(await entryAt(main))) return undefined
-  const tracked = await trackedIn(paneCopy.repo, main).catch(() => new Set())
+  const tracked = await trackedNotes(paneCopy.repo, main).catch(() => new Set())
   return tracked.size > 0 ? main : undefined
 }
