@@ -1,18 +1,42 @@
 import { useCallback, useEffect, useState } from 'react'
-import { Button, FIRST_CLICK_ONLY, Hint, IconButton, Row, TextEntry, useLoad, useTellWhenGone } from '#pages/kit/ui'
+import {
+  Button,
+  FIRST_CLICK_ONLY,
+  Hint,
+  IconButton,
+  Row,
+  TextArea,
+  TextEntry,
+  useLoad,
+  useTellWhenGone,
+} from '#pages/kit/ui'
 import { type EnvChange, type HostedApp, type HostingServer, inDoubleQuotes } from '#shared/online/hosting'
 import { errText } from './format.ts'
 import { Failure, Log } from './parts.tsx'
 import type { Run } from './use-hosting.ts'
 
 const LOG_LINES = 300
-const VARIABLE = /^\s*([A-Za-z_]\w*)\s*=(.*)$/s
+const VARIABLE = /^\s*(?:export\s+)?([A-Za-z_]\w*)\s*=(.*)$/s
+/** Before a comment or the next variable. The last line of a private key looks like one too: "MIIE=". */
+const NEXT = /\n(?=\s*(?:#|(?:export\s+)?[A-Za-z_]\w*\s*=))(?!(?:(?!-----BEGIN).)*-----END)/s
 const QUOTED = /^(?:"((?:[^"\\]|\\.)*)"|'([^']*)')$/s
 
 /** A line of a `.env` file may have its whole value in quotes, which the app would get as part of it. */
 function withoutQuotes(value: string): string {
   const [, double, single] = QUOTED.exec(value) ?? []
   return double === undefined ? (single ?? value) : inDoubleQuotes(double)
+}
+
+/** What a piece of a `.env` file sets, where a value may have several lines; nothing when it is no such text. */
+function variablesIn(text: string): Record<string, string> | undefined {
+  const set: Record<string, string> = {}
+  for (const piece of text.split(NEXT)) {
+    if (/^\s*(?:#|$)/.test(piece)) continue
+    const [, name, value = ''] = VARIABLE.exec(piece) ?? []
+    if (!name) return undefined
+    set[name] = withoutQuotes(value.trim())
+  }
+  return Object.keys(set).length > 0 ? set : undefined
 }
 
 export interface PanelProps {
@@ -73,9 +97,10 @@ export function EnvPanel({ server, app }: PanelProps) {
   useEffect(() => void send(), [send])
 
   async function save() {
-    const [, name, value = ''] = VARIABLE.exec(line) ?? []
-    if (!name) return setError('Формат: ИМЯ=значение')
-    const isSaved = await send({ set: { [name]: withoutQuotes(value.trim()) } })
+    if (saving) return
+    const set = variablesIn(line)
+    if (!set) return setError('Формат: ИМЯ=значение')
+    const isSaved = await send({ set })
     // The app restarts for a while, in which the user may have typed the next one.
     if (isSaved) setLine((now) => (now === line ? '' : now))
   }
@@ -99,15 +124,18 @@ export function EnvPanel({ server, app }: PanelProps) {
         {names?.length === 0 && 'Переменных нет'}
       </div>
       <Row>
-        <TextEntry
+        {/* In a field of one line the browser joins what is pasted: "A=1 B=2" would be the value of A. */}
+        <TextArea
           label="Новая переменная"
           placeholder="BOT_TOKEN=123456:abc"
+          rows={1}
           value={line}
           onChange={setLine}
-          action="Сохранить"
-          busy={saving}
-          onSubmit={save}
+          onEnter={save}
         />
+        <Button disabled={saving || (!line.trim() && 'Сначала заполните поле')} onClick={save}>
+          Сохранить
+        </Button>
       </Row>
       <Failure>{error}</Failure>
     </div>

@@ -261,6 +261,24 @@ test.each([
   expect(hostingEnv).toHaveBeenLastCalledWith('own:1', 'app', { set: { URL: value } })
 })
 
+const KEY = '-----BEGIN PRIVATE KEY-----\nMII+\nabc=\n-----END PRIVATE KEY-----'
+test.each<[pasted: string, set: Record<string, string> | undefined]>([
+  ['# bot\nA=1\n\nEMPTY=\nexport B="x y"\n', { A: '1', EMPTY: '', B: 'x y' }],
+  [`A=1\nKEY=${KEY}\nB=2`, { A: '1', KEY, B: '2' }],
+  [`KEY="${KEY}"\nOTHER='${KEY}'`, { KEY, OTHER: KEY }],
+  ['ACCOUNT={\n  "id": 1\n}\nB=2', { ACCOUNT: '{\n  "id": 1\n}', B: '2' }],
+  ['hello\nB=2', undefined],
+  ['# A=1', undefined],
+])('pasted lines %j set %j', async (pasted, set) => {
+  const hostingEnv = vi.fn(async () => [])
+  await open([{ ...machine, apps: [app] }], { hostingEnv })
+  await press('Переменные')
+  fireEvent.change(screen.getByLabelText('Новая переменная'), { target: { value: pasted } })
+  await press('Сохранить')
+  if (set) expect(hostingEnv).toHaveBeenLastCalledWith('own:1', 'app', { set })
+  else expect([hostingEnv.mock.calls.length, seen('Формат: ИМЯ=значение')]).toEqual([1, true])
+})
+
 test('another project gives way only to a press that names it', async () => {
   useStore.setState({ workspaces: [{ ...workspace('w'), root: '/b/web' }] })
   const hostingDeploy = vi.fn(async () => ({}))
