@@ -518,7 +518,7 @@ test('each account brings its own login and its own route', async () => {
   expect((await plan('claude', { accountId: work })).block).toContain('«Рабочий» не выполнен вход')
   expect((await plan('codex', { accountId: home })).block).toContain('«Codex» не выполнен вход')
   expect(await guard.setAccountToken(work, 'sk-ant-api03-x')).toMatchObject({ ok: false })
-  expect(await guard.setAccountToken(work, ` ${TOKEN}\n`)).toEqual({ ok: true })
+  expect(await guard.setAccountToken(work, ` ${TOKEN.slice(0, 70)} ${TOKEN.slice(70)}\n`)).toEqual({ ok: true })
   writeFileSync(join(guard.codexHomeFor(home), 'auth.json'), '{}')
 
   await guard.setPolicy({ mode: 'proxy', claudeAccountId: work })

@@ -128,21 +128,24 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
       })
     },
 
-    setAccountToken: (id: string, token: string) =>
-      file.change(({ accounts }): Result<object> => {
+    setAccountToken(id: string, pasted: string) {
+      // The program that prints it breaks it into lines, and the field it is pasted into makes blanks of these.
+      const token = pasted.replace(/\s/g, '')
+      return file.change(({ accounts }): Result<object> => {
         const account = accounts.find((each) => each.id === id && each.provider === 'claude' && !each.builtin)
         if (!account) return { ok: false, error: 'Аккаунт не найден' }
-        if (!isLoginToken(token.trim())) {
+        if (!isLoginToken(token)) {
           return {
             ok: false,
             error: 'Это не токен Claude Code: нужен тот, что печатает «claude setup-token» (sk-ant-oat…)',
           }
         }
         if (!keychain.available()) return { ok: false, error: NO_KEYCHAIN }
-        account.secret = sealText(keychain, token.trim())
+        account.secret = sealText(keychain, token)
         delete account.signedOut
         return { ok: true }
-      }),
+      })
+    },
 
     /** Whether the vendor took the account's token when it was last asked. */
     async noteLogin(id: string, works: boolean): Promise<void> {
