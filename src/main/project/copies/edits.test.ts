@@ -1,4 +1,4 @@
-import { existsSync, linkSync, utimesSync } from 'node:fs'
+import { existsSync, linkSync, rmSync, utimesSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { commitUnasked, runGit } from '#main/base/git'
 import { folderAt, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/testing'
@@ -342,6 +342,66 @@ test.each<[string, (main: TestFolder, copy: TestFolder) => void, number]>([
   copy.commit({ 'a.txt': 'agent\ntwo\nthree\n', 'b.txt': 'both\n' })
   const { text } = await app.ask('pane-a', 'start')
   expect([text, main.read('a.txt')]).toEqual([expect.stringContaining('правят те же файлы'), 'user\ntwo\nthree\n'])
+})
+
+test.each<[string, string, (main: TestFolder) => void, (copy: TestFolder) => void]>([
+  [
+    'a line that he has added',
+    'a.txt',
+    (main) => main.write({ 'a.txt': 'one\ndebug\ntwo\nthree\nmine\n' }),
+    (copy) => copy.write({ 'a.txt': 'one\ntwo\nthree\nmine\n' }),
+  ],
+  [
+    'a new file',
+    'draft.txt',
+    (main) => main.write({ 'draft.txt': 'draft\n' }),
+    (copy) => rmSync(copy.path('draft.txt')),
+  ],
+  ['a deletion', 'a.txt', (main) => rmSync(main.path('a.txt')), (copy) => copy.write({ 'a.txt': 'one\ntwo\nthree\n' })],
+])('the user’s loose edits stay his, and an agent that has undone one hears that: %s', async (_, path, edit, undo) => {
+  const { main, app } = await openProject()
+  main.hook('pre-commit', 'test -e ok')
+  edit(main)
+  const stateIn = (folder: TestFolder) => folder.has(path) && folder.read(path)
+  const before = stateIn(main)
+  const copy = await app.launch('pane-a')
+  undo(copy)
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain(`выпуск не отменяет: ${path}.`)
+  expect(text).toContain('отличается от того, что был в копии')
+  expect(text).not.toContain('твоя работа уже')
+  expect([stateIn(main), stateIn(copy)]).toEqual([before, before])
+
+  undo(copy)
+  copy.write({ 'b.txt': '' })
+  const refused = await app.ask('pane-a', 'start')
+  expect(refused).toEqual({ code: 1, text: expect.stringContaining(`выпуск не отменяет: ${path}.`) })
+})
+
+test.each<[string, (main: TestFolder, copy: TestFolder) => void]>([
+  [
+    'the user has undone it too',
+    (main, copy) => {
+      copy.write({ 'a.txt': 'one\ntwo\nthree\n' })
+      main.git('checkout', '-q', '.')
+    },
+  ],
+  [
+    'the user has gone on with it, and the agent has merged his commit',
+    (main, copy) => {
+      main.commit({ 'a.txt': 'user\none\ntwo\nthree\nmore\n' })
+      copy.git('merge', '-q', '--no-edit', 'main')
+    },
+  ],
+  ['the agent has begun a branch without it', (_main, copy) => copy.git('switch', '-q', '-c', 'own', 'main')],
+])('an agent hears of no edit left undone when %s', async (_, proceed) => {
+  const { main, app } = await openProject()
+  main.write({ 'a.txt': 'user\none\ntwo\nthree\n' })
+  const copy = await app.launch('pane-a')
+  proceed(main, copy)
+  copy.write({ 'b.txt': '' })
+  const { code, text } = await app.ask('pane-a', 'start')
+  expect([code, text]).toEqual([0, expect.not.stringContaining('не отменяет')])
 })
 
 test('git offers no packages that are installed later, unless the project has some in its history', async () => {

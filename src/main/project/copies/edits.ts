@@ -392,6 +392,30 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
   return moved
 }
 
+/**
+ * Edits of the user's from which the agent has taken something away in the copy, and nobody in the main folder. They are in no
+ * commit, so none can take them back, and the agent may only have wanted a clean base: a lift drops what it has done there.
+ */
+export async function undoneIn(place: Place): Promise<string[]> {
+  const { repo, copy } = place
+  const edits = await editsOf(place)
+  if (!edits) return []
+  const brought = await differences(copy, `${edits}^`, edits)
+  const undone: string[] = []
+  for (const [path, [edit, now]] of await differences(copy, edits, 'HEAD')) {
+    const before = brought.get(path)?.[0]
+    if (before === undefined) continue
+    const whole = now === before ? edit : await joined(copy, now, before, edit)
+    // Where both meet, the whole file stays as the agent has left it.
+    if (whole === undefined || idOf(whole) === idOf(now)) continue
+    if (idOf(await standingAt(repo, path)) !== idOf(now)) undone.push(path)
+  }
+  if (undone.length === 0) return []
+  // After a lift, or on a branch that the agent has begun without the edits, they are not there to be undone.
+  const subjects = await gitList(copy, ['log', '-z', '--no-show-signature', '--format=%s', `${edits}^..HEAD`, '--'])
+  return subjects.includes(MESSAGE) ? undone : []
+}
+
 interface Given {
   path: string
   /** Git knows the file, and has another version of it. */

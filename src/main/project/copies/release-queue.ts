@@ -26,6 +26,7 @@ import {
   releasedReply,
   releaseRules,
   reply,
+  withUndone,
 } from './replies.ts'
 
 const NOTE_LENGTH = 300
@@ -34,7 +35,7 @@ const LONGEST_WAIT_MS = 120_000
 /** Phases that mean nothing once the agent is gone; the others tell how its release ended. */
 const PASSING_PHASES: readonly (ReleasePhase | undefined)[] = ['queued', 'sync', 'conflict', 'deploy']
 
-type Order = Omit<ReleaseOrder, 'save'>
+type Order = Omit<ReleaseOrder, 'save' | 'undone'>
 
 /** False once that run of the script has ended. */
 type Caller = () => boolean
@@ -144,15 +145,16 @@ export class ReleaseQueue {
   private async release(key: string, copy: PaneCopy, order: Order): Promise<ReleaseReply> {
     const { paneId, repo } = copy
     const { note } = order
+    const undone = new Set<string>()
     const giveUp = async (phase: ReleasePhase, reason: string, answer: ReleaseReply) => {
       await this.locks.release(key, paneId)
       this.setPhase(paneId, phase, reason)
-      return answer
+      return withUndone(answer, undone)
     }
     this.setPhase(paneId, 'sync', note)
     const outcome = await requireAttached(copy)
       // The agent's status line may be asking git at this moment.
-      .then(() => whenUnlocked(() => releaseCopy(copy, { ...order, save: this.deps.registry.save })))
+      .then(() => whenUnlocked(() => releaseCopy(copy, { ...order, undone, save: this.deps.registry.save })))
       .catch(gitFailure)
     if (typeof outcome === 'string') return giveUp('failed', outcome.slice(0, 200), failedReply(outcome))
     if (outcome.kind === 'blocked') {
@@ -171,7 +173,7 @@ export class ReleaseQueue {
     await this.locks.touch(key, paneId)
     if (outcome.kind === 'conflict') {
       this.setPhase(paneId, 'conflict')
-      return conflictReply(copy.copy, outcome.files, note)
+      return withUndone(conflictReply(copy.copy, outcome.files, note), undone)
     }
     copy.lastRelease = { at: Date.now(), commit: outcome.commit, ...(note && { note }) }
     this.setPhase(paneId, 'deploy', note)

@@ -39,6 +39,7 @@ import {
   liftEdits,
   MovedOnError,
   moveBeside,
+  undoneIn,
   unfinishedIn,
   type Way,
 } from './edits.ts'
@@ -61,6 +62,8 @@ export interface ReleaseOrder {
   save(): Promise<void>
   /** False once the pane is closed: its user was told that the work stays in the copy. */
   isWanted(): boolean
+  /** Gets the files whose loose edits the agent has undone: whatever comes of the release, the copy is given them again. */
+  undone: Set<string>
 }
 
 export interface Released {
@@ -82,6 +85,8 @@ export interface Released {
   left: LeftOut[]
   /** the user's own loose edits on which the agent has built: they are in its commits now */
   taken: string[]
+  /** those that the agent has undone in the copy: the main folder still has them */
+  undone: string[]
   /** the branch on which the agent had made the work, when that was not the copy's own */
   otherBranch: string
   /** The project had nothing that the copy lacked. */
@@ -203,7 +208,15 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
   if (outcome.kind !== 'released') return outcome
   const now = await changesGiven(paneCopy)
   const hadEdits = isDeepStrictEqual(before, now)
-  return { ...outcome, otherBranch, edits: [...now.keys()], hadEdits, submodules: await moveSubmodules(paneCopy) }
+  const undone = [...order.undone]
+  return {
+    ...outcome,
+    otherBranch,
+    undone,
+    edits: [...now.keys()],
+    hadEdits,
+    submodules: await moveSubmodules(paneCopy),
+  }
 }
 
 const UNCHECKED = 'YeltoCode: работа до проверки хуками'
@@ -230,8 +243,9 @@ const tellLeftOut =
   }
 
 /** Commits the copy's work. The project's hooks don't see what the user is just writing, which they might refuse. */
-async function commitWork(paneCopy: PaneCopy, message: string): Promise<LeftOut[]> {
+async function commitWork(paneCopy: PaneCopy, { note, undone }: ReleaseOrder): Promise<LeftOut[]> {
   const { repo, copy } = paneCopy
+  const message = note.trim() || 'Работа окна'
   const isOnEdits = !(await isMerging(copy)) && (await editsOf(paneCopy)) !== ''
   const inSteps = isOnEdits && (await areCommitsChecked(copy))
   const before = await headOf(copy)
@@ -241,6 +255,7 @@ async function commitWork(paneCopy: PaneCopy, message: string): Promise<LeftOut[
   const made = await headOf(copy)
   let isUnchecked = false
   try {
+    for (const path of await undoneIn(paneCopy)) undone.add(path)
     await liftEdits(paneCopy).catch(tellLeftOut(left))
   } catch (error) {
     // The agent finds his work as loose as he has left it.
@@ -255,7 +270,7 @@ async function commitWork(paneCopy: PaneCopy, message: string): Promise<LeftOut[
   return left
 }
 
-type Carried = Omit<Released, 'otherBranch' | 'edits' | 'hadEdits' | 'submodules'>
+type Carried = Omit<Released, 'otherBranch' | 'undone' | 'edits' | 'hadEdits' | 'submodules'>
 
 /** What a try has found before the main folder moved on. `checked`: the copy's tree as the agent left it. */
 type Earlier = Pick<Carried, 'incoming' | 'takenOut'> & { checked: string }
@@ -268,7 +283,7 @@ async function carryOver(
   const { repo, copy } = paneCopy
   await excludeServiceFiles(repo)
   const withoutHooks = await leavesOutHooks(copy)
-  const all = await commitWork(paneCopy, order.note.trim() || 'Работа окна')
+  const all = await commitWork(paneCopy, order)
   await hidePrivate(repo, all)
   // Of what git ignores now, the answer tells with the copy's other contents.
   const left = all.filter(({ isPrivate }) => !isPrivate)

@@ -105,13 +105,22 @@ export const named = (names: readonly string[], separator = ', ') =>
     ? `${names.slice(0, MOST_TOLD).join(separator)} и ещё ${names.length - MOST_TOLD}`
     : names.join(separator)
 
+const sayUndone = (undone: readonly string[]) =>
+  `Незакоммиченные правки пользователя выпуск не отменяет: ${named(undone)}. Что ты в них убрал, вернул назад или перенёс, в основной папке осталось как было, и копия получает это снова. ` +
+  'Если пользователь просил об этом, сделай то же прямо в основной папке, но только в этих файлах и до выкатки.'
+
+/** For a release that has not come through: the edits are in the copy again all the same. */
+export const withUndone = ({ code, text }: ReleaseReply, undone: ReadonlySet<string>): ReleaseReply =>
+  reply(code, text, undone.size > 0 && sayUndone([...undone]))
+
 /** What makes the main folder differ from the copy in which the agent has checked its work. */
-function differences({ left, submodules }: Released, contents: ReleasedContents, failure: string): string[] {
+function differences({ left, submodules, undone }: Released, contents: ReleasedContents, failure: string): string[] {
   const { settingsInTheWay, settingsKept, packages, staying } = contents
   const suspected = staying.filter(isSecretFile)
   const others = staying.filter((path) => !isSecretFile(path))
   const installed = packages.map(({ folder, packages }) => `${folder}: ${named(packages)}`)
   const lines: [left: string | readonly unknown[], text: string][] = [
+    [undone, sayUndone(undone)],
     [failure, `Файлы вне git (например, .env) не перенесены: ${failure.slice(0, 300)}`],
     [
       left,
@@ -149,14 +158,14 @@ function differences({ left, submodules }: Released, contents: ReleasedContents,
   return lines.flatMap(([left, text]) => (left.length > 0 ? [text] : []))
 }
 
-function whatToCheck({ incoming, edits, hadEdits, asChecked }: Released, differs: boolean): string {
+function whatToCheck({ incoming, undone, edits, hadEdits, asChecked }: Released, differs: boolean): string {
   if (incoming.length > 0) {
     return 'В основной папке теперь и чужие выпуски: проверки проекта (типы, тесты) прогони перед выкаткой.'
   }
   if (edits.length > 0 && !hadEdits) {
     return 'В основной папке есть и новые правки пользователя: проверки проекта (типы, тесты) прогони перед выкаткой.'
   }
-  if (!asChecked) {
+  if (!asChecked || undone.length > 0) {
     return 'Код основной папки отличается от того, что был в копии: проверки проекта (типы, тесты) прогони перед выкаткой.'
   }
   const same =
@@ -174,14 +183,15 @@ const aboutPush = (target: string, upstream: string) =>
 /** `contents`: what came of the files that git ignores, or why nothing did. */
 export function releasedReply(repo: string, released: Released, contents: ReleasedContents | string, rules: string) {
   const [beside, failure] = typeof contents === 'string' ? [NOTHING, contents] : [contents, '']
-  const { commit, target, incoming, fresh, withoutHooks, takenOut, taken, edits, otherBranch, upstream } = released
+  const { commit, target, upstream, otherBranch, incoming, fresh, withoutHooks, takenOut, taken, undone, edits } =
+    released
   const cmd = releaseCommand()
   const differing = differences(released, beside, failure)
   return reply(
     0,
     fresh
       ? `ГОТОВО: твоя работа в основной папке ${repo} (ветка ${target}, ${commit.slice(0, 8)}).`
-      : takenOut.length > 0
+      : takenOut.length + undone.length > 0
         ? 'ГОТОВО: новых изменений нет.'
         : `ГОТОВО: новых изменений нет — твоя работа уже в основной папке ${repo} (ветка ${target}).`,
     takenOut.length > 0 &&
