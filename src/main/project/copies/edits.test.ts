@@ -404,6 +404,19 @@ test.each<[string, (main: TestFolder, copy: TestFolder) => void]>([
   expect([code, text]).toEqual([0, expect.not.stringContaining('не отменяет')])
 })
 
+test('an agent that has resolved a conflict without the user’s edits hears that they are not checked', async () => {
+  const { main, app } = await openProject({ 'b.txt': 'b\n' })
+  main.write({ 'a.txt': 'user\none\ntwo\nthree\n' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': 'agent\n' })
+  main.write({ 'b.txt': 'user\n' })
+  main.git('commit', '-q', '-m', 'b', '--', 'b.txt')
+  expect((await app.ask('pane-a', 'start')).code).toBe(4)
+  copy.commit({ 'b.txt': 'both\n' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain('правки пользователя, которых не было в копии: проверки проекта (типы, тесты) прогони')
+})
+
 test('git offers no packages that are installed later, unless the project has some in its history', async () => {
   const main = testRepo({ 'app.js': '', 'cases/node_modules/one/index.js': '' })
   await hidePrivateIn(main.root)

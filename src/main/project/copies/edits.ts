@@ -392,6 +392,14 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
   return moved
 }
 
+/** Whether the copy has what it was given: it does without until a conflict is resolved, and on a branch begun without it. */
+export async function hasEdits(place: Place): Promise<boolean> {
+  const edits = await editsOf(place)
+  if (!edits) return false
+  const log = ['log', '-z', '--no-show-signature', '--format=%s', `${edits}^..HEAD`, '--']
+  return (await gitList(place.copy, log)).includes(MESSAGE)
+}
+
 /**
  * Edits of the user's from which the agent has taken something away in the copy, and nobody in the main folder. They are in no
  * commit, so none can take them back, and the agent may only have wanted a clean base: a lift drops what it has done there.
@@ -410,10 +418,7 @@ export async function undoneIn(place: Place): Promise<string[]> {
     if (whole === undefined || idOf(whole) === idOf(now)) continue
     if (idOf(await standingAt(repo, path)) !== idOf(now)) undone.push(path)
   }
-  if (undone.length === 0) return []
-  // After a lift, or on a branch that the agent has begun without the edits, they are not there to be undone.
-  const subjects = await gitList(copy, ['log', '-z', '--no-show-signature', '--format=%s', `${edits}^..HEAD`, '--'])
-  return subjects.includes(MESSAGE) ? undone : []
+  return undone.length > 0 && (await hasEdits(place)) ? undone : []
 }
 
 interface Given {

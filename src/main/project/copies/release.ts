@@ -34,6 +34,7 @@ import {
   changesGiven,
   clearGiven,
   editsOf,
+  hasEdits,
   hidePrivate,
   isOn,
   liftEdits,
@@ -196,7 +197,7 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
   }
   await takeBackUnchecked(copy)
   const otherBranch = await returnToOwnBranch(paneCopy)
-  const before = await changesGiven(paneCopy)
+  const before = (await hasEdits(paneCopy)) ? await changesGiven(paneCopy) : new Map()
   const bring = () =>
     bringEdits(paneCopy).catch((error) => console.warn('[parallel] правки основной папки не дошли:', error))
   const outcome = await carryOver(paneCopy, order).catch(async (error) => {
