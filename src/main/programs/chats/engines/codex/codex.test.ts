@@ -118,7 +118,7 @@ test('a thread that goes on is told once what has changed in its instructions, a
   const starts: [lasting: string, notes: Record<string, string>][] = [
     ['Будь краток', { вкус: 'чай', дом: 'синий', кот: 'Мурка' }],
     ['Будь краток', { вкус: 'чай', дом: 'синий', кот: 'Мурка' }],
-    ['Будь краток', { вкус: 'кофе', кот: 'Мурка' }],
+    ['Будь краток', { вкус: 'кофе', кот: 'Мурка', сказка: 'Жили-были. '.repeat(100) }],
     ['Пиши стихами', { вкус: 'кофе', кот: 'Мурка' }],
     ['Пиши стихами', { вкус: 'кофе', кот: 'Мурка' }],
   ]
@@ -134,6 +134,7 @@ test('a thread that goes on is told once what has changed in its instructions, a
   const news = [
     'Заметки в твоей памяти изменились. Теперь в них:',
     '## вкус\nкофе',
+    'Изменились и эти, но им здесь не хватило места: сказка.',
     'Этих заметок в твоей памяти больше нет: дом.',
   ]
   expect(told).toEqual([[], [], [news.join('\n\n')], [expect.stringContaining('\n\nДень 3. Пиши стихами')], []])

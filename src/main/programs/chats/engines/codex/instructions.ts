@@ -18,10 +18,12 @@ interface Heard {
 
 function memoryNews(heard: Heard['notes'], { memory, memoryTokens }: Instructions): string {
   const changed = memory.filter(({ name, text }) => heard[name] !== sha256(text))
-  const told = fitMemory(changed, memoryTokens).map(noteText)
+  const told = fitMemory(changed, memoryTokens)
+  const untold = changed.slice(told.length).map(({ name }) => name)
   const gone = Object.keys(heard).filter((name) => !memory.some((note) => note.name === name))
   return [
-    ...(told.length > 0 ? [CHANGED_NOTES, ...told] : []),
+    ...(told.length > 0 ? [CHANGED_NOTES, ...told.map(noteText)] : []),
+    ...(untold.length > 0 ? [`Изменились и эти, но им здесь не хватило места: ${untold.join(', ')}.`] : []),
     ...(gone.length > 0 ? [`Этих заметок в твоей памяти больше нет: ${gone.join(', ')}.`] : []),
   ].join('\n\n')
 }
@@ -29,6 +31,7 @@ function memoryNews(heard: Heard['notes'], { memory, memoryTokens }: Instruction
 /**
  * A thread keeps the instructions with which it was begun, and Codex passes over those that come later: they are added
  * to it. There they stay and cost something in every turn, so a new date or note does not bring all the rest once more.
+ * Codex itself tells a thread of each new date.
  */
 export async function tellInstructions(
   { request }: Connection,
