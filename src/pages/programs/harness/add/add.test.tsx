@@ -3,12 +3,14 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { enterHome, runCommand } from '#pages/kit/keyboard'
 import { renderPage } from '#pages/kit/ui/testing'
 import { useCommunityDock } from '#pages/model/community'
 import { withParts } from '#pages/model/parts/testing'
 import { useStore, useWorkspace } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/window/state'
 import { PaneAddButton } from './add-buttons.tsx'
+import { openPane } from './open-panes.ts'
 
 // A counted action is saved a moment later, which must not fall into the end of the run.
 vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
@@ -64,6 +66,19 @@ test('what a workspace has once comes forward instead of coming twice', async ()
   const [, browser, phone] = useStore.getState().workspaces[0]!.panes
   expect(browser?.title).toBe('Браузер')
   expect(useStore.getState().workspaces[0]?.activePaneId).toBe(phone?.id)
+})
+
+test('the hotkey of a pane that is there gives it the keyboard, also from a field beside the panes', async () => {
+  await choose('Телефон')
+  const focus = vi.fn()
+  const leave = enterHome({ paneId: useStore.getState().workspaces[0]?.activePaneId ?? '', focus })
+  const field = document.body.appendChild(document.createElement('input'))
+  field.focus()
+  focus.mockClear()
+  runCommand(() => openPane(workspace, 'phone'))
+  expect([document.activeElement === field, focus.mock.calls.length]).toEqual([false, 1])
+  field.remove()
+  leave()
 })
 
 test('a pane for a workspace in a window of its own is shown there', async () => {

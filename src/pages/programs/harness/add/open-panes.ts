@@ -1,3 +1,4 @@
+import { leadHome } from '#pages/kit/keyboard'
 import { isPopoutWindow, record } from '#pages/kit/system'
 import { useCommunityDock } from '#pages/model/community'
 import { PANE_KINDS } from '#pages/model/panes'
@@ -10,8 +11,10 @@ import { launchEnginePane } from './engine-pane.ts'
 function show({ id }: Workspace, fits: (pane: Pane) => boolean): boolean {
   const { workspaces, setActivePane } = useStore.getState()
   const pane = workspaces.find((workspace) => workspace.id === id)?.panes.find(fits)
-  if (pane) setActivePane(id, pane.id)
-  return pane !== undefined
+  if (!pane) return false
+  setActivePane(id, pane.id)
+  leadHome(pane.id)
+  return true
 }
 
 /** Answers whether the workspace had no browser of its own yet. */
