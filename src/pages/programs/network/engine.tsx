@@ -4,7 +4,7 @@ import type { Result } from '#shared/base'
 import type { NetSnapshot } from '#shared/programs/network'
 import { useTask } from './use-task.ts'
 
-const NEEDED_FOR = 'Нужен для VLESS, VMess, Trojan, Shadowsocks и WireGuard. HTTP и SOCKS5 работают без него.'
+const NEEDED_FOR = 'Нужен для всех прокси, кроме HTTP и SOCKS5.'
 
 export function Engine({ snapshot: { engine } }: { snapshot: NetSnapshot }) {
   const { busy, error, run } = useTask()

@@ -58,7 +58,7 @@ export const NAV: readonly SettingsSection[] = [
     label: 'Прокси и аккаунты',
     subtitle: 'Прокси между агентами и провайдером, аккаунты AI и защита от прямых запросов.',
     keywords:
-      'прокси proxy vpn vless vmess trojan shadowsocks socks туннель sing-box аккаунт claude codex защита kill switch ip',
+      'прокси proxy vpn vless vmess trojan shadowsocks hysteria tuic anytls socks туннель sing-box аккаунт claude codex защита kill switch ip',
   },
   {
     id: 'router',
