@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -26,6 +27,19 @@ test('without the chosen way out no program starts, and without its skills it do
   const write = (env: Record<string, string>) => writePaneClaudeSettings('p1', { skillOverrides: { a: 'off' }, env })
   expect(write({})).toBeUndefined()
   expect(() => write({ HTTPS_PROXY: 'http://127.0.0.1:1' })).toThrow('не записаны выбранные для агента сеть и аккаунт')
+})
+
+test('a conversation that goes on is told once what has changed', () => {
+  const home = mkdtempSync(join(tmpdir(), 'pane-settings-'))
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  vi.stubEnv('YELTO_DATA_DIR', home)
+  vi.stubEnv('YELTO_PROFILE', 'default')
+  const note = join(home, "it's new.txt")
+  writeFileSync(note, 'Работай здесь.')
+  const settings = writePaneClaudeSettings('p1', { skillOverrides: {}, env: {}, resumeNoteFile: note }) ?? ''
+  const { command } = JSON.parse(readFileSync(settings, 'utf8')).hooks.UserPromptSubmit[0].hooks[0]
+  const hear = () => execFileSync('sh', ['-c', command], { encoding: 'utf8', stdio: 'pipe' })
+  expect([hear(), hear()]).toEqual(['Работай здесь.', ''])
 })
 
 test('what a removed pane was started with is gone with it', () => {

@@ -9,10 +9,13 @@ export const paneSettingsFile = (paneId: string): string | undefined =>
 export const paneServersFile = (paneId: string): string | undefined =>
   paneFile(yeltoPath('pane-servers'), paneId, '.json')
 
-/** What this hook prints goes into the conversation. On Windows PowerShell may run its command, which knows `cat` too. */
+/**
+ * What this hook prints goes into the conversation, with the next prompt: what Claude Code hears at its start is lost when
+ * it ends before one. On Windows PowerShell may run the command, which knows all these words too.
+ */
 function hooksTelling(noteFile: string) {
-  const command = `cat ${shellWord(noteFile)}`
-  return { SessionStart: [{ matcher: 'resume', hooks: [{ type: 'command', command }] }] }
+  const file = shellWord(noteFile)
+  return { UserPromptSubmit: [{ hooks: [{ type: 'command', command: `cat ${file}; rm ${file}; exit 0` }] }] }
 }
 
 export interface PaneClaudeSettings {

@@ -1,5 +1,5 @@
 // How an agent learns of its copy and of the release script.
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { parse } from 'smol-toml'
@@ -81,22 +81,19 @@ const noteFile = ({ options }: Launch, kind = '') =>
   instancePath('pane-prompts', `${options.paneId.replace(/[^A-Za-z0-9-]/g, '').slice(0, 64) || 'pane'}${kind}.txt`)
 
 /**
- * For Claude Code and Codex: a conversation that goes on elsewhere keeps the instructions with which it was begun. A
- * note that the program hears only with the next prompt waits for that, however often the pane is started meanwhile.
+ * For Claude Code and Codex: a conversation that goes on elsewhere keeps the instructions with which it was begun. They
+ * hear the note with the next prompt, and then remove it: until then it waits, however often the pane is started.
  */
-export function instructResumed(
-  launch: Launch,
-  text: string,
-  { moved, hearsWithPrompt }: { moved: boolean; hearsWithPrompt?: boolean },
-): void {
+export function instructResumed(launch: Launch, text: string, moved: boolean): void {
   const { freshSession, agentSessionId, cwd } = launch.options
   const goesOn = !freshSession && !!agentSessionId
   const file = noteFile(launch, '.resumed')
-  const waits = hearsWithPrompt && existsSync(file)
+  const opening = movedTo(cwd)
   try {
-    if (!goesOn || !(moved || waits)) return void rmSync(file, { force: true })
-    if (moved) installScript(file, [movedTo(cwd), text].filter(Boolean).join('\n\n'))
-    launch.extras.resumeNoteFile = file
+    if (!goesOn) return void rmSync(file, { force: true })
+    if (moved) installScript(file, [opening, text].filter(Boolean).join('\n\n'))
+    // One that was never heard may be about a folder of before.
+    if (existsSync(file) && readFileSync(file, 'utf8').startsWith(opening)) launch.extras.resumeNoteFile = file
   } catch (error) {
     console.warn('[parallel] продолженный разговор не узнал о новой папке:', error)
   }
@@ -121,8 +118,6 @@ export interface Participant {
   passAnswer(launch: Launch): Promise<void>
   /** A conversation that is opened again goes on in the main folder, unless its copy is still there. */
   resumesInMain: boolean
-  /** Its hook for a conversation that goes on runs only with the next prompt, and then removes its note. */
-  hearsWithPrompt?: boolean
   /** A pane that had a copy before it changed its program goes on there; others get none. */
   onlyGoesOn?: boolean
 }
@@ -168,7 +163,6 @@ export const PARTICIPANTS: ReadonlyMap<string, Participant> = new Map<string, Pa
       instruct: instructCodex,
       passAnswer: passAnswerToCodex,
       resumesInMain: true,
-      hearsWithPrompt: true,
     },
   ],
   ['opencode', { instruct: writePanePrompt, passAnswer: async () => {}, resumesInMain: false, onlyGoesOn: true }],

@@ -1,4 +1,14 @@
-import { chmodSync, lstatSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs'
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -75,19 +85,28 @@ test('a session of a closed pane, whose copy is gone, goes on in the project', a
   expect(readFileSync(codex.extras.resumeNoteFile ?? '', 'utf8')).toContain('ВЫПУСК (YeltoCode)')
 })
 
-test('Codex hears of its new folder also when it is started anew before the next prompt', async () => {
-  const { main, app } = await openProject()
-  const codex = { agent: 'codex', freshSession: false, agentSessionId: 's' }
-  const noteOf = async (options: object) => (await app.launch('pane-a', options)).extras.resumeNoteFile
-  const note = await noteOf({ ...codex, cwd: `${main.root}-worktrees/p-0123456789ab` })
-  expect(await noteOf(codex)).toBe(note)
-  rmSync(note!) // as the hook does that has told it
-  expect(await noteOf(codex)).toBeUndefined()
+test.each(['claude', 'codex'])(
+  '%s hears of its new folder also after further starts without a prompt',
+  async (agent) => {
+    const { main, app } = await openProject()
+    const launch = (cwd: string) => app.launch('pane-a', { agent, freshSession: false, agentSessionId: 's', cwd })
+    const { root: cwd, extras: first } = await launch(`${main.root}-worktrees/p-0123456789ab`)
+    const note = first.resumeNoteFile ?? expect.fail('no note')
+    const noteNow = async () => (await launch(cwd)).extras.resumeNoteFile
+    expect(await noteNow()).toBe(note)
+    const text = readFileSync(note, 'utf8')
+    writeFileSync(note, text.replace(cwd, '/elsewhere'))
+    expect(await noteNow()).toBeUndefined()
+    writeFileSync(note, text)
+    expect(await noteNow()).toBe(note)
+    rmSync(note) // as the hook does that has told it
+    expect(await noteNow()).toBeUndefined()
 
-  // A new conversation is moved into its copy as well, but was never told of another folder.
-  const { root, extras } = await app.launch('pane-b', { agent: 'codex', freshSession: false })
-  expect([root === main.root, extras.resumeNoteFile]).toEqual([false, undefined])
-})
+    // A new conversation is moved into its copy as well, but was never told of another folder.
+    const { root, extras } = await app.launch('pane-b', { agent, freshSession: false })
+    expect([root === main.root, extras.resumeNoteFile]).toEqual([false, undefined])
+  },
+)
 
 test('a conversation of a project that was opened by a link goes on in a copy, in that workspace', async () => {
   const { main } = await openProject()

@@ -109,7 +109,7 @@ export class PaneCopies {
     panes.startedIn.set(paneId, options.cwd)
     const told = [place && (await this.instructionsFor(place)), news].filter(Boolean).join('\n\n')
     if (told) await participant.instruct(launch, told)
-    instructResumed(launch, told, { moved, hearsWithPrompt: participant.hearsWithPrompt })
+    instructResumed(launch, told, moved)
   }
 
   /** For a program that can't be told anything at its start; empty for all others. */
