@@ -353,12 +353,12 @@ test('variables that name others arrive as frameworks read them, and passwords a
       `PASSWORD=pa$word$\{1}`,
       String.raw`ESCAPED=a\$API`,
       'ROUND=$ROUND',
-      'SECRET=',
+      'EMPTY=',
       `HALF=${'x'.repeat(20_000)}`,
       'WHOLE=$HALF$HALF',
     ].join('\n'),
     '.env.production': 'API=https://example.org',
-    '.env.local': 'SECRET=s\nAPI=http://localhost',
+    '.env.local': 'EMPTY=http://localhost\nAPI=http://localhost',
   })
   const { env, envSkipped } = await collectProject(root)
   expect(env).toMatchObject({
@@ -368,7 +368,7 @@ test('variables that name others arrive as frameworks read them, and passwords a
     PASSWORD: `pa$word$\{1}`,
     ESCAPED: 'a$API',
     ROUND: '$ROUND',
-    SECRET: 's',
+    EMPTY: '',
   })
   expect(envSkipped).toEqual(['WHOLE'])
 })

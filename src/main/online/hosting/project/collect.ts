@@ -160,8 +160,8 @@ async function variables(root: string, origin: string) {
     if (text === undefined) continue
     envFiles.push(name)
     for (const [key, value] of parseDotenv(text, envSkipped)) {
-      // What holds for this computer alone only fills gaps, such as the empty values of a file that everybody gets.
-      if (name !== '.env.local' || !given.get(key)) given.set(key, value)
+      // What holds for this computer alone only fills gaps. An empty value is none: it may mean the site's own address.
+      if (name !== '.env.local' || !given.has(key)) given.set(key, value)
     }
   }
   const env = new Map<string, string>()
