@@ -10,7 +10,7 @@ import time
 
 HOME = "/run/docker-stand-in"
 WITH_VALUE = "--name --network --restart --label --env-file -e -v -w -p --log-driver --log-opt --add-host --filter"
-WITH_VALUE = set((WITH_VALUE + " --format -t -f --tail").split())
+WITH_VALUE = set((WITH_VALUE + " --format -t -f --tail --build-arg").split())
 
 
 def path(kind, name):

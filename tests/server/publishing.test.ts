@@ -133,30 +133,32 @@ it.each(['package.json', 'Dockerfile'])('an application gets its variables for i
   const build = `
 const { writeFileSync } = require('node:fs')
 writeFileSync('built', process.env.NEXT_PUBLIC_API)
+writeFileSync('lines', String(process.env.KEY.split('\\n').length))
 writeFileSync('mode', String(process.env.NODE_ENV))`
   const server = `
 const { spawnSync } = require('node:child_process')
 const { readFileSync } = require('node:fs')
-const built = readFileSync('built', 'utf8')
+const [built, ...others] = ['built', 'lines', 'mode'].map((name) => readFileSync(name, 'utf8'))
 const copies = String(spawnSync('grep', ['-rlF', built, '/app']).stdout).trim()
-const answer = [built, readFileSync('mode', 'utf8'), process.env.NODE_ENV !== 'development', copies].join('; ')
+const answer = [built, ...others, process.env.NODE_ENV !== 'development', copies].join('; ')
 require('node:http').createServer((_, response) => response.end(answer)).listen(process.env.PORT)`
   const dockerfile = `FROM node:22-slim
 WORKDIR /app
 COPY . .
 ARG NEXT_PUBLIC_API=http://localhost
+ARG KEY
 RUN node build.js
 CMD ["node", "server.js"]`
   const root = project(`built/${kind.toLowerCase().replace('.', '-')}`, {
     'package.json': JSON.stringify({ scripts: { build: 'node build.js', start: 'node server.js' } }),
     'build.js': build,
     'server.js': server,
-    '.env': `NEXT_PUBLIC_API="${value.replaceAll('"', '\\"')}"\nNODE_ENV=development`,
+    '.env': `NEXT_PUBLIC_API="${value.replaceAll('"', '\\"')}"\nKEY="a\\nb"\nNODE_ENV=development`,
     ...(kind === 'Dockerfile' && { Dockerfile: dockerfile }),
   })
   const { app } = await service.deploy({ serverId: rentedId, root })
   // Nothing but the build's own result holds the value.
-  expect(await shownOn(rented, app.name)).toBe(`${value}; undefined; true; /app/built`)
+  expect(await shownOn(rented, app.name)).toBe(`${value}; 2; undefined; true; /app/built`)
   const { lines } = (await service.snapshot()).jobs.find((job) => job.app === app.name)!
   expect(lines.join('\n')).toContain('ARG NEXT_PUBLIC_API')
   expect(lines.join('\n')).not.toContain('HOME #b')

@@ -17,7 +17,7 @@ from .sites import built_server, copy_site, lost_parts, run_build, served_releas
 from .starting import clear_cut_off, drain, end_leftovers, known_kind, start_ready, wake
 from .state import app_lock, app_path, check_name, find_app, load_app, published_apps, save_app, write_file
 from .upload import receive_project
-from .variables import LINE_BREAK, keep_variables, read_env, take_variables_back
+from .variables import LINE_BREAK, from_environment, keep_variables, read_env, take_variables_back
 from .written import build_fills_disk, clear_away, not_kept, set_aside, told_set_aside
 
 KEEP_RELEASES = 3
@@ -104,16 +104,15 @@ def start_alone(record, release, kind):
 
 
 def with_variables(dockerfile, variables):
-    """Gives the arguments of a Dockerfile their values. Not by options of `docker build`: those everybody on the server
-    could read, and in the environment of that program a variable might change what it does."""
+    """Gives the arguments of a Dockerfile their values, but for those with line feeds (`from_environment`). Not by options
+    of `docker build`: those everybody on the server could read, and in the environment of that program a variable might
+    change what it does."""
 
     def filled(match):
         key = match.group(1)
-        # No line feeds there: programs that read private keys mostly take these two characters for one.
-        value = variables.get(key, "").replace(LINE_BREAK, "\\n")
-        line = 'ARG {}="{}"'.format(key, re.sub(r'(["$\\])', r"\\\1", value))
+        line = 'ARG {}="{}"'.format(key, re.sub(r'(["$\\])', r"\\\1", variables.get(key, "")))
         # What follows a carriage return would stand in the log as a line of its own.
-        fits = "\r" not in line and len(line.encode("utf-8")) < LONGEST_ARGUMENT
+        fits = not {"\r", LINE_BREAK} & set(line) and len(line.encode("utf-8")) < LONGEST_ARGUMENT
         return line if key in variables and fits else match.group()
 
     arguments = "".join("ARG {}\n".format(key) for key in sorted(variables))
@@ -131,8 +130,9 @@ def build_image(name, release, source, plan):
     if path != own:
         write_file(path, text, 0o600)
     try:
-        command = ["docker", "build", "-t", image_name(name, release), "-f", path, source]
-        run_streamed(command, limit=1800, shown=lambda line: GIVEN_RE.sub(r"\1", line), is_full=build_fills_disk)
+        options, env = from_environment("--build-arg", name)
+        command = ["docker", "build", *options, "-t", image_name(name, release), "-f", path, source]
+        run_streamed(command, 1800, lambda line: GIVEN_RE.sub(r"\1", line), build_fills_disk, env)
     finally:
         if path != own:
             os.unlink(path)

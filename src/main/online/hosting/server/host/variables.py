@@ -89,12 +89,17 @@ def ensure_env_file(name):
     return path
 
 
-def container_variables(name):
-    """The options of `docker run` that give a container its variables, and the environment for that command. Docker's own
-    file of variables has no line feeds either, so those values come from the environment."""
+def from_environment(option, name):
+    """The options by which Docker takes the variables with line feeds from its environment, and that environment. Neither
+    its own file of variables nor a Dockerfile can hold them, and in the options everybody on the server could read them."""
     broken = {key: value.replace(LINE_BREAK, "\n") for key, value in read_env(name).items() if LINE_BREAK in value}
-    names = [part for key in sorted(broken) for part in ("-e", key)]
-    return ["--env-file", ensure_env_file(name), *names], dict(os.environ, **broken)
+    return [part for key in sorted(broken) for part in (option, key)], dict(os.environ, **broken)
+
+
+def container_variables(name):
+    """The options of `docker run` that give a container its variables, and the environment for that command."""
+    options, env = from_environment("-e", name)
+    return ["--env-file", ensure_env_file(name), *options], env
 
 
 def set_here(name):
