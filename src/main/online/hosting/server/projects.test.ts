@@ -73,6 +73,7 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     'cross-env BROWSER=none PORT=3001 vite',
     'set PORT=3001&& react-scripts start',
     'set "PORT=3001" && react-scripts start',
+    'NODE_OPTIONS="--no-warnings --x" vite',
     'export NODE_OPTIONS="--no-warnings; --x" && react-scripts start',
     'npm run build && npm run dev',
   ].map((command): (typeof CASES)[number] => [

@@ -255,14 +255,12 @@ def runs_in_page(folder, script):
 
 
 def last_command(script):
-    """The one that serves. Those before it build the site, or set variables as Windows does."""
-    script = str(script)
+    """The one that serves, without what it has in quotes. Those before it build the site, or set variables as Windows
+    does."""
     # What stands in quotes is a value, or a command of some `concurrently`.
-    plain = QUOTED_RE.sub(lambda quoted: "_" * len(quoted.group()), script)
+    plain = QUOTED_RE.sub("_", str(script))
     # With a lone "&" several run side by side.
-    if re.search("(?<!&)&(?!&)", plain):
-        return script
-    return script[max(end.end() for end in re.finditer("^|&&|;", plain)) :]
+    return plain if re.search("(?<!&)&(?!&)", plain) else re.split("&&|;", plain)[-1]
 
 
 def serves_no_visitors(folder, scripts):
