@@ -193,6 +193,7 @@ const CASES: [string, Files, Record<string, unknown>][] = [
   ...[
     ['that has to be told something', 'flask', 'def create_app(config, x=1):\n  pass'],
     ['of no framework for pages', '', 'app = create_app()'],
+    ['that it serves itself', 'flask', 'app = create_app()\nif __name__ == "__main__":\n  app.run("0.0.0.0")'],
   ].map(([what, needs, text]): (typeof CASES)[number] => [
     `an application ${what}`,
     { 'requirements.txt': needs!, 'app.py': text! },

@@ -397,6 +397,9 @@ def python_page(folder, name, text):
     for framework in ("FastAPI", "Flask"):
         if made_by(framework):
             return PAGE_SERVERS[framework.lower()].format(module + made_by(framework))
+    if "0.0.0.0" in text:
+        # It serves visitors by itself, and may do more before that, such as make the tables of its database.
+        return None
     made = made_by("(?:create|make)_app")
     factory = FACTORY_RE.search(text)
     framework = framework_of(folder, text) if made or factory else None
