@@ -218,6 +218,7 @@ const answer = [...files.map((name) => fs.readFileSync(name, 'utf8')), process.e
 require('node:http').createServer((_, response) => response.end(answer.join())).listen(3000)`
   const Dockerfile = 'FROM node:22-slim\nCOPY server.js /\nVOLUME /var/lib/kept\nCMD ["node", "/server.js"]\n'
   const project = (version: string) => pack({ version, 'server.js': count, Dockerfile })
+  const volumes = await shell('docker volume ls -q')
   await host('deploy anywhere', project('one'))
   await host('env anywhere --change', envInput({ set: { KEY: '-----BEGIN\nMII=\n' } }))
   expect(await get('anywhere')).toBe('xx,xx,xx,-----BEGIN\nMII=\n')
@@ -225,6 +226,11 @@ require('node:http').createServer((_, response) => response.end(answer.join())).
   expect(data.notice).toContain('без них: /bot.db, /home/app/records/база.db, /var/lib/kept/a.')
   await host('rollback anywhere')
   expect(await get('anywhere')).toMatch(/^xxx,xxx,xxx,/)
+  // Those of former containers, failed publications and removed applications would fill the disk.
+  const broken = pack({ Dockerfile: Dockerfile.replace('COPY server.js /\n', '') })
+  expect(await host('deploy anywhere', broken)).toMatchObject({ code: 'CRASHED' })
+  await host('remove anywhere')
+  expect(await shell('docker volume ls -q')).toBe(volumes)
 })
 
 it('a database outlives its removal, and its clients ask for no password', async () => {

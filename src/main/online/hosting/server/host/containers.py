@@ -32,7 +32,8 @@ def inner_address(facts):
 
 
 def remove_container(container):
-    ok(["docker", "rm", "-f", container])
+    """With the volumes that its image declares: nobody would ever find them again."""
+    ok(["docker", "rm", "-f", "-v", container])
 
 
 def stop_container(container, grace=20):

@@ -8,7 +8,7 @@ import shutil
 import subprocess
 import tarfile
 
-from .commands import disk_full, ok, refused, run
+from .commands import disk_full, refused, run
 from .containers import container_state, inspect, remove_container, stop_container
 from .output import Failure, say
 from .state import APPS, app_path
@@ -81,13 +81,6 @@ def home_of(facts):
     return facts["Config"]["WorkingDir"].strip("/")
 
 
-def volumes_of(facts):
-    """The folders that a Dockerfile declares as volumes, with the volumes' names: each container gets new ones, and Docker
-    notes no changes there."""
-    mounts = (mount for mount in facts.get("Mounts", []) if mount["Type"] == "volume")
-    return {mount["Destination"].strip("/"): mount["Name"] for mount in mounts}
-
-
 class Changes:
     """What a program has done to the disk of its container."""
 
@@ -98,10 +91,12 @@ class Changes:
             return {line[3:] for line in lines if line.startswith(mark + " /")}
 
         self.added, self.deleted = marked("A"), marked("D")
+        mounts = {mount["Destination"].strip("/"): mount["Type"] for mount in facts.get("Mounts", [])}
         # Docker itself makes the folders at which others appear.
-        self.written = (self.added | marked("C")) - {mount["Destination"][1:] for mount in facts.get("Mounts", [])}
+        self.written = (self.added | marked("C")) - set(mounts)
         self.home = home_of(facts)
-        self.volumes = tuple(folder + "/" for folder in volumes_of(facts))
+        # Folders that a Dockerfile declares: each container gets new ones, and Docker notes no changes there.
+        self.volumes = tuple(folder + "/" for folder, kind in mounts.items() if kind == "volume")
 
     def is_missed(self, path):
         """Whether somebody would miss it if it went with the container."""
@@ -224,9 +219,6 @@ def put_away(name, container):
         return set()
     kept = keep_written(container, facts, written_archive(name, container.rpartition("-")[2]))
     remove_container(container)
-    for volume in volumes_of(facts).values():
-        # Nobody would ever find it again, and the next container has a copy.
-        ok(["docker", "volume", "rm", volume])
     return kept
 
 
