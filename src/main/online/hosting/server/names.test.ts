@@ -82,7 +82,7 @@ it.skipIf(!hasPython)('what a program has written is found wherever it lies, and
     const diff = JSON.stringify(changes.join('\n'))
     return `(globals().update(run=lambda command: ${diff}), Changes("a", ${facts}).places())[1]`
   }
-  const volume = (Destination: string) => ({ Type: 'volume', Destination, Name: 'x' })
+  const volume = (Destination: string) => ({ Type: 'volume', Destination })
   const cases: [string, string[]][] = [
     // Without a folder of its own: one beside the system's.
     [
@@ -96,6 +96,17 @@ it.skipIf(!hasPython)('what a program has written is found wherever it lies, and
         'A /tmp/a',
       ]),
       ['bot.db'],
+    ],
+    // What Caddy and Chromium note wherever they run.
+    [
+      places('/srv', [
+        'C /config/caddy',
+        'A /config/caddy/autosave.json',
+        'C /root/.config/chromium',
+        'A /root/.config/chromium/Crash Reports',
+        'A /root/.config/chromium/Crash Reports/settings.dat',
+      ]),
+      [],
     ],
     [places('/', ['C /home', 'C /home/node', 'A /home/node/test.mv.db']), ['home/node']],
     // A new folder beside its own, which is large.

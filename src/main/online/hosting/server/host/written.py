@@ -23,9 +23,9 @@ PASSING_RE = re.compile(
 # Outside of the program's own folder also what belongs to the system, to its packages and its common tools.
 SYSTEM_RE = re.compile(
     r"(?:(?:usr/(?:local/)?)?(?:bin|etc|lib(?:32|64|x32|exec)?|sbin)|usr/(?:local/)?(?:games|include|share)"
-    r"|boot|dev|proc|run|sys|var/(?:run|spool|lib/(?:apt|dpkg))"
-    r"|(?:root|home/[^/]+)/\.(?:local/(?:bin|lib)|config/(?:configstore|nextjs-nodejs)|pki|streamlit/machine_id\w*"
-    r"|\w*history))(?:/|$)"
+    r"|boot|dev|proc|run|sys|var/(?:run|spool|lib/(?:apt|dpkg))|config/caddy"
+    r"|(?:root|home/[^/]+)/\.(?:local/(?:bin|lib)|pki|streamlit/machine_id\w*|\w*history"
+    r"|config/(?:caddy|configstore|nextjs-nodejs|[^/]+/Crash Reports)))(?:/|$)"
 )
 # What SQLite has not yet written into the database beside it.
 JOURNALS = ("-wal", "-journal")
