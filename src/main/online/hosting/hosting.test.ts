@@ -318,7 +318,7 @@ test('variables as a server can take them', () => {
     "B='x # y' tail",
     'KEY="one',
     'two"',
-    String.raw`PEM="-----BEGIN\nMII=\n"`,
+    String.raw`PEM="-----BEGIN\nMII=\r\n"`,
     String.raw`RAW='a\nb'`,
     'C=2',
     'COLOUR=#fff',
