@@ -23,6 +23,15 @@ const DESCRIBED = new RegExp(
   String.raw`(?<![\p{L}\d_])(?:${OF_OWNER})(?:\*\*:|:\*\*|:) {1,9}(?:[\w.@-]{1,40} / )?`,
   'gu',
 )
+/** As a command gets it: `--db-password …`, `--token …`, `curl -u anna:…`, `sshpass -p …`. */
+const OPTION = new RegExp(
+  [
+    String.raw`(?<![\w-])--(?:[a-z\d]{1,20}-){0,4}(?:pass(?:word|wd|phrase)?|pwd|token|secret|(?:api|auth|access|secret)-?key)[ =]`,
+    String.raw`(?<=\s)(?:-u|--user)[ =]["']?(?!git@)[\w.@+-]{1,64}:`,
+    String.raw`\bsshpass -p ?`,
+  ].join('|'),
+  'g',
+)
 const MAIL = /@[\w-]+\.\p{L}/u
 
 /** It tells where the password lies. */
@@ -111,7 +120,7 @@ function readPhrase(name: string, text: string, start: number): string {
 /** In no order, and some twice: `mergeMatches` puts them right. */
 export function findPasswords(text: string) {
   const found: { id: string; title: string; start: number; end: number; value: string }[] = []
-  for (const names of [NAMED, DESCRIBED]) {
+  for (const names of [NAMED, DESCRIBED, OPTION]) {
     let searched = 0
     for (const { 0: name, index } of text.matchAll(names)) {
       const start = index + name.length

@@ -82,7 +82,7 @@ export const SECRET_PATTERNS: readonly SecretPattern[] = [
     'ссылка прокси/VPN',
     /\b(?:vless|vmess|trojan|ss|hysteria2?|hy2|tuic|anytls):\/\/[^\s"'<>]{8}[^\s"'<>]*/gi,
   ),
-  row('url-cred', 'URL с паролем', /:\/\/(?<=\b(?<lead>[a-z][a-z\d+.-]*):\/\/)[^\s:@/"']+:[^\s@/"']+@[^\s"'<>]+/gi),
+  row('url-cred', 'URL с паролем', /:\/\/(?<=\b(?<lead>[a-z][a-z\d+.-]*):\/\/)[^\s:@/"']*:[^\s@/"']+@[^\s"'<>]+/gi),
   row('dotenv', 'строка .env', /^[A-Z][A-Z\d_]{2}[A-Z\d_]*\s*=\s*\S{8}\S*$/gm),
   row('card', 'номер карты', /\b(?:\d[ -]?){13,19}\b/g, { validate: luhn, within: CARD }),
   row('email', 'почта', /\b[\w.+-]+(?:@[\w-]+\.[\w.-]{2}[\w.-]*\b)?/g, { ...holding('@'), ...OFF }),
@@ -91,9 +91,20 @@ export const SECRET_PATTERNS: readonly SecretPattern[] = [
   row('phone', 'телефон', /\+\d{10,15}\b/g, OFF),
 ]
 
-/** Not in the table: GitHub's fine-grained tokens, GitLab's and npm's, also right behind a "\n" in JSON. */
+/** Tokens that their services begin in a way of their own. Where names in code begin so too, the rest has no "_". */
+const TOKEN_FORMS = [
+  /github_pat_\w{22}\w*/,
+  /(?:glpat-|GOCSPX-|dckr_pat_|figd_|ya29\.|hvs\.|xapp-\d-|pypi-AgE)[\w-]{20}[\w-]*/,
+  /(?:npm|hf|gsk|r8|ntn|lin_api|whsec|sbp|shpat|do[opr]_v1)_[A-Za-z\d]{30}[A-Za-z\d]*/,
+  /(?:xai|pplx)-[A-Za-z\d]{40}[A-Za-z\d]*/,
+  /sb_secret_[\w-]{22}_[\w-]{8}/,
+  /SG\.[\w-]{22}\.[\w-]{43}/,
+  /(?:AQVN[\w-]{35}|y[0-3]_[\w-]{50})[\w-]*/,
+]
+
+/** Not in the table, and found right behind a "\n" in JSON too. */
 export const ACCESS_TOKEN = row(
   'access-token',
   'токен доступа',
-  /(?:\b|(?<=\\[nrt]))(?:github_pat_\w{22}\w*|glpat-[\w-]{20}[\w-]*|npm_[A-Za-z\d]{36}[A-Za-z\d]*)/g,
+  new RegExp(String.raw`(?:\b|(?<=\\[nrt]))(?:${TOKEN_FORMS.map(({ source }) => source).join('|')})`, 'g'),
 )

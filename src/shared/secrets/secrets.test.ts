@@ -35,6 +35,7 @@ test.each([
   ['json-secret', `"Client-Secret" : '${x(8)}"`],
   ['proxy-link', `hysteria2://${x(8)}`],
   ['url-cred', 'git+ssh://ann:pw@host/a'],
+  ['url-cred', 'redis://:pw@host:6379'],
   ['dotenv', `DB_PASS = ${x(8)}`],
   ['card', '4111-1111-1111-1111'],
   ['email', 'ann+a@example.org'],
@@ -105,12 +106,25 @@ test.each([
   ['Password for admin: ', 'Xk29vPq8'],
   ['**Пароль:** ', 'Xk29vPq8'],
   ['Логин и пароль: admin / ', 'Xk29vPq8'],
+  ['$ deploy --db-password ', 'Xk29vPq8', ' --force'],
+  ['$ vercel --token ', 'Xk29vPq8aB3dE5fG7hJ9kL1m', ' deploy'],
+  ['$ curl -u anna@example.org:', 'Xk29vPq8', ' https://api.test'],
+  ['$ sshpass -p ', "'Xk29vPq8'", ' ssh root@host'],
 ])('a password is known by its name: %s%s', (name, value, rest = '') => {
   const start = name.length
   expect(findAllSecrets(name + value + rest)).toMatchObject([
     { id: 'password', value, start, end: start + value.length },
   ])
 })
+
+test.each([`hf_${x(34)}`, `gsk_${x(52)}`, `xai-${x(80)}`, `ya29.${x(30)}`, `SG.${x(22)}.${x(43)}`, `y0_${x(55)}`])(
+  'a token is known by its form alone: %s',
+  (token) => {
+    expect(maskSecrets(`ключ ${token}, hf_hub_download_with_retries_and_more`)).toBe(
+      `ключ ${'•'.repeat(12)}, hf_hub_download_with_retries_and_more`,
+    )
+  },
+)
 
 test.each([
   'login(user: string, password: string): Promise<Pass> {',
@@ -157,6 +171,10 @@ test.each([
   'POSTGRES_PASSWORD_FILE: /run/secrets/db1',
   'PASSWORD_TTL=86400000 MAX_TOKENS=128000',
   '--- PASS: TestLoginForm2 (0.00s)',
+  'docker login --username anna1 --password-stdin',
+  'gh --token "$TOKEN" --max-tokens 128000, --password string  your password',
+  'docker run --user 1000:1000 -u www-data:www-data',
+  'git push -u git@github.com:anna/app2.git',
 ])('what only deals with passwords stays: %s', (text) => {
   expect(maskSecrets(text)).toBe(text)
 })
@@ -169,7 +187,7 @@ test.each(['a.', 'eyJ-', `${keyMarker('BEGIN')} `, 'sk-'])(
   },
 )
 
-test.each(['password=', 'KEY ', 'SECRET', 'пароль для ', 'PASS="a b c'])(
+test.each(['password=', 'KEY ', 'SECRET', 'пароль для ', 'PASS="a b c', ' --a-a-token ', ' -u a.'])(
   'a megabyte of "%s" does not hold up the search for passwords',
   (piece) => {
     const text = `${piece.repeat(1_000_000 / piece.length)} и password=hunter22`
