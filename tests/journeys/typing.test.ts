@@ -23,16 +23,19 @@ let answers: string[] = []
 const server = createServer(({ url = '' }, response) => {
   const [, name, value = ''] = /^\/(clicked|written|answer)\?(.*)/.exec(url) ?? []
   if (name === 'clicked') clicked = true
-  const text = name === 'written' ? decodeURIComponent(value) : ''
-  // Requests may overtake each other.
-  if (text.length > written.length) written = text
+  if (name === 'written') written = decodeURIComponent(value)
   if (name === 'answer') answers.push(value)
   response.setHeader('content-type', 'text/html; charset=utf-8')
   response.end(`<!doctype html><title>Форма</title><textarea style="position:fixed;inset:0;width:100%;height:100%"></textarea>
     <script>
       const tell = (what) => fetch('/' + what)
       const field = document.querySelector('textarea')
-      field.oninput = () => tell('written?' + encodeURIComponent(field.value))
+      // One request for each letter would take a busy machine longer than the letters do.
+      const tellWritten = async () => {
+        for (let told = ''; told !== field.value; await tell('written?' + encodeURIComponent(told))) told = field.value
+        field.addEventListener('input', tellWritten, { once: true })
+      }
+      tellWritten()
       field.onclick = () => tell('clicked?')
       if (location.pathname === '/asks') {
         field.addEventListener('click', () => setTimeout(() => tell('answer?' + confirm('Удалить все данные?')), 4000), { once: true })

@@ -9,7 +9,7 @@ import type { ReadKeys } from './messages.ts'
 /** A page that reads what is typed a moment later, unless the engine drops it. `behind`: so far its clock is behind ours. */
 function createPage(behind = 0) {
   const read: ReadKeys = { since: 0, times: [], mark: { number: 0, at: 0 } }
-  const page = { typed: '', drops: false, warn: () => {} }
+  const page = { typed: '', drops: false, answersAfter: 0, warn: () => {} }
   const session = {
     on() {},
     async send(
@@ -28,7 +28,7 @@ function createPage(behind = 0) {
   const view = {
     page: async () => live,
     withPage: (job: (page: typeof live) => unknown) => void job(live),
-    frames: { inWorld: () => [{ evaluate: async () => structuredClone(read) }] },
+    frames: { inWorld: () => [{ evaluate: () => pause(page.answersAfter).then(() => structuredClone(read)) }] },
     isAsking: () => false,
     whenAnswered: async () => {},
     isClosed: () => false,
@@ -73,6 +73,15 @@ test.each<[string, (page: Page) => unknown, behind?: number]>([
       page.warn()
       await new Promise(setImmediate)
       page.type('абв')
+    },
+  ],
+  [
+    'on a machine so busy that each answer of the page is late',
+    (page) => {
+      page.answersAfter = 700
+      page.drops = true
+      page.type('абв')
+      page.warn()
     },
   ],
   [

@@ -2,7 +2,6 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { settledWithin, withDeadline } from '#shared/base'
 import type { WebSurface } from '../../web-types.ts'
-import type { Frame } from '../frames.ts'
 import type { EngineView, LivePage } from '../view.ts'
 import type { bridgeClipboard } from './clipboard.ts'
 import { createDrags } from './drags.ts'
@@ -24,6 +23,8 @@ const COVERED_MS = 1000
 /** Types nothing. A page that has read it has read all that came before it, except what was dropped. */
 const MARK = { type: 'keyUp', key: 'Unidentified' } as const
 const MARK_MS = 300
+/** On a busy machine each answer of a page is late. One that hangs answers as soon as it is free. */
+const ANSWER_MS = 3000
 const LOOK_MS = 20
 /** A page that answers but reads none of so many gets the next keys without a look at the last ones. */
 const MOST_MARKS = 30
@@ -83,24 +84,26 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
   }
 
   const readKeys = async (): Promise<ReadKeys[]> => {
-    const ask = (frame: Frame) => withDeadline(frame.evaluate('tools.readKeys()'), MARK_MS, () => undefined)
-    const answers = await Promise.all(view.frames.inWorld(SURFACE_WORLD).map((frame) => ask(frame).catch(() => {})))
-    return answers.filter(Boolean) as ReadKeys[]
+    const asked = view.frames.inWorld(SURFACE_WORLD).map((frame) => frame.evaluate('tools.readKeys()'))
+    await settledWithin(Promise.any(asked), ANSWER_MS)
+    // After the first answer, only a frame that hangs is missing.
+    const soon = (answer: Promise<unknown>) => withDeadline(answer, MARK_MS, () => undefined).catch(() => {})
+    return (await Promise.all(asked.map(soon))).filter(Boolean) as ReadKeys[]
   }
 
   let marks = 0
-  /** Answers what the page has read up to the mark, or whether it was too busy to tell. */
+  /** Answers what the page has read up to this mark or one before it, or whether it was too busy to tell. */
   async function sendMark(page: LivePage) {
     // No key has a number below zero.
-    const number = -++marks
-    press(page, { ...MARK, windowsVirtualKeyCode: number }).catch(() => {})
-    const at = lastAt
+    press(page, { ...MARK, windowsVirtualKeyCode: -++marks }).catch(() => {})
     let isBusy = true
     for (const end = performance.now() + MARK_MS; performance.now() < end && !view.isAsking(); await pause(LOOK_MS)) {
       const frames = await readKeys()
-      const reader = frames.find(({ mark }) => mark.number === number)
-      // A page's clock stands still while the computer sleeps.
-      if (reader) return { since: reader.since, times: frames.flatMap(({ times }) => times), late: reader.mark.at - at }
+      for (const { since, mark } of frames) {
+        const read = sent.find(({ event }) => mark.number < 0 && event.windowsVirtualKeyCode === mark.number)
+        // A page's clock stands still while the computer sleeps.
+        if (read) return { since, times: frames.flatMap(({ times }) => times), late: mark.at - read.at }
+      }
       if (frames.length > 0) isBusy = false
     }
     return isBusy
@@ -132,6 +135,7 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
       for (const { event } of dropped) press(page, event).catch(() => {})
       return
     }
+    sent = []
   }
   function expectDrops() {
     const beganAt = Date.now()
