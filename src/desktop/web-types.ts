@@ -214,6 +214,8 @@ export interface WebView {
   canGoBack(): boolean
   canGoForward(): boolean
   isClosed(): boolean
+  /** One has opened the other and they may reach each other's scripts: while one asks something, both may stand still. */
+  waitsWith(other: WebView): boolean
   isAudible(): boolean
   setMuted(muted: boolean): void
   /** A factor. The partition remembers it for each site. */

@@ -697,6 +697,38 @@ test('a dialog that is answered while its page is being left does not hold the n
   await titled('/next')
 })
 
+test('a page that stands still while its opener asks something gets afterwards what was done there', async () => {
+  const taken: ReturnType<typeof watch>[] = []
+  let answer = () => {}
+  const { view, titled, run } = open(page('<title>a</title>'), {
+    windowOpen: ({ accept }) => void taken.push(watch(accept(REFUSING) as WholeView)),
+    dialog: () =>
+      new Promise((resolve) => {
+        answer = () => resolve({ accept: true })
+      }),
+  })
+  await titled('a')
+  const select = 'document.onselectionchange = () => { document.title = getSelection() }'
+  const text = page(`<title>b</title><p>text</p><script>${select}</script>`)
+  for (const features of ['', 'noopener']) {
+    await run(`void open('${text}', '', '${features}')`)
+    await eventually(() => expect(taken).toHaveLength(features ? 2 : 1))
+    await taken.at(-1)?.titled('b')
+  }
+  expect(taken.map((opened) => opened.view.waitsWith(view))).toEqual([true, false])
+  const opened = taken[0]!
+  opened.view.setShown(true)
+  await run(`void setTimeout(() => confirm('?'))`)
+  await eventually(() => expect(view.isAsking()).toBe(true))
+  // What comes at once would be looked for anyway.
+  await pause(1500)
+  const send = vi.spyOn((await opened.view.page()).session, 'send')
+  opened.view.surface.edit('selectAll')
+  await eventually(() => expect(send).toHaveBeenCalledWith('Input.dispatchKeyEvent', expect.anything()))
+  answer()
+  await opened.titled('text')
+})
+
 test('a page that loops or crashes can be left, and its tools open as a view', async () => {
   const { view, heard, titled } = open(
     page('<title>a</title><script>setTimeout(() => { console.log(1); for (;;); }, 200)</script>'),

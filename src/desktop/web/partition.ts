@@ -8,7 +8,7 @@ import type { Partition, PartitionRules, ViewHandlers, WebView } from '../web-ty
 import { type AttachedPage, startWebProcess, type WebProcess } from './process.ts'
 import { guardRequests } from './requests.ts'
 import { createSurface } from './surface/surface.ts'
-import { createView, type EngineView, type PageRules, type ViewDeps } from './view.ts'
+import { createView, type EngineView, type Family, type PageRules, type ViewDeps } from './view.ts'
 
 /** Each process costs 60 MB and more; a user who closes one tab to open the next should not wait for a new one. */
 const IDLE_MS = 15_000
@@ -72,7 +72,7 @@ export function createPartition({
         for (const view of views.keys()) view.takeRefusal(origin)
       },
       onCovered() {
-        for (const view of views.keys()) view.noteDropping()
+        for (const view of views.keys()) view.noteDropping(Date.now())
       },
       onPageGone: (targetId) => viewOf(targetId)?.end('page'),
       onExit() {
@@ -102,9 +102,9 @@ export function createPartition({
     guard: (session, deps) => guardRequests(session, deps, rules),
   }
 
-  function newView(handlers: ViewHandlers, pageRules = ownRules): WholeView {
-    const adopt: ViewDeps['adopt'] = (process, page, own) => give(newView(own, pageRules), process, page)
-    const view = createView({ rules: pageRules, handlers, adopt })
+  function newView(handlers: ViewHandlers, pageRules = ownRules, family?: Family): WholeView {
+    const adopt: ViewDeps['adopt'] = (process, page, own, kin) => give(newView(own, pageRules, kin), process, page)
+    const view = createView({ rules: pageRules, handlers, adopt, family })
     views.set(view, '')
     view.on('closed', () => {
       views.delete(view)

@@ -61,9 +61,12 @@ export interface EngineView extends Omit<WebView, 'surface' | 'openDevTools'> {
   /** The page waits for an answer of the human, and the engine drops all input. */
   isAsking(): boolean
   whenAnswered(): Promise<void>
-  /** The engine has begun to drop input for the page, somewhat before: a question is open, or another page has come in front. */
-  noteDropping(): void
-  onDropping(listener: () => void): void
+  /**
+   * Since `beganAt` or somewhat before, the engine drops input for the page, or did so: a question is open, or another page
+   * has come in front.
+   */
+  noteDropping(beganAt: number): void
+  onDropping(listener: (beganAt: number) => void): void
   /** The human leaves the page for a question that came by itself. */
   turnToQuestion(): void
   /** The human has pressed a button or key in the page. `types`: it writes text, and so asks for nothing. */
@@ -85,11 +88,15 @@ export interface PageRules {
   guard(session: Session, deps: RequestDeps): Promise<unknown>
 }
 
+/** The views whose pages may reach each other's scripts. While one asks something, the engine may drop the input of all. */
+export type Family = Set<Pick<EngineView, 'noteDropping'>>
+
 export interface ViewDeps {
   rules: PageRules
   handlers: ViewHandlers
   /** Makes another view of the same partition, for a page that exists already. */
-  adopt(process: WebProcess, page: AttachedPage, handlers: ViewHandlers): WebView
+  adopt(process: WebProcess, page: AttachedPage, handlers: ViewHandlers, family?: Family): WebView
+  family?: Family
 }
 
 type OpenIntent = Omit<WindowOpenRequest, 'accept' | 'asked'>
@@ -103,17 +110,22 @@ function intentOf({ url, windowFeatures }: Protocol.Page.WindowOpenEvent): OpenI
   return { url, disposition: 'new-window', size: width && height ? { width, height } : undefined }
 }
 
-export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & Pick<WebView, 'openDevTools'> {
+export function createView({
+  rules,
+  handlers,
+  adopt,
+  family = new Set(),
+}: ViewDeps): EngineView & Pick<WebView, 'openDevTools'> {
   const events = createEvents<WebViewEvents>('desktop')
   const frames = createFrames()
   const facts = { title: '', icon: '', audible: false, zoom: 1 }
   let live: LivePage | undefined
   let navigation: ReturnType<typeof followNavigation> | undefined
   let leaving = new AbortController()
-  let question: { open: AbortController; askAgain?: () => void } | undefined
+  let question: { beganAt: number; open: AbortController; askAgain?: () => void } | undefined
   /** Called when the page has its answer. */
   let waiting: (() => void)[] = []
-  let onDropping = () => {}
+  let onDropping: Parameters<EngineView['onDropping']>[0] = () => {}
   let pressedAt = Number.NEGATIVE_INFINITY
   const isAsked = (withinMs = ASKED_MS) => performance.now() - pressedAt < withinMs
   let isCalled = false
@@ -155,7 +167,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
         let accepted = false
         const accept = (own: ViewHandlers) => {
           accepted = true
-          return adopt(process, page, own)
+          return adopt(process, page, own, page.targetInfo.canAccessOpener ? family : undefined)
         }
         if (!closed) handlers.windowOpen({ ...intent, asked: isAsked(), accept })
         return accepted
@@ -170,16 +182,17 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
 
   function watchDialogs(session: Session) {
     session.on('Page.javascriptDialogOpening', ({ type, url, message, defaultPrompt }) => {
+      const beganAt = Date.now()
       async function ask(asked: boolean) {
         const open = new AbortController()
-        question = { open, askAgain: asked ? undefined : () => ask(true) }
+        question = { beganAt, open, askAgain: asked ? undefined : () => ask(true) }
         const reply = await handlers
           .dialog({ type, url, message, defaultPrompt, asked }, open.signal)
           .catch(() => ({ accept: false }))
         if (!open.signal.aborted) await session.send('Page.handleJavaScriptDialog', reply).catch(() => {})
       }
       void ask(isAsked())
-      view.noteDropping()
+      view.noteDropping(beganAt)
     })
     session.on('Page.javascriptDialogClosed', endQuestion)
   }
@@ -219,6 +232,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
   }
 
   function endQuestion() {
+    if (question) for (const other of family) if (other !== view) other.noteDropping(question.beganAt)
     question?.open.abort()
     question = undefined
     for (const go of waiting) go()
@@ -309,7 +323,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     },
 
     isAsking: () => question !== undefined,
-    noteDropping: () => onDropping(),
+    noteDropping: (beganAt) => onDropping(beganAt),
     onDropping(listener) {
       onDropping = listener
     },
@@ -343,6 +357,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
       closed = true
       prepared.reject(new Error('the view is closed'))
       endQuestion()
+      family.delete(view)
       leaving.abort()
       frames.close()
       if (by === 'owner') live?.process.closePage(live.targetId)
@@ -400,6 +415,8 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     canGoForward: () => navigation?.can('forward') ?? false,
     isPosted: () => navigation?.isPosted() ?? false,
     isClosed: () => closed,
+    // Every view of this desktop is the engine's.
+    waitsWith: (other) => family.has(other as WebView & EngineView),
     isAudible: () => facts.audible,
     setMuted: (muted) => withPage(({ process, targetId }) => process.tellTab({ targetId, muted })),
     zoom: () => facts.zoom,
@@ -451,5 +468,6 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
       return adopt(process, page, own)
     },
   }
+  family.add(view)
   return view
 }

@@ -32,8 +32,8 @@ function createPage(behind = 0) {
     isAsking: () => false,
     whenAnswered: async () => {},
     isClosed: () => false,
-    onDropping(listener: () => void) {
-      page.warn = listener
+    onDropping(listener: (beganAt: number) => void) {
+      page.warn = () => listener(Date.now())
     },
   } as unknown as EngineView
   const input = createInput(view, {} as ReturnType<typeof bridgeClipboard>)

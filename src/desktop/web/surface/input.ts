@@ -137,8 +137,7 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
     }
     sent = []
   }
-  function expectDrops() {
-    const beganAt = Date.now()
+  function expectDrops(beganAt: number) {
     before = before.then(() => catchUp(beganAt)).catch(() => {}) // the page has gone
   }
   view.onDropping(expectDrops)
@@ -162,7 +161,7 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
     send((page) => press(page, event).then(() => mayCopy && clipboard.afterGesture()))
     if (performance.now() - warnedAt > COVERED_MS) return
     warnedAt = Number.NEGATIVE_INFINITY
-    expectDrops()
+    expectDrops(Date.now())
   }
 
   const drags = createDrags(view)

@@ -674,6 +674,24 @@ test('a page’s dialog waits until its tab is seen, and a thousand of them can 
   expect(await ask()).toEqual({ accept: true })
 })
 
+test('a hidden tab asks at once when the page that it has opened stands still until then', async () => {
+  const { pane, window } = browser.show('p', 'https://a.example/', 'https://a.example/opened')
+  const { manager, desktop } = browser
+  const ask = () => first.handlers.dialog({ type: 'alert', url: 'https://a.example/', message: 'Да?' }, NEVER)
+  const first = lastView()
+  manager.tabs.activateTab(pane, pane.tabs[1]!.id)
+  first.waitsWith.mockImplementation((other) => other === pane.attached)
+  expect(await ask()).toEqual({ accept: true })
+
+  manager.setVisible(window.page, pane, false)
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  const later = ask()
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(desktop.dialogs.boxes).toHaveLength(1)
+  manager.setVisible(window.page, pane, true)
+  expect(await later).toEqual({ accept: true })
+})
+
 test('what the menu of a page could not copy is told: the next paste would bring something else', async () => {
   const { pane } = browser.show('p', 'https://a.example/')
   const { surface, human } = lastView()

@@ -1,7 +1,7 @@
 // A pane's page lies over the hole that the owner's page has reported, and is seen while owner and hole are.
 
 import type { DesktopWindow, WebView } from '#desktop'
-import { activeTab, agentActive, type BrowserPaneRecord, isSeen, isShown } from './records.ts'
+import { agentActive, type BrowserPaneRecord, isShown, keepsHumanWaiting } from './records.ts'
 import { clampRect, sameRect } from './rect.ts'
 
 /** A page that no window shows is driven at a size of its own. */
@@ -10,10 +10,9 @@ const refreshViewports = ({ tabs }: BrowserPaneRecord) => {
 }
 
 export function applyVisible(pane: BrowserPaneRecord): void {
-  const tab = activeTab(pane)
   pane.attached?.surface.setVisible(isShown(pane))
   if (isShown(pane)) pane.onShown?.()
-  if (isSeen({ pane, tab })) tab.onSeen?.()
+  for (const tab of pane.tabs) if (keepsHumanWaiting({ pane, tab })) tab.onSeen?.()
 }
 
 export function applyBounds(pane: BrowserPaneRecord): void {

@@ -4,7 +4,7 @@ import type { DesktopWindow, Dialogs, ViewHandlers, WebQuestion } from '#desktop
 import { isWebUrl } from '#shared/browser'
 import { noteForAgent } from './agents/notes.ts'
 import { hostOf, unlessAsked } from './external.ts'
-import { type BrowserPaneRecord, humanFacing, isSeen, type TabPlace } from './records.ts'
+import { type BrowserPaneRecord, humanFacing, keepsHumanWaiting, type TabPlace } from './records.ts'
 
 const REALM_LENGTH = 200
 const MESSAGE_LENGTH = 2000
@@ -95,7 +95,10 @@ export function createPageDialogs(dialogs: Dialogs) {
   }
 }
 
-/** A tab that nobody sees is left without a question; its other questions wait until it is seen. */
+/**
+ * A tab that nobody sees is left without a question. Its other questions wait until it is seen, unless a page that the
+ * human uses stands still meanwhile.
+ */
 export async function askInTab(
   place: TabPlace,
   dialogs: ReturnType<typeof createPageDialogs>,
@@ -106,7 +109,7 @@ export async function askInTab(
     noteForAgent(place.tab, 'страница просила подтвердить уход (несохранённые данные) — ушли без подтверждения')
     return { accept: true }
   }
-  if (!isSeen(place)) {
+  if (!keepsHumanWaiting(place)) {
     if (dialogs.isSilenced()) return { accept: false }
     await new Promise<void>((resolve) => {
       place.tab.onSeen = resolve

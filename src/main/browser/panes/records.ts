@@ -209,5 +209,12 @@ export const agentActive = ({ driving, agent, awakeTimer, humanAt = 0 }: Browser
 export const isSeen = ({ pane, tab }: TabPlace): boolean =>
   tab.view !== undefined && tab.view === pane.attached && isShown(pane)
 
+/** A question of the tab stops the page that the human has before him: its own, or one that it has opened or was opened by. */
+export const keepsHumanWaiting = (place: TabPlace): boolean => {
+  const { pane, tab } = place
+  const others = [...(isShown(pane) && pane.attached ? [pane.attached] : []), ...tab.popups.keys()]
+  return isSeen(place) || others.some((view) => tab.view?.waitsWith(view))
+}
+
 /** Only such a tab may ask the human anything. */
 export const humanFacing = (place: TabPlace): boolean => isSeen(place) && !agentActive(place.tab)

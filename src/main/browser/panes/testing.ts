@@ -62,6 +62,7 @@ function fakeView(partition: string, handlers: ViewHandlers) {
     url: () => state.url,
     isClosed: () => state.closed,
     isAudible: () => state.audible,
+    waitsWith: vi.fn<WebView['waitsWith']>(() => false),
     zoom: () => state.zoom,
     setZoom(zoom) {
       state.zoom = zoom
