@@ -10,6 +10,9 @@ test.each<[path: string, base: string, own: string, other: string, joined: strin
   ['.env', 'KEY=\n', 'KEY=example\n', 'KEY=sk\n', 'KEY=sk\n'],
   ['.env', 'A=1\n', 'A=1\nB=1\n', 'A=1\nKEY="a\nb=\n"\n', 'A=1\nB=1\nKEY="a\nb=\n"\n'],
   ['.env', "A='1\n2'\nB=1", "A='1\n2'\nB=1\nC=1", "A='1\n3' # x\nB=1", "A='1\n3' # x\nB=1\nC=1"],
+  // Of several values for a variable the last one counts.
+  ['.env', 'A=1\nB=1\nA=2\n', 'A=1\nB=2\nA=2\n', 'A=1\nB=1\nA=3\n', 'B=2\nA=3\n'],
+  ['.env', 'A=1\nB=1\nA=2\n', 'A=1\nB=2\nA=2\n', 'B=1\n', 'B=2\n'],
   ['a.json', '{"l":[1,2],"x":1}', '{"l":[1,2,3],"x":1}', '{"l":[2,4],"x":2}', '{"l":[2,3,4],"x":2}'],
   ['a.json', '', '{"permissions":{"allow":["a"]}}', '{"on":["b"]}', '{"permissions":{"allow":["a"]},"on":["b"]}'],
   ['a.json', '{"x":1}', '{"x":2}', '{"x":3}', undefined],

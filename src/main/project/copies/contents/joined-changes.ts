@@ -58,11 +58,11 @@ function joinedVariables(base: string, own: string, other: string): string {
   const kept = entriesIn(own).flatMap((entry) => {
     const key = VARIABLE.exec(entry)?.[1] ?? ''
     if (!changed.has(key)) return entry
-    const wanted = changed.get(key)
-    changed.delete(key)
+    // Of several values for a variable the last one counts.
+    const wanted = entry === mine!.get(key) ? changed.get(key) : undefined
     return wanted ?? []
   })
-  const added = [...changed.values()].filter((entry) => entry !== undefined)
+  const added = [...changed].flatMap(([key, entry]) => (entry === undefined || mine!.has(key) ? [] : [entry]))
   return withAdded(kept, added)
 }
 
