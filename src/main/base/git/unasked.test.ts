@@ -93,6 +93,20 @@ test('a file that was moved is no new one, whatever its size and name', async ()
   expect(repo.committed()).toEqual(['deploy.pem', 'video.bin'])
 })
 
+test('a folder in the place of a file is looked through as any other', async () => {
+  const repo = testRepo({ config: '', 'a.txt': '' })
+  rmSync(repo.path('config'))
+  repo.write({ 'config/app.ts': '', 'config/deploy.pem': PEM, 'config/node_modules/x.js': '' })
+  const { left } = await commitUnasked(repo.root, 'работа')
+  expect(left.map(({ path }) => path).sort()).toEqual(['config/deploy.pem', 'config/node_modules/'])
+  expect(repo.committed()).toEqual(['a.txt', 'config/app.ts'])
+
+  rmSync(repo.path('a.txt'))
+  repo.write({ 'a.txt/deploy.pem': PEM })
+  await commitUnasked(repo.root, 'работа')
+  expect(repo.committed()).toEqual(['config/app.ts'])
+})
+
 test('tracked files in an ignored folder are committed as any others', async () => {
   const repo = testRepo({ 'src/lib/a.ts': '1', 'src/lib/gone.ts': '' })
   repo.commit({ '.gitignore': 'lib/\n' })

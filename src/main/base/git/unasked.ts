@@ -7,7 +7,7 @@ import { fileDigest, isInside, isThere } from '#shared/platform'
 import { findKeys, isHarmless, isSecretFile } from '#shared/secrets'
 import { gitDirOf } from './repository.ts'
 import { eachRecord, gitList, runGit, runGitOnPaths } from './runner.ts'
-import { addToIndex, changedEntries, runAsAuthor } from './working-tree.ts'
+import { addToIndex, changedEntries, replacedByFolders, runAsAuthor } from './working-tree.ts'
 
 const MB = 1024 * 1024
 /** What is larger is data more often than source. */
@@ -224,6 +224,9 @@ export async function committable(dir: string, original?: string): Promise<Commi
   const isNew = ({ letters }: { letters: string }) => letters === '??' || (letters.includes('A') && !merging)
   const left: LeftOut[] = []
   const named = entries.filter(isNew).map(({ path }) => path)
+  // Git's status names no new folder in the place of a file.
+  const gone = entries.filter(({ letters }) => letters[1] === 'D').map(({ path }) => path)
+  for (const path of await replacedByFolders(dir, gone)) named.push(`${path}/`)
   const files: NewFile[] = []
   const listed: NewFile[] = []
   for (const file of await newFilesOf(dir, named, left)) {
@@ -253,8 +256,8 @@ export async function committable(dir: string, original?: string): Promise<Commi
 
   const paths: string[] = []
   const changed = entries.filter((entry) => !isNew(entry)).map(({ path }) => path)
-  // What was taken out of git and is still on the disk is among both.
-  for (const path of new Set([...added, ...changed])) {
+  // What was taken out of git and is still on the disk is among both. A file comes before what is in the folder in its place.
+  for (const path of [...new Set([...added, ...changed])].sort()) {
     if (!merging && !moved.has(path) && (await hasNewKey(dir, path, added.has(path))))
       left.push({ path, reason: 'внутри ключ или токен' })
     else paths.push(path)

@@ -2,7 +2,7 @@ import type { Stats } from 'node:fs'
 import { lstat, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { fileDigest } from '#shared/platform'
+import { fileDigest, isThere } from '#shared/platform'
 import { differences } from './commits.ts'
 import { hooksIn, runGitWithoutHooks } from './hooks.ts'
 import { plainFilesIn } from './index-file.ts'
@@ -63,11 +63,27 @@ export async function conflictsIn(dir: string): Promise<string[]> {
 /** For the time after a step has failed, whose own error counts. */
 export const conflictedFiles = (dir: string): Promise<string[]> => conflictsIn(dir).catch(() => [])
 
+/** Those of the paths in whose place a folder stands by now. That of a submodule is what git knows there. */
+export async function replacedByFolders(dir: string, paths: readonly string[]): Promise<Set<string>> {
+  const are = paths.map(async (path) => {
+    const entry = await lstat(join(dir, path)).catch(() => undefined)
+    return entry?.isDirectory() === true && !(await isThere(join(dir, path, '.git')))
+  })
+  const found = await Promise.all(are)
+  return new Set(paths.filter((_, at) => found[at]))
+}
+
 /** Takes the files into the index as they are now, also a new one outside of a sparse checkout. */
 export async function addToIndex(dir: string, paths: readonly string[]): Promise<void> {
+  // Git would take all that is in the folder along.
+  const gone = await replacedByFolders(dir, paths)
+  const remove = ['update-index', '--force-remove', '-z', '--stdin']
+  if (gone.size > 0) await runGit(dir, remove, { input: [...gone].join('\0') })
+  const files = paths.filter((path) => !gone.has(path))
+  if (files.length === 0) return
   const add = async (...how: string[]) => {
     try {
-      await runGitOnPaths(dir, [...SAFE_WRITE, 'add', '-A', ...how], paths, { long: true })
+      await runGitOnPaths(dir, [...SAFE_WRITE, 'add', '-A', ...how], files, { long: true })
     } catch (error) {
       const said = gitFailure(error)
       // Git has taken them all, and only complains that a tracked one lies in an ignored folder.

@@ -260,7 +260,8 @@ export async function noteGiven(place: Place, paths: readonly string[]): Promise
     gitList(repo, ['diff', '--name-only', '--no-renames', '-z', 'HEAD', '--', ...paths]),
     gitList(copy, ['diff-tree', '-r', '--name-only', '--no-renames', '-z', start, known, '--', ...paths]),
   ])
-  const files = named.flat()
+  // A file comes before what is in the folder in its place: git takes them in no other order.
+  const files = named.flat().sort()
   if (files.length === 0) return
   const tree = await changedTree(repo, known, files.join('\0'), '--stdin')
   if (tree !== (await treeOf(copy, known))) await writeEdits(place, tree, [start, known, ...earlier])
