@@ -83,6 +83,9 @@ export async function prepareLaunch(
   const dir = deps.storage.dir(meta)
   // What works in the background or comes back later would still be writing the result that is taken.
   const endsWithTurn = isAwaited(meta)
+  const deny = endsWithTurn ? ['Monitor'] : []
+  // The result of a task is taken from its copy of the project. With this tool the agent would go on in another one.
+  if (isTaskWorktree(cwd, meta.gitBranch)) deny.push('EnterWorktree')
   const isClaude = engine === 'claude' && !readOnly
   const own = isClaude && !trusted ? await usersOwn(cwd) : NOTHING_OWN
   const servers = isClaude && trusted && project !== cwd ? await serversBeyond(cwd, chosenFor) : own.servers
@@ -119,7 +122,7 @@ export async function prepareLaunch(
       },
       permissions: {
         ...(!readOnly && untrustedDirs.length > 0 && { additionalDirectories: untrustedDirs }),
-        ...(!readOnly && endsWithTurn && { deny: ['Monitor'] }),
+        ...(!readOnly && deny.length > 0 && { deny }),
       },
     }).filter(([, part]) => Object.keys(part).length > 0)
     const settings = { ...own.settings, ...signIn, ...Object.fromEntries(added) }
