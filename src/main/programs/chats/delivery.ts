@@ -82,8 +82,6 @@ export class Delivery {
     try {
       let engine: ChatEngine
       try {
-        await this.live.outdateRestricted(chatId, () => isTrusted(this.records.require(chatId).cwd))
-        requireWanted()
         place = await this.live.reserve(chatId)
         requireWanted()
         engine = place.engine ?? (await this.makeEngine(chatId, place))
@@ -197,9 +195,11 @@ export class Delivery {
     if (plan.note) events.emitLocal(chatId, { type: 'status', status: current().status, detail: plan.note })
 
     const trusted = await isTrusted(cwd)
-    place.isRestricted = !trusted
     place.leftOut = await this.leftOut(current())
-    const { surroundings, session } = await prepareLaunch(current(), { project, trusted }, plan, deps)
+    const { surroundings, session, hasOtherSkills } = await prepareLaunch(current(), { project, trusted }, plan, deps)
+    place.isOutdated = async () =>
+      // No switch for a skill is worth the server that the agent has left running.
+      (!trusted && (await isTrusted(cwd))) || (hasOtherSkills() && !(await this.live.leavesWork(chatId)))
     if (place.isBehind) {
       // The user has chosen otherwise meanwhile.
       session?.release()

@@ -59,6 +59,46 @@ test('a skill that the user has limited to other workspaces is off in a chat', a
   for (const each of ['w1', undefined]) expect(await offIn(each)).toEqual([false, false])
 })
 
+test('a switch for a skill counts in a chat from the next message on, and ends no server there', async () => {
+  const home = createDataFolder()
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('YELTO_DATA_DIR', home)
+  vi.stubEnv('CODEX_HOME', join(home, '.codex'))
+  const skill = join(home, '.agents/skills/demo/SKILL.md')
+  for (const file of [skill, join(home, '.claude/skills/demo/SKILL.md'), join(home, '.codex/config.toml')]) {
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, '')
+  }
+  const { thread, say } = createTestManager()
+  const place = { cwd: home, workspaceId: 'w2' }
+  const chats = [await thread(place), await thread({ ...place, engine: 'codex' })]
+  const withServer = await thread({ ...place, engine: 'codex' })
+  async function turn(chatId: string) {
+    const engine = await say(chatId)
+    engine.end()
+    return engine
+  }
+  const turns = () => Promise.all(chats.map(turn))
+  const whoStartedAnew = async (change: () => void) => {
+    const before = await turns()
+    change()
+    const after = await turns()
+    return after.map((engine, at) => engine !== before[at])
+  }
+  const server = await turn(withServer)
+  Object.assign(server, { hasBackgroundWork: async () => true })
+
+  const rule = { mode: 'selected', workspaceIds: ['w1'], paneIds: [] }
+  const limit = (rules: object) => writeFileSync(join(home, 'skill-reach.json'), JSON.stringify({ rules }))
+  const block = `[[skills.config]]\npath = ${JSON.stringify(skill)}\nenabled = `
+  const switchCodex = (on: boolean) => writeFileSync(join(home, '.codex/config.toml'), `${block}${on}\n`)
+  expect(await whoStartedAnew(() => switchCodex(true))).toEqual([false, false])
+  expect(await whoStartedAnew(() => switchCodex(false))).toEqual([false, true])
+  expect(await whoStartedAnew(() => switchCodex(true))).toEqual([false, true])
+  expect(await whoStartedAnew(() => limit({ 'user:demo': rule }))).toEqual([true, true])
+  expect(await turn(withServer)).toBe(server)
+})
+
 test('whoever signs Claude Code in by its settings is signed in where these are left out, too', async () => {
   const home = join(createDataFolder(), 'claude')
   vi.stubEnv('CLAUDE_CONFIG_DIR', home)

@@ -5,7 +5,7 @@ import { claudeHome, codexHome, pathOutsideProjects } from '#main/base/platform'
 import { ownEnvironment } from '#main/base/processes'
 import { isTrusted } from '#main/base/trust'
 import { claudeModelToKeep } from '#main/programs/sessions'
-import { serversBeyond, switchesFor } from '#main/programs/skills'
+import { hiddenUntilItEnds, serversBeyond, switchesFor } from '#main/programs/skills'
 import { objectOrEmpty } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 import type { ChatMeta } from '#shared/programs/chats'
@@ -109,7 +109,11 @@ export async function prepareLaunch(
       ? { readOnly, addDirs: [] }
       : { addDirs, untrustedDirs, mcpUrl: session?.url, mcpServers: plan.mcpServers }
     const mainFolder = project === cwd ? undefined : project
-    const skills = switchesFor({ cwd, mainFolder, workspaceId: meta.workspaceId }, env.CODEX_HOME || codexHome())
+    const place = { cwd, mainFolder, workspaceId: meta.workspaceId }
+    const codexStore = env.CODEX_HOME || codexHome()
+    const hiddenSkills = () => hiddenUntilItEnds[engine]?.(place, codexStore)
+    const hidden = hiddenSkills()
+    const skills = switchesFor(place, codexStore)
     const home = env.CLAUDE_CONFIG_DIR || claudeHome()
     const signIn = readOnly && engine === 'claude' ? await signInSettings(home) : {}
     const added = Object.entries({
@@ -141,7 +145,7 @@ export async function prepareLaunch(
       },
       claudeHome: home,
     }
-    return { surroundings, session }
+    return { surroundings, session, hasOtherSkills: () => hiddenSkills() !== hidden }
   } catch (error) {
     session?.release()
     throw error

@@ -21,8 +21,8 @@ export interface LiveChat {
   isBehind?: boolean
   /** With the program before has ended what its agent had left running, and the agent does not know that yet. */
   endedWork?: boolean
-  /** The program runs without the settings of a project that the user doesn't trust. */
-  isRestricted?: boolean
+  /** Whether the program would start with something else by now that it doesn't hear of while it runs. */
+  isOutdated?(): Promise<boolean>
   /** What the user is told of that, where something is left out. */
   leftOut?: string
   optionChanges?: Promise<unknown>
@@ -103,16 +103,12 @@ export class LiveChats {
     for (const [chatId, place] of this.places) if (concerns(chatId)) place.isBehind = true
   }
 
-  /** `isTrusted`: whether the user trusts the chat's project by now. */
-  async outdateRestricted(chatId: string, isTrusted: () => Promise<boolean>): Promise<void> {
-    const place = this.places.get(chatId)
-    if (place?.isRestricted && (await isTrusted())) place.isBehind = true
-  }
-
   /** The next turn gets another program in the place of the chat's present one. */
   async isBehind(chatId: string): Promise<boolean> {
     await this.places.get(chatId)?.optionChanges
-    return this.places.get(chatId)?.isBehind ?? false
+    const place = this.places.get(chatId)
+    if (place && !place.isBehind && (await place.isOutdated?.())) place.isBehind = true
+    return place?.isBehind ?? false
   }
 
   /** Whether something would end with the chat's program that is more than its rest. */

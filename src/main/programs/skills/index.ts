@@ -1,7 +1,7 @@
 export { moveToSkillBackup, skillBackups } from './backup.ts'
 export { INSTALL_MARKER, readMarkerItemId } from './marker.ts'
 export { skillRoots } from './own/places.ts'
-export { claudeSkillOverrides, codexSkillsOverride, switchesFor } from './reach/launch.ts'
+export { claudeSkillOverrides, codexSkillsOverride, hiddenUntilItEnds, switchesFor } from './reach/launch.ts'
 export { removeSkillReach } from './reach/rules.ts'
 export { serversBeyond } from './reach/servers.ts'
 export { createSkills, type Skills } from './subsystem.ts'

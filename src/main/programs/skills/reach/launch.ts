@@ -6,6 +6,7 @@ import { parse } from 'smol-toml'
 import { agentsHome, codexHome, isDefaultProfile } from '#main/base/platform'
 import { isRecord, onlyObjects } from '#shared/base'
 import { pathKey } from '#shared/platform'
+import type { HarnessId } from '#shared/programs/harness'
 import { claudeOverrides } from '../visibility/claude-overrides.ts'
 import { resolveSkillVisibilityPaths, SKILL_FILE } from '../visibility/switches.ts'
 import { offSlugsForPane } from './rules.ts'
@@ -127,6 +128,20 @@ export const switchesFor = (context: ReachContext, codexStore: string) => ({
   claude: claudeSkillOverrides(context),
   codex: codexEntries(context, codexStore),
 })
+
+/**
+ * By program, the skills that one keeps hidden as long as it runs. Claude Code follows the user's own switches meanwhile, Codex
+ * none at all.
+ */
+export const hiddenUntilItEnds: Partial<Record<HarnessId, (context: ReachContext, codexStore: string) => string>> = {
+  claude: (context) => JSON.stringify(claudeSkillOverrides(context)),
+  codex(context, codexStore) {
+    const told = codexEntries(context, codexStore)
+    const entries = told.length > 0 ? told : userEntries(codexStore)
+    const hidden = entries.filter(({ enabled }) => !enabled)
+    return JSON.stringify(hidden.map((entry) => selectorOf(entry)[1]).sort())
+  },
+}
 
 const selectorOf = (entry: Entry) =>
   'path' in entry ? (['path', entry.path] as const) : (['name', entry.name] as const)
