@@ -65,8 +65,9 @@ async function addMarketplace(source) {
 function plugin([action, id], scope) {
   if (action === 'list') return console.log(JSON.stringify(read(installed).plugins ?? [], null, 2))
   const [name, marketplace] = id.split('@')
-  const entry = { id, scope, enabled: true, ...(scope === 'project' && { projectPath: process.cwd() }) }
-  const settings = join(scope === 'project' ? join(process.cwd(), '.claude') : home, 'settings.json')
+  const entry = { id, scope, enabled: true, ...(scope !== 'user' && { projectPath: process.cwd() }) }
+  const file = scope === 'local' ? 'settings.local.json' : 'settings.json'
+  const settings = join(scope === 'user' ? home : join(process.cwd(), '.claude'), file)
   const others = (read(installed).plugins ?? []).filter((other) => !isSame(other, entry))
   if (action === 'install') {
     console.log(`Installing plugin "${id}"...`)

@@ -375,6 +375,20 @@ test('a plugin is looked for in our marketplace, then in its own', async () => {
   expect(log.map((line) => JSON.parse(line).exitCode)).toEqual([0, 0, 1, 1, 0])
 })
 
+test('a plugin that the user has added in Claude Code for himself in one project can be removed too', async () => {
+  const { agents, uninstall, requests } = openLibrary([plugin('demo', 'yelto')])
+  const entry = { id: 'demo@yelto', scope: 'local', projectPath: agents.project }
+  const list = join(agents.home, '.claude/plugins/installed_plugins.json')
+  mkdirSync(join(list, '..'), { recursive: true })
+  writeFileSync(list, JSON.stringify({ plugins: [entry, { ...entry, projectPath: agents.home }] }))
+  const ids = async () => (await requests['library:installed'](agents.project, true)).ids
+  expect(await ids()).toEqual(['plugin:demo'])
+  const request = { itemId: 'plugin:demo', scope: 'project', cwd: agents.project }
+  expect(await uninstall(request)).toMatchObject({ ok: true })
+  expect([await ids(), readJson(list).plugins]).toEqual([[], [{ ...entry, projectPath: agents.home }]])
+  expect(await uninstall(request)).toMatchObject({ code: 'failed' })
+})
+
 test('a cancel counts from the first moment', async () => {
   const { agents, install, cancelInstall } = openLibrary([plugin('slow', 'yelto')])
   const result = install({ itemId: 'plugin:slow', scope: 'user' })

@@ -101,7 +101,10 @@ export function installArgs(
   return ['plugin', 'install', `${pluginName(item)}@${marketplace}`, '-s', scope, ...options]
 }
 
-export const uninstallArgs = (item: CatalogItem, scope: InstallScope, marketplace: string): string[] =>
+/** "local" is Claude Code's own word for what only this user has in the folder. */
+type ClaudeScope = InstallScope | 'local'
+
+export const uninstallArgs = (item: CatalogItem, scope: ClaudeScope, marketplace: string): string[] =>
   item.install.via === 'mcp-add-json'
     ? removeServerArgs(mcpName(item), scope)
     : ['plugin', 'uninstall', `${pluginName(item)}@${marketplace}`, '-s', scope]
@@ -115,14 +118,7 @@ const addServerArgs = (name: string, record: object, scope: InstallScope): strin
   scope,
 ]
 
-/** "local" is Claude Code's own word for a server that only this user has in the folder. */
-export const removeServerArgs = (name: string, scope: InstallScope | 'local'): string[] => [
-  'mcp',
-  'remove',
-  name,
-  '-s',
-  scope,
-]
+export const removeServerArgs = (name: string, scope: ClaudeScope): string[] => ['mcp', 'remove', name, '-s', scope]
 
 /** The command as the user may read and repeat it. */
 export const commandLine = (args: readonly string[]): string =>

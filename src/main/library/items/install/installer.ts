@@ -11,7 +11,6 @@ import {
   missingInputs,
   pluginName,
   redactText,
-  removeServerArgs,
   secretEnv,
   serverEnv,
   uninstallArgs,
@@ -51,7 +50,7 @@ const NO_FOLDER = 'Выберите воркспейс — у него долж�
 
 /** Which of a project's files change. */
 const changedFiles = ({ install }: CatalogItem): string[] =>
-  install.via === 'mcp-add-json' ? SERVER_FILES : ['.claude/settings.json']
+  install.via === 'mcp-add-json' ? SERVER_FILES : ['.claude/settings.json', '.claude/settings.local.json']
 
 /** Installs items of the catalog into the agent programs, and removes them. */
 export function createInstaller(deps: InstallerDeps) {
@@ -224,9 +223,11 @@ export function createInstaller(deps: InstallerDeps) {
     const program = await claudeProgram('Не найден Claude Code — удалить нечем.')
     const cwd = scope === 'project' ? request.cwd : undefined
     const onLine = (line: string) => report('run', line)
-    const attempts = marketplacesFor(item).map((marketplace) => uninstallArgs(item, scope, marketplace))
-    // Where `claude mcp add` puts a server unless it is told otherwise.
-    if (cwd && item.install.via === 'mcp-add-json') attempts.push(removeServerArgs(mcpName(item), 'local'))
+    // Where `claude mcp add` puts a server unless it is told otherwise, and `/plugin` a plugin if the user chooses so.
+    const scopes = cwd ? ([scope, 'local'] as const) : [scope]
+    const attempts = scopes.flatMap((place) =>
+      marketplacesFor(item).map((marketplace) => uninstallArgs(item, place, marketplace)),
+    )
     const said: string[] = []
     for (const args of attempts) {
       const cmd = commandLine(args)
