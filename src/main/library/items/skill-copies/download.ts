@@ -24,13 +24,19 @@ function staysInside(path: string, target: string): boolean {
 
 const leadsOut = (path: string) => new Error(`в скилле есть ссылка, которая ведёт за его пределы: ${path}`)
 
-/** Keeps what belongs to the skill, and refuses the whole of it for anything that a skill has no need of. */
-function createGate(prefix: string) {
+/**
+ * Keeps what belongs to the skill, and refuses the whole of it for anything that a skill has no need of. `folder`: the skill's in
+ * the repository, which may be one skill itself.
+ */
+function createGate(folder: string) {
+  const prefix = folder && `${folder}/`
   let files = 0
   let bytes = 0
   return ({ path: name, type, linkpath = '', size }: ReadEntry): string | undefined => {
-    if (!name.startsWith(prefix) || name === prefix) return
-    const path = name.slice(prefix.length)
+    // All lies in one folder, named after the repository as that is called by now.
+    const place = name.slice(name.indexOf('/') + 1)
+    if (!place.startsWith(prefix) || place === prefix) return
+    const path = place.slice(prefix.length)
     if (path.split(/[/\\]/).includes('..')) throw new Error(`в скилле недопустимый путь: ${path}`)
     const isLink = type === 'SymbolicLink' && staysInside(path, linkpath)
     if (!isLink && !FILES.includes(type) && type !== 'Directory') {
@@ -65,7 +71,7 @@ export async function downloadSkill(slug: string, source: SkillSource, signal: A
   const folder = await realpath(await mkdtemp(join(tmpdir(), `yelto-skill-${slug}-`)))
   const remove = () => rm(folder, { recursive: true, force: true })
   try {
-    const files = await extract(response.body, `${repository}-${sha}/${path}/`, folder)
+    const files = await extract(response.body, path, folder)
     if (files === 0) throw new Error('в источнике нет файлов скилла')
     if (!existsSync(join(folder, 'SKILL.md'))) throw new Error('в источнике нет обязательного SKILL.md')
     return { folder, files, remove }
@@ -75,10 +81,10 @@ export async function downloadSkill(slug: string, source: SkillSource, signal: A
   }
 }
 
-async function extract(archive: AsyncIterable<Uint8Array>, prefix: string, folder: string): Promise<number> {
+async function extract(archive: AsyncIterable<Uint8Array>, source: string, folder: string): Promise<number> {
   const { Parser } = await import('tar')
   const parser = new Parser({ strict: true })
-  const admit = createGate(prefix)
+  const admit = createGate(source)
   const links: { path: string; target: string }[] = []
   let files = 0
   let reading: ReadEntry | undefined

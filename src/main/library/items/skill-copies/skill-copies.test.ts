@@ -25,13 +25,13 @@ const SHA = 'ab'.repeat(20)
 const TOP = `skills-${SHA}/skills/demo`
 const SKILL_MD = { path: `${TOP}/SKILL.md`, text: '---\nname: demo\n---\nНовый' }
 
-const skill = (slug = 'demo', sha = SHA) =>
+const skill = (slug = 'demo', sha = SHA, path = 'skills/demo') =>
   testItem({
     id: `skill:${slug}`,
     slug,
     install: {
       via: 'skill-copy',
-      source: { type: 'git-subdir', url: 'https://github.com/acme/skills.git', path: 'skills/demo', sha },
+      source: { type: 'git-subdir', url: 'https://github.com/acme/skills.git', path, sha },
     },
   })
 
@@ -94,6 +94,16 @@ test('both agent programs get the same folder, and lose it again', async () => {
   expect(await ids()).toEqual(['skill:demo'])
   expect(await remove()).toMatchObject({ ok: true })
   expect([copies.map(existsSync), await ids()]).toEqual([[false, false], []])
+})
+
+test('a repository may be one skill, and have another name by now', async () => {
+  const entries = ['', 'SKILL.md', 'docs/', 'docs/a.txt'].map((path) => ({
+    path: `demo-${SHA}/${path}`,
+    type: /\/$|^$/.test(path) ? ('Directory' as const) : ('File' as const),
+  }))
+  const { copies, add } = await openSkill(entries, skill('demo', SHA, ''))
+  expect(await add()).toMatchObject({ ok: true })
+  expect(readdirSync(copies[0]).sort()).toEqual(['.yelto-install.json', 'SKILL.md', 'docs'])
 })
 
 test("a skill of the user's own is neither replaced nor removed", async () => {
