@@ -7,12 +7,14 @@ import { PRIVATE_FOLDER, pathKey, writeJsonAtomic } from '#shared/platform'
 import {
   goesOnByItself,
   isUuid,
+  type MergeCandidate,
   type RecoveryIssue,
   type StandingResult,
   TASK_MODES,
   TASK_STATUSES,
   type TaskRecord,
   type TaskStatus,
+  type TaskWorkspace,
   TEAM_MODES,
   taskIsReadOnly,
 } from '#shared/team/tasks'
@@ -238,6 +240,11 @@ export class TaskRecords {
     for (const runs of [this.checks, this.lifecycle, this.previews]) for (const run of runs.values()) run.abort()
   }
 
+  /** Nobody waits for it. */
+  discard(workspace: TaskWorkspace, candidate: MergeCandidate): void {
+    discardMergeCandidate(workspace, candidate).catch((error) => console.warn('[tasks] candidate cleanup:', error))
+  }
+
   private repositoryOf(folder: string): Promise<string> {
     const known = this.repositories.get(folder)
     if (known) return known
@@ -279,7 +286,7 @@ export class TaskRecords {
     const outdated = next.candidate?.worktree !== candidate?.worktree
     if (!candidate || !workspace || !(outdated || next.status === 'done')) return
     if (!existsSync(candidate.worktree)) return // the candidate's folder went when the task was done
-    discardMergeCandidate(workspace, candidate).catch((error) => console.warn('[tasks] candidate cleanup:', error))
+    this.discard(workspace, candidate)
   }
 
   /** A server that the agent has left running would answer the user and later tasks from a copy that is done with. */

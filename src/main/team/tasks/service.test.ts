@@ -505,6 +505,27 @@ test('a stop during the checks ends them, and nothing is merged or written after
   expect(project.head()).toBe(before)
 })
 
+test('a check that is stopped while its copy is being made leaves no copy behind', async () => {
+  const project = taskProject()
+  let stopped: Promise<void> | undefined
+  const { service } = taskService(project, writesHello, {
+    changed({ id, status }) {
+      if (status !== 'checking') return
+      const stop = async () => {
+        await vi.waitUntil(() => project.has('.git/yelto-check.lock'))
+        await service.stop(id)
+      }
+      stopped = withGitWrite(project.root, stop)
+    },
+  })
+  const { id } = await service.create(taskInput(project.root))
+  await service.check(id)
+  await stopped
+  // By this ref it is known that there was one.
+  await vi.waitUntil(() => project.has('.git/refs/yelto/retained-candidates'))
+  await vi.waitUntil(() => readdirSync(`${project.root}-worktrees`).every((name) => name.startsWith('t-')))
+})
+
 test('a stop that comes while the turn ends also stops the check that follows it', async () => {
   const project = taskProject()
   const before = project.head()

@@ -3,7 +3,9 @@ import { commonDirOf, gitFailure, worktreesDirOf } from '#main/base/git'
 import {
   bringsNothing,
   type CommandResult,
+  type MergeCandidate,
   type TaskRecord,
+  type TaskWorkspace,
   type TurnOrder,
   taskIsReadOnly,
   unheardIn,
@@ -199,11 +201,12 @@ export class TaskValidation {
     })
     if (candidate instanceof MendableError) {
       const { message, order, mended, candidate: conflict } = candidate
-      if (conflict) await run.save('checking', 'Результат конфликтует с целевой веткой', { candidate: conflict })
+      if (conflict) await this.noteCandidate(run, 'Результат конфликтует с целевой веткой', workspace, conflict)
       return { order, repaired: mended, message, error: message }
     }
     const { worktree, unsigned } = candidate
-    await run.save('checking', `Кандидат собран${unsigned ? ` без подписи: ${unsigned}` : ''}`, { candidate })
+    const built = `Кандидат собран${unsigned ? ` без подписи: ${unsigned}` : ''}`
+    await this.noteCandidate(run, built, workspace, candidate)
     if (profile) {
       // After a change of mode, the files were approved as the copy before had them.
       const earlier = previousWorkspaces.map((copy) => copy.worktree)
@@ -238,6 +241,17 @@ export class TaskValidation {
     if (setup.length > 0) await restore()
     const failed = await runAll(quality.commands, 'checks', '', join(worktree, workspace.sub ?? ''))
     return failed && faultOfCommand(failed, setup, leftOut)
+  }
+
+  /** Of a copy that a stopped check has still made, the journal would know nothing. */
+  private async noteCandidate(run: TaskRun, message: string, workspace: TaskWorkspace, candidate: MergeCandidate) {
+    try {
+      await run.save('checking', message, { candidate })
+    } catch (error) {
+      // With the process the removal would end halfway.
+      if (!this.records.isDisposed) this.records.discard(workspace, candidate)
+      throw error
+    }
   }
 
   /** `before` is what the agent's last turn was about. */
