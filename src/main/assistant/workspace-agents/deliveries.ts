@@ -24,6 +24,8 @@ const GO_ON_MS = 2 * 60_000
 const GO_ON_POLL_MS = 500
 /** What works in the background may begin turns for days: a timer, or a watch on a log. */
 const MOST_LATER_ANSWERS = 5
+/** Such as "/clear" or "/compact": the program answers few of them. */
+const PROGRAM_COMMAND = /^\/[\w:-]+(?:\s|$)/
 const CLOSED = 'Терминал закрыт до ответа'
 const OVERTAKEN = 'там уже другой запрос, итога работы в фоне больше не жду'
 const ASKS = 'спрашивает вас — ответьте ему там, и я отправлю задачу'
@@ -125,6 +127,7 @@ export class PaneDeliveries {
       records.pending.set(paneId, [...(records.pending.get(paneId) ?? []), sent])
       records.persist()
       await this.holdUntilStarted(paneId, sent)
+      if (this.hasNoTurn(paneId, sent)) this.endCommand(paneId, sent)
     })
   }
 
@@ -175,6 +178,10 @@ export class PaneDeliveries {
     const { records, log, jobs, clock } = this.deps
     const head = this.head(paneId)
     if (!head || head.cutOff) return
+    if (end === 'silent' && PROGRAM_COMMAND.test(head.task)) {
+      this.endCommand(paneId, head)
+      return
+    }
     const failure = end === 'failed' && this.deps.failureOf(paneId)
     const goesOn = failure === LIMIT_REACHED ? GOES_ON : ''
     const reason = TURN_ENDS[end] + (failure && failure !== BROKE_OFF ? `: ${failure}${goesOn}` : '')
@@ -304,6 +311,10 @@ export class PaneDeliveries {
     return this.deps.records.pending.get(paneId)?.[0]
   }
 
+  private isPending(paneId: string, task: PendingPaneTask): boolean {
+    return this.deps.records.pending.get(paneId)?.includes(task) === true
+  }
+
   private isBefore({ sentAt }: PendingPaneTask, time: number): boolean {
     return time > 0 && time < sentAt
   }
@@ -337,18 +348,34 @@ export class PaneDeliveries {
     const { clock, goesOn, records, jobs } = this.deps
     Object.assign(task, { cutOff: task.cutOff ?? CLOSED, sentAt: clock.now() })
     records.persist()
-    const isOpen = () => task.cutOff && records.pending.get(paneId)?.includes(task) && goesOn(paneId)
+    const isOpen = () => task.cutOff && this.isPending(paneId, task) && goesOn(paneId)
     for (let waited = 0; waited < GO_ON_MS && isOpen(); waited += GO_ON_POLL_MS) await pause(clock, GO_ON_POLL_MS)
     // Taken up, it has become a piece of work of its own.
     jobs.finish(task.requestId, { error: task.cutOff, title: task.title })
   }
 
+  private hasNoTurn(paneId: string, task: PendingPaneTask): boolean {
+    const { statusOf, failureOf } = this.deps
+    // After a failed turn the pane waits for the human, but asks nothing.
+    const isAtRest = (statusOf(paneId) ?? 'idle') === 'idle' || failureOf(paneId) !== undefined
+    return PROGRAM_COMMAND.test(task.task) && isAtRest && !task.cutOff && this.isPending(paneId, task)
+  }
+
+  /** The pane's program has settled it by itself. Left to wait, it would be given the answer to the next task. */
+  private endCommand(paneId: string, command: PendingPaneTask) {
+    const { requestId, task, title } = command
+    this.drop(paneId, command)
+    this.deps.jobs.finish(requestId, {
+      summary: `Команда «${task}» отправлена в терминал «${title}», ответа на неё нет.`,
+    })
+  }
+
   /** The next task for the pane must find it at work. */
   private async holdUntilStarted(paneId: string, task: PendingPaneTask) {
-    const { clock, statusOf, records } = this.deps
-    if (!statusOf(paneId)) return
+    const { clock, statusOf } = this.deps
+    if (!statusOf(paneId) && !PROGRAM_COMMAND.test(task.task)) return
     for (let waited = 0; waited < HOLD_MS; waited += HOLD_POLL_MS) {
-      if (statusOf(paneId) === 'working' || !records.pending.get(paneId)?.includes(task)) return
+      if (statusOf(paneId) === 'working' || !this.isPending(paneId, task)) return
       await pause(clock, HOLD_POLL_MS)
     }
   }

@@ -60,7 +60,7 @@ const hands = () =>
           if (text === 'молча') throw new Error()
           if (asks) return { ok: false, reason: 'доверяет ли человек папке', until: 'answered' }
           typed.push(`${paneId}: ${text}`)
-          statuses[paneId] = 'working'
+          if (!['/clear', '/model'].includes(text)) statuses[paneId] = 'working'
           return { ok: true }
         },
       } as never,
@@ -382,6 +382,41 @@ test('what the user has queued behind a task is not taken for the report of its 
   for (const answer of ['запустил, доложу', 'ответ человеку']) service.deliveries.onCompletion('a', answer, Date.now())
   await until(() => expect(kinds().at(-1)).toBe('reply'))
   expect(kinds().filter((kind) => kind === 'result')).toHaveLength(1)
+})
+
+test.each<[command: string, whenSent: () => unknown]>([
+  ['/clear', () => {}],
+  [
+    '/model',
+    async () => {
+      // As the last turn has left it.
+      statuses.a = 'waiting'
+      failure = 'Кончился лимит подписки'
+      await wait(20_000)
+      statuses.a = 'idle'
+    },
+  ],
+  [
+    '/compact',
+    () => {
+      service.deliveries.onTurnEnded('a', 'silent')
+      statuses.a = 'idle'
+    },
+  ],
+])('%s is never answered, and takes no answer from the next task', async (command, whenSent) => {
+  answers = [
+    { reply: 'Отдаю', send: [command, 'раз'].map((text) => ({ pane: 'a', text })) },
+    { reply: 'Сделано', send: [] },
+  ]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: `${command}, потом раз` })
+  await delivered()
+  await whenSent()
+  await delivered(2)
+  service.deliveries.onCompletion('a', 'готово', Date.now())
+  await until(() => expect(reports).toHaveLength(1))
+  expect(heard.at(-1)).toContain('на задачу «раз»')
+  const settled = `Команда «${command}» отправлена в терминал «Пан a», ответа на неё нет.`
+  expect(reports).toEqual([{ requestId: 'r', workspaceId: 'w', text: `${settled}\nСделано` }])
 })
 
 test('an answer counts however long it took, unless a later task waits behind it', async () => {
