@@ -160,10 +160,11 @@ test('subscriptions are told from proxies, and their packed lists are read', () 
   expect(parseProxyText(packed).entries).toHaveLength(2)
 })
 
-test('the engine gets the proxy as its only way out, and WireGuard only where it knows endpoints', () => {
+test('the engine gets the proxy as its only way out, and a kind only where it speaks it', () => {
   const login = { user: 'a', password: 'b' }
   const entrance = { kind: 'http', host: '127.0.0.1', port: 20_001, login } as const
-  const [wireguard, trojan] = [WIREGUARD, 'trojan://pw@h.example'].map((text) => parseProxyText(text).entries[0]!)
+  const links = [WIREGUARD, 'trojan://pw@h.example', 'anytls://pw@h.example']
+  const [wireguard, trojan, anytls] = links.map((text) => parseProxyText(text).entries[0]!)
   expect(engineConfig(trojan!, entrance, '1.9.0')).toMatchObject({
     inbounds: [{ listen: '127.0.0.1', listen_port: 20_001, users: [{ username: 'a', password: 'b' }] }],
     outbounds: [{ type: 'trojan', tag: 'proxy', server: 'h.example', server_port: 443 }],
@@ -177,4 +178,5 @@ test('the engine gets the proxy as its only way out, and WireGuard only where it
     route: { default_domain_resolver: 'system' },
   })
   expect(() => engineConfig(wireguard!, entrance, '1.10.7')).toThrow('1.11')
+  expect(() => engineConfig(anytls!, entrance, '1.11.9')).toThrow('1.12')
 })

@@ -16,10 +16,19 @@ function resolvers(insideDns: string | undefined) {
 /** Where the engine listens, on loopback and only for whoever knows the login. */
 export type Entrance = Required<ProxyServer>
 
+/** The engine's first minor version, after "1.", that speaks these kinds. */
+const SINCE: Readonly<Record<string, { name: string; minor: number }>> = {
+  wireguard: { name: 'WireGuard', minor: 11 },
+  anytls: { name: 'AnyTLS', minor: 12 },
+}
+
 /** One way in, and the proxy as the only way out. */
 export function engineConfig({ kind, host, port, outbound, dns }: ParsedProxy, entrance: Entrance, version: string) {
   const wireguard = kind === 'wireguard'
-  if (wireguard && !atLeast(version, 1, 11)) throw new Error('для WireGuard нужен sing-box 1.11 или новее')
+  const since = SINCE[kind]
+  if (since && !atLeast(version, 1, since.minor)) {
+    throw new Error(`для ${since.name} нужен sing-box 1.${since.minor} или новее`)
+  }
   // Newer versions refuse a server's name without a resolver, older ones do not know this form.
   const { user: username, password } = entrance.login
   const typedDns = atLeast(version, 1, 12)
