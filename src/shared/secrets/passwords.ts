@@ -23,10 +23,13 @@ const DESCRIBED = new RegExp(
   String.raw`(?<![\p{L}\d_])(?:${OF_OWNER})(?:\*\*:|:\*\*|:) {1,9}(?:[\w.@-]{1,40} / )?`,
   'gu',
 )
-/** As a command gets it: `--db-password …`, `--token …`, `curl -u anna:…`, `sshpass -p …`. */
+/**
+ * As a command gets it: `--db-password …`, `--token …`, `curl -u anna:…`, `sshpass -p …`. Not where it asks for it, or
+ * `docker build --secret id=…` names one.
+ */
 const OPTION = new RegExp(
   [
-    String.raw`(?<![\w-])--(?:[a-z\d]{1,20}-){0,4}(?:pass(?:word|wd|phrase)?|pwd|token|secret|(?:api|auth|access|secret)-?key)[ =]`,
+    String.raw`(?<![\w-])--(?:[a-z\d]{1,20}-){0,4}(?:pass(?:word|wd|phrase)?|pwd|token|secret|(?:api|auth|access|secret)-?key)[ =](?!-|id=)`,
     String.raw`(?<=\s)(?:-u|--user)[ =]["']?(?!git@)[\w.@+-]{1,64}:`,
     String.raw`\bsshpass -p ?`,
   ].join('|'),

@@ -172,6 +172,7 @@ test.each([
   'PASSWORD_TTL=86400000 MAX_TOKENS=128000',
   '--- PASS: TestLoginForm2 (0.00s)',
   'docker login --username anna1 --password-stdin',
+  'psql --password --host=db1, docker build --secret id=npmrc1,src=.npmrc .',
   'gh --token "$TOKEN" --max-tokens 128000, --password string  your password',
   'docker run --user 1000:1000 -u www-data:www-data',
   'git push -u git@github.com:anna/app2.git',

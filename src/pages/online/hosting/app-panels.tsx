@@ -17,8 +17,19 @@ import type { Run } from './use-hosting.ts'
 
 const LOG_LINES = 300
 const VARIABLE = /^\s*(?:export\s+)?([A-Za-z_]\w*)\s*=(.*)$/s
-/** Before a comment or the next variable. The last line of a private key looks like one too: "MIIE=". */
-const NEXT = /\n(?=\s*(?:#|(?:export\s+)?[A-Za-z_]\w*\s*=))(?!(?:(?!-----BEGIN).)*-----END)/s
+/**
+ * The end of a line, and then a comment or the next variable. The last line of a private key, or of a file that was encoded,
+ * looks like one too: "MIIE=".
+ */
+const NEXT = [
+  String.raw`\n(?=\s*(?:#|(?:export\s+)?[A-Za-z_]\w*\s*=))(?!(?:(?!-----BEGIN).)*-----END)`,
+  String.raw`(?!(?<=\n[A-Za-z\d+/]{60,80}\n)\w+==?\s*(?:\n|$))`,
+].join('')
+/** A variable whose value stands in quotes, with whatever lines, or what comes before the next one. */
+const PIECE = new RegExp(
+  String.raw`\s*(?:export\s+)?[A-Za-z_]\w*\s*=[ \t]*(?:"(?:[^"\\]|\\.)*"|'[^']*')[ \t]*(?=\n|$)|.+?(?=${NEXT}|$)`,
+  'gs',
+)
 const QUOTED = /^(?:"((?:[^"\\]|\\.)*)"|'([^']*)')$/s
 
 /** A line of a `.env` file may have its whole value in quotes, which the app would get as part of it. */
@@ -30,7 +41,7 @@ function withoutQuotes(value: string): string {
 /** What a piece of a `.env` file sets, where a value may have several lines; nothing when it is no such text. */
 function variablesIn(text: string): Record<string, string> | undefined {
   const set: Record<string, string> = {}
-  for (const piece of text.split(NEXT)) {
+  for (const piece of text.match(PIECE) ?? []) {
     if (/^\s*(?:#|$)/.test(piece)) continue
     const [, name, value = ''] = VARIABLE.exec(piece) ?? []
     if (!name) return undefined

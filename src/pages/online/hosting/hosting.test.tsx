@@ -262,11 +262,15 @@ test.each([
 })
 
 const KEY = '-----BEGIN PRIVATE KEY-----\nMII+\nabc=\n-----END PRIVATE KEY-----'
+/** As `base64` writes a file. */
+const ENCODED = `${'eyJ0'.repeat(19)}\n${'eyJ0'.repeat(19)}\nfQ==`
 test.each<[pasted: string, set: Record<string, string> | undefined]>([
   ['# bot\nA=1\n\nEMPTY=\nexport B="x y"\n', { A: '1', EMPTY: '', B: 'x y' }],
   [`A=1\nKEY=${KEY}\nB=2`, { A: '1', KEY, B: '2' }],
   [`KEY="${KEY}"\nOTHER='${KEY}'`, { KEY, OTHER: KEY }],
   ['ACCOUNT={\n  "id": 1\n}\nB=2', { ACCOUNT: '{\n  "id": 1\n}', B: '2' }],
+  ['CONFIG="[a]\n# b\nport=1"\n\nB=\'2\'', { CONFIG: '[a]\n# b\nport=1', B: '2' }],
+  [`FILE=${ENCODED}\nB=\nC=3`, { FILE: ENCODED, B: '', C: '3' }],
   ['hello\nB=2', undefined],
   ['# A=1', undefined],
 ])('pasted lines %j set %j', async (pasted, set) => {
