@@ -34,3 +34,17 @@ test.each([
   document.body.innerHTML = html
   expect(holdsText()).toBe(expected)
 })
+
+test('text also stands in the field of a component and in an editor that is a frame', () => {
+  document.body.innerHTML = '<my-field></my-field><my-editor></my-editor>'
+  const contentDocument = document.implementation.createHTMLDocument()
+  Object.assign(document.querySelector('my-editor')!, { contentDocument })
+  const inner = document.querySelector('my-field')!.attachShadow({ mode: 'open' })
+  inner.innerHTML = '<input>'
+  expect(holdsText()).toBe(false)
+  inner.innerHTML = '<input value=anna>'
+  expect(holdsText()).toBe(true)
+  inner.innerHTML = ''
+  contentDocument.body.innerHTML = '<div contenteditable>Письмо</div>'
+  expect(holdsText()).toBe(true)
+})
