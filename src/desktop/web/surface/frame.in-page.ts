@@ -167,6 +167,7 @@ export function watchPointer(): FrameTools {
       ({ key, keyCode, timeStamp }) => {
         const at = performance.timeOrigin + timeStamp
         keys.push(at)
+        if (window !== top) post({ read: at })
         if (key === 'Unidentified') mark = { number: keyCode, at }
         if (keys.length > KEPT_KEYS) keys.shift()
       },

@@ -41,7 +41,7 @@ function createPage(behind = 0) {
   const type = (text: string) => {
     for (const key of text) input.key({ type: 'down', key, code: '', keyCode: 0, location: 0, text: key, ...held })
   }
-  return Object.assign(page, { type })
+  return Object.assign(page, { type, input, read })
 }
 
 type Page = ReturnType<typeof createPage>
@@ -104,4 +104,15 @@ test.each<[string, (page: Page) => unknown, behind?: number]>([
   page.type('г')
   await vi.waitFor(() => expect(page.typed).toContain('г'))
   expect(page.typed).toBe('абвг')
+})
+
+test('what a frame has read that has gone since is not typed again into the rest of the page', async () => {
+  const page = createPage()
+  page.type('аб')
+  await vi.waitFor(() => expect(page.typed).toBe('аб'))
+  for (const time of page.read.times.splice(0)) page.input.noteRead(time)
+  page.warn()
+  page.type('в')
+  await vi.waitFor(() => expect(page.typed).toContain('в'))
+  expect(page.typed).toBe('абв')
 })

@@ -83,6 +83,9 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
     await session.send('Input.dispatchKeyEvent', { ...event, timestamp: at / 1000 })
   }
 
+  /** What frames have read, also those that have gone: typed again, it would come to the rest of the page. */
+  const readInFrames: number[] = []
+
   const readKeys = async (): Promise<ReadKeys[]> => {
     const asked = view.frames.inWorld(SURFACE_WORLD).map((frame) => frame.evaluate('tools.readKeys()'))
     await settledWithin(Promise.any(asked), ANSWER_MS)
@@ -102,7 +105,8 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
       for (const { since, mark } of frames) {
         const read = sent.find(({ event }) => mark.number < 0 && event.windowsVirtualKeyCode === mark.number)
         // A page's clock stands still while the computer sleeps.
-        if (read) return { since, times: frames.flatMap(({ times }) => times), late: mark.at - read.at }
+        if (read)
+          return { since, times: [...readInFrames, ...frames.flatMap(({ times }) => times)], late: mark.at - read.at }
       }
       if (frames.length > 0) isBusy = false
     }
@@ -186,6 +190,11 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
   }
 
   return {
+    noteRead(time: number) {
+      readInFrames.push(time)
+      if (readInFrames.length > KEPT_KEYS) readInFrames.shift()
+    },
+
     /** In CSS pixels of the web page. */
     mouse(input: MouseInput) {
       if (view.isAsking()) return

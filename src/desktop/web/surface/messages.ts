@@ -55,6 +55,8 @@ export type FrameReport =
   | { menu: Omit<WebHit, 'x' | 'y'> }
   | { picker: Picker }
   | { go: 'goBack' | 'goForward' }
+  /** When a key was sent that has reached it: a frame that has gone can't be asked for its `ReadKeys`. */
+  | { read: number }
 
 /** What the main process may call in the window's page, for one surface. */
 export interface Display {

@@ -204,9 +204,11 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
     session.on('Page.fileChooserOpened', (opened) => chooseFiles(session, opened).catch(gone))
   })
   view.frames.on('message', (text, frame) => {
-    if (frame.world !== SURFACE_WORLD || !mounted || !visible) return
+    if (frame.world !== SURFACE_WORLD) return
     const report = JSON.parse(text) as FrameReport
-    if ('hover' in report) void mounted.display.call('hover', report.hover.cursor, report.hover.title)
+    if ('read' in report) input.noteRead(report.read)
+    else if (!mounted || !visible) return
+    else if ('hover' in report) void mounted.display.call('hover', report.hover.cursor, report.hover.title)
     else if ('picker' in report) pick(report.picker, frame).catch(gone)
     else if ('go' in report) view[report.go]()
     else {
