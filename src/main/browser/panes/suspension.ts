@@ -57,9 +57,9 @@ async function look({ tab }: TabPlace, expression: string): Promise<unknown> {
 export const hasChoices = async (place: TabPlace): Promise<boolean> =>
   place.tab.isTouched === true && (await look(place, `(${holdsChoices})()`)) === true
 
-/** What the human has written still stands in the page: he has not sent it there. */
+/** What the human has written may still stand in the page: only a clear answer says that he has sent it. */
 export const hasText = async (place: TabPlace): Promise<boolean> =>
-  place.tab.hasWriting === true && (await look(place, `(${holdsText})()`)) === true
+  place.tab.hasWriting === true && (await look(place, `(${holdsText})()`)) !== false
 
 /** A script that gives the site back what it keeps for this tab alone: with many that is the login. */
 export async function siteMemoryOf(place: TabPlace): Promise<string | undefined> {

@@ -116,25 +116,29 @@ test('an agent closes no page of its own in which the human has written', () => 
   expect(urlsAndOwners()).toContainEqual(['https://form.example/', undefined])
 })
 
-test('an agent goes on in its own page once the human has sent what he has written there, and not before', async () => {
-  browser.show('p', 'https://a.example/')
-  const own = tools().openTab('p', 'https://form.example/', { owner: { paneId: 'anna' }, activate: true })!
-  const view = browser.views.at(-1)!
-  let isWritten = true
-  view.mainFrame.mockReturnValue({ isMain: true, origin: '', evaluate: async () => isWritten })
-  const go = () => tools().tabForVisit('p', own, 'https://b.example/')
-  expect(await go()).toBe(own)
-  view.human('gesture', true)
-  isWritten = false
-  expect(await go()).toBe(own)
-  isWritten = true
-  expect(await go()).not.toBe(own)
-  expect(urlsAndOwners()).toEqual([
-    ['https://a.example/', undefined],
-    ['https://form.example/', undefined],
-    [HOME, 'anna'],
-  ])
-})
+// A busy page may give no answer.
+test.each([true, undefined])(
+  'an agent leaves its own page until what the human has written there is sent: %s',
+  async (written) => {
+    browser.show('p', 'https://a.example/')
+    const own = tools().openTab('p', 'https://form.example/', { owner: { paneId: 'anna' }, activate: true })!
+    const view = browser.views.at(-1)!
+    let isWritten = written
+    view.mainFrame.mockReturnValue({ isMain: true, origin: '', evaluate: async () => isWritten })
+    const go = () => tools().tabForVisit('p', own, 'https://b.example/')
+    expect(await go()).toBe(own)
+    view.human('gesture', true)
+    isWritten = false
+    expect(await go()).toBe(own)
+    isWritten = written
+    expect(await go()).not.toBe(own)
+    expect(urlsAndOwners()).toEqual([
+      ['https://a.example/', undefined],
+      ['https://form.example/', undefined],
+      [HOME, 'anna'],
+    ])
+  },
+)
 
 test('a page that the human has opened stays his when the agent that looked at it goes elsewhere or closes it', async () => {
   const { pane } = browser.show('p', 'https://a.example/')
