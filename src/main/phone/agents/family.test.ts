@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { PhoneDevice, PhonePoint, PhoneState } from '#shared/phone'
+import type { OcrBlock } from '#shared/screenshots'
 import { ListApp } from '../../../../tests/phones/android/index.ts'
 import { type PhoneDriver, PhoneError } from '../driver.ts'
 import { androidScreen } from '../screen/android.ts'
@@ -20,6 +21,8 @@ let typed: string
 let behind: number
 let os: PhoneDriver['os']
 let extra: string[]
+/** Stands only in the picture. */
+let drawn: OcrBlock[]
 /** Another app has opened, with these buttons. */
 let other: string[]
 /** This app is in front. */
@@ -137,6 +140,7 @@ beforeEach(() => {
   asked = []
   os = 'android'
   extra = []
+  drawn = []
   other = []
   list = undefined
   log = []
@@ -170,7 +174,7 @@ beforeEach(() => {
     ensurePane: () => Promise.reject(new Error('панель не открылась')),
     callHuman,
     toJpeg: async () => Buffer.from('jpeg'),
-    ocr: async () => [],
+    ocr: async () => drawn,
   })
 })
 afterEach(() => vi.useRealTimers())
@@ -369,6 +373,15 @@ test('a row that moves between two steps is touched where it is now, and one tha
   list.rows = ['Хлеб', 'Чай']
   expect(await use('tap', { ref: 'e5' })).toMatch(/^stale/)
   expect(list.rows).toEqual(['Хлеб', 'Чай'])
+})
+
+test('a text that was read from the picture is touched where it is now, also after other elements', async () => {
+  drawn = [{ text: 'Играть', x: 100, y: 1000, w: 200, h: 80 }]
+  expect(await use('snapshot', { ocr: true })).toContain('e2 ocr "Играть"')
+  extra = [uiNode('TextView', [40, 300, 300, 380], { text: 'Новость' })]
+  drawn = [{ text: 'Играть', x: 100, y: 1400, w: 200, h: 80 }]
+  for (const ref of ['e4', 'e2']) await use('tap', { ref, ...QUIET })
+  expect(acts()).toEqual(['tap 980 2260', 'tap 200 1440'])
 })
 
 test('a step that needs to see a moving screen waits for it only once', async () => {

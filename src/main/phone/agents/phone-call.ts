@@ -159,7 +159,9 @@ export class PhoneCall {
   async named(ref: string): Promise<PhoneNode | undefined> {
     if (this.knowsNames() && !this.isUnchanged()) {
       await this.phones.settle(this.id)
-      await this.unseen(() => this.snapshot())
+      // A text that stands only in the picture would lose its name.
+      const ocr = this.view.seen?.nodes.some(({ role }) => role === 'ocr')
+      await this.unseen(() => this.snapshot({ ocr }))
     }
     const node = this.knowsNames() ? this.view.refs.find(ref) : undefined
     const size = this.driver.size()
