@@ -322,6 +322,10 @@ test('a project and its copies have one memory, of which no commit takes anythin
   main.write({ '.yeltomemory/old.md': 'правка', '.yeltomemory/more.md': '' })
   await app.joinMemory(main.root)
   expect(notes('.yeltomemory/late.md')).toEqual(['после уборки', 'после уборки', 'после уборки'])
+  // What the user deletes after that stays deleted.
+  rmSync(main.path('.yeltomemory/more.md'))
+  await app.joinMemory(main.root)
+  expect(notes('.yeltomemory/more.md')).toEqual([false, false, false])
 
   // What is in the way of one note ends the joining halfway.
   main.write(Object.fromEntries([1, 2, 3, 4, 5].map((note) => [`.yeltomemory/${note}.md`, ''])))

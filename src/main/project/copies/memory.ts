@@ -88,12 +88,13 @@ async function joinOne(paneCopy: PaneCopy): Promise<void> {
   const loose = Object.keys({ ...inMain, ...inCopy, ...before }).filter(isLoose)
   const changed = loose.filter((name) => inMain[name] !== inCopy[name])
   const later: Digests = {}
+  const isGone = await isGoneSince(main, record)
   if (changed.length > 0) {
     // A stranger's repository may have a link in the folder's place.
     await Promise.all([projectFile(repo, main), safeFile(copy, relative(copy, join(own, 'note')))])
     // Whoever empties the copy of all that git ignores wants no note forgotten, also when he has written a new one since.
     const hasOthers = loose.some((name) => NOTE.test(name) && inCopy[name] && before[name])
-    if (!hasOthers || (await isGoneSince(main, record))) {
+    if (!hasOthers || isGone) {
       // Cut off halfway, the notes that are back already would make the others look forgotten.
       before = Object.fromEntries(Object.entries(before).filter(([name]) => !NOTE.test(name)))
       await file.write(before)
@@ -116,7 +117,8 @@ async function joinOne(paneCopy: PaneCopy): Promise<void> {
   // What was written in one place meanwhile is joined the next time.
   const same = Object.entries(mainNow).filter(([name, digest]) => isLoose(name) && ownNow[name] === digest)
   const after = { ...later, ...Object.fromEntries(same) }
-  if (JSON.stringify(after) !== JSON.stringify(before)) await file.write(after)
+  // Another copy may have brought the notes back to a folder that was gone. A record older than that would undo the next deletion.
+  if (isGone || JSON.stringify(after) !== JSON.stringify(before)) await file.write(after)
 }
 
 /** Never rejects: the notes that can't be joined now are joined the next time. */
