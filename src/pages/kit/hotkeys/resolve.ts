@@ -1,4 +1,4 @@
-import { isMacPlatform } from '#pages/kit/system'
+import { isMacPlatform, isPopoutWindow } from '#pages/kit/system'
 import type { AppSettings } from '#shared/programs/settings'
 import { normalizeCombo, platformDefault } from '#shared/window/keys'
 import { HOTKEY_ACTIONS, type HotkeyAction, hotkeyAction, type PageActionId } from './actions.ts'
@@ -28,13 +28,13 @@ export function isHotkeyCustom(settings: Overrides, id: string, mac = isMacPlatf
 
 const isPageAction = (action: HotkeyAction): action is HotkeyAction<PageActionId> => action.kind === undefined
 
-/** What each combination runs. */
+/** What each combination runs in this window. */
 export type Bindings = ReadonlyMap<string, HotkeyAction<PageActionId>>
 
 /** Of several actions with one combination, the first in the table gets it. */
 export function resolveHotkeyMap(
   settings: Overrides & Pick<AppSettings, 'hotkeysEnabled'>,
-  popout = false,
+  popout = isPopoutWindow(),
   mac = isMacPlatform(),
 ): Bindings {
   const map = new Map<string, HotkeyAction<PageActionId>>()

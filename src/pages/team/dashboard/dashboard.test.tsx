@@ -200,6 +200,19 @@ test.each([
   expect([useChromeStore.getState().returnInfo ? 'stays' : 'closes', goesOn ? 'goes on' : 'ends']).toEqual(expected)
 })
 
+test('in a window of one workspace the hotkeys of the main one do not reach what the return screen covers', () => {
+  const end = closeReturnByKeys()
+  const goesOn = ['', 'popout=a'].map((place) => {
+    location.hash = place
+    useChromeStore.getState().closeReturn()
+    toggleReturnScreen()
+    return fireEvent.keyDown(document.body, { key: ',', code: 'Comma', ctrlKey: true })
+  })
+  location.hash = ''
+  end()
+  expect(goesOn).toEqual([true, false])
+})
+
 test('no key that closes the return screen answers the question behind it', () => {
   document.body.innerHTML = '<div data-pane-id="a" class="xterm"><textarea></textarea></div><button></button><input>'
   onTestFinished(takeHome({ paneId: 'a', focus() {} }))

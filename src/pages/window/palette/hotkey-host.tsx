@@ -1,6 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo } from 'react'
 import { hotkeyFor, resolveHotkeyMap, watchKeyboardLayout } from '#pages/kit/hotkeys'
-import { isPopoutWindow } from '#pages/kit/system'
 import { browserForwardCombos, runHotkeyAction } from '#pages/model/actions'
 import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
@@ -22,10 +21,7 @@ export function HotkeyHost() {
   const hotkeysEnabled = useSettingsStore(({ settings }) => settings.hotkeysEnabled)
   const talkMode = useSettingsStore(({ settings }) => settings.pushToTalkMode)
   const page = usePage()
-  const bindings = useMemo(
-    () => resolveHotkeyMap({ hotkeys, hotkeysEnabled }, isPopoutWindow()),
-    [hotkeys, hotkeysEnabled],
-  )
+  const bindings = useMemo(() => resolveHotkeyMap({ hotkeys, hotkeysEnabled }), [hotkeys, hotkeysEnabled])
   const talkCombo = hotkeysEnabled ? hotkeyFor({ hotkeys }, 'voice-ptt') : ''
 
   // Before the window is seen: keys may follow at once.
