@@ -309,7 +309,7 @@ test.each([
   ).toEqual([['sub/x'], ['sub/z/y']])
 })
 
-test('variables as a server can take them', () => {
+test('variables as a file gives them', () => {
   const skipped: string[] = []
   const text = [
     '# note',
@@ -324,8 +324,6 @@ test('variables as a server can take them', () => {
     'COLOUR=#fff',
     'EMPTY= # note',
     'OPEN="never',
-    `LONG=${'x'.repeat(32_769)}`,
-    `WIDE=${'ы'.repeat(32_768)}`,
     'C=3',
   ].join('\n')
   expect(Object.fromEntries(parseDotenv(text, skipped))).toEqual({
@@ -339,7 +337,18 @@ test('variables as a server can take them', () => {
     COLOUR: '#fff',
     EMPTY: '',
   })
-  expect(skipped).toEqual(['OPEN', 'LONG', 'WIDE'])
+  expect(skipped).toEqual(['OPEN'])
+})
+
+test('a variable that is too long for a server stays at home, and so does what names it', async () => {
+  const long = 'x'.repeat(32_769)
+  const root = project({
+    'index.html': '',
+    '.env': 'LONG=dev\nNAMES=$LONG\nSHORT=1',
+    '.env.production': `LONG=${long}\nWIDE=${'ы'.repeat(32_768)}`,
+    '.env.local': `SHORT=${long}`,
+  })
+  expect(await collectProject(root)).toMatchObject({ env: { SHORT: '1' }, envSkipped: ['LONG', 'NAMES', 'WIDE'] })
 })
 
 test('variables that name others arrive as frameworks read them, and passwords as they are', async () => {

@@ -160,7 +160,7 @@ async function variables(root: string, origin: string) {
     if (text === undefined) continue
     envFiles.push(name)
     for (const [key, value] of parseDotenv(text, envSkipped)) {
-      // What holds for this computer alone only fills gaps. An empty value is none: it may mean the site's own address.
+      // What holds for this computer alone only fills gaps. An empty value isn't one: it may mean the site's own address.
       if (name !== '.env.local' || !given.has(key)) given.set(key, value)
     }
   }

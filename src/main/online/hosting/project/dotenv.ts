@@ -19,7 +19,7 @@ export const fitsServer = (name: string, value: string): boolean =>
 
 /**
  * The variables of a `.env` file, with a backslash before each dollar sign that stands in single quotes. `skipped` gets
- * the names of those that a server cannot take.
+ * the names of those whose quotes are never closed.
  */
 export function parseDotenv(text: string, skipped: string[] = []): Map<string, string> {
   const found = new Map<string, string>()
@@ -38,8 +38,8 @@ export function parseDotenv(text: string, skipped: string[] = []): Map<string, s
       if (value !== undefined) at = end
       value &&= rest[0] === '"' ? inDoubleQuotes(value) : value.replaceAll('$', () => '\\$')
     } else value = given.replace(/\s#.*$/, '').trim()
-    if (value !== undefined && fitsServer(name, value)) found.set(name, value)
-    else skipped.push(name)
+    if (value === undefined) skipped.push(name)
+    else found.set(name, value)
   }
   return found
 }
