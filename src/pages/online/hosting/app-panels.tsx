@@ -10,7 +10,13 @@ import {
   useLoad,
   useTellWhenGone,
 } from '#pages/kit/ui'
-import { type EnvChange, type HostedApp, type HostingServer, inDoubleQuotes } from '#shared/online/hosting'
+import {
+  type EnvChange,
+  type HostedApp,
+  type HostingServer,
+  inDoubleQuotes,
+  withoutRemark,
+} from '#shared/online/hosting'
 import { errText } from './format.ts'
 import { Failure, Log } from './parts.tsx'
 import type { Run } from './use-hosting.ts'
@@ -27,7 +33,7 @@ const NEXT = [
 ].join('')
 /** A variable whose value stands in quotes, with whatever lines, or what comes before the next one. */
 const PIECE = new RegExp(
-  String.raw`\s*(?:export\s+)?[A-Za-z_]\w*\s*=[ \t]*(?:"(?:[^"\\]|\\.)*"|'[^']*')[ \t]*(?=\n|$)|.+?(?=${NEXT}|$)`,
+  String.raw`\s*(?:export\s+)?[A-Za-z_]\w*\s*=[ \t]*(?:"(?:[^"\\]|\\.)*"|'[^']*')[ \t]*(?:#[^\n]*)?(?=\n|$)|.+?(?=${NEXT}|$)`,
   'gs',
 )
 const QUOTED = /^(?:"((?:[^"\\]|\\.)*)"|'([^']*)')$/s
@@ -45,7 +51,7 @@ function variablesIn(text: string): Record<string, string> | undefined {
     if (/^\s*(?:#|$)/.test(piece)) continue
     const [, name, value = ''] = VARIABLE.exec(piece) ?? []
     if (!name) return undefined
-    set[name] = withoutQuotes(value.trim())
+    set[name] = withoutQuotes(withoutRemark(value))
   }
   return Object.keys(set).length > 0 ? set : undefined
 }

@@ -271,6 +271,8 @@ test.each<[pasted: string, set: Record<string, string> | undefined]>([
   ['ACCOUNT={\n  "id": 1\n}\nB=2', { ACCOUNT: '{\n  "id": 1\n}', B: '2' }],
   ['CONFIG="[a]\n# b\nport=1"\n\nB=\'2\'', { CONFIG: '[a]\n# b\nport=1', B: '2' }],
   [`FILE=${ENCODED}\nB=\nC=3`, { FILE: ENCODED, B: '', C: '3' }],
+  ['PORT=3000 # web\nEMPTY= # none\nCOLOUR=#fff', { PORT: '3000', EMPTY: '', COLOUR: '#fff' }],
+  [`A="x"  # note\nB='x # y'\nC="1\n# 2" # note`, { A: 'x', B: 'x # y', C: '1\n# 2' }],
   ['hello\nB=2', undefined],
   ['# A=1', undefined],
 ])('pasted lines %j set %j', async (pasted, set) => {

@@ -1,4 +1,4 @@
-import { inDoubleQuotes } from '#shared/online/hosting'
+import { inDoubleQuotes, withoutRemark } from '#shared/online/hosting'
 import { onOneLine } from '../variables.ts'
 
 const LONGEST_NAME = 128
@@ -37,7 +37,7 @@ export function parseDotenv(text: string, skipped: string[] = []): Map<string, s
       value = quote.exec(joined)?.[1]
       if (value !== undefined) at = end
       value &&= rest[0] === '"' ? inDoubleQuotes(value) : value.replaceAll('$', () => '\\$')
-    } else value = given.replace(/\s#.*$/, '').trim()
+    } else value = withoutRemark(given)
     if (value === undefined) skipped.push(name)
     else found.set(name, value)
   }
