@@ -1,21 +1,11 @@
 import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { shellWord } from '#shared/platform'
-import { untrustedIn } from './guard.ts'
-import { hooksOf } from './own-settings.ts'
 import type { GitOptions } from './process.ts'
 import { commonDirOf } from './repository.ts'
 import { gitLine, runGitWithHooks } from './runner.ts'
 
 const HOOK_NAME = /^[a-z][a-z-]*$/
-
-/** Those that git runs when the application starts it in the folder. */
-export async function hooksIn(root: string): Promise<{ folder: string; names: string[] }> {
-  // Until the user trusts the folder, the guard leads git elsewhere.
-  const known = (await untrustedIn(root)) ? undefined : await hooksOf(root)
-  const folder = known ?? resolve(root, await gitLine(root, ['rev-parse', '--git-path', 'hooks']))
-  return { folder, names: (await readdir(folder).catch(() => [])).filter((name) => HOOK_NAME.test(name)) }
-}
 
 /**
  * Runs a command with all the hooks of the project but these. Git can only be told to leave out all of them, or two kinds at
@@ -27,7 +17,8 @@ export async function runGitWithoutHooks(
   args: readonly string[],
   options?: GitOptions,
 ): Promise<string> {
-  const { folder, names: hooks } = await hooksIn(root)
+  const folder = resolve(root, await gitLine(root, ['rev-parse', '--git-path', 'hooks']))
+  const hooks = (await readdir(folder).catch(() => [])).filter((name) => HOOK_NAME.test(name))
   if (!hooks.some((name) => leftOut.includes(name))) return runGitWithHooks(root, args, options)
   const others = await mkdtemp(join(await commonDirOf(root), 'yelto-hooks-'))
   try {

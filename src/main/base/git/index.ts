@@ -70,7 +70,6 @@ export {
   sayLeftOut,
 } from './unasked.ts'
 export {
-  areCommitsChecked,
   authorIn,
   changedEntries,
   conflictedFiles,

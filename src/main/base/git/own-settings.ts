@@ -110,9 +110,6 @@ async function checkoutAround(given: string): Promise<Checkout | undefined> {
   })
 }
 
-/** Where git looks for hooks in the folder. */
-export const hooksOf = async (folder: string): Promise<string | undefined> => (await checkoutAround(folder))?.hooks
-
 /** By the index: git looks into them whether or not `.gitmodules` names them. */
 const submodulesIn = ({ top, gitDir, inForce }: Checkout): Promise<string[] | undefined> =>
   submodules.get(gitDir, async () => {

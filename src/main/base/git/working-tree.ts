@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileDigest, isThere } from '#shared/platform'
 import { differences } from './commits.ts'
-import { hooksIn, runGitWithoutHooks } from './hooks.ts'
+import { runGitWithoutHooks } from './hooks.ts'
 import { plainFilesIn } from './index-file.ts'
 import { settingsInForce } from './own-settings.ts'
 import { Answers, stateOf } from './place.ts'
@@ -106,13 +106,6 @@ export async function authorIn(dir: string): Promise<{ identity: string[]; isSig
     settings.get(key)?.trim() ? [] : ['-c', `${key}=${fallback}`],
   )
   return { identity, isSigned: /^(?:true|yes|on|1|)$/i.test(settings.get('commit.gpgsign')?.trim() ?? 'false') }
-}
-
-/** A hook or the user's signature vouches for what is in each commit. */
-export async function areCommitsChecked(dir: string): Promise<boolean> {
-  if ((await authorIn(dir)).isSigned || (await hooksIn(dir)).names.includes('pre-commit')) return true
-  // Newer versions of git have hooks in the settings too.
-  return [...(await settingsInForce(dir)).keys()].some((key) => key.startsWith('hook.'))
 }
 
 /** They judge or ask for a message, and this one is the application's own. */

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { join, relative, sep } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import {
-  areCommitsChecked,
   type BranchTip,
   chosenBranch,
   commitAt,
@@ -247,22 +246,14 @@ const tellLeftOut =
 async function commitWork(paneCopy: PaneCopy, { note, undone }: ReleaseOrder): Promise<LeftOut[]> {
   const { repo, copy } = paneCopy
   const message = note.trim() || 'Работа окна'
-  const isOnEdits = !(await isMerging(copy)) && (await editsOf(paneCopy)) !== ''
-  const inSteps = isOnEdits && (await areCommitsChecked(copy))
-  const before = await headOf(copy)
+  const inSteps = !(await isMerging(copy)) && (await editsOf(paneCopy)) !== ''
   const { left } = inSteps
     ? await commitUnasked(copy, UNCHECKED, repo, ['--no-verify', '--no-gpg-sign'])
     : await commitUnasked(copy, message, repo)
-  const made = await headOf(copy)
   let isUnchecked = false
   try {
     for (const path of await undoneIn(paneCopy)) undone.add(path)
     await liftEdits(paneCopy).catch(tellLeftOut(left))
-  } catch (error) {
-    // The agent finds his work as loose as he has left it.
-    const isLast = isOnEdits && !inSteps && (await headOf(copy)) === made
-    if (isLast && made !== before) await runGit(copy, ['reset', '--quiet', '--soft', before])
-    throw error
   } finally {
     // Also after a failure: the agent's next commit would stand on one that no hook has seen.
     isUnchecked = inSteps && (await takeBackUnchecked(copy))
