@@ -35,9 +35,11 @@ export async function looseEntries(dir: string, ...options: string[]) {
 
 /** Which of these files and folders git tracks, and what in them. All paths are as seen from `dir`. */
 export async function trackedIn(dir: string, paths: readonly string[]): Promise<string[]> {
-  const all = await plainFilesIn(await gitDirOf(dir), 'all')
-  if (!all) return gitList(dir, ['ls-files', '-z', '--', ...paths])
   const prefix = await prefixOf(dir)
+  // A Mac's disk may have a letter such as й in another form than the index, and only git takes both for the same.
+  const isPlain = !/\P{ASCII}/u.test([prefix, ...paths].join(''))
+  const all = isPlain && (await plainFilesIn(await gitDirOf(dir), 'all'))
+  if (!all) return gitList(dir, ['ls-files', '-z', '--', ...paths])
   const below = prefix && `${prefix}/`
   const seen = all.flatMap((path) => (path.startsWith(below) ? path.slice(below.length) : []))
   return seen.filter((path) => paths.some((asked) => path === asked || path.startsWith(`${asked}/`)))
