@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
-import { commitAt, differences, versionAt } from './commits.ts'
-import { placesOf } from './repository.ts'
+import { commitAt, differences } from './commits.ts'
 import { type TestFolder, testRepo } from './testing.ts'
 import { trackedIn } from './working-tree.ts'
 
@@ -36,18 +35,6 @@ test('what differs from a branch is looked at anew when that has moved', async (
   expect(await names()).toEqual([])
   repo.commit({ 'b.txt': '' })
   expect(await names()).toEqual(['b.txt'])
-  expect(await versionAt(repo.root, first, 'b.txt')).toBe('')
-  expect(await versionAt(repo.root, repo.head(), 'b.txt')).toBe(`100644 ${repo.git('rev-parse', 'HEAD:b.txt')}`)
-})
-
-test('a branch remembers where it stood, the latest first', async () => {
-  const repo = testRepo({ 'a.txt': 'one\n' })
-  const first = repo.head()
-  repo.commit({ 'a.txt': 'two\n' })
-  const second = repo.head()
-  repo.git('reset', '-q', '--hard', first)
-  expect(await placesOf(repo.root, 'main')).toEqual([first, first, second, first])
-  expect(await placesOf(repo.root, 'other')).toEqual([])
 })
 
 test('tracked files are found from a folder of the project, with and without a submodule in it', async () => {

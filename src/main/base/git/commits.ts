@@ -7,7 +7,7 @@ import { inflate } from 'node:zlib'
 import { isThere } from '#shared/platform'
 import { Answers, stateOf } from './place.ts'
 import { commonDirOf, headOf } from './repository.ts'
-import { gitLine, gitList, runGit, runGitBytes } from './runner.ts'
+import { gitLine, gitList, runGitBytes } from './runner.ts'
 
 const unpacked = promisify(inflate)
 const MOST_BYTES = 1024 * 1024
@@ -78,17 +78,6 @@ export async function commitAt(repo: string, commit?: string): Promise<Commit> {
 /** A file's mode and the digest of what it holds, as git lists them; empty when there is none. */
 export type Version = string
 
-const versions = new Answers<Version>()
-
-/** What a commit, given by its whole digest, has by this path from the top. */
-export async function versionAt(repo: string, commit: string, path: string): Promise<Version> {
-  const find = async () => {
-    const [, mode, id] = /^(\d+) \w+ (\w+)\t/.exec(await runGit(repo, ['ls-tree', '-z', commit, '--', path])) ?? []
-    return { value: mode ? `${mode} ${id}` : '', files: [], state: '' }
-  }
-  return (await versions.get([await commonDirOf(repo), commit, path].join('\n'), find))!
-}
-
 /** By their paths the files that differ, with both versions. */
 export type Differences = ReadonlyMap<string, readonly [from: Version, to: Version]>
 
@@ -104,8 +93,9 @@ export async function differing(dir: string, command: string, ...what: string[])
   return found
 }
 
-/** Between commits of different branches there may be thousands. */
-const comparisons = new Answers<Differences>(20)
+const comparisons = new Answers<Differences>()
+/** Between commits of different branches there may be a hundred thousand, which would fill the memory. */
+const MOST_DIFFERENCES = 200
 
 const DIGEST = /^[0-9a-f]{40,64}$/
 
@@ -114,6 +104,9 @@ export async function differences(dir: string, from: string, to: string): Promis
   const compare = () => differing(dir, 'diff-tree', '-r', from, to)
   // Any other name may stand for something else soon.
   if (![from, to].every((name) => DIGEST.test(name))) return compare()
-  const find = async () => ({ value: await compare(), files: [], state: '' })
+  const find = async () => {
+    const value = await compare()
+    return value.size > MOST_DIFFERENCES ? { value } : { value, files: [], state: '' }
+  }
   return (await comparisons.get([await commonDirOf(dir), from, to].join('\n'), find))!
 }

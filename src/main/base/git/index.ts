@@ -5,7 +5,6 @@ export {
   differences,
   differing,
   type Version,
-  versionAt,
 } from './commits.ts'
 export { committedChanges, committedDiff } from './committed.ts'
 export { whenUnlocked, withGitTurn } from './git-turn.ts'

@@ -148,8 +148,6 @@ export class Answers<T> {
   /** Several steps at once ask the same. */
   private readonly turns = serialQueues()
 
-  constructor(private readonly mostKept = MOST_KEPT) {}
-
   async get(about: string, find: () => Promise<Answer<T> | undefined>): Promise<T | undefined> {
     const answer =
       (await this.known(about)) ??
@@ -159,7 +157,7 @@ export class Answers<T> {
         const found = await find()
         if (found?.files) this.kept.set(about, found)
         const [oldest = ''] = this.kept.keys()
-        if (this.kept.size > this.mostKept) this.kept.delete(oldest)
+        if (this.kept.size > MOST_KEPT) this.kept.delete(oldest)
         return found
       }))
     return answer?.value

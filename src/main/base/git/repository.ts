@@ -146,23 +146,13 @@ export const followsOther = async (repo: string, branch: string): Promise<boolea
 /** The older places of a branch hardly ever matter. */
 const MOST_PLACES = 1000
 
-/** By git's journal of the branch, the latest first. Nothing where only git can tell. */
-async function journalOf(repo: string, branch: string): Promise<string[] | undefined> {
-  const common = (await placeOf(repo))?.common
-  if (!common || branch.includes('..')) return undefined
-  const file = join(common, 'logs/refs/heads', branch)
-  const entry = await lstat(file).catch(() => undefined)
-  if (!entry?.isFile() || entry.size > MOST_PACKED_BYTES) return undefined
-  const text = await readFile(file, 'latin1').catch(() => '')
-  return [...text.matchAll(/^[0-9a-f]+ ([0-9a-f]+) /gm)].map(([, commit = '']) => commit).reverse()
-}
-
 /** Every commit at which the branch stands or once stood, as far as git remembers; the present one first. */
 export async function placesOf(repo: string, branch: string): Promise<string[]> {
-  const now = await tipOf(repo, branch)
-  const journal = ['rev-list', '--walk-reflogs', '-n', String(MOST_PLACES), `refs/heads/${branch}`, '--']
-  const earlier = (await journalOf(repo, branch)) ?? (await gitLineOrEmpty(repo, journal)).split('\n')
-  return [now, ...earlier.slice(0, MOST_PLACES)].filter(Boolean)
+  const [now, earlier] = await Promise.all([
+    tipOf(repo, branch),
+    gitLineOrEmpty(repo, ['rev-list', '--walk-reflogs', '-n', String(MOST_PLACES), `refs/heads/${branch}`, '--']),
+  ])
+  return `${now}\n${earlier}`.split('\n').filter(Boolean)
 }
 
 export interface BranchTip {

@@ -1,4 +1,4 @@
-import { gitLine, lastCommitOf, runGit, topLevelOf, versionAt } from '#main/base/git'
+import { gitLine, lastCommitOf, runGit, topLevelOf } from '#main/base/git'
 import { messageOf } from '#shared/base'
 import { sha256 } from '#shared/platform'
 import {
@@ -17,10 +17,11 @@ const MOST_CONFIG = 64_000
 const MOST_COPIES = 128 * 1024 * 1024
 
 async function committedConfig(repo: string, checkpoint: string): Promise<WorkspaceConfig | undefined> {
-  const version = await versionAt(repo, checkpoint, FILE)
-  if (!version) return undefined
-  const [mode = '', object = ''] = version.split(' ')
-  if (!['100644', '100755'].includes(mode)) throw new Error('workspace.json должен быть обычным файлом')
+  const entry = await runGit(repo, ['ls-tree', '-z', checkpoint, '--', FILE])
+  if (!entry) return undefined
+  const [mode = '', type, object = ''] = entry.split(/[\s\0]/)
+  if (type !== 'blob' || !['100644', '100755'].includes(mode))
+    throw new Error('workspace.json должен быть обычным файлом')
   const size = Number(await gitLine(repo, ['cat-file', '-s', object]))
   if (!(size <= MOST_CONFIG)) throw new Error('workspace.json превышает 64 КБ')
   return parseWorkspaceConfig(JSON.parse(await runGit(repo, ['cat-file', 'blob', object])))
