@@ -1,58 +1,14 @@
 // What commits say. No commit ever changes, so each question is asked once.
 
-import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
-import { inflate } from 'node:zlib'
-import { isThere } from '#shared/platform'
 import { Answers, stateOf } from './place.ts'
 import { commonDirOf, headOf } from './repository.ts'
-import { gitLine, gitList, runGitBytes } from './runner.ts'
-
-const unpacked = promisify(inflate)
-const MOST_BYTES = 1024 * 1024
-
-/** With one of these in its folder, git may take a commit for another one or for one with other parents. */
-const CHANGES_COMMITS = ['shallow', 'info/grafts', 'refs/replace', 'reftable']
-
-/**
- * The commit as it lies in a file of its own, as each does when it was just made. A release asks for dozens of them, and each
- * answer of git is a process. Nothing where only git can tell.
- */
-async function looseCommit(common: string, id: string): Promise<Buffer | undefined> {
-  const file = join(common, 'objects', id.slice(0, 2), id.slice(2))
-  const entry = await lstat(file).catch(() => undefined)
-  if (!entry?.isFile() || entry.size > MOST_BYTES) return undefined
-  const object = await readFile(file)
-    .then((bytes) => unpacked(bytes, { maxOutputLength: MOST_BYTES }))
-    .catch(() => undefined)
-  if (object?.toString('latin1', 0, 7) !== 'commit ') return undefined
-  const mayDiffer = await Promise.all(CHANGES_COMMITS.map((name) => isThere(join(common, name))))
-  return mayDiffer.includes(true) ? undefined : object.subarray(object.indexOf(0) + 1)
-}
-
-/** The whole commit, as git stores it. */
-export const contentOfCommit = async (repo: string, id: string): Promise<Buffer> =>
-  (await looseCommit(await commonDirOf(repo), id)) ?? runGitBytes(repo, ['cat-file', 'commit', id])
+import { gitLine, gitList } from './runner.ts'
 
 interface Commit {
   tree: string
   parents: string[]
   subject: string
-}
-
-function readCommit(content: Buffer): Commit | undefined {
-  const text = content.toString()
-  const end = text.indexOf('\n\n')
-  const header = text.slice(0, end)
-  const tree = /^tree (\w+)$/m.exec(header)?.[1]
-  if (!tree || /^encoding /m.test(header)) return undefined
-  const [subject = ''] = text
-    .slice(end)
-    .trim()
-    .split(/\n\s*\n/, 1)
-  const parents = [...header.matchAll(/^parent (\w+)$/gm)].map(([, parent = '']) => parent)
-  return { tree, parents, subject: subject.replaceAll('\n', ' ') }
 }
 
 const commits = new Answers<Commit>()
@@ -65,9 +21,6 @@ export async function commitAt(repo: string, commit?: string): Promise<Commit> {
     // Only with that file the parents of a commit may change.
     const files = [join(common, 'shallow')]
     const state = await stateOf(files)
-    const loose = await looseCommit(common, id)
-    const known = loose && readCommit(loose)
-    if (known) return { value: known, files, state }
     const log = ['log', '--no-show-signature', '-n', '1', '--format=%T%n%P%n%s', id, '--']
     const [tree = '', parents = '', subject = ''] = (await gitLine(repo, log)).split('\n')
     return { value: { tree, parents: parents.split(' ').filter(Boolean), subject }, files, state }

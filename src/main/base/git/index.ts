@@ -1,6 +1,5 @@
 export {
   commitAt,
-  contentOfCommit,
   type Differences,
   differences,
   differing,

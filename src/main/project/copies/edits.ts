@@ -18,7 +18,6 @@ import {
   committable,
   commonDirOf,
   conflictsIn,
-  contentOfCommit,
   type Differences,
   differences,
   differing,
@@ -277,7 +276,7 @@ const parentsOf = async (dir: string, commit?: string) => (await commitAt(dir, c
 
 /** The same commit by the same author, of another tree and on other parents. */
 async function remade(copy: string, commit: string, tree: string, parents: readonly string[]): Promise<string> {
-  const content = await contentOfCommit(copy, commit)
+  const content = await runGitBytes(copy, ['cat-file', 'commit', commit])
   const end = content.indexOf('\n\n') + 1
   const header = content.subarray(0, end).toString('latin1')
   const [, name = '', email = '', date = ''] = /^author (.*) <(.*)> (.*)$/m.exec(header) ?? []
