@@ -209,7 +209,9 @@ export async function takeUp(place: Place, tip: string, stood: string): Promise<
 async function commitEdits(repo: string, tree: string, parents: readonly string[]): Promise<string> {
   const { identity } = await authorIn(repo)
   const onto = parents.flatMap((parent) => ['-p', parent])
-  return gitLine(repo, [...identity, 'commit-tree', tree, ...onto, '-m', MESSAGE])
+  // An amended commit keeps this time, and nothing that the agent commits right after it may have the same one.
+  const env = { GIT_AUTHOR_DATE: String(Math.floor(Date.now() / 1000) - 1) }
+  return (await runGit(repo, [...identity, 'commit-tree', tree, ...onto, '-m', MESSAGE], { env })).trim()
 }
 
 async function writeEdits(place: Place, tree: string, parents: readonly string[]): Promise<string> {
@@ -408,9 +410,9 @@ export async function undoneIn(place: Place): Promise<string[]> {
   const { repo, copy } = place
   const edits = await editsOf(place)
   if (!edits) return []
-  const brought = await differences(copy, `${edits}^`, edits)
+  const brought = await changesOf(repo, edits)
   const undone: string[] = []
-  for (const [path, [edit, now]] of await differences(copy, edits, 'HEAD')) {
+  for (const [path, [edit, now]] of await differences(copy, edits, await headOf(copy))) {
     const before = brought.get(path)?.[0]
     if (before === undefined) continue
     const whole = now === before ? edit : await joined(copy, now, before, edit)
