@@ -31,7 +31,7 @@ test.each(['all in commits', 'files in no commit', 'no project any more'])(
       folderAt(worktree).write({ 'README.md': 'иначе\n', 'notes.txt': '', 'film.mp4': Buffer.alloc(9_000_000) })
       folderAt(worktree).write({ [skill]: 'Лучше', '.env': 'A=2' })
       await expect(service.remove(id, false)).rejects.toThrow(
-        'notes.txt, README.md, film.mp4, .claude/skills/demo, .env',
+        'README.md, notes.txt, film.mp4, .claude/skills/demo, .env',
       )
     }
     if (has === 'no project any more') {
