@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { codexScreenStatus, limitNoticeOf } from '#main/programs/harness'
 import { findCodexRollout } from '#main/programs/sessions'
 import { TITLE } from './model-service.ts'
-import { PANE, type RealPanes, startPanes } from './panes.ts'
+import { leaveNote, PANE, type RealPanes, startPanes } from './panes.ts'
 import { programOf } from './programs.ts'
 
 const refused = (reason: string) => ({ ok: false, reason: expect.stringContaining(reason) })
@@ -212,15 +212,7 @@ test('hears what has changed since the conversation began, and reports its turns
   await panes.end()
 
   panes.settings.codexHooks = true
-  const note = join(panes.home, "it's new.txt")
-  writeFileSync(note, 'Работай в основной папке.')
-  panes.terminals.stages.push({
-    name: 'news',
-    run({ extras }) {
-      extras.resumeNoteFile = note
-      return undefined
-    },
-  })
+  const note = leaveNote(panes, 'Работай в основной папке.')
   // The note waits for the next prompt.
   await start({ agentSessionId, resume: true })
   await panes.end()

@@ -1,7 +1,6 @@
-import { existsSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
 import { expect, onTestFinished, test } from 'vitest'
-import { startPanes } from './panes.ts'
+import { leaveNote, startPanes } from './panes.ts'
 import { configure } from './turns.ts'
 
 test('Claude Code hears with the next prompt what has changed, however often it is started before that', async () => {
@@ -21,15 +20,7 @@ test('Claude Code hears with the next prompt what has changed, however often it 
   await answer('раз')
   await panes.end()
 
-  const note = join(panes.home, "it's new.txt")
-  writeFileSync(note, 'Работай в основной папке.')
-  panes.terminals.stages.push({
-    name: 'news',
-    run({ extras }) {
-      extras.resumeNoteFile = note
-      return undefined
-    },
-  })
+  const note = leaveNote(panes, 'Работай в основной папке.')
   await start()
   await panes.end()
   await start()

@@ -186,3 +186,17 @@ export async function startPanes() {
 }
 
 export type RealPanes = Awaited<ReturnType<typeof startPanes>>
+
+/** A program that resumes its conversation is to hear this, as when the folder has changed. Returns the note's file. */
+export function leaveNote({ home, terminals }: RealPanes, text: string): string {
+  const note = join(home, "it's new.txt")
+  writeFileSync(note, text)
+  terminals.stages.push({
+    name: 'news',
+    run({ extras }) {
+      extras.resumeNoteFile = note
+      return undefined
+    },
+  })
+  return note
+}
