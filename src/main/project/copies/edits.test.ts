@@ -378,13 +378,29 @@ test.each<[string, string, (main: TestFolder) => void, (copy: TestFolder) => voi
   expect(refused).toEqual({ code: 1, text: expect.stringContaining(`выпуск не отменяет: ${path}.`) })
 })
 
-test.each<[string, (main: TestFolder, copy: TestFolder) => void]>([
+type App = Awaited<ReturnType<typeof openProject>>['app']
+
+test.each<[string, (main: TestFolder, copy: TestFolder, app: App) => unknown]>([
   [
     'the user has undone it too',
     (main, copy) => {
       copy.write({ 'a.txt': 'one\ntwo\nthree\n' })
       main.git('checkout', '-q', '.')
     },
+  ],
+  [
+    'the user has undone it too, and the agent has worked on the file',
+    (main, copy) => {
+      copy.write({ 'a.txt': 'one\ntwo\nthree\nagent\n' })
+      main.git('checkout', '-q', '.')
+    },
+  ],
+  [
+    'the user has installed a skill beside it',
+    (main, _copy, app) =>
+      app.changeProject(main.root, ['.claude/skills/demo'], async () =>
+        main.write({ '.claude/skills/demo/SKILL.md': '' }),
+      ),
   ],
   [
     'the user has gone on with it, and the agent has merged his commit',
@@ -398,7 +414,7 @@ test.each<[string, (main: TestFolder, copy: TestFolder) => void]>([
   const { main, app } = await openProject()
   main.write({ 'a.txt': 'user\none\ntwo\nthree\n' })
   const copy = await app.launch('pane-a')
-  proceed(main, copy)
+  await proceed(main, copy, app)
   copy.write({ 'b.txt': '' })
   const { code, text } = await app.ask('pane-a', 'start')
   expect([code, text]).toEqual([0, expect.not.stringContaining('не отменяет')])

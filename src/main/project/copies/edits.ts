@@ -414,11 +414,13 @@ export async function undoneIn(place: Place): Promise<string[]> {
   const undone: string[] = []
   for (const [path, [edit, now]] of await differences(copy, edits, await headOf(copy))) {
     const before = brought.get(path)?.[0]
-    if (before === undefined) continue
+    // What was written into the copy's files later may be in none of its commits.
+    if (before === undefined || (await isSameIn(repo, copy, path))) continue
     const whole = now === before ? edit : await joined(copy, now, before, edit)
     // Where both meet, the whole file stays as the agent has left it.
     if (whole === undefined || idOf(whole) === idOf(now)) continue
-    if (idOf(await standingAt(repo, path)) !== idOf(now)) undone.push(path)
+    const standing = idOf(await standingAt(repo, path))
+    if (standing !== idOf(now) && standing !== idOf(before)) undone.push(path)
   }
   return undone.length > 0 && (await hasEdits(place)) ? undone : []
 }
