@@ -433,6 +433,37 @@ test('an agent that has resolved a conflict without the user’s edits hears tha
   expect(text).toContain('правки пользователя, которых не было в копии: проверки проекта (типы, тесты) прогони')
 })
 
+test.each<[string, string, string, (main: TestFolder, copy: TestFolder, app: App) => unknown]>([
+  [
+    'is to check again without an edit that the user has dropped',
+    'отличается от того, что был в копии',
+    'helper.ts',
+    (main) => rmSync(main.path('helper.ts')),
+  ],
+  [
+    'has checked its work beside the user’s edit of the same file',
+    'ровно то, что ты проверил',
+    'a.txt',
+    (_main, copy) => copy.write({ 'a.txt': 'user\none\ntwo\nthree\nagent\n' }),
+  ],
+  [
+    'has checked its work with a skill that was installed later',
+    'ровно то, что ты проверил',
+    '',
+    (main, _copy, app) =>
+      app.changeProject(main.root, ['.claude/skills/demo'], async () =>
+        main.write({ '.claude/skills/demo/SKILL.md': '' }),
+      ),
+  ],
+])('an agent %s', async (_, told, edited, proceed) => {
+  const { main, app } = await openProject()
+  if (edited) main.write({ [edited]: 'user\none\ntwo\nthree\n' })
+  const copy = await app.launch('pane-a')
+  await proceed(main, copy, app)
+  copy.write({ 'b.txt': '' })
+  expect(await app.ask('pane-a', 'start')).toEqual({ code: 0, text: expect.stringContaining(told) })
+})
+
 test('git offers no packages that are installed later, unless the project has some in its history', async () => {
   const main = testRepo({ 'app.js': '', 'cases/node_modules/one/index.js': '' })
   await hidePrivateIn(main.root)

@@ -395,7 +395,7 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
 }
 
 /** Whether the copy has what it was given: it does without until a conflict is resolved, and on a branch begun without it. */
-export async function hasEdits(place: Place): Promise<boolean> {
+async function hasEdits(place: Place): Promise<boolean> {
   const edits = await editsOf(place)
   if (!edits) return false
   const log = ['log', '-z', '--no-show-signature', '--format=%s', `${edits}^..HEAD`, '--']

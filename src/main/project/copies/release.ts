@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs'
 import { join, relative, sep } from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
 import {
   type BranchTip,
   chosenBranch,
   commitAt,
   commitUnasked,
   conflictsIn,
+  differences,
   fillSubmodules,
   followsOther,
   gitFailure,
@@ -33,7 +33,7 @@ import {
   changesGiven,
   clearGiven,
   editsOf,
-  hasEdits,
+  givenFiles,
   hidePrivate,
   isOn,
   liftEdits,
@@ -89,11 +89,11 @@ export interface Released {
   undone: string[]
   /** the branch on which the agent had made the work, when that was not the copy's own */
   otherBranch: string
-  /** The project had nothing that the copy lacked. */
+  /** The project had nothing that the copy lacked, and has all that the agent had there. */
   asChecked: boolean
   /** what else is loose in the main folder, so that a build takes it along */
   edits: string[]
-  /** The copy had these edits all the time, just as they are. */
+  /** The agent had these edits in the copy, just as they are. */
   hadEdits: boolean
   submodules: Submodules
 }
@@ -196,7 +196,7 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
   }
   await takeBackUnchecked(copy)
   const otherBranch = await returnToOwnBranch(paneCopy)
-  const before = (await hasEdits(paneCopy)) ? await changesGiven(paneCopy) : new Map()
+  const before = await changesGiven(paneCopy)
   const bring = () =>
     bringEdits(paneCopy).catch((error) => console.warn('[parallel] правки основной папки не дошли:', error))
   const outcome = await carryOver(paneCopy, order).catch(async (error) => {
@@ -206,15 +206,18 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
   // The files of a conflict are the agent's until it has resolved them.
   if (outcome.kind !== 'conflict') await bring()
   if (outcome.kind !== 'released') return outcome
-  const now = await changesGiven(paneCopy)
-  const hadEdits = isDeepStrictEqual(before, now)
-  const undone = [...order.undone]
+  const { asLeft, ...released } = outcome
+  const changed = await differences(copy, asLeft.commit, await headOf(copy))
+  const isAsLeft = (path: string) => !changed.has(path) || asLeft.given.has(path)
+  const edits = [...(await changesGiven(paneCopy)).keys()]
   return {
-    ...outcome,
+    ...released,
     otherBranch,
-    undone,
-    edits: [...now.keys()],
-    hadEdits,
+    undone: [...order.undone],
+    edits,
+    // The user may have dropped an edit with which the agent has checked its work.
+    asChecked: released.asChecked && [...before.keys()].every(isAsLeft),
+    hadEdits: edits.every(isAsLeft),
     submodules: await moveSubmodules(paneCopy),
   }
 }
@@ -242,16 +245,28 @@ const tellLeftOut =
     )
   }
 
+/** The copy as the agent has left it, with the user's edits. */
+interface AsLeft {
+  commit: string
+  /** what is in no commit there, and just as in the main folder */
+  given: Set<string>
+}
+
 /** Commits the copy's work. The project's hooks don't see what the user is just writing, which they might refuse. */
-async function commitWork(paneCopy: PaneCopy, { note, undone }: ReleaseOrder): Promise<LeftOut[]> {
+async function commitWork(
+  paneCopy: PaneCopy,
+  { note, undone }: ReleaseOrder,
+): Promise<{ left: LeftOut[]; asLeft: AsLeft }> {
   const { repo, copy } = paneCopy
   const message = note.trim() || 'Работа окна'
   const inSteps = !(await isMerging(copy)) && (await editsOf(paneCopy)) !== ''
   const { left } = inSteps
     ? await commitUnasked(copy, UNCHECKED, repo, ['--no-verify', '--no-gpg-sign'])
     : await commitUnasked(copy, message, repo)
+  const asLeft: AsLeft = { commit: await headOf(copy), given: new Set() }
   let isUnchecked = false
   try {
+    for (const { path } of await givenFiles(paneCopy)) asLeft.given.add(path)
     for (const path of await undoneIn(paneCopy)) undone.add(path)
     await liftEdits(paneCopy).catch(tellLeftOut(left))
   } finally {
@@ -259,13 +274,13 @@ async function commitWork(paneCopy: PaneCopy, { note, undone }: ReleaseOrder): P
     isUnchecked = inSteps && (await takeBackUnchecked(copy))
   }
   if (isUnchecked) await runAsAuthor(copy, ['commit', '--quiet', '-m', message])
-  return left
+  return { left, asLeft }
 }
 
-type Carried = Omit<Released, 'otherBranch' | 'undone' | 'edits' | 'hadEdits' | 'submodules'>
+type Carried = Omit<Released, 'otherBranch' | 'undone' | 'edits' | 'hadEdits' | 'submodules'> & { asLeft: AsLeft }
 
-/** What a try has found before the main folder moved on. `checked`: the copy's tree as the agent left it. */
-type Earlier = Pick<Carried, 'incoming' | 'takenOut'> & { checked: string }
+/** What a try has found before the main folder moved on. `checked`: the tree of the agent's work alone. */
+type Earlier = Pick<Carried, 'incoming' | 'takenOut' | 'asLeft'> & { checked: string }
 
 async function carryOver(
   paneCopy: PaneCopy,
@@ -275,7 +290,8 @@ async function carryOver(
   const { repo, copy } = paneCopy
   await excludeServiceFiles(repo)
   const withoutHooks = await leavesOutHooks(copy)
-  const all = await commitWork(paneCopy, order)
+  const { left: all, ...committed } = await commitWork(paneCopy, order)
+  const asLeft = earlier?.asLeft ?? committed.asLeft
   await hidePrivate(repo, all)
   // Of what git ignores now, the answer tells with the copy's other contents.
   const left = all.filter(({ isPrivate }) => !isPrivate)
@@ -339,7 +355,8 @@ async function carryOver(
       taken = way.taken
     } catch (error) {
       // What is new there would look taken back.
-      if (error instanceof MovedOnError) return carryOver(paneCopy, order, { checked, incoming, takenOut: gone })
+      if (error instanceof MovedOnError)
+        return carryOver(paneCopy, order, { checked, incoming, takenOut: gone, asLeft })
       // Told of the lock, an agent might remove it under the user's git.
       return isGitLocked(error) ? blocked(GIT_AT_WORK) : refusalOf(gitFailure(error))
     }
@@ -359,5 +376,6 @@ async function carryOver(
     left,
     taken,
     asChecked,
+    asLeft,
   }
 }

@@ -158,11 +158,11 @@ function differences({ left, submodules, undone }: Released, contents: ReleasedC
   return lines.flatMap(([left, text]) => (left.length > 0 ? [text] : []))
 }
 
-function whatToCheck({ incoming, undone, edits, hadEdits, asChecked }: Released, differs: boolean): string {
+function whatToCheck({ incoming, undone, hadEdits, asChecked }: Released, differs: boolean): string {
   if (incoming.length > 0) {
     return 'В основной папке теперь и чужие выпуски: проверки проекта (типы, тесты) прогони перед выкаткой.'
   }
-  if (edits.length > 0 && !hadEdits) {
+  if (!hadEdits && undone.length === 0) {
     return 'В основной папке есть и правки пользователя, которых не было в копии: проверки проекта (типы, тесты) прогони перед выкаткой.'
   }
   if (!asChecked || undone.length > 0) {
