@@ -105,11 +105,12 @@ export const named = (names: readonly string[], separator = ', ') =>
     ? `${names.slice(0, MOST_TOLD).join(separator)} и ещё ${names.length - MOST_TOLD}`
     : names.join(separator)
 
+/** Only the pane whose turn it is may change something in the main folder: another one may be deploying from there. */
 const sayUndone = (undone: readonly string[]) =>
-  `Незакоммиченные правки пользователя выпуск не отменяет: ${named(undone)}. Что ты в них убрал, вернул назад или перенёс, в основной папке осталось как было, и копия получает это снова. ` +
-  'Если пользователь просил об этом, сделай то же прямо в основной папке, но только в этих файлах и до выкатки.'
+  `Незакоммиченные правки пользователя выпуск не отменяет: ${named(undone)}. Что ты в них убрал, вернул назад или перенёс, в основной папке осталось как было и после выпуска снова есть в копии. ` +
+  'Если пользователь просил об этом, сделай то же прямо в основной папке, но только в этих файлах и только между ответом start «ГОТОВО» и выкаткой.'
 
-/** For a release that has not come through: the edits are in the copy again all the same. */
+/** For a release that has not come through. */
 export const withUndone = ({ code, text }: ReleaseReply, undone: ReadonlySet<string>): ReleaseReply =>
   reply(code, text, undone.size > 0 && sayUndone([...undone]))
 
