@@ -108,7 +108,7 @@ export const named = (names: readonly string[], separator = ', ') =>
 /** Only the pane whose turn it is may change something in the main folder: another one may be deploying from there. */
 const sayUndone = (undone: readonly string[]) =>
   `Незакоммиченные правки пользователя выпуск не отменяет: ${named(undone)}. Что ты в них убрал, вернул назад или перенёс, в основной папке осталось как было и после выпуска снова есть в копии. ` +
-  'Если пользователь просил об этом, сделай то же прямо в основной папке, но только в этих файлах и только между ответом start «ГОТОВО» и выкаткой.'
+  'Если пользователь просил об этом, сделай то же прямо в основной папке, но только в этих файлах и только между ответом start «ГОТОВО» и выкаткой. Если он эти правки уже закоммитил, сделай это в копии и повтори start.'
 
 /** For a release that has not come through. */
 export const withUndone = ({ code, text }: ReleaseReply, undone: ReadonlySet<string>): ReleaseReply =>
