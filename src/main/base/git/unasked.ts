@@ -275,14 +275,14 @@ export function sayLeftOut(left: readonly LeftOut[]): string {
 }
 
 /**
- * Commits all that may be committed unasked, and answers what stays out. A merge that was left open is concluded. `how`:
- * options of the commit.
+ * Commits all that may be committed unasked, and answers what stays out. A merge that was left open is concluded. `commit`:
+ * git's command for it, with options.
  */
 export async function commitUnasked(
   dir: string,
   message: string,
   original?: string,
-  how: readonly string[] = [],
+  commit: readonly string[] = ['commit'],
 ): Promise<{ committed: boolean; left: LeftOut[] }> {
   const merging = await isMerging(dir)
   const { paths, staged, left } = await committable(dir, original)
@@ -295,6 +295,6 @@ export async function commitUnasked(
   const out = inIndex.filter((path) => !fits.has(path))
   if (out.length > 0) await runGitOnPaths(dir, ['reset', '-q'], out)
   const committed = merging || inIndex.length > out.length
-  if (committed) await runAsAuthor(dir, ['commit', '-q', ...how, '-m', message])
+  if (committed) await runAsAuthor(dir, [...commit, '-q', '-m', message])
   return { committed, left }
 }

@@ -256,9 +256,9 @@ test('a hook that checks the whole project doesn’t see what the user is just w
   expect([main.git('log', '--format=%s'), folderAt(main.home).read('seen')]).toEqual(['сумма\nначало', 'b.txt\n'])
 })
 
-test('a hook that follows a commit sees the one that the project gets, also while the user has edits there', async () => {
+test('a hook that follows a commit sees only the one that the project gets, also while the user has edits there', async () => {
   const { main, app } = await openProject()
-  main.hook('post-commit', 'git rev-parse HEAD > ~/seen')
+  main.hook('post-commit', 'git rev-parse HEAD >> ~/seen')
   main.write({ 'a.txt': 'правка' })
   const copy = await app.launch('pane-a')
   copy.write({ 'b.txt': 'работа' })

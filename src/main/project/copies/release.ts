@@ -223,6 +223,8 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
 }
 
 const UNCHECKED = 'YeltoCode: работа до проверки хуками'
+/** `--no-verify` would leave out only the hooks that may refuse a commit. */
+const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null', 'commit', '--no-gpg-sign']
 
 /** True when the last commit was only one on the way: what it has is staged now. */
 async function takeBackUnchecked(copy: string): Promise<boolean> {
@@ -261,7 +263,7 @@ async function commitWork(
   const message = note.trim() || 'Работа окна'
   const inSteps = !(await isMerging(copy)) && (await editsOf(paneCopy)) !== ''
   const { left } = inSteps
-    ? await commitUnasked(copy, UNCHECKED, repo, ['--no-verify', '--no-gpg-sign'])
+    ? await commitUnasked(copy, UNCHECKED, repo, WITHOUT_HOOKS)
     : await commitUnasked(copy, message, repo)
   const asLeft: AsLeft = { commit: await headOf(copy), given: new Set() }
   let isUnchecked = false
