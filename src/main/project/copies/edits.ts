@@ -209,8 +209,8 @@ export async function takeUp(place: Place, tip: string, stood: string): Promise<
 async function commitEdits(repo: string, tree: string, parents: readonly string[]): Promise<string> {
   const { identity } = await authorIn(repo)
   const onto = parents.flatMap((parent) => ['-p', parent])
-  // An amended commit keeps this time, and nothing that the agent commits right after it may have the same one.
-  const env = { GIT_AUTHOR_DATE: String(Math.floor(Date.now() / 1000) - 1) }
+  // An amended commit keeps this time. What was released right before, and what the agent commits next, have another one.
+  const env = { GIT_AUTHOR_DATE: String(Math.floor(Date.now() / 1000) - 60) }
   return (await runGit(repo, [...identity, 'commit-tree', tree, ...onto, '-m', MESSAGE], { env })).trim()
 }
 
