@@ -464,6 +464,35 @@ test.each<[string, string, string, (main: TestFolder, copy: TestFolder, app: App
   expect(await app.ask('pane-a', 'start')).toEqual({ code: 0, text: expect.stringContaining(told) })
 })
 
+test.each<[string, number, (main: TestFolder) => void]>([
+  ['work of others is in conflict with its own', 4, (main) => main.commit({ 'b.txt': 'user\n' })],
+  [
+    'work of others has come, and the user edits a file of its own',
+    5,
+    (main) => {
+      main.commit({ 'c.txt': '' })
+      main.write({ 'b.txt': 'user\n' })
+    },
+  ],
+  [
+    'the user has dropped an edit, and edits a file of its own',
+    5,
+    (main) => {
+      rmSync(main.path('helper.ts'))
+      main.write({ 'b.txt': 'user\n' })
+    },
+  ],
+])('an agent is to check its copy before it tries again when %s', async (_, code, proceed) => {
+  const { main, app } = await openProject({ 'b.txt': 'b\n' })
+  main.write({ 'helper.ts': '' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': 'agent\n' })
+  proceed(main)
+  const refused = await app.ask('pane-a', 'start')
+  expect(refused).toEqual({ code, text: expect.stringContaining('перед следующим start прогони в ней проверки') })
+  if (code === 5) expect((await app.ask('pane-a', 'start')).text).not.toContain('прогони в ней')
+})
+
 test('git offers no packages that are installed later, unless the project has some in its history', async () => {
   const main = testRepo({ 'app.js': '', 'cases/node_modules/one/index.js': '' })
   await hidePrivateIn(main.root)

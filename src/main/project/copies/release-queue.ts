@@ -8,7 +8,7 @@ import { repoInfo } from './creation.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
 import type { Phase, Registry } from './registry.ts'
-import { type ReleaseOrder, releaseCopy } from './release.ts'
+import { type Found, type ReleaseOrder, releaseCopy } from './release.ts'
 import { ReleaseLocks } from './release-locks.ts'
 import { unreleasedWork } from './removal.ts'
 import {
@@ -26,7 +26,7 @@ import {
   releasedReply,
   releaseRules,
   reply,
-  withUndone,
+  withFound,
 } from './replies.ts'
 
 const NOTE_LENGTH = 300
@@ -35,7 +35,7 @@ const LONGEST_WAIT_MS = 120_000
 /** Phases that mean nothing once the agent is gone; the others tell how its release ended. */
 const PASSING_PHASES: readonly (ReleasePhase | undefined)[] = ['queued', 'sync', 'conflict', 'deploy']
 
-type Order = Omit<ReleaseOrder, 'save' | 'undone'>
+type Order = Omit<ReleaseOrder, 'save' | 'found'>
 
 /** False once that run of the script has ended. */
 type Caller = () => boolean
@@ -145,16 +145,16 @@ export class ReleaseQueue {
   private async release(key: string, copy: PaneCopy, order: Order): Promise<ReleaseReply> {
     const { paneId, repo } = copy
     const { note } = order
-    const undone = new Set<string>()
+    const found: Found = { undone: new Set(), incoming: [], takenOut: [], unseen: [] }
     const giveUp = async (phase: ReleasePhase, reason: string, answer: ReleaseReply) => {
       await this.locks.release(key, paneId)
       this.setPhase(paneId, phase, reason)
-      return withUndone(answer, undone)
+      return withFound(answer, found)
     }
     this.setPhase(paneId, 'sync', note)
     const outcome = await requireAttached(copy)
       // The agent's status line may be asking git at this moment.
-      .then(() => whenUnlocked(() => releaseCopy(copy, { ...order, undone, save: this.deps.registry.save })))
+      .then(() => whenUnlocked(() => releaseCopy(copy, { ...order, found, save: this.deps.registry.save })))
       .catch(gitFailure)
     if (typeof outcome === 'string') return giveUp('failed', outcome.slice(0, 200), failedReply(outcome))
     if (outcome.kind === 'blocked') {
@@ -173,7 +173,7 @@ export class ReleaseQueue {
     await this.locks.touch(key, paneId)
     if (outcome.kind === 'conflict') {
       this.setPhase(paneId, 'conflict')
-      return withUndone(conflictReply(copy.copy, outcome.files, note), undone)
+      return withFound(conflictReply(copy.copy, outcome.files, note), found)
     }
     copy.lastRelease = { at: Date.now(), commit: outcome.commit, ...(note && { note }) }
     this.setPhase(paneId, 'deploy', note)

@@ -54,6 +54,30 @@ const BEING_EDITED = 'В основной папке прямо сейчас п�
 const GIT_AT_WORK =
   'Основную папку занял другой git (например, открыт текст коммита), или после сбоя в ней остался файл index.lock.'
 
+/** The copy as the agent has left it. */
+interface AsLeft {
+  commit: string
+  /** the user's edits that it had been given */
+  edits: string[]
+  /** what is in no commit there, and just as in the main folder */
+  given: Set<string>
+}
+
+/** What one `start` finds out, also in tries that another git has cut short: after them the copy isn't as it was left. */
+export interface Found {
+  /** Files whose loose edits the agent has undone: whatever comes of the release, the copy is given them again. */
+  undone: Set<string>
+  /** subjects of the commits that came into the copy on the way */
+  incoming: string[]
+  /** subjects of what was released before and taken out of the branch since: it is not brought back */
+  takenOut: string[]
+  /** files in which the copy has got edits of the user's, or lost some that he has dropped */
+  unseen: string[]
+  asLeft?: AsLeft
+  /** the tree of the agent's work alone */
+  checked?: string
+}
+
 export interface ReleaseOrder {
   note: string
   /** the branch that the user wants the work on, whatever it was begun for */
@@ -62,25 +86,20 @@ export interface ReleaseOrder {
   save(): Promise<void>
   /** False once the pane is closed: its user was told that the work stays in the copy. */
   isWanted(): boolean
-  /** Gets the files whose loose edits the agent has undone: whatever comes of the release, the copy is given them again. */
-  undone: Set<string>
+  found: Found
 }
 
-export interface Released {
+export interface Released extends Pick<Found, 'incoming' | 'takenOut'> {
   kind: 'released'
   commit: string
   /** the main folder's branch */
   target: string
   /** what that branch follows on a server, if any */
   upstream: string
-  /** subjects of the commits that came into the copy on the way */
-  incoming: string[]
   /** false when the main folder had everything already */
   fresh: boolean
   /** The project has hooks, and they did not run. */
   withoutHooks: boolean
-  /** subjects of what was released before and taken out of the branch since: it is not brought back */
-  takenOut: string[]
   /** what stays in the copy, since nobody would have committed it unasked */
   left: LeftOut[]
   /** the user's own loose edits on which the agent has built: they are in its commits now */
@@ -196,9 +215,11 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
   }
   await takeBackUnchecked(copy)
   const otherBranch = await returnToOwnBranch(paneCopy)
-  const before = await changesGiven(paneCopy)
-  const bring = () =>
-    bringEdits(paneCopy).catch((error) => console.warn('[parallel] правки основной папки не дошли:', error))
+  const { found } = order
+  const bring = async () => {
+    await bringEdits(paneCopy).catch((error) => console.warn('[parallel] правки основной папки не дошли:', error))
+    if (found.asLeft) found.unseen = await unseenEdits(paneCopy, found.asLeft)
+  }
   const outcome = await carryOver(paneCopy, order).catch(async (error) => {
     await bring()
     throw error
@@ -206,20 +227,22 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
   // The files of a conflict are the agent's until it has resolved them.
   if (outcome.kind !== 'conflict') await bring()
   if (outcome.kind !== 'released') return outcome
-  const { asLeft, ...released } = outcome
-  const changed = await differences(copy, asLeft.commit, await headOf(copy))
-  const isAsLeft = (path: string) => !changed.has(path) || asLeft.given.has(path)
   const edits = [...(await changesGiven(paneCopy)).keys()]
   return {
-    ...released,
+    ...outcome,
     otherBranch,
-    undone: [...order.undone],
+    undone: [...found.undone],
     edits,
-    // The user may have dropped an edit with which the agent has checked its work.
-    asChecked: released.asChecked && [...before.keys()].every(isAsLeft),
-    hadEdits: edits.every(isAsLeft),
+    asChecked: outcome.asChecked && found.unseen.length === 0,
+    hadEdits: !edits.some((path) => found.unseen.includes(path)),
     submodules: await moveSubmodules(paneCopy),
   }
+}
+
+async function unseenEdits(paneCopy: PaneCopy, { commit, edits, given }: AsLeft): Promise<string[]> {
+  const changed = await differences(paneCopy.copy, commit, await headOf(paneCopy.copy))
+  const all = new Set([...edits, ...(await changesGiven(paneCopy)).keys()])
+  return [...all].filter((path) => changed.has(path) && !given.has(path))
 }
 
 const UNCHECKED = 'YeltoCode: работа до проверки хуками'
@@ -247,53 +270,42 @@ const tellLeftOut =
     )
   }
 
-/** The copy as the agent has left it, with the user's edits. */
-interface AsLeft {
-  commit: string
-  /** what is in no commit there, and just as in the main folder */
-  given: Set<string>
-}
-
 /** Commits the copy's work. The project's hooks don't see what the user is just writing, which they might refuse. */
-async function commitWork(
-  paneCopy: PaneCopy,
-  { note, undone }: ReleaseOrder,
-): Promise<{ left: LeftOut[]; asLeft: AsLeft }> {
+async function commitWork(paneCopy: PaneCopy, { note, found }: ReleaseOrder): Promise<LeftOut[]> {
   const { repo, copy } = paneCopy
   const message = note.trim() || 'Работа окна'
   const inSteps = !(await isMerging(copy)) && (await editsOf(paneCopy)) !== ''
   const { left } = inSteps
     ? await commitUnasked(copy, UNCHECKED, repo, WITHOUT_HOOKS)
     : await commitUnasked(copy, message, repo)
-  const asLeft: AsLeft = { commit: await headOf(copy), given: new Set() }
   let isUnchecked = false
   try {
-    for (const { path } of await givenFiles(paneCopy)) asLeft.given.add(path)
-    for (const path of await undoneIn(paneCopy)) undone.add(path)
+    found.asLeft ??= {
+      commit: await headOf(copy),
+      edits: [...(await changesGiven(paneCopy)).keys()],
+      given: new Set((await givenFiles(paneCopy)).map(({ path }) => path)),
+    }
+    for (const path of await undoneIn(paneCopy)) found.undone.add(path)
     await liftEdits(paneCopy).catch(tellLeftOut(left))
   } finally {
     // Also after a failure: the agent's next commit would stand on one that no hook has seen.
     isUnchecked = inSteps && (await takeBackUnchecked(copy))
   }
   if (isUnchecked) await runAsAuthor(copy, ['commit', '--quiet', '-m', message])
-  return { left, asLeft }
+  return left
 }
 
-type Carried = Omit<Released, 'otherBranch' | 'undone' | 'edits' | 'hadEdits' | 'submodules'> & { asLeft: AsLeft }
-
-/** What a try has found before the main folder moved on. `checked`: the tree of the agent's work alone. */
-type Earlier = Pick<Carried, 'incoming' | 'takenOut' | 'asLeft'> & { checked: string }
+type Carried = Omit<Released, 'otherBranch' | 'undone' | 'edits' | 'hadEdits' | 'submodules'>
 
 async function carryOver(
   paneCopy: PaneCopy,
   order: ReleaseOrder,
-  earlier?: Earlier,
 ): Promise<Exclude<ReleaseOutcome, Released> | Carried> {
   const { repo, copy } = paneCopy
+  const { found } = order
   await excludeServiceFiles(repo)
   const withoutHooks = await leavesOutHooks(copy)
-  const { left: all, ...committed } = await commitWork(paneCopy, order)
-  const asLeft = earlier?.asLeft ?? committed.asLeft
+  const all = await commitWork(paneCopy, order)
   await hidePrivate(repo, all)
   // Of what git ignores now, the answer tells with the copy's other contents.
   const left = all.filter(({ isPrivate }) => !isPrivate)
@@ -314,14 +326,11 @@ async function carryOver(
     if (!hasBecome) return { kind: 'other-branch', wanted, current: target, isNamed, isThere }
   }
 
-  const checked = earlier?.checked ?? (await commitAt(copy)).tree
+  found.checked ??= (await commitAt(copy)).tree
   const hasMoved = work.since !== tip
-  const incoming = [...(earlier?.incoming ?? []), ...(hasMoved ? await incomingFrom(copy, tip) : [])]
+  const incoming = hasMoved ? await incomingFrom(copy, tip) : []
   const isSameBranch = begun === target
-  const gone = [
-    ...(earlier?.takenOut ?? []),
-    ...(hasMoved && isSameBranch ? await takenOut(paneCopy, start, work) : []),
-  ]
+  const gone = hasMoved && isSameBranch ? await takenOut(paneCopy, start, work) : []
   const stood = await headOf(copy)
   if (!isSameBranch) {
     // First: should this release come to nothing, the next one must not take this branch's own commits to another.
@@ -330,6 +339,8 @@ async function carryOver(
   }
   if (hasMoved) await clearGiven(paneCopy, work.since || 'HEAD', tip)
   const files = await carryOnto(paneCopy, tip, work, order).catch(tellLeftOut(all))
+  found.incoming.push(...incoming)
+  found.takenOut.push(...gone)
   // Else the agent's next commit would take back what others have done to them.
   await fillSubmodules({ from: repo, to: copy, before: stood, after: '' }).catch((error) =>
     console.warn(`[parallel] подмодули копии ${copy} не обновлены:`, error),
@@ -337,7 +348,7 @@ async function carryOver(
   if (files.length > 0) return { kind: 'conflict', files }
 
   const commit = await headOf(copy)
-  const asChecked = checked === (await commitAt(copy)).tree
+  const asChecked = found.checked === (await commitAt(copy)).tree
   const fresh = commit !== tip
   let taken: string[] = []
   if (fresh) {
@@ -357,8 +368,7 @@ async function carryOver(
       taken = way.taken
     } catch (error) {
       // What is new there would look taken back.
-      if (error instanceof MovedOnError)
-        return carryOver(paneCopy, order, { checked, incoming, takenOut: gone, asLeft })
+      if (error instanceof MovedOnError) return carryOver(paneCopy, order)
       // Told of the lock, an agent might remove it under the user's git.
       return isGitLocked(error) ? blocked(GIT_AT_WORK) : refusalOf(gitFailure(error))
     }
@@ -371,13 +381,12 @@ async function carryOver(
     commit,
     target,
     upstream,
-    incoming,
+    incoming: found.incoming,
     fresh,
     withoutHooks,
-    takenOut: gone,
+    takenOut: found.takenOut,
     left,
     taken,
     asChecked,
-    asLeft,
   }
 }

@@ -7,7 +7,7 @@ import { followsOther } from '#shared/project/git'
 import { isSecretFile } from '#shared/secrets'
 import type { ReleasedContents } from './contents/contents.ts'
 import { releaseCommand } from './instructions.ts'
-import type { Blocked, OtherBranch, Released } from './release.ts'
+import type { Blocked, Found, OtherBranch, Released } from './release.ts'
 
 const RULES_LENGTH = 4000
 
@@ -110,9 +110,15 @@ const sayUndone = (undone: readonly string[]) =>
   `Незакоммиченные правки пользователя выпуск не отменяет: ${named(undone)}. Что ты в них убрал, вернул назад или перенёс, в основной папке осталось как было и после выпуска снова есть в копии. ` +
   'Если пользователь просил об этом, сделай то же прямо в основной папке, но только в этих файлах и только между ответом start «ГОТОВО» и выкаткой. Если он эти правки уже закоммитил, сделай это в копии и повтори start.'
 
-/** For a release that has not come through. */
-export const withUndone = ({ code, text }: ReleaseReply, undone: ReadonlySet<string>): ReleaseReply =>
-  reply(code, text, undone.size > 0 && sayUndone([...undone]))
+/** For a release that has not come through. The next one takes the copy for checked as it is then. */
+export const withFound = ({ code, text }: ReleaseReply, { undone, incoming, unseen }: Found): ReleaseReply =>
+  reply(
+    code,
+    text,
+    undone.size > 0 && sayUndone([...undone]),
+    incoming.length + unseen.length > 0 &&
+      'В твоей копии теперь и чужие изменения: перед следующим start прогони в ней проверки проекта (типы, тесты).',
+  )
 
 /** What makes the main folder differ from the copy in which the agent has checked its work. */
 function differences({ left, submodules, undone }: Released, contents: ReleasedContents, failure: string): string[] {
