@@ -1,13 +1,18 @@
+import { pause, systemClock } from '#main/base/timing'
 import type { Events } from '#shared/base'
 import { isTypedByHuman, STOP_KEYS } from '#shared/programs/terminals'
 import type { PtyBackend } from './backend.ts'
 import type { TerminalEvents } from './events.ts'
 
+const ENTER = '\r'
+/** Read together with other keys, an Enter only ends a line of what an agent program is to send, or sends the next keys too. */
+const ENTER_APART_MS = 450
+
 interface Turn {
-  /** who types there now */
-  holders: number
-  /** what comes after them, in order */
-  readonly next: (() => void)[]
+  /** what comes after the application's text, in order */
+  readonly next: { data: string; take(): void }[]
+  /** A question has taken the place of the input line for which the human typed that, and must not take it for its answer. */
+  isAsked(): boolean
 }
 
 /** Brings what is typed into panes to their programs, as soon as these can take it. */
@@ -46,31 +51,37 @@ export class PaneInput {
   }
 
   /**
-   * Lets the keys of the human wait until the answered function is called. `isAsked`: a question has taken the place of the
-   * input line for which he typed them, and must not take them for its answer.
+   * Lets the keys of the human wait until the answered function is called, which resolves when the program has them. When he
+   * `isAsked` something by then, they are dropped.
    */
-  hold(paneId: string): (isAsked?: boolean) => void {
-    const turn = this.turns.get(paneId) ?? { holders: 0, next: [] }
+  hold(paneId: string, isAsked: () => boolean): () => Promise<void> {
+    const turn: Turn = { next: [], isAsked }
     this.turns.set(paneId, turn)
-    turn.holders++
-    let isOver = false
-    return (isAsked = false) => {
-      if (!isOver && isAsked) turn.next.length = 0
-      if (!isOver && --turn.holders === 0) this.release(paneId, turn)
-      isOver = true
+    let released: Promise<void> | undefined
+    return () => {
+      released ??= this.release(paneId, turn)
+      return released
     }
   }
 
   /** Does with the human's keys what `take` does, once it is his turn. Who wants to stop the program doesn't wait. */
   inTurn(paneId: string, data: string, take: () => void): void {
     const turn = this.turns.get(paneId)
-    if (turn) turn.next.push(take)
+    if (turn) turn.next.push({ data, take })
     else take()
-    if (turn && STOP_KEYS.includes(data)) this.release(paneId, turn)
+    if (!turn || !STOP_KEYS.includes(data)) return
+    this.turns.delete(paneId)
+    for (const key of turn.next.splice(0)) key.take()
   }
 
-  private release(paneId: string, turn: Turn) {
+  private async release(paneId: string, turn: Turn): Promise<void> {
+    if (turn.isAsked()) turn.next.length = 0
+    for (let key = turn.next.shift(); key; key = turn.next.shift()) {
+      key.take()
+      if (!turn.next[0] || ![key.data, turn.next[0].data].includes(ENTER)) continue
+      await pause(systemClock, ENTER_APART_MS)
+      if (turn.isAsked()) turn.next.length = 0
+    }
     if (this.turns.get(paneId) === turn) this.turns.delete(paneId)
-    for (const take of turn.next.splice(0)) take()
   }
 }

@@ -81,31 +81,53 @@ test('keys wait in order while the application types, unless they are to stop th
     for (const data of keys) requests['pty:input']({ paneId: 't1', data, binary: false })
   }
   const written = () => backend.write.mock.calls.map(([, data]: unknown[]) => data)
-  const [first, second] = [holdKeys('t1'), holdKeys('t1')]
+  const first = holdKeys('t1', () => false)
   type('a', '\x1b[I', 'b')
-  first()
-  first()
   expect([heard, written()]).toEqual([[], ['\x1b[I']])
-  second()
+  void first()
   expect([heard, written()]).toEqual([
     ['a', 'b'],
     ['\x1b[I', 'a', 'b'],
   ])
-  const third = holdKeys('t1')
+  const second = holdKeys('t1', () => false)
   type('c', '\x03', 'd')
-  third()
+  void second()
   expect(heard).toEqual(['a', 'b', 'c', '\x03', 'd'])
 })
 
-test('what was typed for the input line does not answer the question that has taken its place', () => {
+test('an Enter that has waited comes apart from the other keys, and answers no question', async () => {
+  vi.useFakeTimers()
   const { requests, backend, holdKeys } = start()
-  const type = (data: string) => requests['pty:input']({ paneId: 't1', data, binary: false })
-  const release = holdKeys('t1')
-  type('да\r')
-  release(true)
+  const type = (...keys: string[]) => {
+    for (const data of keys) requests['pty:input']({ paneId: 't1', data, binary: false })
+  }
+  const written = () => backend.write.mock.calls.splice(0).map(([, data]: unknown[]) => data)
+  let isAsked = false
+  const hold = () => holdKeys('t1', () => isAsked)
+
+  const first = hold()
+  type('д', 'а', '\r', 'и')
+  void first()
+  type('!')
+  expect(written()).toEqual(['д', 'а'])
+  await vi.advanceTimersByTimeAsync(450)
+  expect(written()).toEqual(['\r'])
+  await vi.advanceTimersByTimeAsync(450)
+  expect(written()).toEqual(['и', '!'])
+
+  const second = hold()
+  type('д', 'а', '\r')
+  void second()
+  isAsked = true
+  await vi.advanceTimersByTimeAsync(450)
   type('1')
-  release(true)
-  expect(backend.write.mock.calls).toEqual([['t1', '1']])
+  expect(written()).toEqual(['д', 'а', '1'])
+
+  const third = hold()
+  type('нет')
+  void third()
+  expect(written()).toEqual([])
+  vi.useRealTimers()
 })
 
 test('only an Enter that reached a program counts as submitted', () => {

@@ -169,7 +169,7 @@ export function createTerminals(deps: TerminalsDeps) {
     write: (paneId: string, data: string) => input.write(paneId, data),
 
     /** Lets the keys of the human wait while the application types; ends with the answered function. */
-    holdKeys: (paneId: string) => input.hold(paneId),
+    holdKeys: (paneId: string, isAsked: () => boolean) => input.hold(paneId, isAsked),
 
     /** Types into the pane for the application; false when it has no process. */
     sendText,

@@ -75,10 +75,10 @@ beforeEach(() => {
         if (enter) onEnter()
         return typed.push({ at: Date.now(), text, enter }) > 0
       },
-      holdKeys() {
+      holdKeys(_paneId, isAsked) {
         const from = Date.now()
-        return (isAsked = false) => {
-          held ??= [from, Date.now(), isAsked]
+        return async () => {
+          held ??= [from, Date.now(), isAsked()]
         }
       },
     },
@@ -159,19 +159,20 @@ test('a prompt follows once the program is at work with the one before', async (
   expect(prompts.isTaking('p')).toBe(false)
 })
 
-test('text and Enter go apart, and two prompts never mix', async () => {
+test('text and Enter go apart, and between two prompts comes what the human has typed', async () => {
   const skipWait = true
   const both = Promise.all([
     prompts.submit('p', 'раз\nдва\x1b[201~\x03', { skipWait }),
     prompts.submit('p', 'три', { skipWait }),
   ])
-  expect(await timed(both)).toEqual([[OK, OK], 900])
+  expect(await timed(both)).toEqual([[OK, OK], 1350])
   expect(typed).toEqual([
     { at: 0, text: 'раз\nдва[201~', enter: false },
     { at: 450, text: '', enter: true },
-    { at: 450, text: 'три', enter: false },
-    { at: 900, text: '', enter: true },
+    { at: 900, text: 'три', enter: false },
+    { at: 1350, text: '', enter: true },
   ])
+  expect(held).toEqual([0, 900, false])
 })
 
 test('a program that is held up reads the text before the Enter', async () => {

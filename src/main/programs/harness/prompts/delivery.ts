@@ -139,12 +139,12 @@ interface Keyboard {
   sendText(paneId: string, text: string, enter: boolean): boolean
   /** The same for a shell. `runs`: the Enter is still to come. */
   sendCommands(paneId: string, text: string, enter: boolean, runs: boolean): boolean
-  /** Lets the human's keys wait until the answered function is called. */
-  holdKeys(paneId: string): LetHumanType
+  /** Lets the human's keys wait until the answered function is called. What he typed is dropped when he `isAsked` something. */
+  holdKeys(paneId: string, isAsked: () => boolean): LetHumanType
 }
 
-/** `isAsked`: a question has opened since. What he typed before was no answer to it, and is dropped. */
-type LetHumanType = (isAsked?: boolean) => void
+/** Resolves when the program has his keys. */
+type LetHumanType = () => Promise<void>
 
 interface Look {
   /** A shell would run what is typed. */
@@ -197,6 +197,8 @@ export class PromptDelivery {
   private readonly entering = new Map<string, string>()
   /** OpenCode changes its screen for the first prompt, and loses what is typed meanwhile. */
   private readonly taking = new Map<string, Promise<void>>()
+  /** by pane, after a prompt: until the program has what the human typed meanwhile */
+  private readonly humansTurns = new Map<string, Promise<void>>()
   /** by pane: how many prompts the application will give its new program */
   private readonly due = new Map<string, number>()
   /** by pane: texts and Enters of two deliveries must not mix */
@@ -396,7 +398,7 @@ export class PromptDelivery {
 
   /** Types the text and presses Enter, or answers why not. */
   submit(paneId: string, text: string, options: SubmitOptions = {}): Promise<Submitted> {
-    return this.deliveries.run(paneId, () => this.deliver(paneId, text, options))
+    return this.inOrder(paneId, () => this.deliver(paneId, text, options))
   }
 
   /**
@@ -406,7 +408,7 @@ export class PromptDelivery {
   submitCommand(paneId: string, command: string): Promise<boolean> {
     const takes = async (text: string) =>
       (await this.probe.atShell(paneId)) === false && this.probe.restsWith(paneId, text)
-    return this.deliveries.run(paneId, () =>
+    return this.inOrder(paneId, () =>
       this.undisturbed(paneId, async (letHumanType) => {
         await this.lastKeysShown(paneId)
         if (!(await takes('')) || !this.keyboard.typeText(paneId, command)) return false
@@ -497,7 +499,7 @@ export class PromptDelivery {
       do {
         if (this.isInTheWay(paneId, prompt)) {
           wasAsked = true
-          letHumanType(true)
+          void letHumanType()
         }
         if (!(await this.questionAnswered(paneId, prompt))) return refused(ASKED_MEANWHILE)
         if (await this.probe.asksForTrust(paneId)) return refused({ reason: TRUST_IS_ASKED.reason, typed: true })
@@ -524,7 +526,7 @@ export class PromptDelivery {
     const begun = this.clock.now()
     const hasTyped = () => (this.typedAt.get(paneId) ?? begun) > begun
     const waits = (waited: number) => {
-      if (waited >= SUBMIT_DELAY_MS && (hasTyped() || this.clock.now() - begun >= ENTER_TURN_MS)) letHumanType()
+      if (waited >= SUBMIT_DELAY_MS && (hasTyped() || this.clock.now() - begun >= ENTER_TURN_MS)) void letHumanType()
     }
     for (let presses = 0; presses < MAX_ENTERS && !hasTyped(); presses++) {
       const before = this.probe.readBuffer(paneId)
@@ -564,15 +566,27 @@ export class PromptDelivery {
     return undefined
   }
 
+  /** What the human typed during one delivery comes before the next. */
+  private inOrder<T>(paneId: string, deliver: () => Promise<T>): Promise<T> {
+    return this.deliveries.run(paneId, async () => {
+      await this.humansTurns.get(paneId)
+      return deliver()
+    })
+  }
+
   /** The human's keys come after what `action` types: within it, they would tear it apart or be sent with it. */
   private async undisturbed<T>(paneId: string, action: (letHumanType: LetHumanType) => Promise<T>): Promise<T> {
     const wasAsked = this.probe.asksHuman(paneId)
-    const letHumanType = this.keyboard.holdKeys(paneId)
+    // What he typed before a question opened was no answer to it.
+    const letHumanType = this.keyboard.holdKeys(paneId, () => !wasAsked && this.probe.asksHuman(paneId))
     try {
       return await action(letHumanType)
     } finally {
       // What follows an Enter at once counts as one paste with it.
-      void pause(this.clock, SUBMIT_DELAY_MS).then(() => letHumanType(!wasAsked && this.probe.asksHuman(paneId)))
+      const turn = pause(this.clock, SUBMIT_DELAY_MS)
+        .then(letHumanType)
+        .finally(() => this.humansTurns.delete(paneId))
+      this.humansTurns.set(paneId, turn)
     }
   }
 
