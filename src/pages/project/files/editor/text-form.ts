@@ -31,9 +31,10 @@ export interface TextForm {
   odd: RangeSet<OddBreak>
 }
 
-export function formOf(text: string): TextForm {
+/** `usual`: the line break of a text that has none, as one that the user has emptied. */
+export function formOf(text: string, usual = '\n'): TextForm {
   const mark = text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ''
-  if (!text.includes('\r')) return { mark, lineBreak: '\n', odd: RangeSet.empty }
+  if (!text.includes('\r')) return { mark, lineBreak: text.includes('\n') ? '\n' : usual, odd: RangeSet.empty }
   const breaks = [...text.slice(mark.length).matchAll(BREAK)]
   const count = (wanted: string) => breaks.filter(([found]) => found === wanted).length
   const lineBreak = ['\n', '\r\n', '\r'].reduce((most, next) => (count(next) > count(most) ? next : most))

@@ -24,21 +24,22 @@ export interface EditorSetup {
 }
 
 /** By path: the text with its steps, as its last editor left them. Who looks at another file can still undo. */
-const left = new Map<string, unknown>()
+const left = new Map<string, { steps: unknown; lineBreak: string }>()
 const LEFT_MAX = 20
 const STEPS = { history: historyField }
 
 /** A file that was only read has no steps, and its text is on the disk. */
-function leave(path: string, state: EditorState): void {
+function leave(path: string, state: EditorState, lineBreak: string): void {
   left.delete(path)
-  if (undoDepth(state) + redoDepth(state) > 0) left.set(path, state.toJSON(STEPS))
+  if (undoDepth(state) + redoDepth(state) > 0) left.set(path, { steps: state.toJSON(STEPS), lineBreak })
   for (const longest of [...left.keys()].slice(0, -LEFT_MAX)) left.delete(longest)
 }
 
 export function createWidget(parent: HTMLElement, { path, text, readOnly, onChange, onSave, onAgree }: EditorSetup) {
   /** The text that was last given or reported. */
   let known = text
-  let form = formOf(text)
+  const before = left.get(path)
+  let form = formOf(text, before?.lineBreak)
   const comparison = new Compartment()
 
   function save(): true {
@@ -52,7 +53,7 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
     const isGiven = state.doc.eq(given.doc)
     known = isGiven ? given.text : fileText(state, form)
     if (isGiven) {
-      form = formOf(known)
+      form = formOf(known, form.lineBreak)
       view.dispatch({ effects: setOddBreaks.of(form.odd) })
     }
     onChange(known)
@@ -85,8 +86,9 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
 
   /** With the steps that led to it, and what was changed elsewhere since. */
   function firstState(): EditorState {
-    const before = left.get(path)
-    const state = before ? EditorState.fromJSON(before, { extensions }, STEPS) : EditorState.create({ doc, extensions })
+    const state = before
+      ? EditorState.fromJSON(before.steps, { extensions }, STEPS)
+      : EditorState.create({ doc, extensions })
     return state.update({
       changes: changesTo(state.doc.toString(), doc),
       selection: EditorSelection.single(within(place?.anchor), within(place?.head)),
@@ -139,7 +141,7 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
   /** Only what differs is replaced, so caret and scrolling stay with their lines. */
   function replace(next: string, undoable: boolean): void {
     // Of this very text: what the user has typed since the last one was given has moved its line breaks.
-    form = formOf(next)
+    form = formOf(next, form.lineBreak)
     view.dispatch({
       changes: changesTo(view.state.doc.toString(), plainLines(next)),
       effects: setOddBreaks.of(form.odd),
@@ -153,7 +155,7 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
   function differencesFrom(other: string): Extension {
     const count = (state: EditorState) => getChunks(state)?.chunks.length ?? 0
     // Other line breaks are a difference that nobody sees here.
-    const isWhole = formOf(other).lineBreak === form.lineBreak
+    const isWhole = formOf(other, form.lineBreak).lineBreak === form.lineBreak
     return [
       unifiedMergeView({ original: plainLines(other), mergeControls: !readOnly, gutter: true }),
       EditorView.updateListener.of(({ startState, state }) => {
@@ -200,7 +202,7 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
 
     destroy(): void {
       callOff?.()
-      leave(path, view.state)
+      leave(path, view.state, form.lineBreak)
       dropOldPlaces()
       view.destroy()
     },
