@@ -3,3 +3,4 @@ export { excludeFromGit, excludeServiceFiles, includeInGit } from './git-exclude
 export { decodeText, fsRead } from './read.ts'
 export { fsSearch } from './search.ts'
 export { createFiles } from './subsystem.ts'
+export { fsWrite } from './write.ts'

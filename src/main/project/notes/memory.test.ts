@@ -133,15 +133,16 @@ test('a first note that finds the disk full leaves nothing that the next one wou
   expect(readFileSync(path('.gitignore'), 'utf8')).toMatch(/^\*$/m)
 })
 
-test('a write that finds the disk full leaves the note as it was', async () => {
+test('a write that finds the disk full, or is cut off, leaves the note as it was', async () => {
   write({ 'a.md': 'old text' })
   const handle = await open(path('a.md'))
   await handle.close()
-  vi.spyOn(Object.getPrototypeOf(handle), 'appendFile').mockImplementationOnce(async function (this: FileHandle) {
+  vi.spyOn(Object.getPrototypeOf(handle), 'writeFile').mockImplementationOnce(async function (this: FileHandle) {
     await this.write('half')
-    throw new Error('ENOSPC')
+    expect(readFileSync(path('a.md'), 'utf8')).toBe('old text')
+    throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' })
   })
-  await expect(requests['memory:write'](root, 'a', 'a text that needs more room')).rejects.toThrow('ENOSPC')
+  await expect(requests['memory:write'](root, 'a', 'a text that needs more room')).rejects.toThrow('на диске нет места')
   expect(files()).toEqual({ 'a.md': 'old text' })
 })
 

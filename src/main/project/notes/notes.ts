@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
-import { mkdir, open, readdir, readFile, rm, rmdir, stat, truncate, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, rmdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gitLineOrEmpty } from '#main/base/git'
 import { existingFolder, projectFile } from '#main/base/path-guards'
-import { decodeText } from '#main/project/files'
+import { decodeText, fsWrite } from '#main/project/files'
 import { orMissing, readWithRetry, writeIfMissing } from '#shared/platform'
 import { type MemoryList, noteName, sameNote, wikiLinks } from '#shared/project/notes'
 import { GUIDE_NAME, GUIDE_TEXT } from './guide.ts'
@@ -125,27 +125,11 @@ async function makeFolder(root: string): Promise<void> {
   })
 }
 
-/** Lengthens the file to hold the bytes, or leaves it as it was. */
-async function makeRoom(path: string, bytes: Buffer): Promise<void> {
-  const file = await open(path, 'a')
-  try {
-    const { size } = await file.stat()
-    await file.appendFile(bytes.subarray(size)).catch(async (error) => {
-      await truncate(path, size)
-      throw error
-    })
-  } finally {
-    await file.close()
-  }
-}
-
-/** In place. The note is never emptied first: a full disk would then cost the old text too. */
+/** The file is replaced whole: an end in the midst of it costs neither text. */
 export async function writeMemory(root: string, name: string, content: string): Promise<void> {
   await makeFolder(root)
-  const [path, bytes] = [await realNote(root, await pathOf(root, name)), Buffer.from(content)]
-  await makeRoom(path, bytes)
-  await writeFile(path, bytes, { flag: 'r+' })
-  await truncate(path, bytes.length)
+  const written = await fsWrite(await realNote(root, await pathOf(root, name)), content)
+  if (!written.ok) throw new Error(written.error)
 }
 
 export async function deleteMemory(root: string, name: string): Promise<void> {
