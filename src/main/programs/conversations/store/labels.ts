@@ -33,7 +33,7 @@ function normalize(value: unknown) {
 export function createLabels(sessionsDir: string) {
   const file = atomicJsonFile(join(sessionsDir, 'labels.json'), { fallback: () => normalize({}), normalize })
   const changes = serialQueue()
-  let loading: Promise<Map<string, ConversationLabel>> | undefined
+  let loading: Promise<ReadonlyMap<string, ConversationLabel>> | undefined
 
   function loadLabels() {
     loading ??= file.load().then(({ labels }) => new Map(Object.entries(labels)))
@@ -46,13 +46,14 @@ export function createLabels(sessionsDir: string) {
     setLabel: (key: string, patch: LabelPatch): Promise<boolean> =>
       changes.run(async () => {
         if (!keyOk(key)) return false
-        const labels = await loadLabels()
+        const labels = new Map(await loadLabels())
         const before = labels.get(key)
         const label = asLabel({ title: patch.title ?? before?.title, pinned: patch.pinned ?? before?.pinned })
         if (label && !before && labels.size >= LABELS_MAX) return false
         if (label) labels.set(key, label)
         else labels.delete(key)
         await file.write({ schema: LABELS_SCHEMA, labels: Object.fromEntries(labels) })
+        loading = Promise.resolve(labels)
         return true
       }),
   }

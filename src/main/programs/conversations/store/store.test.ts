@@ -296,3 +296,13 @@ test('labels are cleaned, changed one after the other, and limited in number', a
     4999,
   ])
 })
+
+test('a label that could not be written does not hold', async () => {
+  const { folder, path } = open()
+  const { loadLabels, setLabel } = createLabels(folder)
+  await setLabel('a', { title: 'прежнее' })
+  rmSync(path('labels.json'))
+  mkdirSync(path('labels.json'))
+  await expect(setLabel('a', { title: 'новое' })).rejects.toThrow()
+  expect((await loadLabels()).get('a')?.title).toBe('прежнее')
+})
