@@ -302,6 +302,15 @@ describe('actions', () => {
     expect((await gitStatus(repo.root)).operation).toBeUndefined()
   })
 
+  test('a conflict in a submodule that was never filled stays, and so does the submodule', async () => {
+    const repo = testRepo(A)
+    mkdirSync(repo.path('lib'))
+    const sides = [1, 2, 3].map((side) => `160000 ${String(side).repeat(40)} ${side}\tlib\n`)
+    await runGit(repo.root, ['update-index', '--index-info'], { input: sides.join('') })
+    expect((await act(repo, { kind: 'stage', paths: ['lib'] })).error).toContain('lib')
+    expect(repo.git('status', '--porcelain')).toBe('UU lib')
+  })
+
   test('a revert never writes an earlier file over one that the user keeps out of git', async () => {
     const repo = withIdentity(testRepo({ '.env': 'старое' }))
     repo.git('rm', '-q', '--cached', '.env')

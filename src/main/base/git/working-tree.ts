@@ -65,14 +65,20 @@ export async function conflictsIn(dir: string): Promise<string[]> {
 /** For the time after a step has failed, whose own error counts. */
 export const conflictedFiles = (dir: string): Promise<string[]> => conflictsIn(dir).catch(() => [])
 
-/** Those of the paths in whose place a folder stands by now. That of a submodule is what git knows there. */
+/**
+ * Those of the paths in whose place a folder stands by now. That of a submodule, which may never have been filled, is what git
+ * knows there.
+ */
 export async function replacedByFolders(dir: string, paths: readonly string[]): Promise<Set<string>> {
   const are = paths.map(async (path) => {
     const entry = await lstat(join(dir, path)).catch(() => undefined)
     return entry?.isDirectory() === true && !(await isThere(join(dir, path, '.git')))
   })
   const found = await Promise.all(are)
-  return new Set(paths.filter((_, at) => found[at]))
+  const folders = new Set(paths.filter((_, at) => found[at]))
+  const known = folders.size > 0 ? await gitList(dir, ['ls-files', '--stage', '-z', '--', ...folders]) : []
+  for (const entry of known) if (entry.startsWith('160000 ')) folders.delete(entry.slice(entry.indexOf('\t') + 1))
+  return folders
 }
 
 /** Takes the files into the index as they are now, also a new one outside of a sparse checkout. */
