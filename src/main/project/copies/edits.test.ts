@@ -73,6 +73,15 @@ test('a file that the user has just taken out of git, and kept, goes neither fro
   expect(main.committed()).toContain('other.ts')
 })
 
+test('a file on which the agent works stays where the user has put a folder in its place', async () => {
+  const { main, own, place } = await project({})
+  own.commit({ 'other.ts': 'agent\n' })
+  main.git('rm', '-q', 'other.ts')
+  main.write({ 'other.ts/a.ts': '', 'loose.ts': '' })
+  await bringEdits(place)
+  expect([own.read('other.ts'), own.has('loose.ts'), own.git('status', '--porcelain')]).toEqual(['agent\n', true, ''])
+})
+
 test('work on what the user has begun takes his edit along, unless he went on with it', async () => {
   const { main, own, release } = await project({ 'price.ts': 'a\nb\nc\nprice = ', 'new.ts': 'начато', 'loose.ts': '' })
   own.write({ 'price.ts': 'a\nb\nc\nprice = 3\n', 'new.ts': 'готово' })

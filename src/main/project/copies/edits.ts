@@ -5,7 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import {
   authorIn,
@@ -161,12 +161,19 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   if (paths.length === 0 && built.size === 0) return void (await forget(place, 'edits'))
   const own = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', await headOf(repo), '--']))
   await noteBuiltOn(place, new Map([...built].filter(([path]) => own.has(path))))
+  /** Lies in a folder that the user has put in the place of a file which the agent has changed: that file would go. */
+  const replacesOwn = async (path: string) => {
+    for (let at = dirname(path); at !== '.'; at = dirname(at)) {
+      if (own.has(at) && (await entryAt(join(copy, at)))?.isDirectory() === false) return true
+    }
+    return false
+  }
   const brought: string[] = []
   const present: string[] = []
   for (const path of paths) {
     // A release moves a submodule's entry and not its checkout: taken from there, it would take the release back.
     const isSubmodule = (await entryAt(join(repo, path)))?.isDirectory()
-    if (own.has(path) || isSubmodule) continue
+    if (own.has(path) || isSubmodule || (await replacesOwn(path))) continue
     if (added.has(path) && (await entryAt(join(copy, path)))) {
       if (!(await isSameIn(repo, copy, path))) continue
       present.push(path)
