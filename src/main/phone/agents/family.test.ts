@@ -380,8 +380,8 @@ test('a text that was read from the picture is touched where it is now, also aft
   expect(await use('snapshot', { ocr: true })).toContain('e2 ocr "Играть"')
   extra = [uiNode('TextView', [40, 300, 300, 380], { text: 'Новость' })]
   drawn = [{ text: 'Играть', x: 100, y: 1400, w: 200, h: 80 }]
-  for (const ref of ['e4', 'e2']) await use('tap', { ref, ...QUIET })
-  expect(acts()).toEqual(['tap 980 2260', 'tap 200 1440'])
+  for (const target of [{ ref: 'e4' }, { text: 'Отправить' }, { ref: 'e2' }]) await use('tap', { ...target, ...QUIET })
+  expect(acts()).toEqual(['tap 980 2260', 'tap 980 2260', 'tap 200 1440'])
 })
 
 test('a step that needs to see a moving screen waits for it only once', async () => {

@@ -127,6 +127,11 @@ export class PhoneCall {
     return { screen, nodes, before }
   }
 
+  /** The screen as the agent was last shown it: a text that stands only in the picture would lose its name otherwise. */
+  lookAgain(): Promise<Snapshot> {
+    return this.snapshot({ ocr: this.view.seen?.nodes.some(({ role }) => role === 'ocr') })
+  }
+
   private knowsNames(): boolean {
     return this.view.told === this.view.refs.series
   }
@@ -159,9 +164,7 @@ export class PhoneCall {
   async named(ref: string): Promise<PhoneNode | undefined> {
     if (this.knowsNames() && !this.isUnchanged()) {
       await this.phones.settle(this.id)
-      // A text that stands only in the picture would lose its name.
-      const ocr = this.view.seen?.nodes.some(({ role }) => role === 'ocr')
-      await this.unseen(() => this.snapshot({ ocr }))
+      await this.unseen(() => this.lookAgain())
     }
     const node = this.knowsNames() ? this.view.refs.find(ref) : undefined
     const size = this.driver.size()

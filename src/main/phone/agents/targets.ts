@@ -20,7 +20,7 @@ const nameOf = ({ ref, label }: PhoneNode) => (label ? `${ref} Â«${clip(label)}Â
 const targetOf = (node: PhoneNode): Target => ({ at: center(node), name: nameOf(node), node })
 
 async function byText(call: PhoneCall, text: string, nth: number): Promise<Target> {
-  let { nodes } = await call.snapshot()
+  let { nodes } = await call.lookAgain()
   let [found] = findByText(nodes, text, nth)
   if (!found) {
     try {
