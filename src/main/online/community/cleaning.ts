@@ -14,6 +14,11 @@ const CONTROLS = /[\x00-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f\u202a-\u202e\u2066-\u2069
 /** While a card's number is typed or streamed, a screen shows it without its last digits, which can be reckoned. */
 const CARD_BEGINNING = /(?<!\d)(?:\d{4}[ -]?){3}\d{0,7}(?=[\s│┃║|]*$)/gm
 
+/** The accounts of many computers are called so: such a name tells nothing of the user, who needs the word in his messages. */
+const SHARED_NAMES = new Set(
+  'root admin administrator user guest owner test ubuntu пользователь юзер администратор админ гость'.split(' '),
+)
+
 type Values = Record<string, unknown>
 
 /** Words that belong to this computer: projects' folders, the home folder, the user's name. */
@@ -35,7 +40,7 @@ export function cleanSuggestion(value: unknown): string {
 export function createCleaner(localWords: LocalWords) {
   /** A user "art" may still write "start". */
   const hideUser = (dirty: string, user: string) => {
-    if (user.length < 3) return dirty
+    if (user.length < 3 || SHARED_NAMES.has(user.toLowerCase())) return dirty
     const name = user.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
     return dirty.replace(new RegExp(`(?<![\\p{L}\\p{N}_])${name}(?![\\p{L}\\p{N}_])`, 'gu'), '…')
   }

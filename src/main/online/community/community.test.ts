@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RtFrame, RtStatus } from '#shared/online/community'
 import { type CommunityTestService, startCommunityService } from '../../../../tests/community/service.ts'
-import { cleanSuggestion } from './cleaning.ts'
+import { cleanSuggestion, createCleaner } from './cleaning.ts'
 import { createLiveScreens } from './live-screens.ts'
 import { type CommunityService, type CommunityServiceDeps, createCommunityService } from './service.ts'
 
@@ -231,6 +231,15 @@ test('secrets, local paths and addresses leave in no field', async () => {
   for (const secret of [KEY, 'Zima2024', 'secret-project', '/home/ann', '192.168.1.7', 'bob', '"secret"']) {
     expect(sent).not.toContain(secret)
   }
+})
+
+test.each([
+  ['Анна', '… не видит кнопку'],
+  ['Пользователь', 'Пользователь не видит кнопку'],
+  ['root', 'root не видит кнопку'],
+])('with the account "%s" a message leaves as "%s"', (user, sent) => {
+  const { clean } = createCleaner(() => ({ paths: [], user }))
+  expect(clean(`${user} не видит кнопку`)).toBe(sent)
 })
 
 test('a suggestion is plain text', () => {
