@@ -382,6 +382,8 @@ test('a text that was read from the picture is touched where it is now, also aft
   drawn = [{ text: 'Играть', x: 100, y: 1400, w: 200, h: 80 }]
   for (const target of [{ ref: 'e4' }, { text: 'Отправить' }, { ref: 'e2' }]) await use('tap', { ...target, ...QUIET })
   expect(acts()).toEqual(['tap 980 2260', 'tap 980 2260', 'tap 200 1440'])
+  const change = 'app: org.demo.app · изменения\n+ e5 text "Новость"'
+  expect(await use('wait', { text: 'Чат' })).toBe(`появилось «Чат» за 0.0 с\n${change}`)
 })
 
 test('a step that needs to see a moving screen waits for it only once', async () => {

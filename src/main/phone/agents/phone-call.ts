@@ -127,7 +127,7 @@ export class PhoneCall {
     return { screen, nodes, before }
   }
 
-  /** The screen as the agent was last shown it: a text that stands only in the picture would lose its name otherwise. */
+  /** Reads the picture too where the agent was last shown texts of it: they would lose their names, and count as gone. */
   lookAgain(): Promise<Snapshot> {
     return this.snapshot({ ocr: this.view.seen?.nodes.some(({ role }) => role === 'ocr') })
   }
@@ -176,7 +176,7 @@ export class PhoneCall {
   /** The screen after an action: what has changed, with "full" all of it. */
   async report(then: unknown): Promise<string> {
     await this.phones.settle(this.id)
-    const snapshot = await this.snapshot()
+    const snapshot = await this.lookAgain()
     this.tellNames()
     return clipLines(then === 'full' ? formatScreen(snapshot.screen, snapshot.nodes) : changesOf(snapshot))
   }
