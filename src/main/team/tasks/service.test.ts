@@ -577,7 +577,7 @@ test.each([
     'writes a file',
     (copy) => copy.write({ 'note.txt': '' }),
     'paused',
-    'Копия изменилась во время read-only задачи. Результат не принят.',
+    'Копия изменилась во время read-only задачи. Результат не принят. Изменены: note.txt.',
   ],
   ['runs out of turns', () => ({ status: 'max_turns' }), 'paused', 'Ход остановлен или не завершён'],
 ] satisfies [string, AgentTurn, string, string][])('an analysis that %s', async (_name, turn, status, message) => {
@@ -587,7 +587,8 @@ test.each([
   await service.create(input)
   await service.start(input.id)
   const task = await until(input.id, (each) => !['queued', 'running'].includes(each.status))
-  expect([task.status, messages(task).at(-1), task.quality.commands]).toEqual([status, message, []])
+  expect([task.status, task.quality.commands]).toEqual([status, []])
+  expect(messages(task).at(-1)).toContain(message)
   await expect(service.check(input.id)).rejects.toThrow('У задачи только для чтения нет проверки слияния')
 })
 

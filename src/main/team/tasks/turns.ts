@@ -69,9 +69,14 @@ const withCostSource = (usage: Partial<ChatUsage>): Partial<ChatUsage> => ({
 async function faultOfAnalysis({ workspace }: TaskRecord): Promise<string | undefined> {
   if (!workspace) return 'Рабочая копия не создана'
   const { worktree, checkpoint } = workspace
+  // The next turn would end the same way.
+  const refuse = (changed: string, wanted: string) =>
+    `Копия изменилась во время read-only задачи. Результат не принят. ${changed}. Верните в папке ${worktree} ${wanted} и продолжите задачу.`
   try {
-    const changed = (await changedEntries(worktree)).length > 0 || (await headOf(worktree)) !== checkpoint
-    return changed ? 'Копия изменилась во время read-only задачи. Результат не принят.' : undefined
+    const changed = (await changedEntries(worktree)).map(({ path }) => path)
+    if (changed.length > 0) return refuse(`Изменены: ${named(changed)}`, 'всё как было')
+    const isMoved = (await headOf(worktree)) !== checkpoint
+    return isMoved ? refuse('В ней выбран другой коммит', `коммит ${checkpoint.slice(0, 8)}`) : undefined
   } catch (error) {
     return userMessage(error)
   }
