@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import {
   addWorktree,
@@ -8,6 +8,7 @@ import {
   checkOutMore,
   conflictedFiles,
   fillSubmodules,
+  gitDirOf,
   gitFailure,
   gitLine,
   gitLineOrEmpty,
@@ -24,6 +25,7 @@ import {
   whenUnlocked,
   withGitTurn,
 } from '#main/base/git'
+import { yeltoPath } from '#main/base/platform'
 import { pathKey, shellWord } from '#shared/platform'
 import type { MergeCandidate, TaskWorkspace, TurnOrder } from '#shared/team/tasks'
 import {
@@ -46,6 +48,16 @@ export const isCandidatePath = (path: string): boolean => CANDIDATE_NAME.test(ba
 
 /** Keeps a candidate's commit reachable when its copy is gone. */
 export const retainedRefOf = (candidate: string): string => `refs/yelto/retained-candidates/${basename(candidate)}`
+
+/** In the candidate's own git folder: the data folder of the profile whose task it belongs to. */
+const ownerNoteOf = async (candidate: string) => join(await gitDirOf(candidate), 'yelto-profile')
+
+/** Such a profile may need it at any moment, and offers it for removal itself. The copies of a deleted one are anybody's. */
+export async function isOfOtherProfile(candidate: string): Promise<boolean> {
+  const read = async () => readFile(await ownerNoteOf(candidate), 'utf8')
+  const owner = await read().catch(() => '') // of an earlier version, or the copy is gone
+  return owner !== yeltoPath() && existsSync(owner)
+}
 
 /** For a key that the user's agent holds. One that has to ask for its passphrase would wait for ever. */
 const SIGNING = { timeoutMs: 30_000 }
@@ -238,6 +250,7 @@ export const prepareMergeCandidate = (
       !(await has(baseCommit, begunAt)) && (await has(sourceCommit, begunAt)) && !(await has(sourceCommit, baseCommit))
     await addWorktree(repo, worktree, ['--detach', worktree, baseCommit])
     try {
+      await writeFile(await ownerNoteOf(worktree), yeltoPath())
       const { identity, isSigned } = await author
       const work = isRewritten ? await onlyOwnWork(worktree, candidate, begunAt, identity) : sourceCommit
       const unsigned = await mergeInto(worktree, work, { identity, isSigned })

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { folderAt, hostileRepository, type TestFolder } from '#main/base/git/testing'
@@ -309,6 +309,20 @@ test('candidates that no task knows can be removed one by one, and their commits
   expect(await remove()).toEqual({ retainedRef, commit: clean.commit })
   expect(project.git('rev-parse', retainedRef)).toBe(clean.commit)
   await expect(remove()).rejects.toThrow('Кандидат изменился')
+})
+
+test('the copy in which another profile checks its task is offered for removal only when that profile is gone', async () => {
+  const { project, workspace } = await taskCopy()
+  const other = join(project.home, 'profile')
+  mkdirSync(other)
+  vi.stubEnv('YELTO_DATA_DIR', other)
+  const { worktree } = await prepareMergeCandidate(workspace)
+  const offered = async () => (await inspectOrphanCandidates(project.root, [])).map(({ path }) => path)
+  expect(await offered()).toEqual([worktree])
+  vi.stubEnv('YELTO_DATA_DIR', join(project.home, '.data'))
+  expect(await offered()).toEqual([])
+  rmSync(other, { recursive: true })
+  expect(await offered()).toEqual([worktree])
 })
 
 test.each([

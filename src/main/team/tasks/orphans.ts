@@ -14,7 +14,7 @@ import {
 } from '#main/base/git'
 import { pathKey, sha256 } from '#shared/platform'
 import type { CandidateCleanup, OrphanCandidate, TaskWorkspace } from '#shared/team/tasks'
-import { isCandidatePath, retainedRefOf } from './candidates.ts'
+import { isCandidatePath, isOfOtherProfile, retainedRefOf } from './candidates.ts'
 import { lostWith, named, type TaskCopy } from './worktrees.ts'
 
 const REMOVABLE = 'Чистая временная копия. Коммит будет сохранён отдельной ссылкой Git.'
@@ -53,6 +53,7 @@ async function candidatesIn(
     const ofTask = ofTasks.get(pathKey(path))
     const folder = dirname(path)
     if (!(ofTask || isCandidatePath(path)) || !folders.has(pathKey(folder)) || used.has(pathKey(path))) continue
+    if (!ofTask && (await isOfOtherProfile(path))) continue
     if (orphans.length >= MOST_SHOWN) break
     let commit = head
     let reason = ''
