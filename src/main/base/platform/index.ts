@@ -28,7 +28,7 @@ export { paneFile } from './pane-file.ts'
 export { PICTURE_BYTES, picturesIn } from './pictures.ts'
 
 export { launchProfileProcess } from './profile-process.ts'
-export { activeProfileEntry, readRegistry, sweepRemovedProfiles } from './profile-registry.ts'
+export { activeProfileEntry, deletedProfiles, readRegistry, sweepRemovedProfiles } from './profile-registry.ts'
 export * from './profile-requests.ts'
 export { checkDeps } from './program-check.ts'
 export { extractVersion, locate, outputOf, programVersion } from './programs.ts'

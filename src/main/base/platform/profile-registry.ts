@@ -3,7 +3,7 @@ import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hasLeft } from '#desktop'
 import { numberOnly, textOrEmpty } from '#shared/base'
-import { readWithBackupSync, writeJsonAtomicSync } from '#shared/platform'
+import { namesIn, readWithBackupSync, writeJsonAtomicSync } from '#shared/platform'
 import { EXECUTOR_FOLDER, EXECUTOR_LOCK } from '#shared/team/executor'
 import type { ProfileEntry } from '#shared/window/profiles'
 import {
@@ -11,6 +11,7 @@ import {
   asProfilesFile,
   DEFAULT_PROFILE_ID,
   ensureProfileDirs,
+  globalPath,
   type ProfilePaths,
   type ProfilesFile,
   pathsFor,
@@ -224,6 +225,12 @@ export async function deleteProfile(id: string, hasPrograms: (id: string) => Pro
       `Профиль убран из списка, но его папка удалена не полностью (${(error as Error).message}). Удалите её сами: ${root}`,
     )
   }
+}
+
+/** Those of which only the instance folder is left. */
+export function deletedProfiles(): string[] {
+  const present = new Set([...readRegistry().profiles.map(({ id }) => id), ...namesIn(profilesDir())])
+  return namesIn(globalPath('instances')).filter((id) => !present.has(id))
 }
 
 /** Marks a profile as used and, when asked, as the one that the next start without a profile serves. */

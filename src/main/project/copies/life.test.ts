@@ -54,6 +54,27 @@ test('a conversation whose old copy another pane works in gets a copy of its own
   expect([other.root === copy.root, other.has('a.txt'), other.has('b.txt')]).toEqual([false, true, false])
 })
 
+test('copies of a deleted profile go as those of closed panes do, and what is left in one can be gone on with', async () => {
+  const { main, app } = await openProject()
+  const [released, begun] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  begun.write({ 'b.txt': 'работа' })
+  const data = folderAt(join(main.home, '.data'))
+  data.write({ 'profiles/other/x': '', 'instances/other/pane-copies.json': data.read('pane-copies.json') })
+  for (const name of ['pane-copies.json', 'pane-copies.json.bak']) rmSync(data.path(name))
+
+  // The panes of a copied profile have the same ids.
+  const panes = ['pane-a', 'pane-b']
+  const next = await startCopies(main.root, panes)
+  await next.closeAll(panes)
+  expect(released.has('.')).toBe(true)
+  rmSync(data.path('profiles/other'), { recursive: true })
+  await next.closeAll(panes)
+  expect(released.has('.')).toBe(false)
+  const left = { copyPath: begun.root, closed: 'из удалённого профиля' }
+  expect(await next.requests['parallel:list']()).toEqual([expect.objectContaining(left)])
+  expect((await next.launch('pane-c', reopenedIn(begun.root))).read('b.txt')).toBe('работа')
+})
+
 test('a project that was moved takes the copies of its panes along, with all that lies in them', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')

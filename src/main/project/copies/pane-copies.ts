@@ -130,6 +130,7 @@ export class PaneCopies {
   async cleanupClosed(): Promise<void> {
     const { registry, panes, terminals } = this.deps
     await registry.loaded()
+    await registry.takeOverDeleted()
     let removed = false
     for (const paneId of [...registry.withoutCopy.keys(), ...registry.phases.keys()]) {
       if (panes.has(paneId) || terminals.has(paneId) || registry.copies.has(paneId)) continue

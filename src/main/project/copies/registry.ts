@@ -1,8 +1,12 @@
-import { instancePath } from '#main/base/platform'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { deletedProfiles, instanceDirOf, instancePath, isPrimaryProfileInstance } from '#main/base/platform'
 import { objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base'
-import { atomicJsonFile } from '#shared/platform'
+import { atomicJsonFile, readWithBackup } from '#shared/platform'
 import type { NoCopy, ParallelPaneView } from '#shared/project/git'
 import { copyLocation, type PaneCopy } from './pane-copy.ts'
+
+const FILE = 'pane-copies.json'
 
 /** Where the release of a pane's work stands. */
 export type Phase = Pick<ParallelPaneView, 'phase' | 'at' | 'note' | 'position'>
@@ -51,11 +55,20 @@ function normalize(stored: unknown): RegistryFile | null {
 /** The copies of this profile's panes, by pane id. */
 export function createRegistry() {
   const fallback = (): RegistryFile => ({ version: 1, copies: [] })
-  const file = atomicJsonFile(instancePath('pane-copies.json'), { fallback, normalize })
+  const file = atomicJsonFile(instancePath(FILE), { fallback, normalize })
   const copies = new Map<string, PaneCopy>()
   const withoutCopy = new Map<string, NoCopy>()
   const phases = new Map<string, Phase>()
   let loading: Promise<void> | undefined
+
+  /** A copy that is missing from the file is found again at its pane's next start. */
+  const save = (): Promise<void> =>
+    file.keep({
+      version: 1,
+      copies: [...copies.values()],
+      withoutCopy: Object.fromEntries(withoutCopy),
+      phases: Object.fromEntries(phases),
+    })
 
   return {
     copies,
@@ -72,14 +85,23 @@ export function createRegistry() {
       })
       return loading
     },
-    /** A copy that is missing from the file is found again at its pane's next start. */
-    save: (): Promise<void> =>
-      file.keep({
-        version: 1,
-        copies: [...copies.values()],
-        withoutCopy: Object.fromEntries(withoutCopy),
-        phases: Object.fromEntries(phases),
-      }),
+    save,
+    /** The copies of deleted profiles, as those of closed panes: nobody else would remove them, or show the work in them. */
+    async takeOverDeleted(): Promise<void> {
+      if (!isPrimaryProfileInstance()) return
+      for (const profile of deletedProfiles()) {
+        const left = join(instanceDirOf(profile), FILE)
+        const { value } = await readWithBackup(left, normalize)
+        if (!value) continue
+        for (const copy of value.copies) {
+          // A copied profile has panes with the same ids.
+          const paneId = `${profile}:${copy.paneId}`
+          copies.set(paneId, { title: 'из удалённого профиля', ...copy, paneId })
+        }
+        await save()
+        for (const path of [left, `${left}.bak`]) await rm(path, { force: true })
+      }
+    },
   }
 }
 
