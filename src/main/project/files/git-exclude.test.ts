@@ -10,7 +10,7 @@ test('each line is added once, for the repository and its worktrees', async () =
   repo.git('worktree', 'add', '-q', '../copy')
   repo.write({ '.git/info/exclude': 'own' })
   for (const folder of ['.', '../copy']) await excludeFromGit(repo.path(folder), ['/b', 'own'], '# head')
-  expect(repo.read('.git/info/exclude')).toBe('own\n\n# head\n/b\n')
+  expect(repo.read('.git/info/exclude')).toBe('own\n\n# head\n/b\n\n')
 })
 
 test('lines that come while stale ones are looked for are kept, like those of the user', async () => {
@@ -24,6 +24,21 @@ test('lines that come while stale ones are looked for are kept, like those of th
   })
   await added
   expect(repo.read('.git/info/exclude')).toBe('свой\n\n# head\n/b\n\nown\n/.env\n')
+})
+
+test.each([
+  ['', '# head\n/a\n\n'],
+  ['# head\n/a\n', '# head\n/a\n\n'],
+])('what the user adds at the end of the file is his own: %j', async (text, ours) => {
+  const repo = testRepo({ 'a.txt': '' })
+  const file = '.git/info/exclude'
+  repo.write({ [file]: text })
+  await excludeFromGit(repo.root, ['/a'], '# head')
+  expect(repo.read(file)).toBe(ours)
+  repo.write({ [file]: `${ours}/mine\n` })
+  await excludeFromGit(repo.root, ['/a', '/b'], '# head')
+  await includeInGit(repo.root, '# head', async () => true)
+  expect(repo.read(file)).toBe('/mine\n\n')
 })
 
 test('lines go by their own heading, also when another one was written since', async () => {

@@ -37,8 +37,8 @@ async function withExcludeFile(
 }
 
 /**
- * Adds the lines that are missing, below their heading: what is taken out again is looked for there. `fitting` tells which of
- * them the project may have.
+ * Adds the lines that are missing, below their heading: what is taken out again is looked for there. An empty line ends them,
+ * since the user and his editor add their own at the end of the file. `fitting` tells which of them the project may have.
  */
 export async function excludeFromGit(
   repo: string,
@@ -51,11 +51,12 @@ export async function excludeFromGit(
     const there = text.replace(/\r?\n$/, '').split(/\r?\n/)
     const present = new Set(there)
     const missing = await fitting(lines.filter((line) => !present.has(line) && !present.has(`/${line}`)))
-    if (missing.length === 0) return
-    // The last heading may be another one.
-    const isBelow = there.findLast((line) => !line.startsWith('/')) === heading
-    const above = [...(text && !text.endsWith('\n') ? [''] : []), ...(heading && !isBelow ? ['', heading] : [])]
-    await file.appendFile(`${[...above, ...missing].join('\n')}\n`)
+    // Older versions wrote no empty line.
+    const isOpen = heading !== undefined && there.findLast((line) => !line.startsWith('/')) === heading
+    if (missing.length === 0 && !isOpen) return
+    const above = heading && !isOpen ? [...(there.at(-1) ? [''] : []), heading] : []
+    const added = [...above, ...missing, ...(heading ? [''] : [])]
+    await file.appendFile(`${text && !text.endsWith('\n') ? '\n' : ''}${added.join('\n')}\n`)
   })
 }
 
@@ -73,7 +74,8 @@ export async function includeInGit(
       isBelow = line === heading || (isBelow && line.startsWith('/'))
       if (!isBelow || line === heading || !(await isStale(line))) kept.push(line)
     }
-    const used = kept.filter((line, at) => line !== heading || kept[at + 1]?.startsWith('/'))
+    const isBare = (at: number) => kept[at] === heading && !kept[at + 1]?.startsWith('/')
+    const used = kept.filter((line, at) => !isBare(at) && !(line === '' && isBare(at - 1)))
     if (used.length === lines.length) return
     const left = Buffer.from(used.join('\n'))
     // Over the old text: once that is gone, a full disk may have no room for the new one.
