@@ -1,6 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import {
+  chmodSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -117,6 +118,16 @@ test('what the user saves in his settings just as a release writes them stays', 
   const { text } = await app.ask('pane-a', 'start')
   expect(main.read('.env')).toBe('KEY=1\nUSER=1\n')
   expect(text).toContain('остались у него прежними: .env')
+})
+
+test('a file of keys that the user has closed to others on the machine stays closed', async () => {
+  const { main, app } = await openProject({ '.gitignore': '.env\n' })
+  main.write({ '.env': 'KEY=1\n' })
+  const copy = await app.launch('pane-a')
+  chmodSync(main.path('.env'), 0o600)
+  copy.write({ '.env': 'KEY=1\nAGENT=1\n' })
+  await app.ask('pane-a', 'start')
+  expect([main.read('.env'), statSync(main.path('.env')).mode & 0o777]).toEqual(['KEY=1\nAGENT=1\n', 0o600])
 })
 
 test('a port that an agent has changed for its own run stays out of the user’s settings', async () => {

@@ -7,12 +7,16 @@ import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ignoredAmong, safeFile } from '#main/base/git'
 import { reviseFile } from '#main/base/platform'
-import { replaceText } from '#shared/platform'
+import { orMissing, replaceText } from '#shared/platform'
 import { isItsOwn } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
 import { haveSameValues, joinedChanges, withoutOtherValues } from './joined-changes.ts'
 import { isBinary, MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
+
+/** Permissions. */
+const ALL = 0o777
+const EXECUTABLE = 0o111
 
 type Place = Pick<PaneCopy, 'repo' | 'copy' | 'createdAt'>
 
@@ -144,8 +148,10 @@ export class CopySettings {
     return { common, main: main && movePaths(repo, copy)(Buffer.from(main)).toString(), own }
   }
 
+  /** What the user keeps from others on the machine, as his keys, stays so on both sides, whoever has written the file anew. */
   private async write(target: string, text: string, like: string, check: () => Promise<void>) {
-    const mode = (await stat(like)).mode & 0o777
+    const [wanted, present] = await Promise.all([stat(like), orMissing(stat(target))])
+    const mode = wanted.mode & ((present?.mode ?? ALL) | EXECUTABLE) & ALL
     await replaceText(target, text, { foreign: true, mode, check })
   }
 
