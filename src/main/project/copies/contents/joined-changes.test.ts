@@ -10,6 +10,8 @@ test.each<[path: string, base: string, own: string, other: string, joined: strin
   ['.env', 'KEY=\n', 'KEY=example\n', 'KEY=sk\n', 'KEY=sk\n'],
   ['.env', 'A=1\n', 'A=1\nB=1\n', 'A=1\nKEY="a\nb=\n"\n', 'A=1\nB=1\nKEY="a\nb=\n"\n'],
   ['.env', "A='1\n2'\nB=1", "A='1\n2'\nB=1\nC=1", "A='1\n3' # x\nB=1", "A='1\n3' # x\nB=1\nC=1"],
+  // The agent's program has written the file anew.
+  ['.env', 'A=1\r\nB=1', 'A=1\nB=1\nC=1\n', 'A=2\r\nB=1', 'A=2\nB=1\nC=1\n'],
   // Of several values for a variable the last one counts.
   ['.env', 'A=1\nB=1\nA=2\n', 'A=1\nB=2\nA=2\n', 'A=1\nB=1\nA=3\n', 'B=2\nA=3\n'],
   ['.env', 'A=1\nB=1\nA=2\n', 'A=1\nB=2\nA=2\n', 'B=1\n', 'B=2\n'],
@@ -26,6 +28,7 @@ test.each<[path: string, base: string, own: string, other: string, joined: strin
 test.each([
   ['a value commented out', '# DB=local\nDB=prod\n', 'DB=prod\nNEW=1\n', '# DB=local\nDB=prod\nNEW=1\n'],
   ['a key of several lines', 'A=1\nKEY="a\nb"\n', 'A=1\nNEW="c\nd"\nKEY="a\n', 'A=1\nKEY="a\nb"\nNEW="c\nd"\n'],
+  ['his line ends', 'A=1\r\nB=1', 'B=2\nNEW=1\n', 'A=1\r\nB=1\r\nNEW=1'],
   ['his order', 'B=1\nA=$B\n', 'A=$B\nB=1\nNEW=1\n', 'B=1\nA=$B\nNEW=1\n'],
   ['a value that the agent has set once more', 'PORT=1\n', 'PORT=1\nPORT=2\nNEW=1\n', 'PORT=1\nNEW=1\n'],
   ['all of it, with comments of the agent', 'A="1\n2"\n', '# new\nNEW=1\nA="1\n2"\n', '# new\nNEW=1\nA="1\n2"\n'],
@@ -35,6 +38,7 @@ test.each([
 
 test('only other values count as such', () => {
   expect(haveSameValues('.env', '# A=0\nA=1\nB=1', 'B=1\nA=1')).toBe(true)
+  expect(haveSameValues('.env', 'A=1\r\nB=1', 'A=1\nB=1\n')).toBe(true)
   expect(haveSameValues('.env', 'A="1\n2"', 'A="1\n3"')).toBe(false)
   expect(haveSameValues('CLAUDE.md', 'a', 'b')).toBe(false)
 })

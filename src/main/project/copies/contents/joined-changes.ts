@@ -29,6 +29,11 @@ const VARIABLE = /^\s*(?:export\s+)?([\w.-]+)\s*=/
 /** A line, or all those of a variable whose value in quotes has several, as a private key. */
 const ENTRY = /(?<![^\n])(?:[^\n=#]*=[^\S\n]*(["'`])(?:(?!\1).|(?<=\\)\1)*\1[^\S\n]*(?:#[^\n]*)?|[^\n]*)(?![^\n])/gs
 
+/** An agent's program may write the whole file anew with other line ends, which changes no value. */
+const plainEnds = (text: string): string => text.replaceAll('\r\n', '\n')
+const withEndsOf = (like: string, text: string): string =>
+  like.includes('\r\n') ? text.replaceAll('\n', '\r\n') : text
+
 const entriesIn = (text: string): string[] => text.match(ENTRY) ?? []
 
 const variablesIn = (text: string) =>
@@ -83,15 +88,18 @@ function standsIn(text: string, other: string): boolean {
  */
 export function withoutOtherValues(path: string, main: string, own: string): string {
   if (!OF_VARIABLES.test(path)) return own
-  const [his, wanted] = [variablesIn(main), variablesIn(own)]
-  if (standsIn(main, own) && [...his].every(([key, entry]) => wanted.get(key) === entry)) return own
+  const [before, after] = [plainEnds(main), plainEnds(own)]
+  const [his, wanted] = [variablesIn(before), variablesIn(after)]
+  if (standsIn(before, after) && [...his].every(([key, entry]) => wanted.get(key) === entry))
+    return withEndsOf(main, after)
   const added = [...wanted].flatMap(([key, entry]) => (his.has(key) ? [] : [entry]))
-  return withAdded(entriesIn(main), added)
+  return added.length > 0 ? withEndsOf(main, withAdded(entriesIn(before), added)) : main
 }
 
 /** Comments and order don't count in `.env` and the like. */
 export const haveSameValues = (path: string, text: string, other: string): boolean =>
-  text === other || (OF_VARIABLES.test(path) && isDeepStrictEqual(variablesIn(text), variablesIn(other)))
+  text === other ||
+  (OF_VARIABLES.test(path) && isDeepStrictEqual(variablesIn(plainEnds(text)), variablesIn(plainEnds(other))))
 
 /** Nothing when the two contradict each other, or nobody can tell. `base`: what both began with. */
 export function joinedChanges(path: string, base: string, own: string, other: string): string | undefined {
@@ -100,7 +108,8 @@ export function joinedChanges(path: string, base: string, own: string, other: st
       const values = [base || '{}', own, other].map((text) => JSON.parse(text) as unknown)
       return `${JSON.stringify(joinedValue(values[0], values[1], values[2]), null, 2)}\n`
     }
-    return OF_VARIABLES.test(path) ? joinedVariables(base, own, other) : undefined
+    if (!OF_VARIABLES.test(path)) return undefined
+    return withEndsOf(own, joinedVariables(plainEnds(base), plainEnds(own), plainEnds(other)))
   } catch {
     return undefined
   }
