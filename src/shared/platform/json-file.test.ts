@@ -57,6 +57,16 @@ describe.each([
     expect(readJsonSync(`${path}.bak`)).toEqual({ turn: 1 })
   })
 
+  test('follows a link to a file that is not there yet from where its folder really is', async () => {
+    const [there, another] = ['dotfiles/new.json', 'new.json'].map((name) => join(folder, name)) as [string, string]
+    mkdirSync(join(folder, 'dotfiles/claude'), { recursive: true })
+    symlinkSync('dotfiles/claude', join(folder, 'linked'))
+    symlinkSync('../new.json', join(folder, 'linked/settings.json'))
+    writeFileSync(another, 'mine')
+    await write(join(folder, 'linked/settings.json'), { a: 1 })
+    expect([readJsonSync(there), readFileSync(another, 'utf8')]).toEqual([{ a: 1 }, 'mine'])
+  })
+
   test('keeps an owner-only file closed, its copy too, and follows a link', async () => {
     await write(path, { token: 'a' })
     await write(path, { token: 'b' })

@@ -140,10 +140,13 @@ export function readWithBackupSync<T>(path: string, normalize?: Normalizer<T>): 
 export const readJsonSync = <T>(path: string, normalize?: Normalizer<T>): T | null =>
   readWithBackupSync(path, normalize).value
 
-/** Where a link leads, also to a file that isn't there yet: renaming over the link would cut the user's own set-up. */
+/**
+ * Where a link leads, also to a file that isn't there yet: renaming over the link would cut the user's own set-up. Its folder
+ * may be behind a link too, and the way goes on from where that really is: elsewhere another file may have the name.
+ */
 async function linkTarget(path: string): Promise<string> {
   const link = await readlink(path).catch(() => null)
-  return link === null ? path : realpath(path).catch(() => resolve(dirname(path), link))
+  return link === null ? path : realpath(path).catch(async () => resolve(await realpath(dirname(path)), link))
 }
 
 function linkTargetSync(path: string): string {
@@ -156,7 +159,7 @@ function linkTargetSync(path: string): string {
   try {
     return fs.realpathSync(path)
   } catch {
-    return resolve(dirname(path), link)
+    return resolve(fs.realpathSync(dirname(path)), link)
   }
 }
 
