@@ -17,9 +17,10 @@ interface SkillsConfigBlock {
 }
 
 interface CodexConfigDocument {
+  /** Each with its own line end: a file may have both kinds. */
+  written: string[]
   lines: string[]
   eol: string
-  finalEol: boolean
   blocks: SkillsConfigBlock[]
 }
 
@@ -54,9 +55,8 @@ function readBlock(lines: readonly string[], start: number, end: number): Skills
 
 /** Fails as a whole on one damaged block. */
 function parseCodexDocument(text: string): CodexConfigDocument {
-  const lines = text.split(/\r?\n/)
-  const finalEol = text.endsWith('\n')
-  if (finalEol || !text) lines.pop()
+  const written = text.match(/[^\n]*\n|[^\n]+$/g) ?? []
+  const lines = written.map((line) => line.replace(/\r?\n$/, ''))
   const blocks: SkillsConfigBlock[] = []
   for (const [start, line] of lines.entries()) {
     if (!SKILL_HEADER.test(line)) continue
@@ -66,7 +66,7 @@ function parseCodexDocument(text: string): CodexConfigDocument {
     while (end > start + 1 && BLANK_OR_COMMENT.test(lines[end - 1]!)) end--
     blocks.push(readBlock(lines, start, end))
   }
-  return { lines, eol: text.includes('\r\n') ? '\r\n' : '\n', finalEol, blocks }
+  return { written, lines, eol: text.includes('\r\n') ? '\r\n' : '\n', blocks }
 }
 
 function matchingBlock({ blocks }: CodexConfigDocument, skillFile: string): SkillsConfigBlock | undefined {
@@ -96,9 +96,6 @@ function assertCodexToml(text: string, { blocks }: CodexConfigDocument): void {
   }
 }
 
-const stringifyCodexDocument = ({ lines, eol, finalEol }: CodexConfigDocument): string =>
-  lines.join(eol) + (finalEol || lines.length > 0 ? eol : '')
-
 const BROKEN = 'Правка сломала бы config.toml, не записываю'
 
 /** All that a text says but for the one skill. */
@@ -110,10 +107,21 @@ function besides(skillFile: string, text: string): string {
   return JSON.stringify([others, rest, Array.isArray(config) ? onlyObjects(config).filter(isAnother) : config])
 }
 
-/** The edited document, once it is certain that the edit has changed nothing else. */
-function editedText(document: CodexConfigDocument, text: string, skillFile: string): string {
-  const edited = stringifyCodexDocument(document)
-  if (besides(skillFile, edited) !== besides(skillFile, text))
+interface Edit {
+  /** The first line that is replaced, and how many are. */
+  start: number
+  count: number
+  by?: readonly string[]
+}
+
+/** The edited text, once it is certain that the edit has changed nothing else. */
+function editedText({ written, eol }: CodexConfigDocument, { start, count, by = [] }: Edit, skillFile: string): string {
+  const withEnd = (line: string) => (line.endsWith('\n') ? line : line + eol)
+  const edited = written
+    .toSpliced(start, count, ...by)
+    .map(withEnd)
+    .join('')
+  if (besides(skillFile, edited) !== besides(skillFile, written.join('')))
     throw new Error(`${BROKEN}: она задела бы другие настройки`)
   return edited
 }
@@ -133,16 +141,16 @@ export function setCodexEnabled(text: string, skillFile: string, enabled: boolea
   assertCodexToml(text, document)
   const { lines } = document
   const block = matchingBlock(document, skillFile)
+  const change = (edit: Edit) => editedText(document, edit, skillFile)
   if (!block) {
-    if (lines.at(-1)?.trim()) lines.push('')
-    lines.push('[[skills.config]]', `path = ${quotedPath(skillFile)}`, `enabled = ${enabled}`)
-  } else if (block.enabledLine === undefined) {
-    lines.splice(block.end, 0, `enabled = ${enabled}`)
-  } else {
-    const [, indent = '', comment = ''] = /^(\s*).*?(\s+#.*)?$/.exec(lines[block.enabledLine]!) ?? []
-    lines[block.enabledLine] = `${indent}enabled = ${enabled}${comment}`
+    const gap = lines.at(-1)?.trim() ? [''] : []
+    const by = [...gap, '[[skills.config]]', `path = ${quotedPath(skillFile)}`, `enabled = ${enabled}`]
+    return change({ start: lines.length, count: 0, by })
   }
-  return editedText(document, text, skillFile)
+  const at = block.enabledLine
+  if (at === undefined) return change({ start: block.end, count: 0, by: [`enabled = ${enabled}`] })
+  const [, indent = '', comment = ''] = /^(\s*).*?(\s+#.*)?$/.exec(lines[at]!) ?? []
+  return change({ start: at, count: 1, by: [`${indent}enabled = ${enabled}${comment}`] })
 }
 
 /** The text of config.toml without what it says of the skill. */
@@ -155,6 +163,5 @@ export function removeCodexOverride(text: string, skillFile: string): string {
   const isBlank = (at: number) => lines[at]?.trim() === ''
   const start = isBlank(block.start - 1) ? block.start - 1 : block.start
   const end = start === block.start && isBlank(block.end) ? block.end + 1 : block.end
-  lines.splice(start, end - start)
-  return editedText(document, text, skillFile)
+  return editedText(document, { start, count: end - start }, skillFile)
 }

@@ -43,6 +43,12 @@ test.each([
     false,
     `${block(undefined, 'enabled = false\n')}`.replaceAll('\n', '\r\n'),
   ],
+  [
+    'lines that end in both ways',
+    'a = 1\nb = 2\r\n',
+    false,
+    `a = 1\nb = 2\r\n\r\n${block(undefined, 'enabled = false\n').replaceAll('\n', '\r\n')}`,
+  ],
 ])('Codex’s switch is set in %s', (_name, text, enabled, edited) => {
   expect(setCodexEnabled(text, review, enabled)).toBe(edited)
   expect(codexSwitches(edited)(review)).toBe(enabled)
