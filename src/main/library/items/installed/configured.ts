@@ -28,11 +28,13 @@ export async function configuredMcpNames([cwd, ...above]: readonly string[]): Pr
   const config = await readForeignObject(claudeConfigJson())
   const names = Object.keys(memberOf(config, 'mcpServers'))
   if (cwd) {
+    const folders = [cwd, ...above]
+    // It notes them for the repository, wherever in it they were added.
+    const places = new Set(folders.map(samePath))
     for (const [folder, entry] of Object.entries(memberOf(config, 'projects'))) {
-      if (isRecord(entry) && samePath(folder) === samePath(cwd))
-        names.push(...Object.keys(memberOf(entry, 'mcpServers')))
+      if (isRecord(entry) && places.has(samePath(folder))) names.push(...Object.keys(memberOf(entry, 'mcpServers')))
     }
-    for (const folder of [cwd, ...above]) {
+    for (const folder of folders) {
       names.push(...Object.keys(memberOf(await readForeignObject(serversFile('project', folder)), 'mcpServers')))
     }
   }

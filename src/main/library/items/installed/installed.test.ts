@@ -35,7 +35,8 @@ function openHome(items: CatalogItem[], files: Record<string, string | object>) 
 }
 
 test('a folder inside a project has what its agents find above it, as far as the repository goes', async () => {
-  const { project, requests } = openHome([server('near'), server('outside'), skill('demo')], {
+  const { project, requests } = openHome([server('near'), server('noted'), server('outside'), skill('demo')], {
+    '.claude.json': { projects: { '<project>': { mcpServers: { noted: {} } } } },
     '.mcp.json': { mcpServers: { outside: {} } },
     'project/.mcp.json': { mcpServers: { near: {} } },
     'project/.claude/skills/demo/SKILL.md': 'x',
@@ -44,7 +45,7 @@ test('a folder inside a project has what its agents find above it, as far as the
   })
   initRepo(project)
   const { ids } = await requests['library:installed'](join(project, 'web/app'), true)
-  expect(ids).toEqual(['mcp:near', 'skill:demo'])
+  expect(ids).toEqual(['mcp:near', 'mcp:noted', 'skill:demo'])
 })
 
 test('items are found where the agent programs have them, and only where they are theirs', async () => {
