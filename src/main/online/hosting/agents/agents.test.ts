@@ -135,12 +135,12 @@ const machine: HostingServer = {
   apps: [site],
 }
 
-function agent(service: Partial<HostingService>, allowed = false) {
+function agent(service: Partial<HostingService>, allowed = false, cwd = folder) {
   const confirm = vi.fn(async (_request: { message: string; detail: string }) => allowed)
   const call = hostingToolHandler({
     service: async () =>
       ({ pickServer: async () => machine, jobs: { info: () => null, running: () => null }, ...service }) as never,
-    pane: async () => ({ title: 'Сайт', cwd: folder }),
+    pane: async () => ({ title: 'Сайт', cwd }),
     confirm,
     routerKey: async () => ({ baseUrl: 'https://r', keyId: 7, env: { YELTO_ROUTER_API_KEY: 'secret' } }),
     routerPage: '',
@@ -201,6 +201,21 @@ test("an agent's own copy is published as the project that it is a copy of", asy
     message: expect.stringContaining(' как my-shop.'),
     detail: 'На сервер уйдут файлы проекта и значения из .env.',
   })
+})
+
+test('after a release, the agent of a copy publishes the project itself without a question', async () => {
+  const [project, copy] = ['shop', 'shop-worktrees/p-0123456789ab'].map((name) => join(folder, name))
+  for (const each of [project!, copy!, join(folder, 'shop2')]) mkdirSync(each, { recursive: true })
+  const known = { ...machine, apps: [{ ...site, name: 'shop', source: project }] }
+  const deploy = vi.fn(async () => ({ app: site, files: 1, bytes: 1 }))
+  const { use, confirm } = agent({ deploy, pickServer: async () => known }, false, copy)
+  await use('hosting_deploy', { path: project })
+  expect(deploy).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ root: project, name: 'shop', replace: false }),
+    expect.anything(),
+  )
+  await expect(use('hosting_deploy', { path: join(folder, 'shop2') })).rejects.toThrow('не подтвердил')
+  expect(confirm.mock.lastCall![0].message).toContain('(она вне папки этого агента)')
 })
 
 test('a server that is bought but not ready yet is no failed order', async () => {

@@ -105,7 +105,8 @@ const deploy: HostingTool = async ({ args, caller, signal, service, tasks, agent
     throw new Error(`папки ${given} нет`)
   })
   const home = cwd && (await realpath(cwd).catch(() => undefined))
-  const isOutside = Boolean(path) && !(home && isInside(home, folder))
+  // An agent with a copy of the project releases its work into the project, and publishes that.
+  const isOutside = Boolean(path) && !(home && [home, originOf(home)].some((own) => isInside(own, folder)))
   const named = optText(args, 'name', 64)
   const source = await sourceOf(folder)
   const app =
