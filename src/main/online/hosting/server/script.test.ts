@@ -248,6 +248,18 @@ def receive_project(target):
     expect(await shell('cat /srv/yelto/caddy/etc/Caddyfile')).toContain('hide .* *.php ')
   })
 
+  it.concurrent('shows nobody the keys that scripts beside a site need', async () => {
+    const key = '{"type": "service_account"}'
+    await host(
+      'deploy keys',
+      pack({ 'index.html': 'one', 'serviceAccountKey.json': key, 'a/service_account.json': key }),
+    )
+    expect([await get('keys', '/serviceAccountKey.json'), await get('keys', '/a/service_account.json')]).toEqual([
+      'one',
+      'one',
+    ])
+  })
+
   it.concurrent('a publication changes only the variables that it has set itself', async () => {
     const publish = async (set: object) =>
       (await host('env live --change --no-restart --published', JSON.stringify({ set }))).data.kept

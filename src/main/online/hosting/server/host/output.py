@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 22
+VERSION = 23
 
 writing = threading.Lock()
 

@@ -23,7 +23,8 @@ BUILT_FOLDERS = ("dist", "build", "out")
 SHARED_FOLDERS = (".output/public", "public")
 # What Nuxt, SvelteKit and Astro make when the site needs a server.
 SERVERS = (".output/server/index.mjs", "build/index.js", "dist/server/entry.mjs")
-PRIVATE = ("node_modules", ".git", "yelto.json", ".env")
+# The last are keys of Google's cloud for scripts beside the site: whoever has one may change all data there.
+PRIVATE = ("node_modules", ".git", "yelto.json", ".env", ".env.*", "service*account*.json")
 # The scripts and styles of a page that lie at its own address.
 PART_RE = re.compile(r"""(?:src|href)=["']?/([^/"'\s>?#][^"'\s>?#]*\.(?:js|css))(?=["'\s>?#])""")
 
@@ -86,6 +87,10 @@ def site_folder(project, plan):
     return folder
 
 
+def is_one_of(name, patterns):
+    return any(fnmatch.fnmatchcase(name.lower(), pattern) for pattern in patterns)
+
+
 def copy_site(source, target):
     """Files and folders only: a build may leave links to files of the server, and even its disks as special files. Answers
     the PHP files, which stay out."""
@@ -93,12 +98,12 @@ def copy_site(source, target):
     left = []
     with os.scandir(source) as entries:
         for entry in entries:
-            if entry.name in PRIVATE or entry.name.startswith(".env."):
+            if is_one_of(entry.name, PRIVATE):
                 continue
             if entry.is_dir(follow_symlinks=False):
                 inner = copy_site(entry.path, os.path.join(target, entry.name))
                 left += [entry.name + "/" + path for path in inner]
-            elif any(fnmatch.fnmatch(entry.name.lower(), pattern) for pattern in PHP_FILES):
+            elif is_one_of(entry.name, PHP_FILES):
                 left.append(entry.name)
             elif entry.is_file(follow_symlinks=False):
                 check_room(entry.stat(follow_symlinks=False).st_size)
