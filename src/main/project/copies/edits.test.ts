@@ -5,7 +5,7 @@ import { folderAt, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/t
 import { trustFolder } from '#main/base/trust'
 import { bringEdits, hidePrivateIn, liftEdits, MovedOnError, moveBeside, takeUp } from './edits.ts'
 import { copyLocation } from './pane-copy.ts'
-import { openProject } from './testing.ts'
+import { openProject, startCopies } from './testing.ts'
 
 const LOG = ['log', '--format=%an: %s']
 
@@ -439,7 +439,7 @@ test('an agent that has resolved a conflict without the user’s edits hears tha
   expect((await app.ask('pane-a', 'start')).code).toBe(4)
   copy.commit({ 'b.txt': 'both\n' })
   const { text } = await app.ask('pane-a', 'start')
-  expect(text).toContain('правки пользователя, которых не было в копии: проверки проекта (типы, тесты) прогони')
+  expect(text).toContain('отличается от того, что был в копии')
 })
 
 test.each<[string, string, string, (main: TestFolder, copy: TestFolder, app: App) => unknown]>([
@@ -464,6 +464,12 @@ test.each<[string, string, string, (main: TestFolder, copy: TestFolder, app: App
         main.write({ '.claude/skills/demo/SKILL.md': '' }),
       ),
   ],
+  [
+    'has checked its work when the project’s hook only formats it',
+    'ровно то, что ты проверил',
+    'a.txt',
+    (main) => main.hook('pre-commit', 'echo >> b.txt; git add b.txt'),
+  ],
 ])('an agent %s', async (_, told, edited, proceed) => {
   const { main, app } = await openProject()
   if (edited) main.write({ [edited]: 'user\none\ntwo\nthree\n' })
@@ -479,7 +485,15 @@ test.each<[string, number, (main: TestFolder) => void]>([
     'work of others has come, and the user edits a file of its own',
     5,
     (main) => {
-      main.commit({ 'c.txt': '' })
+      main.commit({ 'd.txt': '' })
+      main.write({ 'b.txt': 'user\n' })
+    },
+  ],
+  [
+    'the user has taken back a commit, and edits a file of its own',
+    5,
+    (main) => {
+      main.git('reset', '-q', '--hard', 'HEAD^')
       main.write({ 'b.txt': 'user\n' })
     },
   ],
@@ -493,6 +507,7 @@ test.each<[string, number, (main: TestFolder) => void]>([
   ],
 ])('an agent is to check its copy before it tries again when %s', async (_, code, proceed) => {
   const { main, app } = await openProject({ 'b.txt': 'b\n' })
+  main.commit({ 'c.txt': '' })
   main.write({ 'helper.ts': '' })
   const copy = await app.launch('pane-a')
   copy.write({ 'b.txt': 'agent\n' })
@@ -500,6 +515,30 @@ test.each<[string, number, (main: TestFolder) => void]>([
   const refused = await app.ask('pane-a', 'start')
   expect(refused).toEqual({ code, text: expect.stringContaining('перед следующим start прогони в ней проверки') })
   if (code === 5) expect((await app.ask('pane-a', 'start')).text).not.toContain('прогони в ней')
+})
+
+test('an agent that has missed the answer to a release hears with the next one that others’ work has come', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': '' })
+  main.commit({ 'c.txt': '' }, 'чужое')
+  await app.ask('pane-a', 'start', {}, () => false)
+  const next = await startCopies(main.root)
+  next.running.add('pane-a')
+  const { text } = await next.ask('pane-a', 'start')
+  expect(text).toContain('пришли выпуски других окон (1): чужое')
+  expect((await next.ask('pane-a', 'start')).text).toContain('ровно то, что ты проверил')
+})
+
+test('an agent hears of the user’s new edits that came after a hook had refused its work', async () => {
+  const { main, app } = await openProject()
+  main.hook('pre-commit', 'test -e ok')
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': '' })
+  main.write({ 'a.txt': 'user\n' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(1)
+  copy.write({ ok: '' })
+  expect((await app.ask('pane-a', 'start')).text).toContain('отличается от того, что был в копии')
 })
 
 test('git offers no packages that are installed later, unless the project has some in its history', async () => {

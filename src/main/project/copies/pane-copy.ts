@@ -7,6 +7,24 @@ import type { PlaceToGoOn } from '#shared/project/git'
 
 const MOST_NAMED = 30
 
+/** What a `start` has found out in the copy: however often it is cut off, its agent is to hear all of it. */
+export interface Found {
+  /** the copy's commit as the agent had left it, with the user's edits that he had been given */
+  asLeft?: string
+  /** what was in no commit there, and just as in the main folder */
+  given: string[]
+  /** the trees of his work before and after the project's hooks */
+  hooked?: [before: string, after: string]
+  /** The project's code isn't what the agent had left. */
+  differs: boolean
+  /** files whose loose edits he has undone: whatever comes of the release, the copy is given them again */
+  undone: string[]
+  /** subjects of the commits that came into the copy on the way */
+  incoming: string[]
+  /** subjects of what was released before and taken out of the branch since: it is not brought back */
+  takenOut: string[]
+}
+
 /** A linked worktree on a branch of its own, in which one pane's agent works. */
 export interface PaneCopy {
   paneId: string
@@ -34,6 +52,8 @@ export interface PaneCopy {
   begunWithout?: string
   /** secrets and the like in the main folder that git was told to ignore for this copy's sake */
   hidden?: string[]
+  /** of the last release, until the agent has heard the answer */
+  found?: Found
   lastRelease?: { at: number; commit: string; note?: string }
 }
 

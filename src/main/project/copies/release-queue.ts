@@ -8,7 +8,7 @@ import { repoInfo } from './creation.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
 import type { Phase, Registry } from './registry.ts'
-import { type Found, type ReleaseOrder, releaseCopy } from './release.ts'
+import { type ReleaseOrder, releaseCopy } from './release.ts'
 import { ReleaseLocks } from './release-locks.ts'
 import { unreleasedWork } from './removal.ts'
 import {
@@ -35,7 +35,7 @@ const LONGEST_WAIT_MS = 120_000
 /** Phases that mean nothing once the agent is gone; the others tell how its release ended. */
 const PASSING_PHASES: readonly (ReleasePhase | undefined)[] = ['queued', 'sync', 'conflict', 'deploy']
 
-type Order = Omit<ReleaseOrder, 'save' | 'found'>
+type Order = Omit<ReleaseOrder, 'save'>
 
 /** False once that run of the script has ended. */
 type Caller = () => boolean
@@ -137,7 +137,15 @@ export class ReleaseQueue {
       this.setPhase(paneId, 'queued', '', waiting.position)
       return queuedReply(this.deps.titleOf(waiting.holder), waiting.since, waiting.position)
     }
-    if (copy) return this.release(key, copy, order)
+    if (copy) {
+      const answer = await this.release(key, copy, order)
+      // The script may have given up: then the agent hears it with the next answer.
+      if (wanted() || !copy.found?.differs) {
+        copy.found = undefined
+        void this.deps.registry.save()
+      }
+      return answer
+    }
     this.setPhase(paneId, 'deploy', order.note)
     return directReply(repo, await releaseRules(repo))
   }
@@ -145,16 +153,15 @@ export class ReleaseQueue {
   private async release(key: string, copy: PaneCopy, order: Order): Promise<ReleaseReply> {
     const { paneId, repo } = copy
     const { note } = order
-    const found: Found = { undone: new Set(), incoming: [], takenOut: [], unseen: [] }
     const giveUp = async (phase: ReleasePhase, reason: string, answer: ReleaseReply) => {
       await this.locks.release(key, paneId)
       this.setPhase(paneId, phase, reason)
-      return withFound(answer, found)
+      return withFound(answer, copy.found)
     }
     this.setPhase(paneId, 'sync', note)
     const outcome = await requireAttached(copy)
       // The agent's status line may be asking git at this moment.
-      .then(() => whenUnlocked(() => releaseCopy(copy, { ...order, found, save: this.deps.registry.save })))
+      .then(() => whenUnlocked(() => releaseCopy(copy, { ...order, save: this.deps.registry.save })))
       .catch(gitFailure)
     if (typeof outcome === 'string') return giveUp('failed', outcome.slice(0, 200), failedReply(outcome))
     if (outcome.kind === 'blocked') {
@@ -173,7 +180,7 @@ export class ReleaseQueue {
     await this.locks.touch(key, paneId)
     if (outcome.kind === 'conflict') {
       this.setPhase(paneId, 'conflict')
-      return withFound(conflictReply(copy.copy, outcome.files, note), found)
+      return withFound(conflictReply(copy.copy, outcome.files, note), { ...copy.found, differs: true })
     }
     copy.lastRelease = { at: Date.now(), commit: outcome.commit, ...(note && { note }) }
     this.setPhase(paneId, 'deploy', note)

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { once } from 'node:events'
-import { readdirSync, readlinkSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
+import { existsSync, readdirSync, readlinkSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -132,6 +132,11 @@ test('after a release that failed halfway an agent’s next commit stands on non
   const { code, text } = await app.ask('pane-a', 'start')
   expect([code, copy.head()]).toEqual([1, before])
   expect(text).toContain('a.txt (внутри ключ или токен)')
+  copy.write({ 'a.txt': main.read('a.txt') })
+  main.hook('pre-commit', 'exit 1')
+  const refused = await app.ask('pane-a', 'start')
+  expect(refused.code).toBe(1)
+  expect(text + refused.text).not.toContain('чужие изменения')
 })
 
 test('a file with a key that has changed in the project too holds up the release, and stays as the agent has it', async () => {
@@ -204,10 +209,15 @@ test('a release waits while another git has the agent’s copy', async () => {
   copy.write({ 'b.txt': '' })
   const gitDir = folderAt(copy.git('rev-parse', '--absolute-git-dir'))
   gitDir.write({ 'index.lock': '' })
-  // Told after the first try.
-  const told = vi.spyOn(console, 'warn').mockImplementation(() => rmSync(gitDir.path('index.lock'), { force: true }))
-  onTestFinished(() => told.mockRestore())
-  expect([(await app.ask('pane-a', 'start')).code, main.has('b.txt')]).toEqual([0, true])
+  const excludes = main.path('.git/info/exclude')
+  rmSync(excludes)
+  const answer = app.ask('pane-a', 'start')
+  // Each try begins by writing them: the second one follows a first that has failed.
+  await vi.waitUntil(() => existsSync(excludes), WAIT)
+  rmSync(excludes)
+  await vi.waitUntil(() => existsSync(excludes), WAIT)
+  rmSync(gitDir.path('index.lock'))
+  expect([(await answer).code, main.has('b.txt')]).toEqual([0, true])
 })
 
 test('a release that cannot go on says why, frees the queue and leaves the main folder alone', async () => {

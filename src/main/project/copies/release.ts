@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join, relative, sep } from 'node:path'
 import {
   type BranchTip,
+  changedEntries,
   chosenBranch,
   commitAt,
   commitUnasked,
@@ -45,7 +46,7 @@ import {
 } from './edits.ts'
 import { begunFor, newWork, takenOut } from './new-work.ts'
 import { returnToOwnBranch } from './own-branch.ts'
-import type { PaneCopy } from './pane-copy.ts'
+import type { Found, PaneCopy } from './pane-copy.ts'
 import { entryAt } from './working-tree.ts'
 
 const LINK_MODE = '120000'
@@ -53,30 +54,6 @@ const MOST_NAMED = 20
 const BEING_EDITED = 'В основной папке прямо сейчас правят те же файлы (окно без своей копии или человек).'
 const GIT_AT_WORK =
   'Основную папку занял другой git (например, открыт текст коммита), или после сбоя в ней остался файл index.lock.'
-
-/** The copy as the agent has left it. */
-interface AsLeft {
-  commit: string
-  /** the user's edits that it had been given */
-  edits: string[]
-  /** what is in no commit there, and just as in the main folder */
-  given: Set<string>
-}
-
-/** What one `start` finds out, also in tries that another git has cut short: after them the copy isn't as it was left. */
-export interface Found {
-  /** Files whose loose edits the agent has undone: whatever comes of the release, the copy is given them again. */
-  undone: Set<string>
-  /** subjects of the commits that came into the copy on the way */
-  incoming: string[]
-  /** subjects of what was released before and taken out of the branch since: it is not brought back */
-  takenOut: string[]
-  /** files in which the copy has got edits of the user's, or lost some that he has dropped */
-  unseen: string[]
-  asLeft?: AsLeft
-  /** the tree of the agent's work alone */
-  checked?: string
-}
 
 export interface ReleaseOrder {
   note: string
@@ -86,10 +63,9 @@ export interface ReleaseOrder {
   save(): Promise<void>
   /** False once the pane is closed: its user was told that the work stays in the copy. */
   isWanted(): boolean
-  found: Found
 }
 
-export interface Released extends Pick<Found, 'incoming' | 'takenOut'> {
+export interface Released extends Pick<Found, 'differs' | 'undone' | 'incoming' | 'takenOut'> {
   kind: 'released'
   commit: string
   /** the main folder's branch */
@@ -104,16 +80,10 @@ export interface Released extends Pick<Found, 'incoming' | 'takenOut'> {
   left: LeftOut[]
   /** the user's own loose edits on which the agent has built: they are in its commits now */
   taken: string[]
-  /** those that the agent has undone in the copy: the main folder still has them */
-  undone: string[]
   /** the branch on which the agent had made the work, when that was not the copy's own */
   otherBranch: string
-  /** The project had nothing that the copy lacked, and has all that the agent had there. */
-  asChecked: boolean
   /** what else is loose in the main folder, so that a build takes it along */
   edits: string[]
-  /** The agent had these edits in the copy, just as they are. */
-  hadEdits: boolean
   submodules: Submodules
 }
 
@@ -215,46 +185,57 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
   }
   await takeBackUnchecked(copy)
   const otherBranch = await returnToOwnBranch(paneCopy)
-  const { found } = order
+  paneCopy.found ??= { given: [], differs: false, undone: [], incoming: [], takenOut: [] }
+  const { found } = paneCopy
   const bring = async () => {
+    // Nothing has been done to the copy.
+    if (!found.asLeft) return
     await bringEdits(paneCopy).catch((error) => console.warn('[parallel] правки основной папки не дошли:', error))
-    if (found.asLeft) found.unseen = await unseenEdits(paneCopy, found.asLeft)
+    found.differs = !(await isAsLeft(copy, found.asLeft, found))
   }
-  const outcome = await carryOver(paneCopy, order).catch(async (error) => {
+  const outcome = await carryOver(paneCopy, order, found).catch(async (error) => {
     await bring()
     throw error
   })
   // The files of a conflict are the agent's until it has resolved them.
   if (outcome.kind !== 'conflict') await bring()
   if (outcome.kind !== 'released') return outcome
-  const edits = [...(await changesGiven(paneCopy)).keys()]
   return {
     ...outcome,
+    ...found,
     otherBranch,
-    undone: [...found.undone],
-    edits,
-    asChecked: outcome.asChecked && found.unseen.length === 0,
-    hadEdits: !edits.some((path) => found.unseen.includes(path)),
+    edits: [...(await changesGiven(paneCopy)).keys()],
     submodules: await moveSubmodules(paneCopy),
   }
 }
 
-async function unseenEdits(paneCopy: PaneCopy, { commit, edits, given }: AsLeft): Promise<string[]> {
-  const changed = await differences(paneCopy.copy, commit, await headOf(paneCopy.copy))
-  const all = new Set([...edits, ...(await changesGiven(paneCopy)).keys()])
-  return [...all].filter((path) => changed.has(path) && !given.has(path))
+/** Whether the copy has again what the agent had there, but for what the project's hooks have made of his own work. */
+async function isAsLeft(copy: string, asLeft: string, { given, hooked }: Found): Promise<boolean> {
+  const known = new Set(given)
+  try {
+    const byHooks = hooked && (await differences(copy, ...hooked))
+    const changed = [...(await differences(copy, asLeft, await headOf(copy)))].flatMap(([path, [, now]]) =>
+      known.has(path) || byHooks?.get(path)?.[1] === now ? [] : [path],
+    )
+    if (changed.length === 0) return true
+    // A hook that has refused his work leaves it as loose as it was.
+    const loose = new Set((await changedEntries(copy)).map(({ path }) => path))
+    return changed.every((path) => loose.has(path))
+  } catch {
+    return false // no branch has these commits, and git clears such away
+  }
 }
 
 const UNCHECKED = 'YeltoCode: работа до проверки хуками'
 /** `--no-verify` would leave out only the hooks that may refuse a commit. */
 const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null', 'commit', '--no-gpg-sign']
 
-/** True when the last commit was only one on the way: what it has is staged now. */
-async function takeBackUnchecked(copy: string): Promise<boolean> {
+/** The tree of the last commit, if that was only one on the way: what it has is staged now. */
+async function takeBackUnchecked(copy: string): Promise<string> {
   const last = await commitAt(copy).catch(() => undefined) // there may be none
-  if (last?.subject !== UNCHECKED) return false
+  if (last?.subject !== UNCHECKED) return ''
   await runGit(copy, ['reset', '--quiet', '--soft', 'HEAD^'])
-  return true
+  return last.tree
 }
 
 /** Told only that a file is in the way, an agent would commit it with the key that has kept it out. */
@@ -271,41 +252,44 @@ const tellLeftOut =
   }
 
 /** Commits the copy's work. The project's hooks don't see what the user is just writing, which they might refuse. */
-async function commitWork(paneCopy: PaneCopy, { note, found }: ReleaseOrder): Promise<LeftOut[]> {
+async function commitWork(paneCopy: PaneCopy, { note, save }: ReleaseOrder, found: Found): Promise<LeftOut[]> {
   const { repo, copy } = paneCopy
   const message = note.trim() || 'Работа окна'
   const inSteps = !(await isMerging(copy)) && (await editsOf(paneCopy)) !== ''
   const { left } = inSteps
     ? await commitUnasked(copy, UNCHECKED, repo, WITHOUT_HOOKS)
     : await commitUnasked(copy, message, repo)
-  let isUnchecked = false
+  let unchecked = ''
   try {
-    found.asLeft ??= {
-      commit: await headOf(copy),
-      edits: [...(await changesGiven(paneCopy)).keys()],
-      given: new Set((await givenFiles(paneCopy)).map(({ path }) => path)),
+    if (!found.asLeft) {
+      found.given = (await givenFiles(paneCopy)).map(({ path }) => path)
+      found.asLeft = await headOf(copy)
+      await save()
     }
-    for (const path of await undoneIn(paneCopy)) found.undone.add(path)
+    found.undone = [...new Set([...found.undone, ...(await undoneIn(paneCopy))])]
     await liftEdits(paneCopy).catch(tellLeftOut(left))
   } finally {
     // Also after a failure: the agent's next commit would stand on one that no hook has seen.
-    isUnchecked = inSteps && (await takeBackUnchecked(copy))
+    if (inSteps) unchecked = await takeBackUnchecked(copy)
   }
-  if (isUnchecked) await runAsAuthor(copy, ['commit', '--quiet', '-m', message])
+  if (unchecked) {
+    await runAsAuthor(copy, ['commit', '--quiet', '-m', message])
+    found.hooked = [unchecked, (await commitAt(copy)).tree]
+  }
   return left
 }
 
-type Carried = Omit<Released, 'otherBranch' | 'undone' | 'edits' | 'hadEdits' | 'submodules'>
+type Carried = Omit<Released, keyof Found | 'otherBranch' | 'edits' | 'submodules'>
 
 async function carryOver(
   paneCopy: PaneCopy,
   order: ReleaseOrder,
+  found: Found,
 ): Promise<Exclude<ReleaseOutcome, Released> | Carried> {
   const { repo, copy } = paneCopy
-  const { found } = order
   await excludeServiceFiles(repo)
   const withoutHooks = await leavesOutHooks(copy)
-  const all = await commitWork(paneCopy, order)
+  const all = await commitWork(paneCopy, order, found)
   await hidePrivate(repo, all)
   // Of what git ignores now, the answer tells with the copy's other contents.
   const left = all.filter(({ isPrivate }) => !isPrivate)
@@ -326,7 +310,6 @@ async function carryOver(
     if (!hasBecome) return { kind: 'other-branch', wanted, current: target, isNamed, isThere }
   }
 
-  found.checked ??= (await commitAt(copy)).tree
   const hasMoved = work.since !== tip
   const incoming = hasMoved ? await incomingFrom(copy, tip) : []
   const isSameBranch = begun === target
@@ -348,7 +331,6 @@ async function carryOver(
   if (files.length > 0) return { kind: 'conflict', files }
 
   const commit = await headOf(copy)
-  const asChecked = found.checked === (await commitAt(copy)).tree
   const fresh = commit !== tip
   let taken: string[] = []
   if (fresh) {
@@ -368,7 +350,7 @@ async function carryOver(
       taken = way.taken
     } catch (error) {
       // What is new there would look taken back.
-      if (error instanceof MovedOnError) return carryOver(paneCopy, order)
+      if (error instanceof MovedOnError) return carryOver(paneCopy, order, found)
       // Told of the lock, an agent might remove it under the user's git.
       return isGitLocked(error) ? blocked(GIT_AT_WORK) : refusalOf(gitFailure(error))
     }
@@ -381,12 +363,9 @@ async function carryOver(
     commit,
     target,
     upstream,
-    incoming: found.incoming,
     fresh,
     withoutHooks,
-    takenOut: found.takenOut,
     left,
     taken,
-    asChecked,
   }
 }

@@ -7,7 +7,8 @@ import { followsOther } from '#shared/project/git'
 import { isSecretFile } from '#shared/secrets'
 import type { ReleasedContents } from './contents/contents.ts'
 import { releaseCommand } from './instructions.ts'
-import type { Blocked, Found, OtherBranch, Released } from './release.ts'
+import type { Found } from './pane-copy.ts'
+import type { Blocked, OtherBranch, Released } from './release.ts'
 
 const RULES_LENGTH = 4000
 
@@ -111,12 +112,12 @@ const sayUndone = (undone: readonly string[]) =>
   'Если пользователь просил об этом, сделай то же прямо в основной папке, но только в этих файлах и только между ответом start «ГОТОВО» и выкаткой. Если он эти правки уже закоммитил, сделай это в копии и повтори start.'
 
 /** For a release that has not come through. The next one takes the copy for checked as it is then. */
-export const withFound = ({ code, text }: ReleaseReply, { undone, incoming, unseen }: Found): ReleaseReply =>
+export const withFound = ({ code, text }: ReleaseReply, { undone = [], differs }: Partial<Found> = {}): ReleaseReply =>
   reply(
     code,
     text,
-    undone.size > 0 && sayUndone([...undone]),
-    incoming.length + unseen.length > 0 &&
+    undone.length > 0 && sayUndone(undone),
+    differs &&
       'В твоей копии теперь и чужие изменения: перед следующим start прогони в ней проверки проекта (типы, тесты).',
   )
 
@@ -165,19 +166,16 @@ function differences({ left, submodules, undone }: Released, contents: ReleasedC
   return lines.flatMap(([left, text]) => (left.length > 0 ? [text] : []))
 }
 
-function whatToCheck({ incoming, undone, hadEdits, asChecked }: Released, differs: boolean): string {
+function whatToCheck({ incoming, differs }: Released, isNamed: boolean): string {
   if (incoming.length > 0) {
     return 'В основной папке теперь и чужие выпуски: проверки проекта (типы, тесты) прогони перед выкаткой.'
   }
-  if (!hadEdits && undone.length === 0) {
-    return 'В основной папке есть и правки пользователя, которых не было в копии: проверки проекта (типы, тесты) прогони перед выкаткой.'
-  }
-  if (!asChecked || undone.length > 0) {
+  if (differs) {
     return 'Код основной папки отличается от того, что был в копии: проверки проекта (типы, тесты) прогони перед выкаткой.'
   }
   const same =
     'ровно то, что ты проверил в копии: проверки, уже пройденные в копии (типы, тесты), не повторяй — сразу сборка и выкатка.'
-  return differs ? `Кроме названного выше, в основной папке ${same}` : `В основной папке ${same}`
+  return isNamed ? `Кроме названного выше, в основной папке ${same}` : `В основной папке ${same}`
 }
 
 const NOTHING: ReleasedContents = { settings: [], settingsInTheWay: [], settingsKept: [], packages: [], staying: [] }
