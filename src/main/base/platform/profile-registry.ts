@@ -149,7 +149,8 @@ export function genId(name: string): string {
     .replace(/^-|-$/g, '')
     .slice(0, ID_LENGTH)
   const stem = spelled && spelled !== 'unknown' ? spelled : 'profile'
-  const taken = new Set(readRegistry().profiles.map(({ id }) => id))
+  // The copies in which a deleted profile's agents worked still go by its id, and another profile removes them.
+  const taken = new Set([...readRegistry().profiles.map(({ id }) => id), ...namesIn(globalPath('instances'))])
   let id = stem
   for (let next = 2; taken.has(id) || existsSync(profileRoot(id)); next++) id = `${stem}-${next}`
   return id

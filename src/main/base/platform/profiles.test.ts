@@ -129,6 +129,14 @@ test.each([
   expect((await processOf()).genId(name)).toBe(id)
 })
 
+test('a new profile never gets the id of a deleted one, by which the copies of its panes still go', async () => {
+  const { addProfile, deleteProfile, genId } = await processOf()
+  const { id } = addProfile('Видео', '')
+  put(join(data, 'instances', id, 'pane-copies.json'), {})
+  await deleteProfile(id, noPrograms)
+  expect([id, genId('Видео')]).toEqual(['video', 'video-2'])
+})
+
 test('a profile is created, copied into, renamed and deleted', async () => {
   put(join(home, '.claude/skills/review/SKILL.md'), 'look twice')
   const app = await processOf()
