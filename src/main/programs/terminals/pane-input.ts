@@ -67,9 +67,11 @@ export class PaneInput {
   /** Does with the human's keys what `take` does, once it is his turn. Who wants to stop the program doesn't wait. */
   inTurn(paneId: string, data: string, take: () => void): void {
     const turn = this.turns.get(paneId)
+    const stops = STOP_KEYS.includes(data)
+    if (stops && turn?.isAsked()) turn.next.length = 0
     if (turn) turn.next.push({ data, take })
     else take()
-    if (!turn || !STOP_KEYS.includes(data)) return
+    if (!turn || !stops) return
     this.turns.delete(paneId)
     for (const key of turn.next.splice(0)) key.take()
   }

@@ -127,6 +127,11 @@ test('an Enter that has waited comes apart from the other keys, and answers no q
   type('нет')
   void third()
   expect(written()).toEqual([])
+
+  // He refuses what he is asked: his earlier Enter would have allowed it.
+  hold()
+  type('д', 'а', '\r', '\x1b')
+  expect(written()).toEqual(['\x1b'])
   vi.useRealTimers()
 })
 
