@@ -1,4 +1,6 @@
+import { basename, dirname, join } from 'node:path'
 import { words } from '#shared/base'
+
 /** Never listed and never walked. */
 export const SKIP_DIRS: ReadonlySet<string> = new Set(['.git'])
 
@@ -12,8 +14,12 @@ export const HEAVY_DIRS: ReadonlySet<string> = new Set([...NOISE_DIRS, 'build', 
 
 let tmpSeq = 0
 
+/** The ending needs room within the 255 bytes of a file's name, of which a letter takes up to three. */
+const TEMP_STEM_LETTERS = 60
+
 /** Where a file's new text is written before it takes the file's place. */
-export const tempBeside = (path: string): string => `${path}.${process.pid}.${++tmpSeq}.tmp`
+export const tempBeside = (path: string): string =>
+  join(dirname(path), `${basename(path).slice(0, TEMP_STEM_LETTERS)}.${process.pid}.${++tmpSeq}.tmp`)
 
 const GIT_OR_TEMP = /\.git(?:[\\/]|$)|\.\d+\.\d+\.tmp$/
 

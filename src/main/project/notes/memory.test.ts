@@ -133,6 +133,13 @@ test('a first note that finds the disk full leaves nothing that the next one wou
   expect(readFileSync(path('.gitignore'), 'utf8')).toMatch(/^\*$/m)
 })
 
+test('a note with as long a name as the disk takes can be edited', async () => {
+  const name = 'я'.repeat(126)
+  write({ [`${name}.md`]: '' })
+  await requests['memory:write'](root, name, 'text')
+  expect(files()).toEqual({ [`${name}.md`]: 'text' })
+})
+
 test('a write that finds the disk full, or is cut off, leaves the note as it was', async () => {
   write({ 'a.md': 'old text' })
   const handle = await open(path('a.md'))

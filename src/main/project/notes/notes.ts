@@ -128,7 +128,10 @@ async function makeFolder(root: string): Promise<void> {
 /** The file is replaced whole: an end in the midst of it costs neither text. */
 export async function writeMemory(root: string, name: string, content: string): Promise<void> {
   await makeFolder(root)
-  const written = await fsWrite(await realNote(root, await pathOf(root, name)), content)
+  const path = await pathOf(root, name)
+  await realNote(root, path)
+  // Not the real path: on a network drive of Windows that is an address, to which nothing is written.
+  const written = await fsWrite(path, content)
   if (!written.ok) throw new Error(written.error)
 }
 
