@@ -1,6 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { expect, test, vi } from 'vitest'
+import { createEvents } from '#shared/base'
+import type { WebViewEvents } from '../../web-types.ts'
 import type { EngineView } from '../view.ts'
 import type { bridgeClipboard } from './clipboard.ts'
 import { createInput } from './input.ts'
@@ -25,7 +27,10 @@ function createPage(behind = 0) {
     },
   }
   const live = { session }
+  const events = createEvents<WebViewEvents>('desktop')
+  const clipboard = { beforeGesture: async () => {}, afterGesture() {} }
   const view = {
+    on: events.on,
     page: async () => live,
     withPage: (job: (page: typeof live) => unknown) => void job(live),
     frames: { inWorld: () => [{ evaluate: () => pause(page.answersAfter).then(() => structuredClone(read)) }] },
@@ -36,12 +41,14 @@ function createPage(behind = 0) {
       page.warn = () => listener(Date.now())
     },
   } as unknown as EngineView
-  const input = createInput(view, {} as ReturnType<typeof bridgeClipboard>)
+  const input = createInput(view, clipboard as ReturnType<typeof bridgeClipboard>)
   const held = { repeat: false, ctrl: false, alt: false, shift: false, meta: false }
+  const press = (key: string, text = key) =>
+    input.key({ type: 'down', key, code: '', keyCode: 0, location: 0, text, ...held })
   const type = (text: string) => {
-    for (const key of text) input.key({ type: 'down', key, code: '', keyCode: 0, location: 0, text: key, ...held })
+    for (const key of text) press(key)
   }
-  return Object.assign(page, { type, input, read })
+  return Object.assign(page, { press, type, input, read, clipboard, emit: events.emit })
 }
 
 type Page = ReturnType<typeof createPage>
@@ -115,4 +122,23 @@ test('what a frame has read that has gone since is not typed again into the rest
   page.type('в')
   await vi.waitFor(() => expect(page.typed).toContain('в'))
   expect(page.typed).toBe('абв')
+})
+
+test('what waits for the clipboard is not typed into the page that has come meanwhile', async () => {
+  const page = createPage()
+  let emptied = () => {}
+  page.clipboard.beforeGesture = () =>
+    new Promise((resolve) => {
+      emptied = resolve
+    })
+  // The key without a letter may copy.
+  page.press('Tab', '')
+  page.type('тайна')
+  await new Promise(setImmediate)
+  page.emit('navigated', { sameDocument: true })
+  page.emit('navigated', { sameDocument: false })
+  page.type('аб')
+  emptied()
+  await vi.waitFor(() => expect(page.typed).toContain('б'))
+  expect(page.typed).toBe('аб')
 })

@@ -68,6 +68,10 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
   let before: Promise<unknown> = Promise.resolve()
   let moves = 0
   let lateMove: MouseInput | undefined
+  let documents = 0
+  view.on('navigated', ({ sameDocument }) => {
+    if (!sameDocument) documents++
+  })
 
   /** The last keys that were sent, oldest first, each with a time of its own: by that the page tells which it got. */
   let sent: { at: number; event: Protocol.Input.DispatchKeyEventRequest }[] = []
@@ -147,10 +151,23 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
   view.onDropping(expectDrops)
 
   const send = (job: (page: LivePage) => unknown) => void before.then(() => view.withPage(job))
+  /** Whether the page still shows the document that it shows now. */
+  const watchDocument = () => {
+    const seen = documents
+    return () => documents === seen
+  }
+  /** What the human does there is not meant for a document that comes while it waits. */
+  const act = (job: (page: LivePage) => unknown) => {
+    const stands = watchDocument()
+    send((page) => stands() && job(page))
+  }
 
   function paste(event: Protocol.Input.DispatchKeyEventRequest) {
+    const stands = watchDocument()
     const lend = (page: LivePage) =>
-      clipboard.lend(page, () => settledWithin(page.session.send('Input.dispatchKeyEvent', event), PASTE_MS))
+      clipboard.lend(page, async () => {
+        if (stands()) await settledWithin(page.session.send('Input.dispatchKeyEvent', event), PASTE_MS)
+      })
     before = before
       .then(() => view.page().then(lend))
       .catch((error) => view.isClosed() || console.error('[desktop] вставка:', error.message))
@@ -162,7 +179,7 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
 
   const dispatchKey = (event: Protocol.Input.DispatchKeyEventRequest, mayCopy: boolean) => {
     if (mayCopy) prepareCopy()
-    send((page) => press(page, event).then(() => mayCopy && clipboard.afterGesture()))
+    act((page) => press(page, event).then(() => mayCopy && clipboard.afterGesture()))
     if (performance.now() - warnedAt > COVERED_MS) return
     warnedAt = Number.NEGATIVE_INFINITY
     expectDrops(Date.now())
@@ -203,7 +220,10 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
       lateMove = undefined
       if (input.type === 'mousePressed') prepareCopy()
       if (moved) send((page) => dispatchMouse(page, moved))
-      send((page) => dispatchMouse(page, input).then(() => input.type === 'mouseReleased' && clipboard.afterGesture()))
+      // The engine must hear of the end of a press that it knows.
+      if (input.type === 'mouseReleased')
+        send((page) => dispatchMouse(page, input).then(() => clipboard.afterGesture()))
+      else act((page) => dispatchMouse(page, input))
     },
 
     key(input: KeyInput) {
@@ -220,17 +240,17 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
       else dispatchKey(event, true)
     },
 
-    insert: (text: string) => send(({ session }) => session.send('Input.insertText', { text })),
+    insert: (text: string) => act(({ session }) => session.send('Input.insertText', { text })),
 
     compose: (text: string) =>
-      send(({ session }) =>
+      act(({ session }) =>
         session.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length }),
       ),
 
     drop(at: { x: number; y: number }, text: string, files: string[]) {
       const items = files.length === 0 ? [{ mimeType: 'text/plain', data: text }] : []
       const data = { items, files, dragOperationsMask: 1 }
-      send(async ({ session }) => {
+      act(async ({ session }) => {
         for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
           await session.send('Input.dispatchDragEvent', { type, ...at, data })
       })
