@@ -39,13 +39,15 @@ export interface ActsDeps {
   signal: AbortSignal
   /** The ref of an element for what the agent calls it. */
   named(ref: string): Promise<string>
+  /** Called with all that goes to the page as input. */
+  noteAct(): void
 }
 
 const bad = (message: string) => new BrowserCommandError('bad_request', message)
 
 /** What a single command may do on the page. */
-export function createActs({ view, protocol, documents, signal, named }: ActsDeps) {
-  const hand = createHand(protocol, signal)
+export function createActs({ view, protocol, documents, signal, named, noteAct }: ActsDeps) {
+  const hand = createHand(protocol, signal, noteAct)
 
   async function facts(): Promise<PageFacts> {
     const title = await documents.withMain((document) => document.evaluate('document.title'))

@@ -110,6 +110,11 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   private agreed: DialogAnswer | undefined
   private nextAgreed: DialogAnswer | undefined
   private guarding: Promise<unknown> = Promise.resolve()
+  /** When an agent last did something in the page, or led it elsewhere. */
+  private actedAt = 0
+  private noteAct = () => {
+    this.actedAt = Date.now()
+  }
   private humanDialog: WebQuestion | undefined
   /** The page that was to be left stays. */
   private onStay = () => {}
@@ -144,6 +149,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
           }
         })
         const refused = stayed.then(() => Promise.reject(new BrowserCommandError('denied', HUMAN_TEXT)))
+        this.noteAct()
         await Promise.race([arriveAt(view, address), refused]).finally(() => {
           this.onStay = () => {}
         })
@@ -218,6 +224,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
       signal.addEventListener('abort', () => {
         protocol.send('Runtime.terminateExecution').catch(() => {}) // it has ended
       })
+      this.noteAct()
       return { value: await evaluateInPage(protocol, expression) }
     })
   }
@@ -279,7 +286,9 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   answerDialog(question: WebQuestion, signal: AbortSignal): DialogAnswer | undefined {
     const isAgents = this.turns.busy || Date.now() - this.turns.endedAt < RECENT_MS
     const isAgreed = this.agreed !== undefined && Date.now() - this.turns.endedAt < AGREED_MS
-    if (!isAgents && !isAgreed && this.options.humanVisible?.()) {
+    // He works in the page while an agent only looks at it or waits there.
+    const isHumans = question.asked === true && (this.options.humanAt?.() ?? 0) > this.actedAt
+    if ((isHumans || (!isAgents && !isAgreed)) && this.options.humanVisible?.()) {
       this.humanDialog = question
       signal.addEventListener('abort', () => {
         if (this.humanDialog === question) this.humanDialog = undefined
@@ -355,7 +364,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
         if (grant.verifyVisible) await checkVisible(driven)
         if (needs === 'input') await driven.view.surface.keepCopies()
         signal.throwIfAborted()
-        const acts = createActs({ ...driven, signal, named: this.named })
+        const acts = createActs({ ...driven, signal, named: this.named, noteAct: this.noteAct })
         // The tab may have begun to load such a page before the command.
         return this.secrets.strike(await job({ ...driven, acts, signal }).finally(refuseClosedPage))
       } catch (error) {

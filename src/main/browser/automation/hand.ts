@@ -13,14 +13,18 @@ const SHAKE = 12
 const BUTTONS = { left: 1, right: 2 }
 
 /** Nothing begins any more once the signal is aborted. */
-export function createHand(protocol: PageProtocol, signal: AbortSignal) {
+export function createHand(protocol: PageProtocol, signal: AbortSignal, noteAct: () => void) {
+  const send: PageProtocol['send'] = (...command) => {
+    noteAct()
+    return protocol.send(...command)
+  }
   const mouse = (
     type: 'mouseMoved' | 'mousePressed' | 'mouseReleased',
     at: Spot,
     button?: 'left' | 'right',
     count = 0,
   ) =>
-    protocol.send('Input.dispatchMouseEvent', {
+    send('Input.dispatchMouseEvent', {
       type,
       ...at,
       clickCount: count,
@@ -38,8 +42,8 @@ export function createHand(protocol: PageProtocol, signal: AbortSignal) {
       signal.throwIfAborted()
       const type = text ? ('keyDown' as const) : ('rawKeyDown' as const)
       await Promise.all([
-        protocol.send('Input.dispatchKeyEvent', { type, ...key, text, unmodifiedText: text }),
-        protocol.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key }),
+        send('Input.dispatchKeyEvent', { type, ...key, text, unmodifiedText: text }),
+        send('Input.dispatchKeyEvent', { type: 'keyUp', ...key }),
       ])
     },
 
@@ -47,14 +51,14 @@ export function createHand(protocol: PageProtocol, signal: AbortSignal) {
     async letter(key: string) {
       signal.throwIfAborted()
       await Promise.all([
-        protocol.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key, unmodifiedText: key }),
-        protocol.send('Input.dispatchKeyEvent', { type: 'keyUp', key }),
+        send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key, unmodifiedText: key }),
+        send('Input.dispatchKeyEvent', { type: 'keyUp', key }),
       ])
     },
 
     async insert(text: string) {
       signal.throwIfAborted()
-      await protocol.send('Input.insertText', { text })
+      await send('Input.insertText', { text })
     },
 
     /** Sends press and release at once, so that nothing can come between them. */
@@ -68,7 +72,7 @@ export function createHand(protocol: PageProtocol, signal: AbortSignal) {
 
     wheel(at: Spot, deltaX: number, deltaY: number) {
       signal.throwIfAborted()
-      return protocol.send('Input.dispatchMouseEvent', { type: 'mouseWheel', ...at, deltaX, deltaY })
+      return send('Input.dispatchMouseEvent', { type: 'mouseWheel', ...at, deltaX, deltaY })
     },
 
     /**
@@ -89,7 +93,7 @@ export function createHand(protocol: PageProtocol, signal: AbortSignal) {
         }
         at = end
       }
-      await protocol.send('Input.setInterceptDrags', { enabled: true })
+      await send('Input.setInterceptDrags', { enabled: true })
       try {
         await move(from)
         await mouse('mousePressed', from, 'left', 1)
@@ -97,10 +101,10 @@ export function createHand(protocol: PageProtocol, signal: AbortSignal) {
         await glide(typeof to === 'function' ? await to() : to)
         if (dragged && !signal.aborted)
           for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-            await protocol.send('Input.dispatchDragEvent', { type, ...at, data: dragged })
+            await send('Input.dispatchDragEvent', { type, ...at, data: dragged })
       } finally {
         await mouse('mouseReleased', at, 'left', 1)
-        await protocol.send('Input.setInterceptDrags', { enabled: false })
+        await send('Input.setInterceptDrags', { enabled: false })
         stop()
       }
     },

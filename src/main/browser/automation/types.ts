@@ -183,6 +183,8 @@ export interface CdpDriverOptions {
   pickById?(id: string): PickRef | undefined
   /** The human sees the tab now. */
   humanVisible?(): boolean
+  /** When the human last did something in the page, or led it elsewhere. */
+  humanAt?(): number
   /** The page holds what the human has written: no command leads it away if it asks to stay. */
   keepsWriting?(): boolean
   /** What happened without the agent's doing. Without it the driver keeps the last notes itself: `takeNotes`. */

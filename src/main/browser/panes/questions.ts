@@ -4,7 +4,7 @@ import type { DesktopWindow, Dialogs, ViewHandlers, WebQuestion } from '#desktop
 import { isWebUrl } from '#shared/browser'
 import { noteForAgent } from './agents/notes.ts'
 import { hostOf, unlessAsked } from './external.ts'
-import { type BrowserPaneRecord, humanFacing, keepsHumanWaiting, type TabPlace } from './records.ts'
+import { type BrowserPaneRecord, humanFacing, isSeen, keepsHumanWaiting, type TabPlace } from './records.ts'
 
 const REALM_LENGTH = 200
 const MESSAGE_LENGTH = 2000
@@ -105,7 +105,8 @@ export async function askInTab(
   question: WebQuestion,
   signal: AbortSignal,
 ): Answer {
-  if (question.type === 'beforeunload' && !humanFacing(place)) {
+  const isLeftByHuman = question.asked === true && isSeen(place)
+  if (question.type === 'beforeunload' && !isLeftByHuman && !humanFacing(place)) {
     noteForAgent(place.tab, 'страница просила подтвердить уход (несохранённые данные) — ушли без подтверждения')
     return { accept: true }
   }

@@ -441,6 +441,44 @@ test('whoever did something in the page last is asked by it: the human too, a mo
   expect([await mayLeave(), dialogs.boxes.length]).toEqual([{ accept: false }, 2])
 })
 
+/** The first agent works in the tab that the human sees; its commands reach the page and get no answer. */
+function workTogether() {
+  const { pane } = browser.show('p', 'https://a.example/')
+  const tab = tools().tabForAgent('p', { paneId: 'anna' })!
+  const view = browser.views.at(-1)!
+  view.openProtocol.mockReturnValue(new Promise(() => {}))
+  return { pane, view, driver: tools().driverForTab('p', tab)! }
+}
+
+test('what a page asks after the human’s press is his to answer, also while an agent waits there for something', async () => {
+  const { view, driver } = workTogether()
+  const { dialogs } = browser.desktop
+  const ask = (type: 'confirm' | 'beforeunload', asked: boolean) =>
+    view.handlers.dialog({ type, url: '', message: 'Удалить?', asked }, new AbortController().signal)
+  driver.waitFor({ text: 'Готово', ms: MINUTE }).catch(() => {}) // the test ends first
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([await ask('confirm', false), dialogs.boxes.length]).toEqual([{ accept: false }, 0])
+  view.human('gesture', false)
+  dialogs.answer.button = () => 0
+  expect([await ask('confirm', true), dialogs.boxes.length]).toEqual([{ accept: true }, 1])
+  dialogs.answer.button = ({ buttons }) => buttons.indexOf('Остаться')
+  expect([await ask('beforeunload', true), dialogs.boxes.length]).toEqual([{ accept: false }, 2])
+})
+
+test('an agent’s input waits while the human is at work in the page, or his next letters would go to its field', async () => {
+  const { view, driver } = workTogether()
+  view.human('gesture', false)
+  const click = vi.fn()
+  driver.click('e1').catch(click)
+  for (let letters = 0; letters < 3; letters++) {
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(view.openProtocol).not.toHaveBeenCalled()
+    view.human('gesture', true)
+  }
+  await vi.waitFor(() => expect(view.openProtocol).toHaveBeenCalled())
+  expect(click).not.toHaveBeenCalled()
+})
+
 test('a number names one element for good, and no word of a page can press a key', () => {
   const { pane } = browser.show('p', 'https://a.example/')
   const { picks } = browser.manager.agents

@@ -1,7 +1,8 @@
 // The driver of each tab and sign-in window that an agent works in.
 
+import { setTimeout as pause } from 'node:timers/promises'
 import { CdpDriver, type VisibilityGrant } from '#main/browser/automation'
-import { activeTab, type BrowserPaneRecord, isSeen, type Panes, type TabPlace } from '../records.ts'
+import { activeTab, type BrowserPaneRecord, isInUse, isSeen, type Panes, type TabPlace } from '../records.ts'
 import type { Reports } from '../reports.ts'
 import type { Views } from '../views.ts'
 import type { Activity } from './activity.ts'
@@ -16,6 +17,15 @@ const NO_BACKGROUND = [
   'Попроси человека открыть её (сам переключать не буду) либо обойдись',
   'browser_navigate / browser_snapshot / browser_eval / browser_wait_for.',
 ].join(' ')
+
+/** Less than a command may take. */
+const LET_WORK_MS = 20_000
+const LOOK_MS = 100
+const HUMAN_WORKS: VisibilityGrant = {
+  ok: false,
+  code: 'human_took_over',
+  message: 'человек сейчас работает на этой странице — повтори позже или работай в новой вкладке (browser_tabs)',
+}
 
 export interface DriversDeps {
   panes: Panes
@@ -35,6 +45,17 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
     return isFree || worksUnseen() ? granted : { ok: false, code: 'view_hidden', message: NO_BACKGROUND }
   }
 
+  /** Input takes the focus: what the human is writing would go on in the agent's field, or press its button. */
+  async function grantInput(place: TabPlace): Promise<VisibilityGrant> {
+    const { pane, tab } = place
+    const end = Date.now() + LET_WORK_MS
+    while (isSeen(place) && isInUse(tab)) {
+      if (Date.now() > end) return HUMAN_WORKS
+      await pause(LOOK_MS)
+    }
+    return grant(place, isSeen(place) || tab.view !== pane.attached)
+  }
+
   function createDriver(place: TabPlace): CdpDriver {
     const { pane, tab } = place
     return new CdpDriver({
@@ -42,7 +63,7 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
       tabId: tab.id,
       page: () => tab.view,
       ensureVisible: () => grant(place, isSeen(place)),
-      prepareInput: () => grant(place, isSeen(place) || tab.view !== pane.attached),
+      prepareInput: () => grantInput(place),
       viewportHint: () => (tab.view === pane.attached ? pane.appliedRect : undefined),
       onBusy(busy) {
         tab.driving = busy
@@ -55,6 +76,7 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
       onPickMode: (on) => picks.onPickMode(pane, on),
       pickById: (id) => picks.refOf(pane, id, tab.id),
       humanVisible: () => isSeen(place),
+      humanAt: () => tab.humanAt ?? 0,
       keepsWriting: () => tab.hasWriting === true,
       onNote: (text) => noteForAgent(tab, text),
       log: tab.log,
