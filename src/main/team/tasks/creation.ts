@@ -87,18 +87,22 @@ export class TaskCreation {
       if (!isCutOff || !profile || mayHaveRun || this.records.lifecycle.has(id)) return record
       const made = workspace ?? (await findTaskWorkspace(root, id, profile.checkpoint, folder, begunFor))
       const message = 'Создание рабочей копии продолжено'
-      const now = made ? profile : await this.presentProfile(record, profile)
-      const patch = { error: undefined, workspaceProfile: now, ...(made && { workspace: made, root: made.root }) }
-      return this.makeCopy(await this.records.save(record, 'preparing', message, patch), now)
+      const patch = { error: undefined, ...(made && { workspace: made, root: made.root }) }
+      return this.makeCopy(await this.records.save(record, 'preparing', message, patch), profile)
     })
   }
 
-  /** The project may have moved on by the merges of the role's own team; what the user approved must be the same. */
-  private async presentProfile(record: TaskRecord, approved: WorkspaceProfile): Promise<WorkspaceProfile> {
-    if (!record.ownerTeamId || record.ownerTeamId === record.id) return approved
-    const now = await inspectWorkspace(record.root, taskIsReadOnly(record.mode))
+  /**
+   * The project may have moved on, as by a commit of the user's or the merge of another task. What he approved, and the branch
+   * for which he gave the task, must be the same.
+   */
+  private async presentProfile(
+    { root, mode, begunFor }: TaskRecord,
+    approved: WorkspaceProfile,
+  ): Promise<WorkspaceProfile> {
+    const now = await inspectWorkspace(root, taskIsReadOnly(mode))
     const terms = ({ config, copies }: WorkspaceProfile) => JSON.stringify([config, copies])
-    return terms(now) === terms(approved) ? now : approved
+    return terms(now) === terms(approved) && (!begunFor || begunFor === (await branchOf(root))) ? now : approved
   }
 
   private async makeCopy(record: TaskRecord, profile: WorkspaceProfile): Promise<TaskRecord> {
@@ -112,6 +116,12 @@ export class TaskCreation {
       const source = latest.previousWorkspaces?.at(-1)?.worktree ?? latest.root
       return await this.preparation.begin(latest, source, 'Можно запускать агента')
     } catch (error) {
+      const now = latest.workspace ? profile : await this.presentProfile(latest, profile).catch(() => profile)
+      if (now.checkpoint !== profile.checkpoint) {
+        // Written down first: after a restart the journal must name the commit that the copy has.
+        const message = 'В проекте новый коммит: копия начинается с него'
+        return this.makeCopy(await this.records.note(latest, 'preparing', message, { workspaceProfile: now }), now)
+      }
       const message = gitFailure(error)
       // Also on a full disk, or the task would be "preparing" for ever.
       return this.records.note(latest, 'failed', message, { error: message })

@@ -1029,6 +1029,7 @@ test.each([
   const whole = await taskService(project, commits).service.create(input)
   await writeJsonAtomic(join(project.home, '.tasks', `${input.id}.json`), { ...whole, status: 'preparing', ...cutOff })
   if (name === 'more than its branch') project.git('worktree', 'remove', whole.workspace!.worktree)
+  project.commit({ 'later.txt': '' }) // the user has gone on meanwhile
 
   const { service, reaches } = taskService(project, commits)
   await service.init()

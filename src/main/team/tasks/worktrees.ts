@@ -117,7 +117,8 @@ async function addTaskWorktree(repo: string, branch: string, copy: string, commi
   const hadFolder = existsSync(copy)
   const tip = await tipOf(repo, branch)
   // A restart may have cut git off between the branch and its copy. A branch with work on it is refused by git.
-  const place = tip === commit ? [copy, branch] : ['-b', branch, copy, commit]
+  const hasWork = tip && (await gitLine(repo, ['rev-list', '-n', '1', tip, `^${commit}`, '--']))
+  const place = [tip && !hasWork ? '-B' : '-b', branch, copy, commit]
   try {
     await mkdir(dirname(copy), { recursive: true })
     await addWorktree(repo, copy, place)
