@@ -231,7 +231,8 @@ export class TaskService {
       // The start that this has broken off was refused, and has left the earlier result.
       const isBack = isStarting && record.error !== undefined && resultBefore(record) === record.status
       if ((record.status === 'done' && !isBack) || record.status === 'archived') return
-      const isCutOff = isBusy(record.status) || record.cutOff || goesOn
+      // A result that waited to be accepted has only to be checked again.
+      const isCutOff = isBusy(record.status) || record.status === 'ready' || record.cutOff || goesOn
       // Nothing else is wrong with it: a start that was broken off has failed only for that.
       const cutOff = isCutOff ? { cutOff: true as const, error: undefined } : {}
       const isPutAway = record.status === 'archiving' // or removed, and then some files may be gone

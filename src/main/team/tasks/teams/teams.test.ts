@@ -173,13 +173,17 @@ test('a step that needs attention pauses its team, and a restart resumes nothing
   await expect(teams.start(randomUUID())).rejects.toThrow('Команда не найдена')
 })
 
-test('a result that the user accepts after his branch has moved is merged, and its team ends', async () => {
+test('a result that the user accepts after he has stopped the team, and his branch has moved, is merged', async () => {
   const project = taskProject()
   const { teams, tasks, reaches } = teamOf(project, commitsOwn)
   const task = taskInput(project.root, { quality, autoMerge: false })
   const { id } = await teams.create(request(project, { task, mode: 'orchestrator', roles: [role('a')] }))
+  const isReady = () => expect.poll(async () => (await tasks.get(id)).status, { timeout: 60_000 }).toBe('ready')
   await teams.start(id)
-  await expect.poll(async () => (await tasks.get(id)).status, { timeout: 60_000 }).toBe('ready')
+  await isReady()
+  await teams.stop(id)
+  await teams.start(id)
+  await isReady()
   project.commit({ 'later.txt': '' })
   await tasks.merge(id)
   await reaches(id, 'done')
@@ -216,8 +220,9 @@ test('a team whose integrating task has no copy and is put away does not wait fo
   const { teams, tasks, reaches } = teamOf(project, commitsOwn)
   const input = request(project)
   const { id } = input.task
-  project.git('branch', `yelto/task-${id}`)
-  project.commit({ 'later.txt': '' })
+  project.git('checkout', '-q', '-b', `yelto/task-${id}`)
+  project.commit({ 'other.txt': '' })
+  project.git('checkout', '-q', 'main')
   expect(await teams.create(input)).toMatchObject({ state: 'paused' })
   await tasks.archive(id)
   await expect.poll(async () => (await tasks.get(id)).status).toBe('archived')
