@@ -465,19 +465,32 @@ test('what a page asks after the human’s press is his to answer, also while an
   expect([await ask('beforeunload', true), dialogs.boxes.length]).toEqual([{ accept: false }, 2])
 })
 
-test('an agent’s input waits while the human is at work in the page, or his next letters would go to its field', async () => {
-  const { view, driver } = workTogether()
-  view.human('gesture', false)
-  const click = vi.fn()
-  driver.click('e1').catch(click)
-  for (let letters = 0; letters < 3; letters++) {
-    await vi.advanceTimersByTimeAsync(2000)
-    expect(view.openProtocol).not.toHaveBeenCalled()
-    view.human('gesture', true)
-  }
-  await vi.waitFor(() => expect(view.openProtocol).toHaveBeenCalled())
-  expect(click).not.toHaveBeenCalled()
-})
+/** A sign-in window that the agent's page has opened: both may sign in there. */
+function signInTogether() {
+  const opener = workTogether().view
+  const accept: WindowOpenRequest['accept'] = (handlers) => browser.makeView('adopted', handlers)
+  opener.handlers.windowOpen({ url: 'https://b.example/oauth2/start', disposition: 'new-window', accept })
+  const view = browser.views.at(-1)!
+  view.openProtocol.mockReturnValue(new Promise(() => {}))
+  return { view, driver: tools().driverForTab('p', tools().listTabs('p').at(-1)!.id)! }
+}
+
+test.each([workTogether, signInTogether])(
+  'an agent’s input waits while the human is at work in the page, or his next letters would go to its field: %o',
+  async (begin) => {
+    const { view, driver } = begin()
+    view.human('gesture', false)
+    const click = vi.fn()
+    driver.click('e1').catch(click)
+    for (let letters = 0; letters < 3; letters++) {
+      await vi.advanceTimersByTimeAsync(2000)
+      expect(view.openProtocol).not.toHaveBeenCalled()
+      view.human('gesture', true)
+    }
+    await vi.waitFor(() => expect(view.openProtocol).toHaveBeenCalled())
+    expect(click).not.toHaveBeenCalled()
+  },
+)
 
 test('a number names one element for good, and no word of a page can press a key', () => {
   const { pane } = browser.show('p', 'https://a.example/')

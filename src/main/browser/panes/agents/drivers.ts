@@ -46,14 +46,13 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
   }
 
   /** Input takes the focus: what the human is writing would go on in the agent's field, or press its button. */
-  async function grantInput(place: TabPlace): Promise<VisibilityGrant> {
-    const { pane, tab } = place
+  async function grantInput(isAtWork: () => boolean, grantNow: () => VisibilityGrant): Promise<VisibilityGrant> {
     const end = Date.now() + LET_WORK_MS
-    while (isSeen(place) && isInUse(tab)) {
+    while (isAtWork()) {
       if (Date.now() > end) return HUMAN_WORKS
       await pause(LOOK_MS)
     }
-    return grant(place, isSeen(place) || tab.view !== pane.attached)
+    return grantNow()
   }
 
   function createDriver(place: TabPlace): CdpDriver {
@@ -63,7 +62,11 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
       tabId: tab.id,
       page: () => tab.view,
       ensureVisible: () => grant(place, isSeen(place)),
-      prepareInput: () => grantInput(place),
+      prepareInput: () =>
+        grantInput(
+          () => isSeen(place) && isInUse(tab),
+          () => grant(place, isSeen(place) || tab.view !== pane.attached),
+        ),
       viewportHint: () => (tab.view === pane.attached ? pane.appliedRect : undefined),
       onBusy(busy) {
         tab.driving = busy
@@ -117,6 +120,11 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
           paneId: pane.paneId,
           tabId: window.id,
           page: () => (view.isClosed() ? undefined : view),
+          prepareInput: () =>
+            grantInput(
+              () => isInUse(window),
+              () => granted,
+            ),
           onBusy: (busy) => activity.setBusy(pane, busy),
           searchTemplate,
           humanVisible: () => false,

@@ -20,6 +20,8 @@ export interface SignInWindow {
   readonly log: PageLog
   title: string
   loading: boolean
+  /** When the human last did anything there. */
+  humanAt?: number
   driver?: CdpDriver
   /** A saved password that the application has put into the present document. */
   secret?: string
@@ -63,6 +65,7 @@ export function createSignInWindows() {
       view.on('navigated', ({ sameDocument }) => {
         if (!sameDocument) adopted.secret = undefined
       })
+      view.surface.on('gesture', () => Object.assign(adopted, { humanAt: Date.now() }))
       view.on('title', (title) => Object.assign(adopted, { title }))
       view.on('loadStart', () => Object.assign(adopted, { loading: true }))
       view.on('loadStop', () => Object.assign(adopted, { loading: false }))
