@@ -386,6 +386,21 @@ test('a text that was read from the picture is touched where it is now, also aft
   expect(await use('wait', { text: 'Чат' })).toBe(`появилось «Чат» за 0.0 с\n${change}`)
 })
 
+test('the picture is no longer read once the screen that needed it has gone', async () => {
+  const picture = vi.spyOn(driver, 'screenshot')
+  drawn = [{ text: '12:30', x: 40, y: 20, w: 100, h: 40 }]
+  other = ['Загрузка']
+  expect(await use('snapshot')).toContain('ocr "12:30"')
+  other = ['Входящие', 'Отправленные', 'Черновики', 'Корзина']
+  expect(await use('tap', { text: 'Входящие' })).toContain('- ушли 2: e1 e2')
+  expect(picture).toHaveBeenCalledTimes(1)
+
+  await use('snapshot', { ocr: true })
+  list = new ListApp(['Молоко', 'Сыр'])
+  expect(await use('press', { key: 'home' })).not.toContain('12:30')
+  expect(picture).toHaveBeenCalledTimes(2)
+})
+
 test('a step that needs to see a moving screen waits for it only once', async () => {
   await use('snapshot')
   canRead = false

@@ -5,6 +5,7 @@ import { type PhoneDriver, PhoneError, type PhoneNode, type PhoneScreen, RELEASE
 import type { Size } from '../screen/nodes.ts'
 import { type ReadOptions, type Recognise, read } from '../screen/read.ts'
 import type { RefTable } from '../screen/refs.ts'
+import { isSameScreen } from '../screen/same.ts'
 import { diffScreens, formatScreen } from '../screen/text.ts'
 
 /** What the tools use of the phone manager. */
@@ -127,9 +128,15 @@ export class PhoneCall {
     return { screen, nodes, before }
   }
 
-  /** Reads the picture too where the agent was last shown texts of it: they would lose their names, and count as gone. */
+  /**
+   * Reads the picture too while the screen is there of which the agent was shown such texts: they would lose their names, and
+   * count as gone. On all others that takes seconds for nothing, as a picture always has some text, be it the time of day.
+   */
   lookAgain(): Promise<Snapshot> {
-    return this.snapshot({ ocr: this.view.seen?.nodes.some(({ role }) => role === 'ocr') })
+    const { app, nodes = [] } = this.view.seen ?? {}
+    const ofTree = nodes.filter(({ role }) => role !== 'ocr')
+    const isThere = (tree: PhoneScreen) => tree.app === app && isSameScreen(ofTree, tree.nodes)
+    return this.snapshot({ ocr: ofTree.length < nodes.length && isThere })
   }
 
   private knowsNames(): boolean {

@@ -6,8 +6,8 @@ import { oneLine } from './nodes.ts'
 export type Recognise = (png: Buffer, signal: AbortSignal) => Promise<OcrBlock[]>
 
 export interface ReadOptions {
-  /** Also reads the picture when the tree says enough. */
-  ocr?: boolean
+  /** Also reads the picture when the tree says enough; or tells, by the tree, whether to. */
+  ocr?: boolean | ((tree: PhoneScreen) => boolean)
   /** The slower tree, without what lies hidden below other windows. */
   exact?: boolean
 }
@@ -50,7 +50,8 @@ export async function read(
   { ocr = false, exact = false }: ReadOptions = {},
 ): Promise<PhoneScreen> {
   const screen = await driver.screen({ exact })
-  if (!ocr && !needsOcr(screen)) return screen
+  const isWanted = typeof ocr === 'function' ? ocr(screen) : ocr
+  if (!isWanted && !needsOcr(screen)) return screen
   try {
     const { png, scale } = await driver.screenshot()
     const labels = screen.nodes.flatMap(({ label }) => label || [])
@@ -64,6 +65,6 @@ export async function read(
     }
   } catch {
     // The tree alone is worth more than no answer.
-    return ocr || screen.nodes.length === 0 ? { ...screen, unread: true } : screen
+    return isWanted || screen.nodes.length === 0 ? { ...screen, unread: true } : screen
   }
 }

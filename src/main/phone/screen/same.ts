@@ -113,3 +113,7 @@ export function findAgain(before: readonly PhoneNode[], now: readonly PhoneNode[
     return same ?? (found.includes(still) ? undefined : still)
   })
 }
+
+/** Whether most of what was there before still is: a row may have come or gone, but no other screen has opened. */
+export const isSameScreen = (before: readonly PhoneNode[], now: readonly PhoneNode[]): boolean =>
+  2 * findAgain(before, now).filter(Boolean).length > before.length
