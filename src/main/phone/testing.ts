@@ -57,7 +57,8 @@ export function createFakeDriver<Os extends 'android' | 'ios'>(os: Os, id: strin
     show(frame: PhoneFrame) {
       for (const { onFrame } of running) onFrame(frame)
     },
-    wdaAlive: async () => false,
+    // Where nothing answers, only the time limit ends the wait.
+    wdaAlive: (timeoutMs: number) => new Promise((resolve) => setTimeout(resolve, timeoutMs, false)),
     enableWireless: async () => 'готово',
     screenshot: async () => ({ png: Buffer.from('png'), scale: 1 }),
     ...Object.fromEntries(

@@ -110,6 +110,13 @@ test('a phone on the cable is shown at once, though its address in the network i
   expect(adbCalls.filter((call) => call.startsWith('connect'))).toEqual(['connect 10.0.0.9:5555'])
 })
 
+test('an iPhone that was used without a cable is not shown before it answers', async () => {
+  prefs.set('ios', 'ip', { wireless: true, ip: '10.0.0.9' })
+  manager.watch(true)
+  await pass(1000)
+  expect([iphones.has('ip'), phone('ip')]).toEqual([true, undefined])
+})
+
 test('looks for phones only while somebody watches', async () => {
   await pass(10_000)
   expect(adbCalls).toEqual([])

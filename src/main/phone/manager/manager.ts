@@ -127,13 +127,8 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     return entry
   }
 
-  function entryOf(os: PhoneOs, id: string): PhoneEntry {
-    const known = phones.get(id)
-    if (known) return known
-    const entry = createEntry(os, id)
-    phones.set(id, entry)
-    return entry
-  }
+  const entryOf = (os: PhoneOs, id: string): PhoneEntry => phones.get(id) ?? createEntry(os, id)
+  const add = (entry: PhoneEntry) => void phones.set(entry.id, entry)
 
   function existing(id: string): PhoneEntry {
     const entry = phones.get(id)
@@ -158,7 +153,11 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
   const scanAndroid = createAndroidScan({
     adb,
     watched,
-    entry: (id) => entryOf('android', id),
+    entry(id) {
+      const entry = entryOf('android', id)
+      add(entry)
+      return entry
+    },
     remembered: () => prefs.all('android'),
     onDownload(now) {
       download = now
@@ -169,7 +168,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     usbmux,
     watched,
     entry: (udid) => entryOf('ios', udid),
-    known: (udid) => phones.get(udid),
+    add,
     remove: ({ id }) => phones.delete(id),
     remembered: () => prefs.all('ios'),
   })

@@ -20,9 +20,9 @@ export interface Usbmux {
 export interface IphoneScanDeps {
   usbmux: Usbmux
   watched(): boolean
+  /** The phone's entry. Pages and agents don't know of a new one before `add`. */
   entry(udid: string): PhoneEntry
-  /** The entry of a phone that is known already. */
-  known(udid: string): PhoneEntry | undefined
+  add(entry: PhoneEntry): void
   remove(entry: PhoneEntry): void
   remembered(): [udid: string, prefs: IosPrefs][]
 }
@@ -30,7 +30,7 @@ export interface IphoneScanDeps {
 const answers = ({ driver }: PhoneEntry, ms: number): Promise<boolean> => (driver as IosDriver).wdaAlive(ms)
 
 /** Looks for iPhones: answers the entries that it saw, and what the user should know. */
-export function createIphoneScan({ usbmux, watched, entry, known, remove, remembered }: IphoneScanDeps) {
+export function createIphoneScan({ usbmux, watched, entry, add, remove, remembered }: IphoneScanDeps) {
   let triedWirelessAt = 0
 
   async function serviceRuns(): Promise<boolean> {
@@ -52,6 +52,7 @@ export function createIphoneScan({ usbmux, watched, entry, known, remove, rememb
     const ways = await usbmux.devices()
     return [...new Set(ways.map(({ udid }) => udid))].map((udid) => {
       const phone = entry(udid)
+      add(phone)
       phone.connection.links = linksOf(...ways.filter((way) => way.udid === udid).map(({ link }) => link))
       if (phone.connection.state === 'off') void resume(phone).catch(() => {})
       return phone
@@ -64,11 +65,12 @@ export function createIphoneScan({ usbmux, watched, entry, known, remove, rememb
     triedWirelessAt = Date.now()
     for (const [udid, { wireless }] of remembered()) {
       if (!wireless || seen.some(({ id }) => id === udid)) continue
-      if (known(udid)?.connection.isBusy) continue
       const phone = entry(udid)
       const { connection } = phone
+      if (connection.isBusy) continue
       if (await answers(phone, WIRELESS_PROBE_MS)) {
         connection.links = ['wifi']
+        add(phone)
         seen.push(phone)
         if (connection.state === 'off') connection.connectUnasked('wifi')
       } else if (!phone.driver.ready() && !connection.isBusy) remove(phone)
