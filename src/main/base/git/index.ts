@@ -25,6 +25,7 @@ export {
   headOf,
   lastCommitOf,
   originOf,
+  placeAfterCopy,
   placesOf,
   prefixOf,
   recordedAt,

@@ -199,10 +199,18 @@ export function besideWhich(path: string): string {
   return platform.isWindows ? named.replace(/^\\([a-z])(?=\\)/i, '$1:') : named
 }
 
+const PANES_COPY = /-worktrees[\\/]p-[0-9a-f]{12}(?=[\\/]|$)/i
+
 /** The place in the main folder that a folder in some pane's copy stands for; any other folder as it is. */
 export function originOf(folder: string): string {
-  const origin = folder.replace(/-worktrees[\\/]p-[0-9a-f]{12}(?=[\\/]|$)/i, '')
+  const origin = folder.replace(PANES_COPY, '')
   return origin === folder ? folder : besideWhich(origin)
+}
+
+/** Where the main folder has what was written in a pane's copy that has gone; nothing for any other path. */
+export function placeAfterCopy(path: string): string | undefined {
+  const found = PANES_COPY.exec(path)
+  return found && !existsSync(path.slice(0, found.index + found[0].length)) ? originOf(path) : undefined
 }
 
 /** Where files are kept that the application took away. Nothing there is ever removed. */

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -139,4 +139,16 @@ test('text of a terminal resolves against the folder of its pane, then home', as
   const quoted = file('Проект "Сайт"')
   expect(await pathResolve(quoted, folder)).toMatchObject({ path: quoted })
   expect(await pathResolve(`${path}'`, folder)).toMatchObject({ path })
+})
+
+test('a file of an agent’s copy that has gone is found in the project', async () => {
+  const copy = join(folder, 'shop-worktrees/p-0123456789ab')
+  for (const path of ['shop/docs', 'shop-worktrees/p-0123456789ab']) mkdirSync(join(folder, path), { recursive: true })
+  const path = file('shop/docs/chart.png')
+  const { pathResolve } = opener()
+  const find = () => pathResolve(join(copy, 'docs/chart.png'), folder)
+  // Its agent has deleted it there.
+  expect(await find()).toMatchObject({ exists: false })
+  rmSync(copy, { recursive: true })
+  expect(await find()).toMatchObject({ exists: true, path })
 })

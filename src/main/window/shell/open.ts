@@ -1,6 +1,7 @@
 import { open, realpath, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import type { SystemOpener } from '#desktop'
+import { placeAfterCopy } from '#main/base/git'
 import { isDocPath, isNetworkPath } from '#shared/base'
 import { pathCandidates } from './path-candidates.ts'
 
@@ -54,6 +55,13 @@ async function look(path: string): Promise<PathInfo> {
     return { exists: true, isDir: found.isDirectory(), mtimeMs: found.mtimeMs }
   } catch {
     return { exists: false, isDir: false }
+  }
+}
+
+async function firstThere(paths: readonly string[]): Promise<(PathInfo & { path: string }) | undefined> {
+  for (const path of paths) {
+    const found = await look(path)
+    if (found.exists) return { ...found, path }
   }
 }
 
@@ -134,11 +142,10 @@ export function createOpener(deps: OpenDeps): Opener {
     },
 
     async pathResolve(text, cwd) {
-      for (const path of pathCandidates(text, cwd)) {
-        const found = await look(path)
-        if (found.exists) return { ...found, path }
-      }
-      return { exists: false, isDir: false, path: '' }
+      const candidates = pathCandidates(text, cwd)
+      const found =
+        (await firstThere(candidates)) ?? (await firstThere(candidates.flatMap((path) => placeAfterCopy(path) ?? [])))
+      return found ?? { exists: false, isDir: false, path: '' }
     },
 
     async openDoc(raw) {

@@ -156,3 +156,21 @@ test.each(['/w-worktrees/1/a.png', '/w/out/a.png', '/w/dist/a.pdf'])(
     ])
   },
 )
+
+test('pictures of an agent whose copy has gone are shown as the project has them', async () => {
+  const copy = '/w-worktrees/p-0123456789ab'
+  fakeBridge({
+    platform: 'linux',
+    pathInfo: async () => ({ exists: false, isDir: false }),
+    pathResolve: async (path: string) => ({ exists: true, isDir: false, path: path.replace(copy, '/w') }),
+  })
+  show([`${copy}/a.png`, '/b.png', `${copy}/c.png`, '/w/c.png'])
+  await renderPage(<Shown />)
+  await act(async () => void fireEvent.error(screen.getByAltText('a.png')))
+  expect(workspace().panes[1]?.media).toEqual({
+    items: ['/w/a.png', '/b.png', '/w/c.png'].map((path) => ({ path })),
+    index: 0,
+  })
+  await act(async () => void fireEvent.error(screen.getByAltText('a.png')))
+  expect(screen.getByText('Файла больше нет на диске')).toBeTruthy()
+})

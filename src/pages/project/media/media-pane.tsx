@@ -4,8 +4,10 @@ import { EmptyState } from '#pages/kit/ui'
 import { watchOutside } from '#pages/model/files'
 import { useWorkspaceVisible } from '#pages/model/panes'
 import type { PaneBodyProps } from '#pages/model/parts'
+import { findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
 import type { MediaItem, PaneMedia } from '#shared/window/state'
+import { findMoved, withMoved } from './after-copies.ts'
 import type { ImageStageHandle } from './image/image-stage.tsx'
 import { type ListHandle, takeKey } from './keys.ts'
 import { mediaSrc, mergeMedia, readMedia, removeMedia, selectMedia } from './media-list.ts'
@@ -19,6 +21,17 @@ import { type Failure, Viewer } from './viewer.tsx'
 
 const hasOwnKeys = (target: EventTarget): boolean =>
   target instanceof Element && target.closest('input, select, textarea') !== null
+
+/** Answers whether the shown file has got another place, and the list with it. */
+async function followMoved(workspaceId: string, paneId: string, { items, index }: PaneMedia): Promise<boolean> {
+  const moved = await findMoved(items).catch(() => undefined)
+  if (!moved?.has(items[index]?.path ?? '')) return false
+  const { workspaces, setPaneMedia } = useStore.getState()
+  // The user may have changed the list meanwhile.
+  const { media } = findPane(workspaces, paneId)?.pane ?? {}
+  if (media) setPaneMedia(workspaceId, paneId, withMoved(readMedia(media), moved))
+  return true
+}
 
 async function whyFailed(path: string): Promise<Failure> {
   // Without an answer the user is at least offered the system's program.
@@ -129,7 +142,9 @@ export function MediaPane({ pane, workspaceId, active, onFocus }: PaneBodyProps)
             player={player}
             onInfo={onFacts}
             onFacts={onFacts}
-            onError={() => whyFailed(item.path).then(onFailure)}
+            onError={async () => {
+              if (!(await followMoved(workspaceId, pane.id, media))) onFailure(await whyFailed(item.path))
+            }}
           />
         ) : (
           <EmptyState icon="image" title="Здесь появятся картинки и видео от агентов">
