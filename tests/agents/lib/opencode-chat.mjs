@@ -84,6 +84,11 @@ export function serve(store, log) {
           emit('session.status', { status: { type: 'retry', attempt: 1, message: 'Quota', next: Date.now() + wait } })
           await new Promise((resolve) => setTimeout(resolve, wait))
         },
+        /** The model refuses the conversation as too long. With "сожми" it is made shorter, and the turn goes on. */
+        переполни(how) {
+          emit('session.error', { error: { name: 'ContextOverflowError', data: {} } })
+          if (how === 'сожми') emit('session.compacted')
+        },
         /** A helper agent asks from its own session, which an earlier server has made. */
         поручи: (command) =>
           ask('permission.asked', { sessionID: newId('ses'), permission: 'bash', patterns: [command] }),

@@ -332,6 +332,19 @@ it('tells the last words of a turn of 1.x, but not those to which a conversation
   expect(await turn(true)).toMatchObject({ status: 'idle', text: '' })
 })
 
+it.each([true, false])(
+  'a turn of 1.x that was too long for the model has succeeded once it was made shorter: %s',
+  async (isShorter) => {
+    const { tell, lastPost } = await startPlugin()
+    const sessionID = 'ses_1'
+    await tell('session.status', { sessionID, status: { type: 'busy' } })
+    await tell('session.error', { sessionID, error: { name: 'ContextOverflowError', data: { message: 'm' } } })
+    if (isShorter) await tell('session.compacted', { sessionID })
+    await tell('session.status', { sessionID, status: { type: 'idle' } })
+    expect(lastPost()).toMatchObject({ event: `session.execution.${isShorter ? 'succeeded' : 'failed'}` })
+  },
+)
+
 it('tells the answer of a turn of 1.x before that to a prompt which has waited behind it', async () => {
   const { tell, lastPost } = await startPlugin()
   const sessionID = 'ses_1'

@@ -244,6 +244,10 @@ function createTranslation() {
       case 'session.error':
         if (sessionID && properties.error) errors.set(sessionID, properties.error)
         return undefined
+      case 'session.compacted':
+        // The conversation was too long for the model: made shorter, it goes on.
+        errors.delete(sessionID)
+        return undefined
       case 'message.updated':
         return info?.role === 'assistant' ? wrote(info) : undefined
       case 'message.part.updated':

@@ -49,6 +49,8 @@ interface Turn {
   /** The prompt's request is over and what it brought is handled. */
   settled?: Promise<void>
   earlyError?: Outcome
+  /** The conversation was too long for the model. OpenCode makes it shorter by itself and goes on, if it can. */
+  overflow?: Outcome
   /** When the model service first refused the request that OpenCode repeats. */
   refusedAt?: number
   stopping?: boolean
@@ -146,15 +148,20 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     if (type === 'message.part.updated') reader.acceptPart(objectOrEmpty(properties.part))
     if (type === 'message.part.delta') reader.acceptDelta(properties)
     if (type === 'session.error') {
+      const failed = outcomeOf(properties.error)
       // Before the turn's first message it may be a late one of the last turn: the prompt's answer will tell.
-      if (!reader.outcome()) turn.earlyError = outcomeOf(properties.error)
-      else return finish(outcomeOf(properties.error))
+      if (!reader.outcome()) turn.earlyError = failed
+      else if (failed.failure?.kind === 'context') turn.overflow = failed
+      else return finish(failed)
     }
-    if (type === 'session.compacted') tellOfCompaction(turn)
+    if (type === 'session.compacted') {
+      turn.overflow = undefined
+      tellOfCompaction(turn)
+    }
     const status = type === 'session.status' ? objectOrEmpty(properties.status) : {}
     if (status.type === 'retry') return refused(turn, status)
     const outcome = (type === 'session.idle' || status.type === 'idle') && reader.outcome()
-    if (outcome) finish(outcome)
+    if (outcome) finish(turn.overflow ?? outcome)
   }
 
   async function ensure(start: { cancelled?: boolean }) {

@@ -61,6 +61,17 @@ test('a request that is refused for long ends the turn, and a short refusal does
   expect(await chat.turn('ответь 43')).toMatchObject({ status: 'ok', text: '43' })
 })
 
+test.each([
+  ['переполни сожми; ответь 42', { status: 'ok', text: '42' }],
+  ['переполни', { status: 'error', failure: { kind: 'context' } }],
+])(
+  'a conversation that is too long for the model ends the turn only when OpenCode can’t shorten it: %s',
+  async (text, end) => {
+    const chat = standIns.open('opencode')
+    expect(await chat.turn(text)).toMatchObject(end)
+  },
+)
+
 test('what OpenCode tells its model to make the conversation shorter is no answer, and has its price', () => {
   const emit = vi.fn()
   const reader = createTurnReader('t1', emit, new Set())
