@@ -68,8 +68,10 @@ test.each([
     if (reached) git('merge', '-q', '--ff-only', candidate.commit)
     return { status: 'merging', candidate }
   })
+  const merged = project.head()
+  project.commit({ 'later.txt': '' }) // the user has gone on
   const service = await restart()
-  expect(service.list()[0]).toMatchObject({ status, ...(reached && { mergedCommit: project.head() }) })
+  expect(service.list()[0]).toMatchObject({ status, ...(reached && { mergedCommit: merged }) })
 })
 
 test('the candidate of a merged task goes, also when the application died before it was removed', async () => {

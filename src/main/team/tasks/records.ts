@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { commonDirOf, headOf } from '#main/base/git'
+import { commonDirOf, gitLine } from '#main/base/git'
 import { isRecord, serialQueues } from '#shared/base'
 import { PRIVATE_FOLDER, pathKey, writeJsonAtomic } from '#shared/platform'
 import {
@@ -65,6 +65,13 @@ function isTaskRecord(value: unknown, file: string): value is TaskRecord {
     events.every((event, i) => isRecord(event) && event.seq === i + 1 && typeof event.message === 'string')
   )
 }
+
+/** The user may have committed on top of it since, or gone on to another branch. */
+const isMerged = (root: string, { commit, targetBranch }: MergeCandidate): Promise<boolean> =>
+  gitLine(root, ['rev-list', '-n', '1', commit, `^refs/heads/${targetBranch}`, '--']).then(
+    (missing) => !missing,
+    () => false,
+  )
 
 /** Where a task stands outside the archive: what was accepted or answered stays so. */
 export const statusOutsideArchive = ({ mergedCommit, mode, result }: TaskRecord): 'done' | 'paused' =>
@@ -352,7 +359,7 @@ export class TaskRecords {
     const { id, status, candidate, root, folder, begunFor, workspace, workspaceProfile: profile } = record
     if (status === 'done') this.discardOldCandidate(record, record)
     if (!goesOnByItself(record)) return
-    if (status === 'merging' && candidate && (await headOf(root)) === candidate.commit) {
+    if (status === 'merging' && candidate && (await isMerged(root, candidate))) {
       const message = 'После перезапуска подтверждён уже выполненный merge'
       await this.save(record, 'done', message, { mergedCommit: candidate.commit })
       return
