@@ -108,6 +108,18 @@ test('what the user took out of the history is not released again, and the agent
   expect(subjects(main)).toEqual(['хорошая', 'начало'])
 })
 
+test('an agent hears what the user took out of the history also when its next release is refused', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'bad.txt': '' }, 'плохая мысль')
+  await app.ask('pane-a', 'start')
+  main.git('reset', '-q', '--hard', 'HEAD~1')
+  main.write({ 'a.txt': 'пишу' })
+  copy.write({ 'a.txt': 'агент' })
+  const { code, text } = await app.ask('pane-a', 'start')
+  expect([code, copy.has('bad.txt'), text]).toEqual([5, false, expect.stringMatching(/убрали.*плохая мысль/)])
+})
+
 test('an agent hears nothing of the user’s own commit that he has undone to make it anew', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')

@@ -111,11 +111,18 @@ const sayUndone = (undone: readonly string[]) =>
   `Незакоммиченные правки пользователя выпуск не отменяет: ${named(undone)}. Что ты в них убрал, вернул назад или перенёс, в основной папке осталось как было и после выпуска снова есть в копии. ` +
   'Если пользователь просил об этом, сделай то же прямо в основной папке, но только в этих файлах и только между ответом start «ГОТОВО» и выкаткой. Если он эти правки уже закоммитил, сделай это в копии и повтори start.'
 
+const sayTakenOut = (takenOut: readonly string[]) =>
+  `Выпущенное раньше из основной папки убрали, снова оно не выпущено: ${named(takenOut, '; ')}. Если пользователь хочет его вернуть: git cherry-pick в копии и снова start.`
+
 /** For a release that has not come through. The next one takes the copy for checked as it is then. */
-export const withFound = ({ code, text }: ReleaseReply, { undone = [], differs }: Partial<Found> = {}): ReleaseReply =>
+export const withFound = (
+  { code, text }: ReleaseReply,
+  { undone = [], takenOut = [], differs }: Partial<Found> = {},
+): ReleaseReply =>
   reply(
     code,
     text,
+    takenOut.length > 0 && sayTakenOut(takenOut),
     undone.length > 0 && sayUndone(undone),
     differs &&
       'В твоей копии теперь и чужие изменения: перед следующим start прогони в ней проверки проекта (типы, тесты).',
@@ -199,8 +206,7 @@ export function releasedReply(repo: string, released: Released, contents: Releas
       : takenOut.length + undone.length > 0
         ? 'ГОТОВО: новых изменений нет.'
         : `ГОТОВО: новых изменений нет — твоя работа уже в основной папке ${repo} (ветка ${target}).`,
-    takenOut.length > 0 &&
-      `Выпущенное раньше из ветки ${target} убрали, снова оно не выпущено: ${named(takenOut, '; ')}. Если пользователь хочет его вернуть: git cherry-pick в копии и снова start.`,
+    takenOut.length > 0 && sayTakenOut(takenOut),
     otherBranch && `Копия снова на своей ветке, а ветка ${otherBranch} осталась такой, какой ты её оставил.`,
     fresh && withoutHooks && WITHOUT_HOOKS,
     beside.settings.length > 0 && `Локальные файлы перенесены в основную папку: ${named(beside.settings)}.`,
