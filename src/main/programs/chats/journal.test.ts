@@ -26,15 +26,27 @@ async function read(journal: ChatJournal, limit?: number) {
 
 test('what was streamed is not kept once it has come whole, and a reader sees exactly what was appended before it asked', async () => {
   const journal = new ChatJournal(join(dir, 'new'))
-  journal.append({ ...turn, type: 'text.delta', text: 'а' })
-  journal.append({ ...turn, type: 'tool.output', toolId: 'x', text: 'а' })
   journal.append({ ...turn, type: 'thinking', text: 'хм', done: false })
   journal.append({ ...turn, type: 'thinking', text: 'хм', done: true, durationMs: 5 })
+  journal.append({ ...turn, type: 'text.delta', text: 'а' })
+  journal.append({ ...turn, type: 'tool.output', toolId: 'x', text: 'а' })
   journal.append(said('всё'))
   const tail = journal.read()
   journal.append(said('позже'))
   expect((await tail).events).toStrictEqual([{ ...turn, type: 'thinking', done: true, durationMs: 5 }, said('всё')])
   await journal.flush()
+})
+
+test('an answer that breaks off and begins anew stays before what came in between', async () => {
+  const journal = new ChatJournal(dir)
+  const piece = (msgId: string, text: string): ChatEvent => ({ ...turn, msgId, type: 'text.delta', text })
+  const events = [
+    piece('broken', 'Сей'),
+    { ...turn, type: 'error', message: 'нет связи' } as const,
+    piece('new', 'Сейчас'),
+  ]
+  for (const event of events) journal.append(event)
+  expect((await journal.read()).events).toEqual(events)
 })
 
 test('a line that a crash cut costs no other', async () => {

@@ -120,7 +120,8 @@ export class ChatJournal {
       return
     }
     if (record.type === 'text.final' && record.msgId === this.pieces?.msgId) this.takePieces()
-    if (record.type === 'turn.end') this.writePieces()
+    // A text that is broken off and begun anew stays where it was.
+    else this.writePieces()
     this.writeRecord(record)
   }
 
