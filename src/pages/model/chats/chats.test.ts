@@ -350,6 +350,18 @@ test.each(['live', 'loaded'])(
   },
 )
 
+test('a message that is sent again while it still waits leaves the input when its turn begins', async () => {
+  const chatSend = vi.fn((_: ChatSendInput) => new Promise<ChatSendResult>(() => {}))
+  await restart({ chatSend })
+  void sessions().send('c', 'вопрос')
+  await restart({ chatSend: async () => ({ ok: false, error: 'агент ещё отвечает' }) })
+  await sessions().send('c', 'вопрос')
+  const { messageId } = chatSend.mock.calls[0]![0]
+  const drafts = [sessions().drafts.c]
+  sessions().applyMany([stamped({ type: 'turn.start', turnId: 't', text: 'вопрос', messageId })])
+  expect([...drafts, sessions().drafts.c]).toEqual(['вопрос', ''])
+})
+
 test('it also leaves an input that is known only after the chat', async () => {
   const taken = await sendAndLeave()
   const { answers, ask } = held<string[]>()

@@ -260,7 +260,11 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
     flush()
     // One whose turn failed at once stands in the chat, where it can be repeated.
     const isTaken = answer.ok || begun.has(message.id)
-    if (!isTaken) get().attach(chatId, attachments)
+    if (!isTaken) {
+      // The page before this one may have sent it too, and then its turn is only about to begin.
+      returned.set(chatId, message)
+      get().attach(chatId, attachments)
+    }
     const { drafts, sending } = get()
     // In one step, or what is kept of the input would be without the message for a moment.
     set({
