@@ -524,5 +524,23 @@ test('a message sent right after a choice of rights goes with them; a refused ch
   expect(mode()).toBe('plan')
   answers[0]?.reject(new Error('нет'))
   await choosing
-  expect(mode()).toBe('acceptEdits')
+  await vi.waitFor(() => expect(mode()).toBe('acceptEdits'))
+})
+
+test('rights that were chosen while a switch of engine failed stay', async () => {
+  const { answers, ask } = held<ChatMeta>()
+  let chat = thread('c', { permissionMode: 'bypassPermissions' })
+  fakeBridge({ chatsList: async () => [chat], chatUpdate: ask })
+  stores.initThreads()
+  await listed()
+  const choosing = [
+    threads().setOptions('c', { engine: 'codex' }),
+    threads().setOptions('c', { permissionMode: 'plan' }),
+  ]
+  chat = { ...chat, permissionMode: 'plan' }
+  answers[1]?.resolve(chat)
+  answers[0]?.reject(new Error('Не удалось перенести беседу'))
+  await Promise.all(choosing)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(threads().threads[0]?.permissionMode).toBe('plan')
 })

@@ -76,11 +76,11 @@ export const useThreads = create<Threads>()((set, get) => ({
     const { setError, dropNotes } = useChatSessions.getState()
     setError(id)
     if (patch.engine) dropNotes(id)
-    const before = useChatMetas.getState().metas.find((chat) => chat.id === id)
     // At once: a message that is sent before the answer takes the options along, and must not take these back.
     if (!patch.engine) useChatMetas.getState().patch(id, patch)
     const meta = await yelto.chatUpdate(id, patch).catch((failure) => setError(id, failure))
-    if (!meta) return before && useChatMetas.getState().patch(id, optionsOf(before))
+    // The user may have chosen something else meanwhile, which holds.
+    if (!meta) return takeBack()
     useChatMetas.getState().patch(id, { ...meta, ...optionsOf(meta) })
     useChatSessions.setState(({ views, metas }) => {
       const view = views[id]
