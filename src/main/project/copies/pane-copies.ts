@@ -130,7 +130,9 @@ export class PaneCopies {
   async cleanupClosed(): Promise<void> {
     const { registry, panes, terminals } = this.deps
     await registry.loaded()
-    await registry.takeOverDeleted()
+    await registry
+      .takeOverDeleted()
+      .catch((error) => console.warn('[parallel] копии удалённого профиля не приняты:', error))
     let removed = false
     for (const paneId of [...registry.withoutCopy.keys(), ...registry.phases.keys()]) {
       if (panes.has(paneId) || terminals.has(paneId) || registry.copies.has(paneId)) continue

@@ -99,6 +99,8 @@ export function createRegistry() {
           copies.set(paneId, { title: 'из удалённого профиля', ...copy, paneId })
         }
         await save()
+        // Rejects when that wasn't written: nothing else names these copies.
+        await file.flush()
         for (const path of [left, `${left}.bak`]) await rm(path, { force: true })
       }
     },

@@ -198,7 +198,8 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
     throw error
   })
   // The files of a conflict are the agent's until it has resolved them.
-  if (outcome.kind !== 'conflict') await bring()
+  if (outcome.kind === 'conflict') found.differs = true
+  else await bring()
   if (outcome.kind !== 'released') return outcome
   return {
     ...outcome,

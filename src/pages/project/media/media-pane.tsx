@@ -143,7 +143,9 @@ export function MediaPane({ pane, workspaceId, active, onFocus }: PaneBodyProps)
             onInfo={onFacts}
             onFacts={onFacts}
             onError={async () => {
-              if (!(await followMoved(workspaceId, pane.id, media))) onFailure(await whyFailed(item.path))
+              const why = await whyFailed(item.path)
+              if (why === 'missing' && (await followMoved(workspaceId, pane.id, media))) return
+              onFailure(why)
             }}
           />
         ) : (
