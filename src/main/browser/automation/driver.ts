@@ -70,7 +70,7 @@ interface Turn extends Driven {
 interface CommandOptions {
   ms?: number
   /** What the command needs leave for. */
-  needs?: 'input' | 'picture'
+  needs?: 'input' | 'drag' | 'picture'
   /** The command is sent also while the tab shows a page that agents may not see. */
   anywhere?: boolean
 }
@@ -194,7 +194,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     return this.command(({ acts }) => acts.scroll(options), { needs: 'input' })
   }
   drag(fromRef: string, toRef: string): Promise<ActionResult> {
-    return this.command(({ acts }) => acts.drag(fromRef, toRef), { needs: 'picture' })
+    return this.command(({ acts }) => acts.drag(fromRef, toRef), { needs: 'drag' })
   }
   upload(ref: string, paths: readonly string[]): Promise<ActionResult> {
     return this.command(({ acts }) => acts.upload(ref, paths), { needs: 'input' })
@@ -341,7 +341,8 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     const { ms = COMMAND_MS, needs, anywhere } = options
     const agreed = this.nextAgreed
     this.nextAgreed = undefined
-    return this.turns.run(ms, async (signal) => {
+    const { prepareInput, ensureVisible, letHumanFinish } = this.options
+    const run = async (signal: AbortSignal) => {
       // A question may come only when the server has answered. What the agent does next speaks for itself.
       if (agreed || needs) this.agreed = agreed
       if (this.humanDialog)
@@ -349,7 +350,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
           'dialog_open',
           `на странице открыт диалог «${foldSpaces(this.humanDialog.message.slice(0, 100))}» — на него ответит человек. Не дождёшься — открой адрес в новой вкладке (browser_tabs)`,
         )
-      const ask = needs && { input: this.options.prepareInput, picture: this.options.ensureVisible }[needs]
+      const ask = needs && { input: prepareInput, drag: ensureVisible, picture: ensureVisible }[needs]
       const grant = (await ask?.()) ?? GRANTED
       if (!grant.ok) throw new BrowserCommandError(grant.code, grant.message)
       try {
@@ -373,7 +374,8 @@ export class CdpDriver implements BrowserCommands, DriverControl {
       } finally {
         grant.restore()
       }
-    })
+    }
+    return this.turns.run(ms, run, needs && needs !== 'picture' ? letHumanFinish : undefined)
   }
 
   private async attach(): Promise<Driven> {

@@ -16,19 +16,25 @@ export class Turns {
   private last: Promise<unknown> = Promise.resolve()
   private lockedUntil = 0
   private ended = false
-  private count = 0
   /** When the last command ended. */
   endedAt = Number.NEGATIVE_INFINITY
 
-  /** `onBusy`: yes when the first command starts, no when the last one has ended. */
+  /** `onBusy`: yes when a command starts, no when it has ended. */
   constructor(private readonly onBusy: (busy: boolean) => void) {}
 
   get busy(): boolean {
     return this.running !== undefined
   }
 
-  /** The job is left alone after `ms`, or when its signal aborts: it must end by itself then. */
-  async run<T>(ms: number, job: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  /**
+   * The job is left alone after `ms`, or when its signal aborts: it must end by itself then. Until `mayStart` has resolved,
+   * it stands in the queue, and the tab is nobody's.
+   */
+  async run<T>(
+    ms: number,
+    job: (signal: AbortSignal) => Promise<T>,
+    mayStart?: (signal: AbortSignal) => Promise<void>,
+  ): Promise<T> {
     if (this.ended) throw new BrowserCommandError('closed', 'вкладка закрыта')
     if (Date.now() < this.lockedUntil) throw takenOver(this.lockedUntil)
     const turn = new AbortController()
@@ -38,11 +44,13 @@ export class Turns {
     )
     stopped.catch(() => {}) // told to the caller below
     this.waiting.add(turn)
-    if (this.count++ === 0) this.onBusy(true)
     const work = this.last.then(async () => {
+      signal.throwIfAborted()
+      await mayStart?.(signal)
       signal.throwIfAborted()
       this.waiting.delete(turn)
       this.running = turn
+      this.onBusy(true)
       try {
         const late = () => {
           turn.abort(
@@ -57,6 +65,7 @@ export class Turns {
       } finally {
         this.running = undefined
         this.endedAt = Date.now()
+        this.onBusy(false)
       }
     })
     this.last = work.catch(() => {})
@@ -64,7 +73,6 @@ export class Turns {
       return await Promise.race([work, stopped])
     } finally {
       this.waiting.delete(turn)
-      if (--this.count === 0) this.onBusy(false)
     }
   }
 

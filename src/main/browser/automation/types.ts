@@ -169,6 +169,8 @@ export interface CdpDriverOptions {
   page(): WebView | undefined
   /** Asked before pictures and drags. */
   ensureVisible?(): Promise<VisibilityGrant> | VisibilityGrant
+  /** Input takes the focus from the human: it begins when this has resolved. */
+  letHumanFinish?(signal: AbortSignal): Promise<void>
   /** Asked before input. */
   prepareInput?(): Promise<VisibilityGrant> | VisibilityGrant
   /** The size at which the page is shown; nothing for an unseen one. */

@@ -492,6 +492,25 @@ test.each([workTogether, signInTogether])(
   },
 )
 
+test('while an agent’s input waits for the human, what the page asks and opens is still his', async () => {
+  const { pane, view, driver } = workTogether()
+  const { dialogs } = browser.desktop
+  view.human('gesture', false)
+  driver.click('e1').catch(() => {}) // the test ends first
+  await vi.advanceTimersByTimeAsync(1000)
+  view.human('gesture', false)
+  // The site has thought about his password for long.
+  const question = { type: 'alert', url: '', message: 'Неверный пароль', asked: false } as const
+  await view.handlers.dialog(question, new AbortController().signal)
+  expect(dialogs.boxes).toHaveLength(1)
+  const accept: WindowOpenRequest['accept'] = (handlers) => browser.makeView('adopted', handlers)
+  view.handlers.windowOpen({ url: 'https://b.example/', disposition: 'foreground-tab', accept })
+  expect(pane.tabs.map(({ id, agent }) => [id === pane.activeTabId, agent?.paneId])).toEqual([
+    [false, 'anna'],
+    [true, undefined],
+  ])
+})
+
 test('a number names one element for good, and no word of a page can press a key', () => {
   const { pane } = browser.show('p', 'https://a.example/')
   const { picks } = browser.manager.agents

@@ -1,7 +1,7 @@
 // The driver of each tab and sign-in window that an agent works in.
 
 import { setTimeout as pause } from 'node:timers/promises'
-import { CdpDriver, type VisibilityGrant } from '#main/browser/automation'
+import { BrowserCommandError, CdpDriver, type VisibilityGrant } from '#main/browser/automation'
 import { activeTab, type BrowserPaneRecord, isInUse, isSeen, type Panes, type TabPlace } from '../records.ts'
 import type { Reports } from '../reports.ts'
 import type { Views } from '../views.ts'
@@ -18,14 +18,10 @@ const NO_BACKGROUND = [
   'browser_navigate / browser_snapshot / browser_eval / browser_wait_for.',
 ].join(' ')
 
-/** Less than a command may take. */
 const LET_WORK_MS = 20_000
 const LOOK_MS = 100
-const HUMAN_WORKS: VisibilityGrant = {
-  ok: false,
-  code: 'human_took_over',
-  message: 'человек сейчас работает на этой странице — повтори позже или работай в новой вкладке (browser_tabs)',
-}
+const HUMAN_WORKS =
+  'человек сейчас работает на этой странице — повтори позже или работай в новой вкладке (browser_tabs)'
 
 export interface DriversDeps {
   panes: Panes
@@ -46,13 +42,12 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
   }
 
   /** Input takes the focus: what the human is writing would go on in the agent's field, or press its button. */
-  async function grantInput(isAtWork: () => boolean, grantNow: () => VisibilityGrant): Promise<VisibilityGrant> {
+  async function letHumanFinish(isAtWork: () => boolean, signal: AbortSignal) {
     const end = Date.now() + LET_WORK_MS
     while (isAtWork()) {
-      if (Date.now() > end) return HUMAN_WORKS
-      await pause(LOOK_MS)
+      if (Date.now() > end) throw new BrowserCommandError('human_took_over', HUMAN_WORKS)
+      await pause(LOOK_MS, undefined, { signal })
     }
-    return grantNow()
   }
 
   function createDriver(place: TabPlace): CdpDriver {
@@ -62,11 +57,8 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
       tabId: tab.id,
       page: () => tab.view,
       ensureVisible: () => grant(place, isSeen(place)),
-      prepareInput: () =>
-        grantInput(
-          () => isSeen(place) && isInUse(tab),
-          () => grant(place, isSeen(place) || tab.view !== pane.attached),
-        ),
+      letHumanFinish: (signal) => letHumanFinish(() => isSeen(place) && isInUse(tab), signal),
+      prepareInput: () => grant(place, isSeen(place) || tab.view !== pane.attached),
       viewportHint: () => (tab.view === pane.attached ? pane.appliedRect : undefined),
       onBusy(busy) {
         tab.driving = busy
@@ -120,11 +112,7 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
           paneId: pane.paneId,
           tabId: window.id,
           page: () => (view.isClosed() ? undefined : view),
-          prepareInput: () =>
-            grantInput(
-              () => isInUse(window),
-              () => granted,
-            ),
+          letHumanFinish: (signal) => letHumanFinish(() => isInUse(window), signal),
           onBusy: (busy) => activity.setBusy(pane, busy),
           searchTemplate,
           humanVisible: () => false,
