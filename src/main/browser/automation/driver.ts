@@ -111,7 +111,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   private nextAgreed: DialogAnswer | undefined
   private guarding: Promise<unknown> = Promise.resolve()
   /** When an agent last did something in the page, or led it elsewhere. */
-  private actedAt = 0
+  actedAt = 0
   private noteAct = () => {
     this.actedAt = Date.now()
   }

@@ -206,8 +206,9 @@ export const isShown = ({ visible, owner }: Pick<BrowserPaneRecord, 'visible' | 
 export const profileOf = ({ pane, tab }: TabPlace): string => tab.profileId ?? pane.profileId
 
 /** An agent works in the tab, or did so a moment ago, and the human has done nothing there since. */
-export const agentActive = ({ driving, agent, awakeTimer, humanAt = 0 }: BrowserTabRecord): boolean =>
-  driving || (agent !== undefined && awakeTimer !== undefined && humanAt <= agent.touchedAt)
+export const agentActive = ({ driving, driver, agent, awakeTimer, humanAt = 0 }: BrowserTabRecord): boolean =>
+  (driving && humanAt <= (driver?.actedAt ?? 0)) ||
+  (agent !== undefined && awakeTimer !== undefined && humanAt <= agent.touchedAt)
 
 /** The human has the page before him. */
 export const isSeen = ({ pane, tab }: TabPlace): boolean =>

@@ -447,11 +447,17 @@ function workTogether() {
   const tab = tools().tabForAgent('p', { paneId: 'anna' })!
   const view = browser.views.at(-1)!
   view.openProtocol.mockReturnValue(new Promise(() => {}))
-  return { pane, view, driver: tools().driverForTab('p', tab)! }
+  /** The page opens another; whose is it? */
+  const openAnother = () => {
+    const accept: WindowOpenRequest['accept'] = (handlers) => browser.makeView('adopted', handlers)
+    view.handlers.windowOpen({ url: 'https://b.example/', disposition: 'foreground-tab', accept })
+    return pane.tabs.at(-1)?.agent?.paneId ?? 'human'
+  }
+  return { view, driver: tools().driverForTab('p', tab)!, openAnother }
 }
 
-test('what a page asks after the human’s press is his to answer, also while an agent waits there for something', async () => {
-  const { view, driver } = workTogether()
+test('what a page asks and opens after the human’s press is his, also while an agent waits there for something', async () => {
+  const { view, driver, openAnother } = workTogether()
   const { dialogs } = browser.desktop
   const ask = (type: 'confirm' | 'beforeunload', asked: boolean) =>
     view.handlers.dialog({ type, url: '', message: 'Удалить?', asked }, new AbortController().signal)
@@ -463,6 +469,7 @@ test('what a page asks after the human’s press is his to answer, also while an
   expect([await ask('confirm', true), dialogs.boxes.length]).toEqual([{ accept: true }, 1])
   dialogs.answer.button = ({ buttons }) => buttons.indexOf('Остаться')
   expect([await ask('beforeunload', true), dialogs.boxes.length]).toEqual([{ accept: false }, 2])
+  expect(openAnother()).toBe('human')
 })
 
 /** A sign-in window that the agent's page has opened: both may sign in there. */
@@ -493,7 +500,7 @@ test.each([workTogether, signInTogether])(
 )
 
 test('while an agent’s input waits for the human, what the page asks and opens is still his', async () => {
-  const { pane, view, driver } = workTogether()
+  const { view, driver, openAnother } = workTogether()
   const { dialogs } = browser.desktop
   view.human('gesture', false)
   driver.click('e1').catch(() => {}) // the test ends first
@@ -503,12 +510,7 @@ test('while an agent’s input waits for the human, what the page asks and opens
   const question = { type: 'alert', url: '', message: 'Неверный пароль', asked: false } as const
   await view.handlers.dialog(question, new AbortController().signal)
   expect(dialogs.boxes).toHaveLength(1)
-  const accept: WindowOpenRequest['accept'] = (handlers) => browser.makeView('adopted', handlers)
-  view.handlers.windowOpen({ url: 'https://b.example/', disposition: 'foreground-tab', accept })
-  expect(pane.tabs.map(({ id, agent }) => [id === pane.activeTabId, agent?.paneId])).toEqual([
-    [false, 'anna'],
-    [true, undefined],
-  ])
+  expect(openAnother()).toBe('human')
 })
 
 test('a number names one element for good, and no word of a page can press a key', () => {
