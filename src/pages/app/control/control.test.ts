@@ -3,6 +3,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { endTyping, watchKeyboard } from '#pages/kit/keyboard'
+import { useChromeStore } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import { attachments } from '#pages/programs/terminal'
 import { handle } from './control-bridge.ts'
@@ -74,6 +75,8 @@ test('a workspace without named panes has its first one, which the answer leaves
 })
 
 test('work in the background leaves the user where they are', async () => {
+  const raiseWorkspace = vi.fn()
+  fakeBridge({ ...bridge, raiseWorkspace })
   const { workspaceId } = await withShell()
   store().openMainCanvas()
   await run('createWorkspaceBackground', { root: '/work/other' })
@@ -90,8 +93,15 @@ test('work in the background leaves the user where they are', async () => {
 
   const session = { provider: 'claude', id: 's1' }
   const opened = await run('resumeTaskSession', { workspaceId: other.id, session })
-  expect(await run('resumeTaskSession', { workspaceId: other.id, session })).toEqual(opened)
+  const { mode } = useChromeStore.getState()
+  onTestFinished(() => useChromeStore.setState({ mode }))
+  useChromeStore.setState({ mode: 'agent' })
+  for (const poppedOut of [[], [other.id]]) {
+    store().setPoppedOut(poppedOut)
+    expect(await run('resumeTaskSession', { workspaceId: other.id, session })).toEqual(opened)
+  }
   expect(store()).toMatchObject({ activeWorkspaceId: workspaceId, screen: 'canvas' })
+  expect([useChromeStore.getState().mode, raiseWorkspace.mock.calls]).toEqual(['agent', []])
 })
 
 test('an agent puts no workspace away in which something still runs', async () => {

@@ -84,7 +84,7 @@ export const paneCommands = {
     // Its work may lie only in the copy of the project in which it began.
     const { cwd } = await placeFor(session, workspace)
     const paneId = behindScreen(() =>
-      store().openAgentSession(workspaceId, provider, id, title, conversationId, cwd, !isTyping()),
+      store().openAgentSession(workspaceId, provider, id, title, conversationId, cwd, false),
     )
     if (!paneId) throw new Error('Не удалось открыть сессию')
     const options = namedOptions({ model, effort: effort || undefined })
