@@ -125,7 +125,7 @@ export class AgentRecords {
   readonly pending = new Map<string, PendingPaneTask[]>()
   /** By pane, the answered task of which something goes on in the background: what that comes to is told as well. */
   readonly unfinished = new Map<string, PendingPaneTask>()
-  /** To the global agent's tasks, until the workspace's agent has retold them. */
+  /** Until the workspace's agent has retold them, and given out what follows from them. */
   readonly unreported = new Set<TaskAnswer>()
   /** By the global agent's task. */
   readonly news = new Map<string, JobNews>()
@@ -184,7 +184,7 @@ export class AgentRecords {
     return existsSync(join(dir, STATE))
   }
 
-  /** Panes owed answers when the application was closed, or the global agent was owed a report. */
+  /** When the application was closed, panes owed answers, or what they had answered was yet to be retold. */
   static isOwed(dir: string): boolean {
     return [PENDING, UNREPORTED].some((file) => Object.keys(readJsonSync<object>(join(dir, file)) ?? {}).length > 0)
   }

@@ -710,6 +710,20 @@ test('the report that was being written when the application ended is written af
   await until(() => expect(AgentRecords.isOwed(dir)).toBe(false))
 })
 
+test('what follows from an answer is given out after the next start when the application has ended', async () => {
+  answers = [sends('почини')]
+  await service.submit({ workspaceId: 'w', text: 'почини, потом проверь' })
+  await delivered()
+  statuses.a = 'idle'
+  service.deliveries.onCompletion('a', 'готово', Date.now())
+  await until(() => expect(heard).toHaveLength(2))
+  await endFor(86_400_000)
+  answers = [sends('проверь')]
+  service = start()
+  await delivered(2)
+  expect([heard[2], typed]).toEqual([heard[1], ['a: почини', 'a: проверь']])
+})
+
 test.each([
   ['goes on', true, [{ error: LIMIT }, { text: 'Сделано' }]],
   ['gets something else to do', false, [{ error: LIMIT }]],

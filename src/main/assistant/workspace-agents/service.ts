@@ -125,7 +125,7 @@ export class WorkspaceAgents {
     if (answers.length > 0) this.records.persist()
     for (const { paneId, task, answer } of answers) {
       this.jobs.resume(task.requestId, task.workspaceId)
-      resumed.add(task.requestId!)
+      if (task.requestId) resumed.add(task.requestId)
       this.takeAnswer(paneId, task, answer)
     }
     for (const [requestId, { workspaceId }] of this.records.news) {
@@ -343,7 +343,7 @@ export class WorkspaceAgents {
     // The log shows the answer all the same.
     if (!this.deps.settings().enabled) return this.jobs.finish(requestId, { error: SWITCHED_OFF })
     const result = { paneId, task: pending, answer }
-    if (requestId) this.records.unreported.add(result)
+    this.records.unreported.add(result)
     const isUnfinished = this.deliveries.isUnfinished(paneId)
     const retold = this.enqueue(
       workspaceId,
