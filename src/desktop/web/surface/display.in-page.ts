@@ -159,8 +159,9 @@ export function createDisplay(address: string, post: Post, parts: Parts): Displa
       setTimeout(() => document.activeElement === frame && dispatchEvent(new Event(type)))
     })
   }
-  // The page learns that the user types, not what.
+  // The page learns that the user types or presses something, not what.
   inner.addEventListener('keydown', () => dispatchEvent(new Event('webkey')), true)
+  inner.addEventListener('pointerdown', () => dispatchEvent(new Event('webpress')), true)
   root.addEventListener('drop', (event) => {
     event.preventDefault()
     display.files = [...(event.dataTransfer?.files ?? [])]

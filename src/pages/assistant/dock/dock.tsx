@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
+import { WAITS_FOR_AGENT, YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { replaceText, tip, useHomeField, useSeen } from '#pages/kit/ui'
 import { typedIn, useTypedText } from '#pages/model/chats'
 import { useSettingsStore } from '#pages/model/settings'
@@ -51,6 +51,7 @@ export function YeltDock({ main = false }: YeltDockProps) {
       aria-label="YeltoAgent — Agent"
       data-key-region
       {...YIELDS_KEYBOARD}
+      {...WAITS_FOR_AGENT}
     >
       <DockHeader main={main} run={runHere} />
       {view === 'list' ? (

@@ -1,4 +1,4 @@
-import { isTyping } from '#pages/kit/keyboard'
+import { isSettled, settle } from '#pages/kit/keyboard'
 import { isPopoutWindow } from '#pages/kit/system'
 import { useSettingsStore } from '#pages/model/settings'
 import { drawsWorkspace, gotoPane, gotoWorkspace, shownWorkspaceId, useStore } from '#pages/model/workspaces'
@@ -18,19 +18,20 @@ function placeOf({ paneId, workspaceId }: Target) {
   return workspace ? { workspace, paneId: ofPane ? paneId : undefined } : undefined
 }
 
-/** Brings a pane or workspace into view, and takes it out of the archive for that. */
+/** For the user: brings a pane or workspace into view, and takes it out of the archive for that. */
 export function navigateToTarget(target: Target): void {
+  settle()
   const place = placeOf(target)
   if (place?.paneId) gotoPane(place.workspace.id, place.paneId)
   else if (place) gotoWorkspace(place.workspace.id)
 }
 
 /**
- * For the steps of a run: the mode stays, and so does the keyboard in the dock. Whoever types is left where he is, and no
- * other window comes up.
+ * For the steps of a run: the mode stays, and so does the keyboard in the dock. Whoever types or has gone on to work
+ * elsewhere is left where he is, and no other window comes up.
  */
 export function followNavigate(target: Target): void {
-  if (isPopoutWindow() || isTyping() || !useSettingsStore.getState().settings.yeltAllowScreen) return
+  if (isPopoutWindow() || isSettled() || !useSettingsStore.getState().settings.yeltAllowScreen) return
   const place = placeOf(target)
   if (!place || place.workspace.archived || !drawsWorkspace(place.workspace.id)) return
   const focused = document.activeElement

@@ -1,3 +1,4 @@
+import { WAITS_FOR_AGENT } from '#pages/kit/keyboard'
 import { IconButton, Spinner, tip } from '#pages/kit/ui'
 import { useYeltBar } from './bar.ts'
 import { useYeltChat, yeltBusy } from './store.ts'
@@ -19,7 +20,7 @@ function Pill() {
   const ended = run?.error ? ('error' as const) : ('done' as const)
   const sign = ended === 'error' ? '✕' : '✓'
   return (
-    <div className="yelt-pill" role="status" data-look={busy ? 'busy' : ended}>
+    <div className="yelt-pill" role="status" data-look={busy ? 'busy' : ended} {...WAITS_FOR_AGENT}>
       <button
         type="button"
         className="yelt-pill-open"

@@ -2,13 +2,14 @@
 
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { takeHome } from '#pages/kit/keyboard'
+import { takeHome, WAITS_FOR_AGENT, watchKeyboard } from '#pages/kit/keyboard'
 import { setTyped, typedIn } from '#pages/model/chats'
 import { useChromeStore } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { AgentAnswer, AgentPlan, AgentRunEvent } from '#shared/assistant'
 import { loadChats, saveChats, type YeltChat } from './chats.ts'
+import { navigateToTarget } from './navigate.ts'
 import { activeChat, DOCK_INPUT, useYeltChat } from './store.ts'
 import { fmtElapsed, fmtWhen, planAcknowledgement, yeltErrorText } from './texts.ts'
 
@@ -40,6 +41,7 @@ const dock = () => useYeltChat.getState()
 /** What the shown chat says, without the plans. */
 const said = () => activeChat(dock()).messages.flatMap((message) => ('text' in message ? [message.text] : []))
 const first = useYeltChat.getState()
+const press = (place: Element) => place.dispatchEvent(new Event('pointerdown', { bubbles: true }))
 
 beforeEach(() => {
   vi.clearAllMocks()
@@ -65,6 +67,32 @@ test('on the main canvas a command is about the project of the pane in which the
   onTestFinished(takeHome({ paneId: 'claude-shop', focus() {} }))
   await dock().submit('скажи клоду запустить тесты')
   expect(bridge.yeltSubmit).toHaveBeenCalledWith(expect.objectContaining({ contextWorkspaceId: 'shop' }))
+})
+
+test.each([
+  ['presses a pane', () => press(document.body)],
+  ['presses something in a web page', () => dispatchEvent(new Event('webpress'))],
+  ['goes to the place of a step', () => navigateToTarget({ paneId: 'b' })],
+])('the screen follows the steps of a run until the user %s', async (_name, goOn) => {
+  fakeBridge({ ...bridge, saveState: async () => undefined })
+  onTestFinished(watchKeyboard())
+  useStore.setState({ workspaces: [workspace('w', [pane('a'), pane('b')])], activeWorkspaceId: 'w' })
+  onTestFinished(() => useStore.setState({ workspaces: [], activeWorkspaceId: undefined }))
+  const dockPlace = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => dockPlace.remove())
+  dockPlace.setAttribute(Object.keys(WAITS_FOR_AGENT)[0]!, '')
+  const activeAfterStepIn = (paneId: string) => {
+    dock().onEvent(event({ paneId }))
+    return useStore.getState().workspaces[0]?.activePaneId
+  }
+
+  await dock().submit('раздай задачи')
+  press(dockPlace)
+  expect(activeAfterStepIn('b')).toBe('b')
+  goOn()
+  expect(activeAfterStepIn('a')).toBe('b')
+  dock().setFollow(true)
+  expect(activeAfterStepIn('a')).toBe('a')
 })
 
 test('events that overtake the answer follow the card of the plan', async () => {

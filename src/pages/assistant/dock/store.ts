@@ -432,6 +432,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     setFollow(follow) {
       ofApplication.write('yelto.yeltFollow', follow ? '1' : '0')
       set({ follow })
+      if (follow) endTyping()
       record('yelt_follow_toggled', { on: follow })
     },
   }

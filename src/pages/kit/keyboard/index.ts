@@ -24,10 +24,11 @@ export {
   KEEPS_PRESS,
   TAKES_LETTERS,
   TEXT_FIELDS,
+  WAITS_FOR_AGENT,
   YIELDS_KEYBOARD,
   yieldingBar,
 } from './marks.ts'
-export { afterWriting, endTyping, endWriting, isTyping, isWriting } from './typing.ts'
+export { afterWriting, endTyping, endWriting, isSettled, isTyping, isWriting, settle } from './typing.ts'
 export { endWaiting, giveKeyboardTo } from './waiting.ts'
 
 /** The one owner of the keyboard in a window; the returned function ends it. */

@@ -12,6 +12,9 @@ export const KEEPS_PRESS = { 'data-keeps-press': true }
 /** On the place of a pane or chat where a letter goes as long as the user has written nowhere else in it. */
 export const TAKES_LETTERS = { 'data-takes-letters': true }
 
+/** On where the user gives an agent commands and sees its steps: what he does there ends no following of them. */
+export const WAITS_FOR_AGENT = { 'data-waits-for-agent': true }
+
 export const TEXT_FIELDS =
   'textarea, input:not([type="checkbox"], [type="radio"], [type="range"], [type="color"], [type="file"]), [contenteditable="true"]'
 

@@ -8,6 +8,8 @@ const EDITING = new Set(['Backspace', 'Delete', 'Shift', 'CapsLock', 'Dead', 'Pr
 let lastKeyAt = Number.NEGATIVE_INFINITY
 /** Of this window's text, as long as the user has done nothing else. */
 let lastLetterAt = Number.NEGATIVE_INFINITY
+/** The user has gone on by himself in this window since his last command. */
+let hasGoneOn = false
 let windows: BroadcastChannel | undefined
 
 /** Whether a key of that time still belongs to what the user is doing. */
@@ -23,6 +25,17 @@ const noteKey = () => {
  */
 export const isTyping = (): boolean => isFresh(lastKeyAt)
 
+/**
+ * The user works where he is, though he may only be reading just now. When a step of an agent made another pane the active
+ * one, he would see no more of it than a frame, and his answer to a question would go to another program.
+ */
+export const isSettled = (): boolean => hasGoneOn || isTyping()
+
+/** The user has chosen where he is. */
+export function settle(): void {
+  hasGoneOn = true
+}
+
 /** The last that the user did in this window was to write: what changes now does so by itself. */
 export const isWriting = (): boolean => isFresh(lastLetterAt)
 
@@ -31,9 +44,10 @@ export function endWriting(): void {
   lastLetterAt = Number.NEGATIVE_INFINITY
 }
 
-/** The user has sent off what he typed: what comes of it may take him elsewhere, until he types on. */
+/** The user has sent off a command: what comes of it may take him elsewhere, until he goes on by himself. */
 export function endTyping(): void {
   lastKeyAt = Number.NEGATIVE_INFINITY
+  hasGoneOn = false
   endWriting()
   // What he wants to see may be another window's to show.
   windows?.postMessage('end')
@@ -90,6 +104,10 @@ export function watchTyping(signal: AbortSignal): void {
     options,
   )
   for (const type of ['pointerdown', 'click']) addEventListener(type, endWriting, options)
+  const goOn = ({ target }: Event) => {
+    if (!(target instanceof Element && target.closest('[data-waits-for-agent]'))) settle()
+  }
+  for (const type of ['keydown', 'pointerdown', 'webkey', 'webpress']) addEventListener(type, goOn, options)
   // Who has gone to another window may lead from there to a pane of this one. A frame of the page is no other window.
   addEventListener('blur', () => document.hasFocus() || endWriting(), { signal })
   signal.addEventListener('abort', () => {
