@@ -31,19 +31,20 @@ const wanted = (): boolean => useSettingsStore.getState().settings.autoOpenAgent
 /** Proposes the documents that an agent writes about to the main process, which decides what opens. */
 export function createDocWatcher(cwd: () => string, enabled: boolean): DocWatcher {
   if (!enabled) return { feed() {}, dispose() {} }
-  const asked = new Set<string>()
+  const proposed = new Set<string>()
   let buffer = ''
   let timer: ReturnType<typeof setTimeout> | undefined
   let disposed = false
 
   async function propose(text: string): Promise<void> {
-    const folder = cwd()
-    const key = `${folder}|${text}`
-    if (asked.has(key)) return
-    if (asked.size >= MAX_REMEMBERED) asked.clear()
-    asked.add(key)
-    const found = await yelto.pathResolve(text, folder)
-    if (!disposed && found?.exists && !found.isDir && found.path) await yelto.openDoc(found.path)
+    const found = await yelto.pathResolve(text, cwd())
+    if (disposed || !found?.exists || found.isDir || !found.path) return
+    // An agent also names a document before it writes it, as when it asks for leave.
+    const version = `${found.path}|${found.mtimeMs}`
+    if (proposed.has(version)) return
+    if (proposed.size >= MAX_REMEMBERED) proposed.clear()
+    proposed.add(version)
+    await yelto.openDoc(found.path)
   }
 
   function flush(): void {

@@ -189,6 +189,21 @@ test('documents that an agent names are proposed once, after a pause and only wh
   watcher.dispose()
 })
 
+test('a document that is named before its agent has written it is proposed once it is there, and once it is newer', async () => {
+  vi.useFakeTimers()
+  linkSettings({ autoOpenAgentDocs: true })
+  const watcher = createDocWatcher(() => '/work', true)
+  const proposals: number[] = []
+  for (const mtimeMs of [0, 1, 1, 2]) {
+    bridge.pathResolve.mockResolvedValue({ exists: mtimeMs > 0, isDir: false, path: '/work/plan.md', mtimeMs })
+    watcher.feed('plan.md')
+    await vi.advanceTimersByTimeAsync(700)
+    proposals.push(bridge.openDoc.mock.calls.length)
+  }
+  expect(proposals).toEqual([0, 1, 1, 2])
+  watcher.dispose()
+})
+
 test('six documents of a stretch of output count, each once', () => {
   const names = Array.from({ length: 8 }, (_, n) => `doc${n}.md`)
   expect(docCandidates(['doc0.md', 'main.ts', ...names].join(' '))).toEqual(names.slice(0, 6))
