@@ -8,7 +8,7 @@ import { type FirstTask, showUndeliveredTask } from './undelivered-task.tsx'
 const ANSWER_MS = 1_800_000
 
 const UNKNOWN =
-  'приложение закрылось раньше, чем стало видно, взял ли агент задачу. Если её нет в терминале, отправьте её ещё раз'
+  'окно закрылось раньше, чем стало видно, взял ли агент задачу. Если её нет в терминале, отправьте её ещё раз'
 
 /** By pane: the tasks that no page has seen taken yet. */
 const given = commonTable<FirstTask & { at: number }>('first-tasks', returnOld)
