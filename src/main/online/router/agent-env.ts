@@ -21,7 +21,7 @@ interface Limits {
 
 type OfferedModel = Pick<RouterModel, 'id'> & Partial<RouterModel>
 
-const limitsOf = ({ maxOutput = 0, context = 0 }: Limits) => ({
+export const limitsOf = ({ maxOutput = 0, context = 0 }: Limits) => ({
   context: context > 0 ? Math.min(context, ROUTER_CONTEXT_CAP) : ROUTER_CONTEXT_CAP,
   output: maxOutput > 0 ? maxOutput : ROUTER_FALLBACK_MAX_OUTPUT,
 })

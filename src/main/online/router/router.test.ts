@@ -257,9 +257,12 @@ test("OpenCode's chats follow the router, unless they have a connection of their
   await ask()['router:setOpencode'](true)
   await ask()['router:setModel']('vendor/large')
   expect(connection().openCodeConnectionView()).toMatchObject({ router: true, model: 'vendor/large' })
-  expect((await connection().openCodeConnectionEnvReady()).env.YELTO_OPENCODE_BASE_URL).toBe(
-    `http://127.0.0.1:${stored().port}/v1`,
-  )
+  await ask()['router:refresh']()
+  expect((await connection().openCodeConnectionEnvReady()).env).toMatchObject({
+    YELTO_OPENCODE_BASE_URL: `http://127.0.0.1:${stored().port}/v1`,
+    // As in panes: each turn pays for the whole conversation.
+    YELTO_OPENCODE_LIMIT: '{"context":90000,"output":16000}',
+  })
   // As while one of them works.
   vi.spyOn(connection(), 'saveOpenCodeConnection').mockRejectedValueOnce(new Error('Остановите задания'))
   const behind = 'Чаты OpenCode остались на прежней модели. Остановите задания'

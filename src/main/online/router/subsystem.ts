@@ -10,6 +10,7 @@ import type { Shell } from '#main/window/shell'
 import { messageOf } from '#shared/base'
 import type { RouterOpencodeChange, RouterTopup, RouterView } from '#shared/online/router'
 import { CLAUDE_ROUTER_ID } from '#shared/programs/network'
+import { limitsOf } from './agent-env.ts'
 import type { BridgeHost, BridgeView, HostedBridge } from './bridge/host.ts'
 import { createRouterLaunch } from './launch.ts'
 import { modelId, sortModels } from './models.ts'
@@ -187,6 +188,7 @@ export function createRouter({ startBridge, shell, stored, network, account, har
       return localToken()
     },
     baseUrl: () => `http://127.0.0.1:${bridge.port() || store.read().port}/v1`,
+    limitsOf: (model) => limitsOf(store.read().status.models.find(({ id }) => id === model) ?? {}),
   })
   // Without its service the router's account is not offered.
   if (routerApi) {

@@ -48,6 +48,8 @@ export interface OpenCodeRouterSource {
   /** Gets the bridge running and answers its token. */
   ensure(): Promise<string>
   baseUrl(): string
+  /** In tokens, as OpenCode's configuration has them: it shortens a conversation before it reaches them. */
+  limitsOf(model: string): { context: number; output: number }
 }
 
 export interface OpenCodeConnectionEnv {
@@ -57,6 +59,8 @@ export interface OpenCodeConnectionEnv {
     YELTO_OPENCODE_MODEL: string
     YELTO_OPENCODE_BASE_URL: string
     YELTO_OPENCODE_PROTOCOL: OpenCodeProtocol
+    /** The model's limits as JSON; empty when they are not known. */
+    YELTO_OPENCODE_LIMIT: string
   }
   /** provider and model as OpenCode names them together */
   model: string
@@ -201,6 +205,7 @@ export function createOpenCodeConnection({
         YELTO_OPENCODE_MODEL: model,
         YELTO_OPENCODE_BASE_URL: (source && router?.baseUrl()) || baseUrl,
         YELTO_OPENCODE_PROTOCOL: source ? 'chat-completions' : protocol,
+        YELTO_OPENCODE_LIMIT: source && router ? JSON.stringify(router.limitsOf(model)) : '',
       },
       model: `${provider}/${model}`,
     }

@@ -245,6 +245,7 @@ describe('the model connection', () => {
       key: () => token,
       ensure: async () => (token = 'bridge'),
       baseUrl: () => `http://127.0.0.1:${port}/v1`,
+      limitsOf: () => ({ context: 90_000, output: 8192 }),
     })
     expect((await connection.saveOpenCodeConnection({ router: true, model: 'auto' })).router).toBe(true)
     ;[token, port] = ['', 6000]

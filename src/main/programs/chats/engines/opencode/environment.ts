@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { yeltoPath } from '#main/base/platform'
-import { oneOf } from '#shared/base'
+import { oneOf, parsedOrNothing } from '#shared/base'
 import {
   isLoopbackEndpoint,
   isModelId,
@@ -82,13 +82,14 @@ export function managedProviderConfig(env: Env, readOnly?: boolean) {
   if (custom && !(baseURL && isModelId(model))) throw new Error('Укажите URL и модель локального/совместимого сервера')
   const protocol = oneOf(OPENCODE_PROTOCOLS, undefined)(env.YELTO_OPENCODE_PROTOCOL || 'chat-completions')
   if (!protocol) throw new Error('Неизвестный протокол модели')
+  const limit = parsedOrNothing(env.YELTO_OPENCODE_LIMIT ?? '')
   return {
     autoupdate: false,
     share: 'disabled',
     enabled_providers: [provider],
     provider: {
       [provider]: {
-        ...(custom && { npm: ADAPTERS[protocol], name: provider, models: { [model]: { name: model } } }),
+        ...(custom && { npm: ADAPTERS[protocol], name: provider, models: { [model]: { name: model, limit } } }),
         options: { apiKey: env[OWN_KEY] ? `{env:${OWN_KEY}}` : undefined, baseURL },
       },
     },

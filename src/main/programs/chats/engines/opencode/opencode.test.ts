@@ -236,6 +236,13 @@ test.each([
   expect(() => managedProviderConfig({ ...OPENCODE_CONNECTION, ...change })).toThrow(error),
 )
 
+test('OpenCode hears the limits of its model, where they are known', () => {
+  const modelOf = (YELTO_OPENCODE_LIMIT: string) =>
+    managedProviderConfig({ ...OPENCODE_CONNECTION, YELTO_OPENCODE_LIMIT }).provider.compatible?.models?.first
+  const limit = { context: 90_000, output: 8192 }
+  expect([JSON.stringify(limit), ''].map(modelOf)).toEqual([{ name: 'first', limit }, { name: 'first' }])
+})
+
 test('without the component and without OpenCode 1.x the refusal says what to install', async () => {
   const newer = standIns.open('opencode', { env: { AGENT_OPENCODE_VERSION: '2.2.5' } })
   await expect(newer.send('привет')).rejects.toThrow(/нужен OpenCode 1\.x, а у вас 2\.2\.5.*opencode-ai@1$/)
