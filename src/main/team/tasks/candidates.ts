@@ -217,6 +217,13 @@ async function onlyOwnWork(
   return own
 }
 
+/** A merge also changes no file when the user has brought the work over by hand. That is a result all the same. */
+async function isEmptyMerge(copy: string, { baseCommit, sourceCommit }: MergeCandidate, checkpoint: string) {
+  const trees = ['HEAD', baseCommit, sourceCommit, checkpoint].map((commit) => `${commit}^{tree}`)
+  const [merged, before, result, begun] = (await runGit(copy, ['rev-parse', ...trees])).split('\n')
+  return merged === before && result === begun
+}
+
 /** A copy at the head of the target branch with the task merged in. `begunAt`: the commit at which its first copy began. */
 export const prepareMergeCandidate = (
   workspace: TaskWorkspace,
@@ -256,7 +263,8 @@ export const prepareMergeCandidate = (
       const unsigned = await mergeInto(worktree, work, { identity, isSigned })
       // The task may have moved a submodule, and so may somebody in the project.
       for (const from of [copy, repo]) await fillSubmodules({ from, to: worktree, before: baseCommit })
-      return { ...candidate, commit: await headOf(worktree), ...(unsigned && { unsigned }) }
+      const isEmpty = await isEmptyMerge(worktree, candidate, workspace.checkpoint)
+      return { ...candidate, commit: await headOf(worktree), isEmpty, ...(unsigned && { unsigned }) }
     } catch (error) {
       if (error instanceof Conflict) {
         // The agent meets the same conflict in its copy, and would take a file that is not there for a deleted one.

@@ -210,10 +210,20 @@ test('results that the user has accepted one after the other are all merged, wit
   expect(project.committed()).toEqual(['README.md', 'a.txt', 'b.txt', 'c.txt'])
 })
 
-test('an agent that only asked something has finished nothing, though all checks pass', async () => {
+test.each<[string, (copy: TestFolder) => void]>([
+  ['only asked something', () => {}],
+  [
+    'took back what it had tried',
+    (copy) => {
+      copy.commit({ 'try.txt': '' })
+      copy.git('revert', '--no-edit', 'HEAD')
+    },
+  ],
+])('an agent that %s has finished nothing, though all checks pass', async (_name, begin) => {
   const project = taskProject()
   const { service, reaches } = taskService(project, (copy, prompt) => {
     if (prompt.includes('SQLite')) copy.commit({ 'db.txt': '' })
+    else begin(copy)
     return { text: 'Какую базу данных взять?' }
   })
   const { id } = await service.create(taskInput(project.root, { quality: quality('true') }))

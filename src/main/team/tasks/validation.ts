@@ -1,7 +1,6 @@
 import { dirname, join } from 'node:path'
 import { commonDirOf, gitFailure, worktreesDirOf } from '#main/base/git'
 import {
-  bringsNothing,
   type CommandResult,
   type MergeCandidate,
   type TaskRecord,
@@ -88,7 +87,7 @@ function doubtOf(task: TaskRecord, ports: readonly number[]): string | undefined
   // The card says what to do about it.
   if (unheardIn(task)) return PASSED
   // Checks that pass say nothing when there is nothing new: the agent may have asked a question, or given up.
-  if (task.mode === 'check' || !bringsNothing(task)) return undefined
+  if (task.mode === 'check' || !task.candidate?.isEmpty) return undefined
   return task.result
     ? 'Агент ничего не изменил в проекте. Прочитайте его ответ и напишите ему, если задача не решена.'
     : 'В ветке задачи нет изменений: принимать нечего.'

@@ -70,6 +70,8 @@ export interface MergeCandidate {
   /** the target branch's head that it was merged into */
   baseCommit: string
   targetBranch: string
+  /** The agent has changed nothing, or has taken it back: what is checked is the project as it was. */
+  isEmpty?: boolean
   /** why git could not sign the merge, where the user wants signatures */
   unsigned?: string
 }
@@ -228,12 +230,6 @@ export const refusalOf = ({ status, turnId, error }: Pick<TaskRecord, 'status' |
 /** The task is at work or will be, and nobody has to do anything for that. It ends with the process. */
 export const goesOnByItself = ({ status, waits }: Pick<TaskRecord, 'status' | 'waits'>): boolean =>
   isBusy(status) || waits === true
-
-/** The agent has committed nothing, so what was checked is the project as it was. */
-export const bringsNothing = ({ candidate, workspace }: TaskRecord): boolean =>
-  candidate !== undefined &&
-  candidate.commit === candidate.baseCommit &&
-  candidate.sourceCommit === workspace?.checkpoint
 
 export interface TaskCreateInput {
   /** chosen by the caller: the same request with the same id creates nothing a second time */

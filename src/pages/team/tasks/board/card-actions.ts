@@ -1,7 +1,7 @@
 import { knows } from '#pages/kit/system'
 import { gotoThread } from '#pages/model/chats'
 import type { ChatMeta } from '#shared/programs/chats'
-import { bringsNothing, type TaskRecord, type TaskStatus, taskIsReadOnly } from '#shared/team/tasks'
+import { type TaskRecord, type TaskStatus, taskIsReadOnly } from '#shared/team/tasks'
 import { type CardPanel, useBoard } from './board-store.ts'
 
 interface CardAction {
@@ -102,7 +102,7 @@ const CARD_ACTIONS: readonly CardAction[] = [
   {
     label: () => 'Написать агенту…',
     shown: (task, resumable) => (continues(task, resumable) && !has(task, 'queued')) || isAnswered(task),
-    isNext: (task) => has(task, 'ready') && bringsNothing(task),
+    isNext: (task) => has(task, 'ready') && task.candidate?.isEmpty === true,
     panel: 'message',
   },
   {

@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import { AIMED_CLICKS_ONLY, Button, tip } from '#pages/kit/ui'
 import { useChatMetas } from '#pages/model/chats'
-import { type AllocatedPort, bringsNothing, TASK_MODES, type TaskRecord } from '#shared/team/tasks'
+import { type AllocatedPort, TASK_MODES, type TaskRecord } from '#shared/team/tasks'
 import { Fold } from '../fold.tsx'
 import { ModeChange } from '../form/mode-change.tsx'
 import { STATUS_LABELS, usageText } from '../texts.ts'
@@ -33,7 +33,7 @@ interface TaskCardProps {
 }
 
 export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProps) {
-  const { id, title, status, mode, events, result, usage, allocatedPorts, chatId } = task
+  const { id, title, status, mode, events, result, usage, allocatedPorts, chatId, candidate } = task
   const busy = useBoard((board) => board.busy !== '')
   const archiving = useBoard(({ panels }) => panels.archive === id)
   const removing = useBoard(({ panels }) => panels.remove === id)
@@ -59,7 +59,7 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
       {chatAsks && chatId ? <AgentQuestion chatId={chatId} /> : <p>{events.at(-1)?.message}</p>}
       {advice && <p>{advice}</p>}
       {result && (
-        <Fold summary="Результат" unfolded={status === 'ready' && bringsNothing(task)}>
+        <Fold summary="Результат" unfolded={status === 'ready' && candidate?.isEmpty === true}>
           <Result task={task} />
         </Fold>
       )}
