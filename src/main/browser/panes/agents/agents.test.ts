@@ -116,6 +116,14 @@ test('an agent closes no page of its own in which the human has written', () => 
   expect(urlsAndOwners()).toContainEqual(['https://form.example/', undefined])
 })
 
+test('an agent closes no page of its own over which the human types an address', () => {
+  const { window } = browser.show('p', 'https://a.example/')
+  const own = tools().openTab('p', 'https://b.example/', { owner: { paneId: 'anna' }, activate: true })!
+  browser.manager.useBars(window, 'p')
+  expect(tools().closeTab('p', own)).toBe(false)
+  expect(urlsAndOwners()).toContainEqual(['https://b.example/', undefined])
+})
+
 // A busy page may give no answer.
 test.each([true, undefined])(
   'an agent leaves its own page until what the human has written there is sent: %s',

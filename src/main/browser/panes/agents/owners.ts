@@ -80,10 +80,12 @@ export function createOwners({ panes, reports, tabs }: OwnersDeps) {
       return opened
     },
 
-    /** False: the human has opened the page, or has written there, and the tab stays with him. */
+    /** False: the human has opened the page, has written there or types an address over it, and the tab stays with him. */
     closeTab(pane: BrowserPaneRecord, tabId: string): boolean {
       const tab = pane.tabs.find(({ id }) => id === tabId)
-      if (!tab?.agent || !(tab.agent.lent || tab.hasWriting)) {
+      // His address would lead the next tab away.
+      const isTypedOver = pane.barsInUse && tab === activeTab(pane)
+      if (!tab?.agent || !(tab.agent.lent || tab.hasWriting || isTypedOver)) {
         tabs.closeTab(pane, tabId)
         return true
       }

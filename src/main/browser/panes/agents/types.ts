@@ -61,7 +61,7 @@ export interface AgentTabs {
    * to one who is not writing.
    */
   openTab(paneId: string, url?: string, options?: { activate?: boolean; owner?: AgentOwner }): string | undefined
-  /** False: the human has opened the page, and the tab stays with him. */
+  /** False: the human uses the tab, and it stays with him. */
   closeTab(paneId: string, tabId: string): boolean
   /** False: the human does not see it, for he is writing in another one or is elsewhere. */
   activateTab(paneId: string, tabId: string): boolean

@@ -52,7 +52,7 @@ export const TAB_TOOLS: readonly BrowserTool[] = [
       }
       if (args.action !== 'close') throw new ToolError('bad_request', 'action: list, open, close или activate')
       if (tabs.closeTab(paneId, id)) return `Вкладка ${id} закрыта.`
-      return `Вкладку ${id} открыл человек, или он в ней писал: она осталась ему и больше не твоя.`
+      return `Вкладкой ${id} пользуется человек: она осталась ему и больше не твоя.`
     },
   },
 ]
