@@ -183,7 +183,9 @@ test('a check that got its answers from a server of the user merges nothing by i
   )
   const tasks = [await service.create(spoken!), await service.create(alone!), await service.create(once!)]
   for (const { id } of tasks) await service.start(id)
-  expect(messages(await reaches(spoken!.id, 'ready')).at(-1)).toContain(`на порту ${port} отвечал сервер`)
+  const doubted = await reaches(spoken!.id, 'ready')
+  expect(doubted.candidate?.doubt).toContain(`на порту ${port} отвечал сервер`)
+  expect(messages(doubted).at(-1)).toBe(doubted.candidate?.doubt)
   await reaches(alone!.id, 'done')
   // Somebody else has spoken to it: that doesn't happen with each check.
   await reaches(once!.id, 'done')

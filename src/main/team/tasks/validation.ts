@@ -164,7 +164,8 @@ export class TaskValidation {
       const doubt = doubtOf(record, ports)
       const message = doubt ?? PASSED
       if (!(autoMerge || isAccepted) || (doubt && !isSettled)) {
-        await run.finish('ready', await withLeftBehind(message, [record]))
+        const judged = candidate && { ...candidate, doubt }
+        await run.finish('ready', await withLeftBehind(message, [record]), { candidate: judged })
         return undefined
       }
       await run.save('ready', message)

@@ -391,6 +391,18 @@ test.each<[what: string, part: Partial<TaskRecord>, advice: RegExp | undefined, 
   expect(buttonsOf('T')[0]).toBe(next)
 })
 
+test('a card goes on to say why the result was not accepted by itself, and says it once', async () => {
+  const doubt = 'Проверки прошли, но отвечал другой сервер.'
+  const doubted = (...events: string[]) =>
+    task('T', { status: 'ready', candidate: { ...candidate, doubt }, events: happened(...events) })
+  tasks = [doubted(doubt)]
+  await renderPage(<FollowedBoard />)
+  screen.getByText(doubt)
+  await act(async () => pages.emit('onTasksChanged', [doubted(doubt, 'Предпросмотр остановлен')]))
+  screen.getByText('Предпросмотр остановлен')
+  screen.getByText(doubt)
+})
+
 test('usage and ports say what is known', async () => {
   const port = { name: 'web', port: 3000, env: 'YELTO_PORT_WEB' }
   tasks = [

@@ -72,6 +72,8 @@ export interface MergeCandidate {
   targetBranch: string
   /** The agent has changed nothing, or has taken it back: what is checked is the project as it was. */
   isEmpty?: boolean
+  /** why it was not accepted by itself, though its checks have passed */
+  doubt?: string
   /** why git could not sign the merge, where the user wants signatures */
   unsigned?: string
 }

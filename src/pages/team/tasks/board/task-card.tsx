@@ -47,6 +47,8 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
       loaded && !failed && chatId !== undefined && !metas.some((chat) => chat.id === chatId),
   )
   const asks = isAsked || chatAsks
+  const last = events.at(-1)?.message
+  const doubt = status === 'ready' && candidate?.doubt
   const { next, others } = actionsOf(task, resumable, chatAsks)
   const advice = adviceFor(task)
   const openOf = { archive: archiving, remove: removing, mode: changingMode, setup: resumingSetup, message: writing }
@@ -56,7 +58,9 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
       <small className="task-status" data-asks={asks || undefined}>
         {asks ? 'Ждёт вас' : STATUS_LABELS[status]} · {TASK_MODES[mode].label}
       </small>
-      {chatAsks && chatId ? <AgentQuestion chatId={chatId} /> : <p>{events.at(-1)?.message}</p>}
+      {chatAsks && chatId ? <AgentQuestion chatId={chatId} /> : <p>{last}</p>}
+      {/* A preview, for instance, has put its own event in that place. */}
+      {doubt && !last?.startsWith(doubt) && <p>{doubt}</p>}
       {advice && <p>{advice}</p>}
       {result && (
         <Fold summary="Результат" unfolded={status === 'ready' && candidate?.isEmpty === true}>
