@@ -276,11 +276,16 @@ test('an archive confirmation is open on one card, and stays after a refusal', a
   expect(screen.queryByText('make clean')).toBeNull()
 })
 
-test('a task goes once its user has seen which files go with it', async () => {
+test('a task goes once its user has seen which files go with it, also those that came meanwhile', async () => {
   tasks = [task('A')]
   await renderPage(<FollowedBoard />)
   await press(REMOVE)
   screen.getByText('notes.txt')
+  const more = ['notes.txt', 'later.txt']
+  bridge.tasksOnlyInCopies.mockResolvedValueOnce(more).mockResolvedValueOnce(more)
+  await press('Удалить задачу')
+  screen.getByText(/later\.txt/)
+  expect(bridge.taskRemove).not.toHaveBeenCalled()
   await press('Удалить задачу')
   expect(bridge.taskRemove.mock.calls).toEqual([['A', true]])
   await act(async () => pages.emit('onTasksGone', ['A']))

@@ -1,5 +1,5 @@
 import { useCallback } from 'react'
-import { Button, Loaded, useLoad } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button, Loaded, useLoad } from '#pages/kit/ui'
 import { Inset } from '../inset.tsx'
 import { useBoard } from './board-store.ts'
 
@@ -18,11 +18,18 @@ export function Removal({ place, ids, question, confirm, request }: RemovalProps
   const busy = useBoard((board) => board.busy !== '')
   const { run, closePanel } = useBoard.getState()
   const key = ids.join(' ')
-  const files = useLoad(useCallback(() => yelto.tasksOnlyInCopies(key.split(' ')), [key]))
+  const look = useCallback(() => yelto.tasksOnlyInCopies(key.split(' ')), [key])
+  const files = useLoad(look)
   const close = () => closePanel('remove')
-  const remove = (discard: boolean) =>
+  const remove = (shown: readonly string[]) =>
     run(place, async () => {
-      await request(discard)
+      const lost = await look()
+      // An agent may have gone on while the panel was open.
+      if (!lost.every((file) => shown.includes(file))) {
+        await files.reload()
+        throw new Error('Появились новые незакоммиченные файлы. Проверьте список и подтвердите удаление снова.')
+      }
+      await request(lost.length > 0)
       close()
     })
   return (
@@ -37,8 +44,8 @@ export function Removal({ place, ids, question, confirm, request }: RemovalProps
                 <pre>{lost.join('\n')}</pre>
               </>
             )}
-            <div className="task-actions">
-              <Button size="small" kind="danger" disabled={busy} onClick={() => remove(lost.length > 0)}>
+            <div className="task-actions" {...AIMED_CLICKS_ONLY}>
+              <Button size="small" kind="danger" disabled={busy} onClick={() => remove(lost)}>
                 {confirm}
               </Button>
               <Button size="small" onClick={close}>
