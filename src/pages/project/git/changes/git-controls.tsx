@@ -76,6 +76,12 @@ function failureOf({ committed, error, backup }: GitActionResult): string {
   return `${made}${error || 'Ошибка Git'}${backup ? ` Копия: ${backup}` : ''}`
 }
 
+interface Asked {
+  action: GitAction
+  /** An agent may go on in the folder while the question is open. */
+  seen: GitStatusSnapshot
+}
+
 interface GitControlsProps {
   root: string
   snapshot: GitStatusSnapshot
@@ -93,13 +99,14 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
   const { busy, outcome, run } = useWork()
   const place = `commit:${root}`
   const [message, setMessage] = useTypedText(place)
-  const [asked, setAsked] = useState<GitAction>()
+  const [asked, setAsked] = useState<Asked>()
   /** A commit that waits for its author. */
   const [unsigned, setUnsigned] = useState<GitAction>()
   const [history, setHistory] = useState<GitLogEntry[]>()
   const blocked = busy || !revision || !knows('gitAction')
   const lacking = lackingFor(snapshot) ?? (message.trim() === '' && 'Напишите сообщение коммита')
   const commitButton = { size: 'small', disabled: blocked || lacking } as const
+  const ask = (action: GitAction) => setAsked({ action, seen: snapshot })
 
   async function loadHistory(): Promise<undefined> {
     setHistory(await yelto.gitLog(root, HISTORY_LENGTH))
@@ -117,15 +124,18 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
     return result.backup ? `Отменено. Копия: ${result.backup}` : 'Готово'
   }
 
-  /** Each of several actions begins where the last one has left the index. */
-  function act(...actions: GitAction[]) {
+  /** `seen`: what the user has decided on. Each of several actions begins where the last one has left the index. */
+  function act(actions: readonly GitAction[], seen = snapshot) {
     const work = async () => {
       setAsked(undefined)
       setUnsigned(undefined)
+      if (seen.branch !== snapshot.branch) {
+        throw new Error('Текущая ветка сменилась. Проверьте изменения перед повтором.')
+      }
       let told: string | undefined
       for (const action of actions) {
         if (told) await useChanges.getState().refresh(root)
-        const now = told ? useChanges.getState().byRoot[root]?.revision : revision
+        const now = told ? useChanges.getState().byRoot[root]?.revision : seen.revision
         if (!now) throw new Error('Репозиторий как раз меняется, поэтому сделано не всё. Повторите действие.')
         told = await perform(action, now)
       }
@@ -139,7 +149,7 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
       {!snapshot.error && <Hint>{readiness(snapshot)}</Hint>}
       {operation && <Hint>{OPERATIONS[operation]}</Hint>}
       {files.length > 0 && (
-        <FileButtons root={root} listed={listed} file={file} blocked={blocked} act={act} ask={setAsked} />
+        <FileButtons root={root} listed={listed} file={file} blocked={blocked} act={act} ask={ask} />
       )}
       <TextArea
         label="Сообщение коммита"
@@ -150,16 +160,16 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
         onChange={setMessage}
       />
       <div className="changes-buttons">
-        <Button {...commitButton} kind="primary" onClick={() => act({ kind: 'commit', message })}>
+        <Button {...commitButton} kind="primary" onClick={() => act([{ kind: 'commit', message }])}>
           Коммит
         </Button>
-        <Button {...commitButton} onClick={() => setAsked({ kind: 'commit-push', message })}>
+        <Button {...commitButton} onClick={() => ask({ kind: 'commit-push', message })}>
           Коммит + Push…
         </Button>
         <Button
           size="small"
           disabled={blocked || (!hasCommits && 'В репозитории ещё нет коммитов')}
-          onClick={() => setAsked({ kind: 'push' })}
+          onClick={() => ask({ kind: 'push' })}
         >
           Push…
         </Button>
@@ -178,14 +188,14 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
       </div>
       {asked && (
         <Question
-          text={questionFor(asked, snapshot)}
+          text={questionFor(asked.action, snapshot)}
           blocked={blocked}
-          onConfirm={() => act(asked)}
+          onConfirm={() => act([asked.action], asked.seen)}
           onCancel={() => setAsked(undefined)}
         />
       )}
       {unsigned && (
-        <AuthorForm busy={busy} onSubmit={(name, email) => act({ kind: 'set-author', name, email }, unsigned)} />
+        <AuthorForm busy={busy} onSubmit={(name, email) => act([{ kind: 'set-author', name, email }, unsigned])} />
       )}
       {history && (
         <History
@@ -193,7 +203,7 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
           shown={shown?.hash}
           onShow={onShow}
           locked={blocked || (files.length > 0 && 'Сначала закоммитьте или отмените изменения рабочей копии')}
-          ask={setAsked}
+          ask={ask}
         />
       )}
       {outcome && <Notice kind={outcome.kind}>{outcome.text}</Notice>}
@@ -237,7 +247,7 @@ interface FileButtonsProps {
   listed: readonly ChangedFile[]
   file?: ChangedFile
   blocked: boolean
-  act(...actions: GitAction[]): void
+  act(actions: readonly GitAction[]): void
   ask(action: GitAction): void
 }
 
@@ -263,7 +273,7 @@ function FileButtons({ root, listed, file, blocked, act, ask }: FileButtonsProps
       paths: paths.slice(at * MOST_PATHS, (at + 1) * MOST_PATHS),
     }))
     if (kind === 'stage' && hasMarks) ask({ kind, paths })
-    else act(...parts)
+    else act(parts)
   }
 
   return (
