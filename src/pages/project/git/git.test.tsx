@@ -357,6 +357,28 @@ test('the question about an agent at work does not wait for Git, whose answer jo
   await press('Отмена')
 })
 
+test('an agent that gets a task while Git is asked about its copy is not closed without a question', async () => {
+  let answer = (_: UnreleasedWork[]) => {}
+  const parallelUnreleased = () => new Promise<UnreleasedWork[]>((resolve) => (answer = resolve))
+  const bridge = fakeBridge({ parallelUnreleased, ptyJob: async () => '' })
+  onTestFinished(startParallelSync())
+  useStore.setState({ workspaces: [workspace('w', [pane('late', { agent: 'claude', title: 'Claude' })])] })
+  const become = (status: AgentStatus) =>
+    useAgentStatusStore.getState().applyAll([{ paneId: 'late', status, event: '', ts: 1 }])
+  become('idle')
+  act(() => bridge.emit('onParallelState', [{ paneId: 'late', inCopy: true }]))
+  let may: ReturnType<typeof mayClosePane> = false
+  await act(async () => {
+    may = mayClosePane('late')
+  })
+  expect(screen.queryByRole('alertdialog')).toBeNull()
+  become('working')
+  await act(async () => answer([]))
+  expect(screen.getByRole('alertdialog').textContent).toContain('Claude ещё работает. Закрыть?')
+  await press('Отмена')
+  expect(await may).toBe(false)
+})
+
 test.each<[string, Partial<Pane>, AgentStatus | undefined, string, string]>([
   ['an agent at work', { agent: 'claude', title: 'Claude' }, 'working', '', 'Claude ещё работает. Закрыть?'],
   [

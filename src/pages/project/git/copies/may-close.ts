@@ -61,15 +61,18 @@ export const unreleasedIn = (folder: string): Promise<string> =>
       .workspaces.flatMap(({ root, panes }) => (sameFolder(root, folder) ? panes.map(({ id }) => id) : [])),
   )
 
-/** What the pane's end would cut off, as a sentence; empty when it rests and nothing was begun there. */
-function workIn(pane: Pane): string | Promise<string> {
+/** The agent's turn that the pane's end would cut off, as a sentence; empty when it rests. */
+function turnIn(pane: Pane): string {
   const { label } = kindOf(pane)
   const name = pane.title === label ? label : `${label} в панели «${pane.title}»`
   const status = useAgentStatusStore.getState().statuses[pane.id]?.status
   if (status === 'working') return `${name} ещё работает.`
-  if (status === 'waiting') return `${name} ждёт вас.`
-  return programInTerminal(pane)?.then((program) => restIn(pane, program)) ?? ''
+  return status === 'waiting' ? `${name} ждёт вас.` : ''
 }
+
+/** The same of all that runs or was begun there. */
+const workIn = (pane: Pane): string | Promise<string> =>
+  turnIn(pane) || (programInTerminal(pane)?.then((program) => restIn(pane, program)) ?? '')
 
 async function restIn({ id, title }: Pane, program: string): Promise<string> {
   if (program) return `В панели «${title}» ещё выполняется ${program}.`
@@ -87,14 +90,21 @@ export function mayClosePane(paneId: string): boolean | Promise<boolean> {
   const work = pane ? workIn(pane) : ''
   const unsaved = unsavedInPane(paneId)
   if (!work && !unsaved && !useParallel.getState().byPane[paneId]?.inCopy) return true
-  return askAbout(work, unsaved, unreleasedLines([paneId]))
+  return askAbout(pane, work, unsaved, unreleasedLines([paneId]))
 }
 
 /** Git may take seconds, so a question that comes in any case does not wait for it. */
-async function askAbout(work: string | Promise<string>, unsaved: string, unreleased: Promise<string>) {
+async function askAbout(
+  pane: Pane | undefined,
+  work: string | Promise<string>,
+  unsaved: string,
+  unreleased: Promise<string>,
+) {
+  const begun = await work
+  const left = begun ? '' : unsaved || (await unreleased)
+  // The agent may have got a task in these seconds.
+  const running = begun || (pane && turnIn(pane))
   const confirm = 'Закрыть панель'
-  const running = await work
   if (running) return askUser({ text: `${running} Закрыть?`, more: unreleased, confirm, danger: true })
-  const left = unsaved || (await unreleased)
   return !left || askUser({ text: `Закрыть панель?\n\n${left}`, confirm })
 }
