@@ -229,6 +229,15 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     })
   }
 
+  /** For what the application itself does in the page for an agent: it waits for the human as input does. */
+  inTurn<T>(ms: number, job: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const run = (signal: AbortSignal) => {
+      this.noteAct()
+      return job(signal)
+    }
+    return this.turns.run(ms, run, this.options.letHumanFinish)
+  }
+
   screenshot(): Promise<{ path: string; bytes: number }> {
     return this.command(
       ({ view, protocol, documents }) =>

@@ -27,6 +27,8 @@ export interface AgentTabsDeps {
   signInWindows: Pick<SignInWindows, 'find' | 'list'>
 }
 
+/** The page may have to be loaded anew, and is asked before and after that. */
+const LOGIN_MS = 40_000
 const NO_PANE = 'браузер-панель не найдена'
 const NO_TAB = 'вкладка не найдена'
 const HUMAN_WRITES = 'на странице текст человека, а другую вкладку сейчас не показать — повтори позже'
@@ -133,11 +135,11 @@ export function createAgentTabs({
     },
     async fillLogin(paneId, { tabId, ...wish }) {
       const pane = panes.get(paneId)
+      // Gives a tab that has none its page.
+      const driver = pane && driverForTab(pane, tabId)
       const page = pane && loginPage(pane, tabId)
-      if (!page) return fillRefused(pane ? NO_TAB : NO_PANE)
-      const result = await logins.fillLogin(page, wish)
-      if (result.ok) activity.noteActivity(pane)
-      return result
+      if (!driver || !page) return fillRefused(pane ? NO_TAB : NO_PANE)
+      return driver.inTurn(LOGIN_MS, (signal) => logins.fillLogin(page, { ...wish, signal }))
     },
     async saveAgentLogin(paneId, tabId, login) {
       const pane = panes.get(paneId)

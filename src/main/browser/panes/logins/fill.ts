@@ -44,11 +44,18 @@ async function guard({ driver }: LoginPage['holder'], view: WebView, password: s
   }
 }
 
+interface FillWish {
+  username?: string
+  submit: boolean
+  /** Aborted when an agent that has asked for it may no longer act in the page. */
+  signal?: AbortSignal
+}
+
 /** The password goes from the store into the page's field, and into no answer. */
 export async function fillLogin(
   credentials: Credentials,
   { view, url, profileId, holder }: LoginPage,
-  wish: { username?: string; submit: boolean },
+  wish: FillWish,
 ): Promise<FillLoginResult> {
   const origin = originOf(view ? view.url() : url)
   if (!origin && originOf(url))
@@ -74,6 +81,7 @@ export async function fillLogin(
     return fillRefused(`в сохранённом входе для ${origin} нет логина — ${advice}`, { stage })
   }
 
+  wish.signal?.throwIfAborted()
   const password = stage === 'password' ? login.password : ''
   const reply = await fillForm(view, { origin, username, password, submit: wish.submit })
   if (!reply) return fillRefused('страница не ответила автозаполнению', { username, stage })

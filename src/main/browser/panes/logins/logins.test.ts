@@ -224,6 +224,19 @@ test('the password reaches neither a first step nor a page that changed meanwhil
   expect(fills).toEqual([expect.not.stringContaining(LOGIN.password)])
 })
 
+test('an agent signs in once the human has finished in the page: what he types there is not replaced', async () => {
+  await logins().credentials.upsertCredential(LOGIN)
+  const { forTools } = browser.manager.agents
+  const tabId = shown.pane.activeTabId
+  vi.spyOn(forTools.driverForTab('b', tabId)!, 'guardSecret').mockResolvedValue(undefined)
+  view().human('gesture', true)
+  const filled = forTools.fillLogin('b', { tabId, submit: true })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(fills).toEqual([])
+  await vi.waitFor(() => expect(fills).toHaveLength(1))
+  expect(await filled).toMatchObject({ ok: true, username: 'anna' })
+})
+
 test('a page that is loaded anew for a saved password does not send its form once more', async () => {
   await logins().credentials.upsertCredential(LOGIN)
   const guardSecret = vi.fn().mockRejectedValueOnce(new Error('scripted')).mockResolvedValue(undefined)
