@@ -35,7 +35,7 @@ export interface ActsDeps {
   view: WebView
   protocol: PageProtocol
   documents: Documents
-  /** Aborted when the human takes over: from then on nothing reaches the page. */
+  /** Aborted when the human takes over or does something in the page: from then on nothing reaches it. */
   signal: AbortSignal
   /** The ref of an element for what the agent calls it. */
   named(ref: string): Promise<string>

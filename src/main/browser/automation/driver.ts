@@ -50,6 +50,8 @@ const NOTE_LENGTH = 300
 const UNSEEN = { width: 1280, height: 800 }
 const SMALLEST = 8
 const HUMAN_TEXT = 'на странице текст человека, и она осталась — открой адрес в новой вкладке (browser_tabs)'
+const HUMAN_CAME =
+  'человек сам взялся за эту страницу, поэтому дальше ничего не сделано — сделай browser_snapshot: он мог многое изменить'
 const LOADABLE = /^(?:https?:|about:blank$|data:|blob:)/i
 
 interface Driven {
@@ -115,6 +117,8 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   private noteAct = () => {
     this.actedAt = Date.now()
   }
+  /** Aborted when the human does something in the page while a command runs. */
+  private humanCame = new AbortController()
   private humanDialog: WebQuestion | undefined
   /** The page that was to be left stays. */
   private onStay = () => {}
@@ -233,7 +237,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   inTurn<T>(ms: number, job: (signal: AbortSignal) => Promise<T>): Promise<T> {
     const run = (signal: AbortSignal) => {
       this.noteAct()
-      return job(signal)
+      return job(this.untilHumanComes(signal))
     }
     return this.turns.run(ms, run, this.options.letHumanFinish)
   }
@@ -352,6 +356,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     this.nextAgreed = undefined
     const { prepareInput, ensureVisible, letHumanFinish } = this.options
     const run = async (signal: AbortSignal) => {
+      const mayAct = this.untilHumanComes(signal)
       // A question may come only when the server has answered. What the agent does next speaks for itself.
       if (agreed || needs) this.agreed = agreed
       if (this.humanDialog)
@@ -374,7 +379,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
         if (grant.verifyVisible) await checkVisible(driven)
         if (needs === 'input') await driven.view.surface.keepCopies()
         signal.throwIfAborted()
-        const acts = createActs({ ...driven, signal, named: this.named, noteAct: this.noteAct })
+        const acts = createActs({ ...driven, signal: mayAct, named: this.named, noteAct: this.noteAct })
         // The tab may have begun to load such a page before the command.
         return this.secrets.strike(await job({ ...driven, acts, signal }).finally(refuseClosedPage))
       } catch (error) {
@@ -385,6 +390,12 @@ export class CdpDriver implements BrowserCommands, DriverControl {
       }
     }
     return this.turns.run(ms, run, needs && needs !== 'picture' ? letHumanFinish : undefined)
+  }
+
+  /** The rest of a text would go to the field that he has chosen meanwhile. What was sent before takes its course. */
+  private untilHumanComes(signal: AbortSignal): AbortSignal {
+    this.humanCame = new AbortController()
+    return AbortSignal.any([signal, this.humanCame.signal])
   }
 
   private async attach(): Promise<Driven> {
@@ -418,6 +429,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
       }),
       // What the page asks after the human's own press is his to answer.
       view.surface.on('gesture', () => {
+        this.humanCame.abort(new BrowserCommandError('cancelled', HUMAN_CAME))
         if (this.turns.busy) return
         this.agreed = undefined
         this.driven?.then(({ documents }) => documents.setDriven(false)).catch(() => {}) // the page has gone

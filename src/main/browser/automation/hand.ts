@@ -102,6 +102,7 @@ export function createHand(protocol: PageProtocol, signal: AbortSignal, noteAct:
         if (dragged && !signal.aborted)
           for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
             await send('Input.dispatchDragEvent', { type, ...at, data: dragged })
+        signal.throwIfAborted()
       } finally {
         await mouse('mouseReleased', at, 'left', 1)
         await send('Input.setInterceptDrags', { enabled: false })

@@ -521,6 +521,24 @@ test('while an agent’s input waits for the human, what the page asks and opens
   expect(openAnother()).toBe('human')
 })
 
+test('an agent stops in the middle of its input when the human does something there, or its keys would go to his field', async () => {
+  const { view, driver } = workTogether()
+  const answer = {
+    targetInfo: { targetId: 'page' },
+    frameTree: { frame: { id: 'frame' } },
+    executionContextId: 1,
+    result: { value: { leaving: false } },
+  }
+  const send = vi.fn(async (method: string) => {
+    // The command has begun, and asks the page before it presses the key.
+    if (method === 'Runtime.evaluate') view.human('gesture', true)
+    return answer
+  })
+  view.openProtocol.mockResolvedValue({ send, on: () => () => {}, close() {} })
+  await expect(driver.pressKey('Enter')).rejects.toThrow('человек сам взялся')
+  expect(send.mock.calls.map(([method]) => method)).not.toContain('Input.dispatchKeyEvent')
+})
+
 test('a number names one element for good, and no word of a page can press a key', () => {
   const { pane } = browser.show('p', 'https://a.example/')
   const { picks } = browser.manager.agents
