@@ -16,7 +16,7 @@ export interface CommunityDeps {
   shell: Pick<Shell, 'ui' | 'broadcast'>
   stored: Pick<ProfileData, 'on'>
   account: Pick<AccountService, 'on' | 'communityPass'>
-  terminals: Pick<Terminals, 'has' | 'mirror' | 'takesPastes' | 'write'>
+  terminals: Pick<Terminals, 'has' | 'mirror' | 'takesPastes' | 'typeForUser'>
 }
 
 const OFF: RtStatus = { state: 'off' }
@@ -74,7 +74,7 @@ export function createCommunity({ settings, shell, stored, account, terminals }:
       takesPastes: terminals.takesPastes,
       type(paneId, typed) {
         if (!terminals.has(paneId)) return false
-        terminals.write(paneId, typed)
+        terminals.typeForUser(paneId, typed)
         return true
       },
       enabled: isOn,

@@ -7,7 +7,7 @@ import { fakePage } from '#bridge/testing'
 import type { Harness } from '#main/programs/harness'
 import { createTestHarness } from '#main/programs/harness/testing'
 import { type TestTerminals, testSettings } from '#main/programs/terminals/testing'
-import type { Delivered, SpawnOptions } from '#shared/programs/terminals'
+import { type Delivered, PASTE_END, PASTE_START, type SpawnOptions } from '#shared/programs/terminals'
 import { type AgentHome, createAgentHome } from '../../../../tests/agents/home.ts'
 import { createPaneHands, type PaneHands, type SubmitOptions } from './subsystem.ts'
 
@@ -240,6 +240,26 @@ test.concurrent.each<State>([
     name: 'a shell with a begun command',
     pane: SHELL,
     before: async (pane) => atShell(pane).then(() => typed('rm -r')(pane)),
+    refused: DRAFT,
+  },
+  {
+    name: 'a shell with a command that was left there for the human',
+    pane: SHELL,
+    async before(pane) {
+      await atShell(pane)
+      expect(await paneHands.press(pane.paneId, { text: 'rm -r', enter: false })).toEqual({ ok: true })
+      await pane.shows('rm -r')
+    },
+    refused: DRAFT,
+  },
+  {
+    name: 'a shell with a suggestion of several lines, of which the last one takes two rows',
+    pane: SHELL,
+    async before(pane) {
+      await atShell(pane)
+      terminals.typeForUser(pane.paneId, `${PASTE_START}ls\nrm -r ${'x'.repeat(120)}${PASTE_END}`)
+      await pane.shows(/^x+$/m)
+    },
     refused: DRAFT,
   },
   {

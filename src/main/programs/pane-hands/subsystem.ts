@@ -5,7 +5,7 @@ import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { createEvents } from '#shared/base'
 import { userMessage } from '#shared/platform'
-import { behindQueued, type Delivered } from '#shared/programs/terminals'
+import { behindQueued, type Delivered, PASTE_END, PASTE_START } from '#shared/programs/terminals'
 import { type ChangeDeps, createChange } from './change.ts'
 
 /** A page that was asked to start a program begins with that at once, unless it is busy. */
@@ -36,6 +36,15 @@ type Raised = { ok: true } | { ok: false; reason: string; closed?: true }
 type Ensured = { ok: true; fresh: boolean } | Exclude<Raised, { ok: true }>
 
 type Pressed = { ok: true } | { ok: false; reason: string; asksForTrust?: true }
+
+type Keys = string | { text: string; enter: boolean }
+
+/** The same as it comes from a keyboard. Line breaks within a text send nothing. */
+function asTyped(keys: Keys): string {
+  if (typeof keys === 'string') return keys
+  const text = /[\r\n]/.test(keys.text) ? PASTE_START + keys.text + PASTE_END : keys.text
+  return keys.enter ? `${text}\r` : text
+}
 
 export interface WaitOptions {
   /** Ends the wait; a text is not typed then, or stays without its Enter. */
@@ -206,7 +215,7 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
    * Gives the pane raw keys, or a text with or without Enter, which go to whatever it shows. Only whether a folder is
    * trusted nobody answers but the user.
    */
-  async function press(paneId: string, keys: string | { text: string; enter: boolean }): Promise<Pressed> {
+  async function press(paneId: string, keys: Keys): Promise<Pressed> {
     const ensured = await ensure(paneId)
     if (!ensured.ok) return { ok: false, reason: ensured.reason }
     if (ensured.fresh) await prompts.waitForReady(paneId)
@@ -217,6 +226,8 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
     if (typeof keys === 'string') terminals.write(paneId, keys)
     else if (!send(paneId, keys.text, keys.enter)) return { ok: false, reason: CLOSED }
     else if (keys.enter) events.emit('given', paneId, keys.text)
+    // What stays in the line waits for the human like his own text: the next one must not be joined to it.
+    prompts.noteTyped(paneId, asTyped(keys))
     return { ok: true }
   }
 

@@ -168,6 +168,9 @@ export function createTerminals(deps: TerminalsDeps) {
     /** Sends bytes as the keyboard does. */
     write: (paneId: string, data: string) => input.write(paneId, data),
 
+    /** Types what the user has chosen elsewhere, like keys of his own. */
+    typeForUser: (paneId: string, data: string) => subsystem.requests['pty:input']({ paneId, data, binary: false }),
+
     /** Lets the keys of the human wait while the application types; ends with the answered function. */
     holdKeys: (paneId: string, isAsked: () => boolean) => input.hold(paneId, isAsked),
 
