@@ -1,5 +1,6 @@
 export { type Clock, pause, steadyClock, systemClock } from './clock.ts'
 export { connectThreads } from './connect-threads.ts'
+export { humanFinishes, isAtWork, limitHelp } from './human-turns.ts'
 export { jsonPieces } from './json-pieces.ts'
 export { createPacer, forEachPaced, type OnProgress, withProgress } from './pacer.ts'
 export { AT_ONCE_BYTES, parseJson } from './parse-json.ts'

@@ -79,10 +79,6 @@ const WRITING_MS = 3000
 
 export const isWrittenIn = ({ writtenAt = 0 }: BrowserTabRecord): boolean => Date.now() - writtenAt < WRITING_MS
 
-/** Who has just clicked into a field is about to write there. */
-export const isInUse = ({ humanAt = 0 }: Pick<BrowserTabRecord, 'humanAt'>): boolean =>
-  Date.now() - humanAt < WRITING_MS
-
 export interface BrowserPaneRecord {
   readonly paneId: string
   profileId: string

@@ -37,6 +37,8 @@ let stuck: boolean
 /** The field tells that the letters go there. */
 let focused: boolean
 let released: boolean
+/** When the human last did something on the phone. */
+let humanAt: number
 /** The pictures that the phone has shown, the last one now; nobody sees them while `isSeen` is false. */
 let pictures: string[]
 let isSeen: boolean
@@ -47,7 +49,7 @@ let abort: AbortController
 let family: ReturnType<typeof createPhoneFamily>
 const endCall = vi.fn()
 const callHuman = vi.fn((..._call: unknown[]) => endCall)
-const askHuman = vi.fn<(...asked: unknown[]) => Promise<boolean>>()
+const askHuman = vi.fn<(...asked: unknown[]) => Promise<boolean | undefined>>()
 const noted =
   (name: string) =>
   async (...what: unknown[]) => {
@@ -135,6 +137,7 @@ beforeEach(() => {
   stuck = false
   focused = false
   released = false
+  humanAt = 0
   pictures = []
   isSeen = true
   asked = []
@@ -159,6 +162,7 @@ beforeEach(() => {
         return { id: device === 'p2' ? 'p2' : 'p1', driver }
       },
       isReleased: () => released,
+      humanAt: () => humanAt,
       agentWatch: () => {},
       settle: async () => {},
       picture() {
@@ -540,10 +544,38 @@ test.each([
     /^released: /,
   ],
   ['the agent was stopped', () => abort.abort(), /^cancelled: /],
+  [
+    'the human has done something there himself',
+    () => {
+      humanAt = Date.now()
+    },
+    /^human_took_over: /,
+  ],
 ])('nothing more is typed once %s', async (_, end, answer) => {
   vi.spyOn(driver, 'tap').mockImplementationOnce(async () => end())
   expect(await use('type', { into: 'Сообщение', text: 'привет', submit: true })).toMatch(answer)
   expect(acts()).toEqual([])
+})
+
+test('an agent does nothing on the phone while the human is at work there, or his next letters would go to its field', async () => {
+  await use('snapshot')
+  const works = () => {
+    humanAt = Date.now()
+  }
+  works()
+  setTimeout(works, 2000)
+  const typing = family.call('phone_type', { ref: 'e2', text: 'да', ...QUIET }, CALLER, abort.signal)
+  await vi.advanceTimersByTimeAsync(4900)
+  expect(acts()).toEqual([])
+  await vi.runAllTimersAsync()
+  expect(await typing).toBe('ввёл 2 симв. в e2')
+})
+
+test('of two agents on one phone, one has typed its text before the other touches a field', async () => {
+  const callers = [CALLER, OTHER_CALLER]
+  for (const caller of callers) await use('snapshot', {}, caller)
+  await Promise.all(callers.map((caller) => use('type', { ref: 'e2', text: caller.paneId, ...QUIET }, caller)))
+  expect(acts()).toEqual(['tap 460 2260', 'text "agent-1"', 'tap 460 2260', 'text "agent-2"'])
 })
 
 test('without a name an agent means the phone that it works on', async () => {
@@ -605,10 +637,11 @@ test('a picture comes with the way back to places on the screen', async () => {
   })
 })
 
-test.each<[string, boolean, number, string]>([
+test.each<[string, boolean | undefined, number, string]>([
   ['does it', true, 0, 'человек нажал «Готово»\napp: org.demo.app · 1080×2400'],
   ['refuses', false, 2000, 'человек нажал «Не могу»'],
-  ['is away', false, 10_000, 'человек не ответил за 10 с'],
+  ['refuses after more time than he was given', false, 20_000, 'человек нажал «Не могу»'],
+  ['is away', undefined, 10_000, 'человек не ответил за 10 с'],
 ])('the human is asked and %s', async (_, done, afterMs, answer) => {
   askHuman.mockImplementation(() => new Promise((resolve) => setTimeout(() => resolve(done), afterMs)))
   expect(await use('ask_human', { reason: 'введи код', timeout_s: 5 })).toContain(answer)

@@ -1,5 +1,5 @@
 import { type ToolCaller, ToolError, type ToolFamily } from '#main/base/rpc'
-import { text as asStr } from '#shared/base'
+import { text as asStr, serialQueues } from '#shared/base'
 import type { Recognise } from '../screen/read.ts'
 import { RefTable } from '../screen/refs.ts'
 import type { ToJpeg } from './looks.ts'
@@ -26,6 +26,8 @@ export function createPhoneFamily(deps: PhoneFamilyDeps): ToolFamily {
   const views = new Map<string, Map<string, PhoneView>>()
   /** By agent pane, the phone that it works on: without a name it means that one, whichever others are connected. */
   const current = new Map<string, string>()
+  /** By phone: what one agent types would go to the field that another one has just touched. */
+  const actions = serialQueues()
 
   function viewOf({ paneId }: ToolCaller, phone: string): PhoneView {
     const own = views.get(paneId) ?? new Map<string, PhoneView>()
@@ -54,7 +56,12 @@ export function createPhoneFamily(deps: PhoneFamilyDeps): ToolFamily {
       const call = new PhoneCall(id, driver, phones, signal, viewOf(caller, id), deps.ocr, callHuman)
       // Connecting may have taken longer than the agent's patience.
       call.refuseCancelled()
-      return tool.run(call, args, deps.toJpeg)
+      const run = () => tool.run(call, args, deps.toJpeg)
+      if (tool.annotations?.readOnlyHint) return run()
+      return actions.run(id, async () => {
+        await call.letHumanFinish()
+        return run()
+      })
     },
     forget(paneId) {
       views.delete(paneId)

@@ -14,8 +14,6 @@ export type ToJpeg = (png: Buffer, width: number, quality: number) => Promise<Ui
 const LOW = { width: 360, quality: 55 }
 const HIGH = { width: 720, quality: 70 }
 const ANSWER_S = { least: 10, usual: 300, most: 900 }
-/** The clock of timers and ours may differ by this. */
-const TIMER_SLACK_MS = 50
 
 export async function showText(call: PhoneCall, args: Args): Promise<string> {
   const snapshot = await call.snapshot({ ocr: args.ocr === true, exact: args.exact === true })
@@ -50,7 +48,6 @@ export async function showPicture({ driver }: PhoneCall, args: Args, toJpeg: ToJ
 export async function askHuman(call: PhoneCall, args: Args): Promise<string> {
   const reason = asStr(args.reason) || 'нужна помощь на телефоне'
   const seconds = clamp(asNum(args.timeout_s) ?? ANSWER_S.usual, ANSWER_S.least, ANSWER_S.most)
-  const started = performance.now()
   const endCall = call.callHuman(reason)
   const isDone = await call.phones.askHuman(call.id, reason, seconds * 1000, call.signal).finally(endCall)
   if (isDone) {
@@ -58,8 +55,6 @@ export async function askHuman(call: PhoneCall, args: Args): Promise<string> {
     const screen = args.then === 'none' ? '' : await call.report('full').catch(() => '')
     return screen ? `${done}\n${screen}` : done
   }
-  const hasAnswered = performance.now() - started < seconds * 1000 - TIMER_SLACK_MS
-  if (hasAnswered && !call.signal.aborted)
-    return 'человек нажал «Не могу» — обойдись без этого шага или спроси его в ответе'
+  if (isDone === false) return 'человек нажал «Не могу» — обойдись без этого шага или спроси его в ответе'
   return `человек не ответил за ${Math.round(seconds)} с`
 }

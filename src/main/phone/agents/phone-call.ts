@@ -1,4 +1,4 @@
-import { pause, systemClock } from '#main/base/timing'
+import { humanFinishes, isAtWork, pause, systemClock } from '#main/base/timing'
 import { messageOf } from '#shared/base'
 import type { PhoneAgentTouch, PhonePoint, PhoneState } from '#shared/phone'
 import { type PhoneDriver, PhoneError, type PhoneNode, type PhoneScreen, RELEASED } from '../driver.ts'
@@ -25,8 +25,10 @@ export interface PhonesForAgents {
   picture(id: string): number | undefined
   noteApp(id: string, app: string): void
   agentTouch(touch: PhoneAgentTouch): void
-  /** Answers whether the human has done it. */
-  askHuman(id: string, reason: string, timeoutMs: number, signal: AbortSignal): Promise<boolean>
+  /** When the human last did something on the phone's picture. */
+  humanAt(id: string): number
+  /** Answers whether the human has done it; nothing when he does not answer. */
+  askHuman(id: string, reason: string, timeoutMs: number, signal: AbortSignal): Promise<boolean | undefined>
 }
 
 interface Seen {
@@ -66,6 +68,10 @@ const UNREADABLE = 'действие выполнено, но экран про�
 const UNANSWERED = new Set<unknown>(['unreachable', 'timeout'])
 const MAYBE_DONE = 'Возможно, действие всё же выполнено: прежде чем повторять, посмотри экран через phone_snapshot'
 
+const HUMAN_WORKS = 'человек сейчас сам работает на телефоне — повтори позже'
+const HUMAN_ACTED =
+  'человек сам взялся за телефон, поэтому дальше ничего не сделано — посмотри экран через phone_snapshot'
+
 export function clipLines(text: string): string {
   const lines = text.split('\n')
   const more = lines.length - 1 - MAX_LINES
@@ -78,6 +84,9 @@ export const changesOf = ({ before, screen, nodes }: Snapshot, coords = false): 
 
 /** One call of an agent on one phone. */
 export class PhoneCall {
+  /** Since then the phone is the agent's, until the human does something there. */
+  private begunAt = 0
+
   constructor(
     readonly id: string,
     private readonly phone: PhoneDriver,
@@ -97,9 +106,18 @@ export class PhoneCall {
     return this.phone
   }
 
+  /** To be called before the first act, and before its place is looked up: the human may scroll meanwhile. */
+  async letHumanFinish(): Promise<void> {
+    const isFree = await humanFinishes(() => isAtWork(this.phones.humanAt(this.id)), this.signal)
+    if (!isFree) throw new PhoneError('human_took_over', HUMAN_WORKS)
+    this.begunAt = Date.now()
+  }
+
   /** Does something that must not happen twice unawares. */
   async act(command: (phone: PhoneDriver) => Promise<void>): Promise<void> {
     const { driver } = this
+    // He may have opened another field, or another chat.
+    if (this.phones.humanAt(this.id) >= this.begunAt) throw new PhoneError('human_took_over', HUMAN_ACTED)
     this.view.picture = undefined
     try {
       await command(driver)

@@ -65,7 +65,8 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
   /** In the order in which they were first seen. */
   const phones = new Map<string, PhoneEntry>()
   const wishes = createWishes(prefs)
-  const humans = createHumanRequests((request) => events.emit('human', request))
+  const humanAt = (id: string): number => phones.get(id)?.humanAt ?? 0
+  const humans = createHumanRequests({ announce: (request) => events.emit('human', request), humanAt })
   let notes: string[] = []
   let download: PhoneState['download'] = null
   let watchers = 0
@@ -137,11 +138,17 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
   }
 
   /** Never rejects: the pages show what went wrong. */
-  const perform = ({ driver, connection }: PhoneEntry, event: PhoneInputEvent): Promise<void> =>
-    performInput(driver, event).then(
-      () => connection.noteInput(),
-      (error) => connection.noteInput(messageOf(error)),
+  function perform(entry: PhoneEntry, event: PhoneInputEvent): Promise<void> {
+    const end = (fault?: string) => {
+      // It may have waited for those before it.
+      entry.humanAt = Date.now()
+      entry.connection.noteInput(fault)
+    }
+    return performInput(entry.driver, event).then(
+      () => end(),
+      (error) => end(messageOf(error)),
     )
+  }
 
   async function disconnect(id: string): Promise<void> {
     const entry = phones.get(id)
@@ -302,6 +309,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     input(id: string, event: PhoneInputEvent) {
       const entry = phones.get(id)
       if (!entry?.driver.ready()) return
+      entry.humanAt = Date.now()
       // Touches take no time on Android, and a finger that waits in a queue draws no line.
       if (entry.driver.os === 'android' && (event.t === 'touch' || event.t === 'scroll')) void perform(entry, event)
       else entry.input(event)
@@ -325,6 +333,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
       changed()
     },
     agentTouch: (touch: PhoneAgentTouch): void => events.emit('agentTouch', touch),
+    humanAt,
     askHuman: humans.ask,
     resolveHuman: humans.resolve,
     pendingHumans: humans.pending,

@@ -13,6 +13,8 @@ export interface PhoneEntry {
   seenAs?: string
   /** The app in front. */
   app?: string
+  /** When the human last did something on its picture. */
+  humanAt?: number
   /** Takes its turn after the inputs before it. */
   input(event: PhoneInputEvent): void
 }

@@ -1,8 +1,8 @@
 // The driver of each tab and sign-in window that an agent works in.
 
-import { setTimeout as pause } from 'node:timers/promises'
+import { humanFinishes, isAtWork } from '#main/base/timing'
 import { BrowserCommandError, CdpDriver, type VisibilityGrant } from '#main/browser/automation'
-import { activeTab, type BrowserPaneRecord, isInUse, isSeen, type Panes, type TabPlace } from '../records.ts'
+import { activeTab, type BrowserPaneRecord, isSeen, type Panes, type TabPlace } from '../records.ts'
 import type { Reports } from '../reports.ts'
 import type { Views } from '../views.ts'
 import type { Activity } from './activity.ts'
@@ -18,8 +18,6 @@ const NO_BACKGROUND = [
   'browser_navigate / browser_snapshot / browser_eval / browser_wait_for.',
 ].join(' ')
 
-const LET_WORK_MS = 20_000
-const LOOK_MS = 100
 const HUMAN_WORKS =
   'человек сейчас работает на этой странице — повтори позже или работай в новой вкладке (browser_tabs)'
 
@@ -42,12 +40,8 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
   }
 
   /** Input takes the focus: what the human is writing would go on in the agent's field, or press its button. */
-  async function letHumanFinish(isAtWork: () => boolean, signal: AbortSignal) {
-    const end = Date.now() + LET_WORK_MS
-    while (isAtWork()) {
-      if (Date.now() > end) throw new BrowserCommandError('human_took_over', HUMAN_WORKS)
-      await pause(LOOK_MS, undefined, { signal })
-    }
+  async function letHumanFinish(isBusy: () => boolean, signal: AbortSignal) {
+    if (!(await humanFinishes(isBusy, signal))) throw new BrowserCommandError('human_took_over', HUMAN_WORKS)
   }
 
   function createDriver(place: TabPlace): CdpDriver {
@@ -57,7 +51,7 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
       tabId: tab.id,
       page: () => tab.view,
       ensureVisible: () => grant(place, isSeen(place)),
-      letHumanFinish: (signal) => letHumanFinish(() => isSeen(place) && isInUse(tab), signal),
+      letHumanFinish: (signal) => letHumanFinish(() => isSeen(place) && isAtWork(tab.humanAt), signal),
       prepareInput: () => grant(place, isSeen(place) || tab.view !== pane.attached),
       viewportHint: () => (tab.view === pane.attached ? pane.appliedRect : undefined),
       onBusy(busy) {
@@ -112,7 +106,7 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
           paneId: pane.paneId,
           tabId: window.id,
           page: () => (view.isClosed() ? undefined : view),
-          letHumanFinish: (signal) => letHumanFinish(() => isInUse(window), signal),
+          letHumanFinish: (signal) => letHumanFinish(() => isAtWork(window.humanAt), signal),
           onBusy: (busy) => activity.setBusy(pane, busy),
           searchTemplate,
           humanVisible: () => false,

@@ -1,5 +1,6 @@
 // An agent asks the human for help, and the human takes a pane over from the agents.
 
+import { limitHelp } from '#main/base/timing'
 import { BrowserCommandError } from '#main/browser/automation'
 import { activeTab, type BrowserPaneRecord, type HelpRequest, keepsTab, type Panes } from '../records.ts'
 import type { Reports } from '../reports.ts'
@@ -12,8 +13,6 @@ const TAKEOVER_MS = 30_000
 /** The drivers' own locks have ended by then. */
 const UNLOCK_AFTER_MS = 200
 const SHORTEST_MS = 1000
-/** Who does something in the page has come to help, and is not left in the middle of it. */
-const AT_IT_MS = 60_000
 /** The most that agents are told of. */
 const LONGEST_MS = 600_000
 
@@ -42,29 +41,17 @@ export function createHelp({ panes, reports, tabs, activity, signInWindows, call
         throw new BrowserCommandError('human_pending', 'человека уже ждёт другой вызов browser_request_human')
       activity.noteActivity(pane)
       const asked = pane.tabs.find(({ id }) => id === tabId)
-      const calledAt = Date.now()
+      const ms = Math.max(SHORTEST_MS, timeoutMs)
       let endCall = () => {}
       const outcome = new Promise<HumanOutcome>((resolve) => {
-        let timer: NodeJS.Timeout
-        function wait(ms: number) {
-          request.until = Date.now() + ms
-          timer = setTimeout(endUnlessHelped, ms).unref()
-        }
-        function endUnlessHelped() {
-          const { humanAt = 0 } = asked ?? activeTab(pane)
-          const left = Math.min(humanAt + AT_IT_MS, calledAt + LONGEST_MS) - Date.now()
-          if (humanAt <= calledAt || left <= 0) return request.settle('timeout')
-          wait(left)
-          reports.broadcast(pane)
-        }
         const request: HelpRequest = {
           reason,
-          until: 0,
+          until: Date.now() + ms,
           tabId: asked?.id,
           agentPaneId,
           settle(resolved) {
             if (pane.helpRequest !== request) return
-            clearTimeout(timer)
+            stopWaiting()
             pane.helpRequest = undefined
             endCall()
             const { url, title } = asked && pane.tabs.includes(asked) ? asked : activeTab(pane)
@@ -72,7 +59,16 @@ export function createHelp({ panes, reports, tabs, activity, signInWindows, call
             reports.broadcast(pane)
           },
         }
-        wait(Math.max(SHORTEST_MS, timeoutMs))
+        const stopWaiting = limitHelp({
+          ms,
+          longestMs: LONGEST_MS,
+          humanAt: () => (asked ?? activeTab(pane)).humanAt ?? 0,
+          onMore(more) {
+            request.until = Date.now() + more
+            reports.broadcast(pane)
+          },
+          onEnd: () => request.settle('timeout'),
+        })
         pane.helpRequest = request
       })
       // The human is taken to the agent's page, and need not look for it. One who is writing goes there himself.
