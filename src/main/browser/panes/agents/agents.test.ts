@@ -461,7 +461,7 @@ function workTogether() {
     view.handlers.windowOpen({ url: 'https://b.example/', disposition: 'foreground-tab', accept })
     return pane.tabs.at(-1)?.agent?.paneId ?? 'human'
   }
-  return { view, driver: tools().driverForTab('p', tab)!, openAnother }
+  return { pane, view, driver: tools().driverForTab('p', tab)!, openAnother }
 }
 
 test('what a page asks and opens after the human’s press is his, also while an agent waits there for something', async () => {
@@ -482,12 +482,12 @@ test('what a page asks and opens after the human’s press is his, also while an
 
 /** A sign-in window that the agent's page has opened: both may sign in there. */
 function signInTogether() {
-  const opener = workTogether().view
+  const { pane, view: opener } = workTogether()
   const accept: WindowOpenRequest['accept'] = (handlers) => browser.makeView('adopted', handlers)
   opener.handlers.windowOpen({ url: 'https://b.example/oauth2/start', disposition: 'new-window', accept })
   const view = browser.views.at(-1)!
   view.openProtocol.mockReturnValue(new Promise(() => {}))
-  return { view, driver: tools().driverForTab('p', tools().listTabs('p').at(-1)!.id)! }
+  return { pane, view, driver: tools().driverForTab('p', tools().listTabs('p').at(-1)!.id)! }
 }
 
 test.each([workTogether, signInTogether])(
@@ -506,6 +506,23 @@ test.each([workTogether, signInTogether])(
     expect(click).not.toHaveBeenCalled()
   },
 )
+
+test('who is called to a sign-in window finds its tab in front, and has come to help while he is at work there', async () => {
+  const { view, pane } = signInTogether()
+  const [opener] = pane.tabs
+  const window = tools().listTabs('p').at(-1)!
+  browser.manager.tabs.openTab(pane, 'https://c.example/')
+  const over = vi.fn()
+  void tools().requestHuman('p', 'войти', 30_000, { tabId: window.id, agentPaneId: 'anna' }).then(over)
+  expect(pane.activeTabId).toBe(opener!.id)
+  browser.manager.tabs.activateTab(pane, pane.tabs.at(-1)!.id)
+  await vi.advanceTimersByTimeAsync(20_000)
+  view.human('gesture', true)
+  await vi.advanceTimersByTimeAsync(59_000)
+  expect(over).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(over).toHaveBeenCalledOnce()
+})
 
 test('while an agent’s input waits for the human, what the page asks and opens is still his', async () => {
   const { view, driver, openAnother } = workTogether()

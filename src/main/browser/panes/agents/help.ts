@@ -40,7 +40,9 @@ export function createHelp({ panes, reports, tabs, activity, signInWindows, call
       if (pane.helpRequest)
         throw new BrowserCommandError('human_pending', 'человека уже ждёт другой вызов browser_request_human')
       activity.noteActivity(pane)
-      const asked = pane.tabs.find(({ id }) => id === tabId)
+      const window = signInWindows.ofPane(pane).find(({ id }) => id === tabId)
+      // What he does in the window counts for its tab too.
+      const asked = window?.opener ?? pane.tabs.find(({ id }) => id === tabId)
       const ms = Math.max(SHORTEST_MS, timeoutMs)
       let endCall = () => {}
       const outcome = new Promise<HumanOutcome>((resolve) => {

@@ -4,7 +4,7 @@
 import type { DesktopWindow, WebView } from '#desktop'
 import { type CdpDriver, PageLog } from '#main/browser/automation'
 import type { BrowserTabView } from '#shared/browser'
-import type { BrowserPaneRecord, TabPlace } from '../records.ts'
+import type { BrowserPaneRecord, BrowserTabRecord, TabPlace } from '../records.ts'
 import { profileOf } from '../records.ts'
 import { noteForAgent } from './notes.ts'
 
@@ -12,6 +12,7 @@ export interface SignInWindow {
   readonly id: string
   readonly paneId: string
   readonly agentPaneId: string
+  readonly opener: BrowserTabRecord
   /** Of the tab that opened it. */
   readonly profileId: string
   readonly view: WebView
@@ -47,6 +48,7 @@ export function createSignInWindows() {
         id: `${tab.id}-w${++lastWindow}`,
         paneId: pane.paneId,
         agentPaneId: tab.agent.paneId,
+        opener: tab,
         profileId: profileOf(place),
         view,
         window,
