@@ -295,7 +295,7 @@ test('what a program writes into its folder while it is being ended is saved too
   expect(events).toEqual([])
   expect(existsSync(engine.config.cwd)).toBe(false)
   const [saved = ''] = readdirSync(join(data, 'trash'))
-  expect(readdirSync(join(data, 'trash', saved))).toEqual(['итог.md'])
+  expect(readdirSync(join(data, 'trash', saved, 'files'))).toEqual(['итог.md'])
 })
 
 test('a task hears how its turn ended when its chat is deleted, also from a program that tells it after the stop', async () => {

@@ -76,14 +76,26 @@ test("the user's files in a thread's own folder go to the trash, from which old 
     const then = new Date(Date.now() - days * 86_400_000)
     utimesSync(join(data, 'trash', name), then, then)
   }
-  for (const name of ['meta.json.1.tmp', 'events.1.jsonl', 'attachments/x', 'files/итог.md']) put(`threads/a/${name}`)
+  // In copies of the folder, beside it, agents of panes work.
+  const users = ['files/итог.md', 'files-worktrees/p-1/черновик.md']
+  for (const name of ['meta.json.1.tmp', 'events.1.jsonl', 'attachments/x', ...users]) put(`threads/a/${name}`)
   await profileChatStorage.remove(metaOf({ cwd: profileChatStorage.defaultCwd('a') }))
 
   expect(readdirSync(join(data, 'threads'))).toEqual([])
   await purgeOldTrash()
   const trash = readdirSync(join(data, 'trash')).sort()
   expect(trash).toEqual([expect.stringMatching(/^thread-a-[\dT-]+Z$/), 'young'])
-  expect(readdirSync(join(data, 'trash', trash[0]!))).toEqual(['итог.md'])
+  const saved = join(data, 'trash', trash[0]!)
+  expect(readdirSync(saved).sort()).toEqual(['files', 'files-worktrees'])
+  for (const name of users) expect(existsSync(join(saved, name))).toBe(true)
+})
+
+test('a thread without files leaves nothing in the trash', async () => {
+  for (const name of ['meta.json', 'attachments/x']) put(`threads/a/${name}`)
+  const cwd = profileChatStorage.defaultCwd('a')
+  mkdirSync(cwd)
+  await profileChatStorage.remove(metaOf({ cwd }))
+  expect(readdirSync(data)).toEqual(['threads'])
 })
 
 test('in an older thread its files lie among those of the application', async () => {

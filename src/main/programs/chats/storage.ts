@@ -1,4 +1,4 @@
-import { readdir, rm } from 'node:fs/promises'
+import { readdir, rm, rmdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { yeltoPath } from '#main/base/platform'
 import { isInside, orMissing, readWithBackup, readWithRetry, writeJsonAtomic } from '#shared/platform'
@@ -83,8 +83,9 @@ async function removeChatDir(meta: ChatMeta): Promise<void> {
   const dir = chatDir(meta)
   try {
     if (worksIn(meta, dir)) {
-      const rule = resolve(meta.cwd) === resolve(dir) ? CHAT_SERVICE_FILE : /^$/
-      await salvageUserFiles(meta.cwd, rule, `thread-${meta.id}`)
+      // An empty folder is nothing to keep. Beside it may lie copies of it, in which agents of panes have worked.
+      await rmdir(meta.cwd).catch(() => {})
+      await salvageUserFiles(dir, CHAT_SERVICE_FILE, `thread-${meta.id}`)
     }
   } catch (error) {
     console.error('[chat] файлы треда не перенесены в корзину — папку не удаляю:', error)

@@ -124,6 +124,7 @@ test('a removed agent takes its notes along, and leaves the files of the user in
   const guest = await create({ home: project })
   write(join(own.home, 'report.txt'), 'report')
   write(join(own.home, 'memory', 'note.md'), 'note')
+  write(join(`${own.home}-worktrees`, 'p-1', 'draft.txt'), 'draft')
   write(join(project, 'code.ts'), 'code')
 
   await requests['agent:delete'](own.id)
@@ -132,7 +133,7 @@ test('a removed agent takes its notes along, and leaves the files of the user in
   expect(await requests['agents:list']()).toEqual([])
   expect(readdirSync(join(data, 'agents'))).toEqual([])
   const saved = readdirSync(join(data, 'trash')).flatMap((name) => readdirSync(join(data, 'trash', name)))
-  expect(saved.sort()).toEqual(['late.txt', 'report.txt'])
+  expect(saved.sort()).toEqual(['home-worktrees', 'late.txt', 'report.txt'])
   expect(existsSync(join(project, 'code.ts'))).toBe(true)
 })
 

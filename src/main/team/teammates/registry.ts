@@ -13,6 +13,8 @@ import { bringProgramMemory } from './program-memory.ts'
 const MAX_AGENTS = 100
 /** What goes with the agent. All else in its home is the user's. */
 const HOME_SERVICE_FILE = /^(memory|skills)$/
+/** The same in the agent's folder, where copies of its home may lie in which agents of panes work. */
+const AGENT_SERVICE_FILE = /^(agent\.json(\..+)?|home|chats)$/
 
 const agentsRoot = () => yeltoPath('agents')
 const folderOf = (id: string) => join(agentsRoot(), id)
@@ -127,6 +129,7 @@ export class AgentsRegistry {
       try {
         // Until its chats were stopped the agent may have written more.
         await rescue()
+        await salvageUserFiles(folderOf(id), AGENT_SERVICE_FILE, `agent-${id}`)
         await rm(folderOf(id), { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
       } catch (error) {
         console.error('[agents] папка агента не удалилась:', error)
