@@ -192,6 +192,16 @@ test('a trained model is in the trash when the copy goes, also from among build 
   expect(kept.has('logs/run 1/out.txt')).toBe(false)
 })
 
+test('a picture among the notes, which is not brought to the project, is in the trash when the copy goes', async () => {
+  const { main, app } = await openProject()
+  main.write({ '.yeltomemory/.gitignore': '*\n', '.yeltomemory/a.md': 'раз' })
+  const copy = await app.launch('pane-a')
+  copy.write({ '.yeltomemory/схема.png': 'схема', '.yeltomemory/b.md': 'два' })
+  await app.closeAll()
+  expect([copy.has('.'), main.read('.yeltomemory/b.md')]).toEqual([false, 'два'])
+  expect(readdirSync(join(main.home, 'trash', '.yeltomemory'))).toEqual(['схема.png'])
+})
+
 test('an edit that git was told to overlook is in the trash when the copy goes', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')

@@ -34,6 +34,9 @@ const isLink = async (path: string) => !!(await entryAt(path))?.isSymbolicLink()
 /** The path itself and the folders above it. */
 const withFolders = (path: string): string[] => path.split('/').map((_, at, names) => names.slice(0, at + 1).join('/'))
 
+/** Notes go to the main folder by themselves. */
+const isOfMemory = (path: string) => path.split('/').includes(MEMORY_FOLDER)
+
 /** Trained models, arrays and the course of a training: what took hours to compute, in whatever folder. */
 const RESULTS =
   /\.(?:pth?|ckpt|safetensors|onnx|gguf|h5|hdf5|keras|pkl|joblib|np[yz]|parquet)$|(?:^|\/)events\.out\.tfevents\./i
@@ -73,10 +76,7 @@ export function createContents(calls: TreeCalls) {
     )
     const changed = await new CopySettings(paneCopy).changed(named)
     const settings = new Set(named.filter((path) => isSettings(path) || !changed.includes(path)))
-    // Notes go to the main folder by themselves.
-    const isNote = (path: string) => path.split('/').includes(MEMORY_FOLDER)
-    const isData = (path: string) =>
-      !settings.has(path) && !isNote(path) && !arePackages(copy, path) && !isOutput(copy, path)
+    const isData = (path: string) => !settings.has(path) && !arePackages(copy, path) && !isOutput(copy, path)
     return calls.onlyInCopy({ repo, copy }, await watched(paneCopy, ignored.filter(isData)))
   }
 
@@ -120,7 +120,8 @@ export function createContents(calls: TreeCalls) {
     async release(paneCopy: PaneCopy): Promise<ReleasedContents> {
       const ignored = await ignoredIn(paneCopy.copy)
       const { released, inTheWay, kept } = await new CopySettings(paneCopy).release(ignored)
-      const [installed, own] = await Promise.all([newPackages(paneCopy, ignored), ownData(paneCopy, ignored)])
+      const told = ignored.filter((path) => !isOfMemory(path))
+      const [installed, own] = await Promise.all([newPackages(paneCopy, ignored), ownData(paneCopy, told)])
       // There may be tens of thousands of both.
       const changed = new Set(own.flatMap(withFolders))
       const data = ignored.filter((path) => changed.has(path))
