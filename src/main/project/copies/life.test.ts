@@ -369,6 +369,21 @@ test('a project and its copies have one memory, of which no commit takes anythin
   expect(notes('.yeltomemory/old.md').slice(0, 2)).toEqual(['правка', 'правка'])
 })
 
+test.each(['a', 'a b'])('notes that an agent sorts into a folder are sorted in the project too: %s', async (names) => {
+  const moved = names.split(' ')
+  const { main, app } = await openProject()
+  main.write({ '.yeltomemory/.gitignore': '*\n', '.yeltomemory/a.md': 'раз', '.yeltomemory/b.md': 'два' })
+  const copy = await app.launch('pane-a')
+  mkdirSync(copy.path('.yeltomemory/архив'))
+  for (const name of moved) {
+    renameSync(copy.path(`.yeltomemory/${name}.md`), copy.path(`.yeltomemory/архив/${name}.md`))
+  }
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+  expect(readdirSync(main.path('.yeltomemory/архив'))).toEqual(moved.map((name) => `${name}.md`))
+  for (const name of moved) expect(main.has(`.yeltomemory/${name}.md`)).toBe(false)
+})
+
 test('where no folder can be made beside the project, copies lie in our own data and work as all others', async () => {
   const { main, app } = await openProject({ 'web/a.txt': '' })
   main.write({ '../app-worktrees': 'файл на месте папки' })

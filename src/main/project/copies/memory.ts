@@ -1,6 +1,6 @@
 // A project and its copies have one memory: each has its notes as files, and what is written in one place comes to all others.
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
-import { join, posix, relative, sep } from 'node:path'
+import { dirname, join, relative, sep } from 'node:path'
 import { safeFile, trackedIn } from '#main/base/git'
 import { projectFile } from '#main/base/path-guards'
 import { MEMORY_FOLDER } from '#main/project/notes'
@@ -10,12 +10,14 @@ import type { PaneCopy } from './pane-copy.ts'
 import { ownFolderOf } from './reattachment.ts'
 import { entryAt } from './working-tree.ts'
 
-/** By the files' names: what each had in both places when they were last the same. */
+/** By the files' paths in the notes' folder: what each had in both places when they were last the same. */
 type Digests = Record<string, string>
 
 const NOTE = /\.md$/i
 const FILES = /\.md$|^\.gitignore$/i
 const turns = serialQueues()
+
+const withSlashes = (path: string) => path.replaceAll(sep, '/')
 
 function normalize(stored: unknown): Digests {
   const entries = Object.entries(objectOrEmpty(stored)).filter(([, digest]) => onlyTexts([digest]).length > 0)
@@ -24,10 +26,11 @@ function normalize(stored: unknown): Digests {
 
 /** Links are left alone: they may lead anywhere. */
 async function digestsIn(folder: string): Promise<Digests> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  const entries = await readdir(folder, { withFileTypes: true, recursive: true }).catch(() => [])
   const files = entries.filter((entry) => entry.isFile() && FILES.test(entry.name))
+  const paths = files.map(({ parentPath, name }) => join(parentPath, name))
   const digests = await Promise.all(
-    files.map(async ({ name }) => [name, await fileDigest(join(folder, name))] as const),
+    paths.map(async (path) => [withSlashes(relative(folder, path)), await fileDigest(path)] as const),
   )
   return Object.fromEntries(digests)
 }
@@ -35,7 +38,7 @@ async function digestsIn(folder: string): Promise<Digests> {
 const digestAt = async (path: string) => ((await entryAt(path))?.isFile() ? fileDigest(path) : undefined)
 
 async function bring(from: string, to: string, name: string) {
-  await mkdir(to, { recursive: true })
+  await mkdir(dirname(join(to, name)), { recursive: true })
   await copyFileAtomic(join(from, name), join(to, name))
 }
 
@@ -53,8 +56,10 @@ async function keepBoth(main: string, own: string, name: string, taken: Digests)
 
 /** What git tracks comes and goes with the commits. Written otherwise, it would count as the agent's work. */
 async function trackedNotes(repo: string, folder: string): Promise<Set<string>> {
-  const listed = await trackedIn(repo, [relative(repo, folder).replaceAll(sep, '/')])
-  return new Set(listed.map((path) => posix.basename(path)))
+  const place = withSlashes(relative(repo, folder))
+  const listed = await trackedIn(repo, [place])
+  // A Mac may have letters of the place in another form than git.
+  return new Set(listed.map((path) => path.split('/').slice(place.split('/').length).join('/')))
 }
 
 const foldersOf = ({ repo, copy, cwd }: PaneCopy) => ({
@@ -90,10 +95,17 @@ async function joinOne(paneCopy: PaneCopy): Promise<void> {
   const later: Digests = {}
   const isGone = await isGoneSince(main, record)
   if (changed.length > 0) {
-    // A stranger's repository may have a link in the folder's place.
-    await Promise.all([projectFile(repo, main), safeFile(copy, relative(copy, join(own, 'note')))])
-    // Whoever empties the copy of all that git ignores wants no note forgotten, also when he has written a new one since.
-    const hasOthers = loose.some((name) => NOTE.test(name) && inCopy[name] && before[name])
+    // A stranger's repository may have a link in the place of the folder, or of one in it.
+    for (const folder of new Set(changed.map(dirname))) {
+      await projectFile(repo, join(main, folder))
+      await safeFile(copy, relative(copy, join(own, folder, 'note')))
+    }
+    // Whoever empties the copy of all that git ignores wants no note forgotten, also when he has written a new one since. Notes
+    // that were only moved are still there.
+    const present = new Set(Object.values(inCopy))
+    const hasOthers = loose.some(
+      (name) => NOTE.test(name) && before[name] && (inCopy[name] || present.has(before[name])),
+    )
     if (!hasOthers || isGone) {
       // Cut off halfway, the notes that are back already would make the others look forgotten.
       before = Object.fromEntries(Object.entries(before).filter(([name]) => !NOTE.test(name)))
