@@ -146,7 +146,10 @@ export interface Download {
   name: string
   /** The human has just pressed something that may have led to it. */
   asked: boolean
-  /** Where the file lies; "unsaved" when it has come, but could not be put there. */
+  /**
+   * Where the file lies: in the user's downloads when it could not be put where the owner said. "unsaved" when it has
+   * come, but could not be put there either.
+   */
   done: Promise<{ path: string } | 'interrupted' | 'cancelled' | 'unsaved'>
 }
 

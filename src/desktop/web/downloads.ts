@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
-import { dirname, join, parse } from 'node:path'
+import { basename, dirname, join, parse } from 'node:path'
 import { copyFileAtomic, renameWithRetry } from '#shared/platform'
+import { downloadsFolder } from '../dialogs/folders.ts'
 import type { DevTools } from '../protocol/devtools.ts'
 import type { Download, ViewHandlers } from '../web-types.ts'
 
@@ -32,6 +33,19 @@ function freePlace(path: string): string {
   return place
 }
 
+/** A site may give a file only once: one that can't be put into its place goes to the user's downloads. */
+async function moveOrSpare(file: string, place: string): Promise<string> {
+  try {
+    await move(file, place)
+    return place
+  } catch (error) {
+    console.error('[desktop] скачанный файл не записан на выбранное место:', error)
+    const spare = freePlace(join(await downloadsFolder(), basename(place)))
+    await move(file, spare)
+    return spare
+  }
+}
+
 /** Files arrive in `folder` under made-up names, and go where the view's owner says only when they are whole. */
 export function watchDownloads(
   devtools: DevTools,
@@ -53,9 +67,7 @@ export function watchDownloads(
       arrived = await arrival
       if (!path) return 'cancelled'
       if (!arrived) return 'interrupted'
-      const place = replaces ? path : freePlace(path)
-      await move(file, place)
-      return { path: place }
+      return { path: await moveOrSpare(file, replaces ? path : freePlace(path)) }
     } catch (error) {
       console.error('[desktop] скачанный файл не сохранён:', error)
       return arrived ? 'unsaved' : 'interrupted'

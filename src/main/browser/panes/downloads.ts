@@ -96,7 +96,10 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
       reserved.delete(path)
       if (outcome === 'unsaved') return tell(`Файл «${name}» скачан, но в «${dirname(path)}» его не записать`)
       if (typeof outcome === 'string') return tell(`Скачивание «${name}» прервалось`)
-      notify(`Скачано: «${basename(outcome.path)}».`)
+      const [chosen, place] = [dirname(path), dirname(outcome.path)]
+      const saved = `Скачано: «${basename(outcome.path)}»`
+      // Where he looks for it, it is not.
+      notify(place === chosen ? `${saved}.` : `${saved} в «${place}», потому что в «${chosen}» не записать.`)
       note(`файл скачан: ${outcome.path}`)
     })
     return path

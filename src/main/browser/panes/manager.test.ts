@@ -560,6 +560,15 @@ test('downloads are refused by the setting, and two of one name get two files', 
   expect(pane.notice).toBe(`Файл «${'я'.repeat(116)}.pdf» скачан, но в «${folder}» его не записать.`)
 })
 
+test('of a download that could not be put where the user chose he reads where it is', async () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  browser.desktop.dialogs.answer.path = () => '/drive/r.pdf'
+  const done = Promise.resolve({ path: '/downloads/r.pdf' })
+  await lastView().handlers.download({ url: 'https://a.example/r', name: 'r.pdf', asked: true, done })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(pane.notice).toBe('Скачано: «r.pdf» в «/downloads», потому что в «/drive» не записать.')
+})
+
 test('a download that has no place to go to says why', async () => {
   const { show, views } = await createTestBrowser(folder, { downloadsFolder: async () => '/dev/null/x' })
   const { pane } = show('p', 'https://a.example/')
