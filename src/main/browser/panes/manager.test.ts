@@ -160,6 +160,19 @@ test('an idle tab loses its page, but not one that is seen or heard', async () =
   expect(lastView().state.url).toBe('https://idle.example/')
 })
 
+test('an agent goes on with its page after the computer has slept', async () => {
+  const { pane } = browser.show('p', 'https://form.example/')
+  const { agents, tabs } = browser.manager
+  agents.owners.tabForAgent(pane, { paneId: 'anna' })
+  tabs.openTab(pane, 'https://seen.example/')
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  vi.setSystemTime(Date.now() + 8 * 60 * MINUTE)
+  await vi.advanceTimersByTimeAsync(9 * MINUTE)
+  expect(liveUrls()).toEqual(['https://form.example/', 'https://seen.example/'])
+  await vi.advanceTimersByTimeAsync(3 * MINUTE)
+  expect(liveUrls()).toEqual(['https://seen.example/'])
+})
+
 test('what the human has written or drawn in a page is not lost while he looks at others', async () => {
   const { pane } = browser.show('p', 'https://form.example/')
   const form = lastView()

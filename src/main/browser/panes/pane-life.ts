@@ -35,10 +35,17 @@ export function createPaneLife({ panes, reports, views, tabs, profiles, homepage
   const boundsScheduled = new WeakSet<BrowserPaneRecord>()
   /** Runs only while there is a pane. */
   let suspendTimer: NodeJS.Timeout | undefined
+  let lookedAt = 0
 
   const ownedBy = (window: DesktopWindow) => [...panes.values()].filter(({ owner }) => owner === window)
 
   async function suspendIdle() {
+    const now = Date.now()
+    // The computer has slept, and its agents with it: they go on with their pages only now. At the first look none is idle yet.
+    if (now - lookedAt > 2 * SUSPEND_TICK_MS) {
+      for (const { tab } of placesOf(panes.values())) if (tab.agent) tab.lastActiveAt = now
+    }
+    lookedAt = now
     const idle = () => idleTabs(panes.values(), Date.now())
     for (const place of idle()) {
       if ((await hasChoices(place)) || (await asksToStay(place))) {
