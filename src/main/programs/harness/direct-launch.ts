@@ -33,7 +33,7 @@ export class DirectLauncher {
   launch(settings: AppSettings, spec: AgentLaunchSpec, env: Env): DirectLaunch | undefined {
     if (!this.platform.directAgentLaunch) return undefined
     const [command = '', ...args] = launchArgv(settings, spec) ?? catalogEngineArgv(spec) ?? []
-    const program = command && !/\s/.test(command) ? this.find(command, env) : undefined
+    const program = command ? this.find(command, env) : undefined
     if (!program) return undefined
     if (program.shim) return { file: program.shim.bin, args, env: program.shim.env ?? {} }
     const plan = this.platform.spawnPlan(program.path, args, pickEnv(env, 'ComSpec'))

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { type HarnessId, OPENCODE_SESSION_RE, UUID } from '#shared/programs/harness'
+import { commandWords, type HarnessId, OPENCODE_SESSION_RE, UUID } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
 import type { OpencodeChoice } from './choices/opencode.ts'
 import { flag, type LaunchPart, quoted, type ShellKind, shellQuoted, word } from './launch-parts.ts'
@@ -172,8 +172,16 @@ export function launchCommand(settings: LaunchSettings, spec: AgentLaunchSpec): 
   return parts && joined(parts)
 }
 
-/** The same launch for starting the program without a shell. */
+/** A program, and options on which no shell would act. */
+const PLAIN_COMMAND = /^\s*(?:"[^"]+"|[^\s"]+)(?:\s+(?:"[^"$%`]+"|'[^']+'|[\p{L}\p{N}_.:=,+@/\\-]+))*\s*$/u
+
+/** The same launch for starting the program without a shell; nothing where the user's command needs one. */
 export function launchArgv(settings: LaunchSettings, spec: AgentLaunchSpec): string[] | undefined {
-  const parts = runsOpencode(spec) ? opencodeParts(spec) : agentParts(settings, spec)
-  return parts ? values(parts) : undefined
+  if (runsOpencode(spec)) {
+    const parts = opencodeParts(spec)
+    return parts && values(parts)
+  }
+  // The setting may hold options after the program.
+  const [command = '', ...args] = values(agentParts(settings, spec) ?? [])
+  return PLAIN_COMMAND.test(command) ? [...commandWords(command), ...args] : undefined
 }

@@ -1,5 +1,12 @@
 import type { SpawnOptions } from '#main/programs/terminals'
-import { binName, harnessFromCommand, harnessOf, OPENCODE_SESSION_RE, RUNNERS } from '#shared/programs/harness'
+import {
+  binName,
+  commandWords,
+  harnessFromCommand,
+  harnessOf,
+  OPENCODE_SESSION_RE,
+  RUNNERS,
+} from '#shared/programs/harness'
 
 export interface OpencodeCommand {
   bin: string
@@ -12,7 +19,7 @@ export interface OpencodeCommand {
  */
 export function parseOpencodeCommand(command: string, { trusted = false } = {}): OpencodeCommand | undefined {
   if (!trusted && harnessFromCommand(command) !== 'opencode') return undefined
-  const words = [...command.trim().matchAll(/"([^"]*)"|'([^']*)'|\S+/g)].map(([word, a, b]) => a ?? b ?? word)
+  const words = commandWords(command)
   const bin = words.shift()
   if (!bin || RUNNERS.includes(binName(bin))) return undefined
   let session: string | undefined

@@ -39,6 +39,28 @@ it('starts an agent program itself, a batch file through the command processor',
   expect(direct.launch(settings, { ...spec, agent: 'codex' }, env)).toBeUndefined()
 })
 
+it('starts Codex with the options of the user’s command, unless that needs a shell', () => {
+  const { direct } = launcher(['C:\\bin\\codex.exe', 'C:\\my bin\\codex.exe'])
+  const override = 'a={b="c", d=1}'
+  const launch = (codexCmd: string) =>
+    direct.launch(normalizeSettings({ codexCmd }), { ...spec, agent: 'codex', configOverrides: [override] }, env)
+  const title = expect.stringMatching(/^tui\.terminal_title=\["app-name",/)
+  const own = ['-c', title, '--model', 'opus', '-c', override]
+
+  expect(launch('codex --yolo --add-dir "C:\\my data"')).toEqual({
+    file: 'C:\\bin\\codex.exe',
+    args: ['--yolo', '--add-dir', 'C:\\my data', ...own],
+    env: {},
+  })
+  expect(launch('"C:\\my bin\\codex.exe" --search')).toMatchObject({
+    file: 'C:\\my bin\\codex.exe',
+    args: ['--search', ...own],
+  })
+  for (const command of ['codex --cd %TEMP%', 'codex --cd $HOME', 'codex --model="a b"', 'chcp 65001 & codex']) {
+    expect(launch(command)).toBeUndefined()
+  }
+})
+
 it('looks for a program again after half a minute, and at once for a missing one', () => {
   const clock = { now: 0 }
   const { direct, known } = launcher([], clock)

@@ -3,7 +3,7 @@ import { HARNESS_CAPS, type HarnessId, harnessLabel, isHarnessId, programCan } f
 export const RUNNERS: readonly string[] = ['npx', 'bunx', 'pnpx', 'pnpm', 'yarn', 'uvx']
 
 /** The words of a command line, without their quotes. */
-const commandWords = (command: string): string[] =>
+export const commandWords = (command: string): string[] =>
   Array.from(command.matchAll(/"([^"]*)"|'([^']*)'|\S+/g), ([word, double, single]) => double ?? single ?? word)
 
 /** The bare name of a program: no quotes, folder or script extension, in lower case. */

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { pickEnv, platform } from '#shared/platform'
+import { commandWords } from '#shared/programs/harness'
 import { comparablePath } from '../paths.ts'
 
 export type Env = Readonly<Record<string, string | undefined>>
@@ -9,8 +10,7 @@ export type Env = Readonly<Record<string, string | undefined>>
 const DEFAULT_PATHEXT = '.COM;.EXE;.BAT;.CMD'
 
 /** The words of a configured command: the program, and what stands before every subcommand. */
-export const splitCmd = (cmd: string): string[] =>
-  [...cmd.matchAll(/"([^"]*)"|'([^']*)'|\S+/g)].map(([word, a, b]) => a ?? b ?? word).filter(Boolean)
+export const splitCmd = (cmd: string): string[] => commandWords(cmd).filter(Boolean)
 
 /** The path of a command's program; empty when there is none. */
 export function findOnPath(cmd: string, env: Env): string {
