@@ -29,6 +29,10 @@ export function preparePtyLaunch(
   return /[\r\n]/.test(absolute) ? { args, launchCmd: absolute } : { args: `/s /k "${absolute}"`, launchCmd: null }
 }
 
+/** Whether a process of Windows is a shell that was started as above, and so outlives its command. */
+export const outlivesCommand = (commandLine: string): boolean =>
+  /(?:\/s \/k|-NoLogo -NoExit -EncodedCommand) /.test(commandLine)
+
 /** cmd would run a program of the project folder by its bare name, so the name becomes a path first. */
 function absoluteHead(command: string, resolveBin: ResolveBin): string {
   const [, blanks = '', name = ''] = command.match(/^(\s*)([^\s"'\\/&|<>^()%!]+)(?=\s|$)/) ?? []

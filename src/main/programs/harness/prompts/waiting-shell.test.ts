@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type IPty, spawn } from 'node-pty'
@@ -213,6 +213,26 @@ test('on Windows the user runs what the shell of the pane has started, be it by 
   expect([await programInShell(pane), await programInShell(pane, 'claude')]).toEqual(['vim', ''])
   table.mockResolvedValue([...console, { ...editor, ppid: 4 }])
   expect(await programInShell(pane)).toBe('')
+})
+
+test.each([
+  ['C:\\Windows\\system32\\cmd.exe /s /k "C:\\npm\\gemini.cmd -y"', true],
+  ['powershell.exe -NoLogo -NoExit -EncodedCommand ZwBlAG0AaQBuAGkA', true],
+  ['C:\\Windows\\system32\\cmd.exe /d /s /c ""C:\\npm\\gemini.cmd""', false],
+])('on Windows, once an agent has ended, "%s" takes the input: %s', async (cmd, expected) => {
+  pretend({ isWindows: true }, 5)
+  const shell = { pid: 5, ppid: 1, cmd }
+  const console = { pid: 6, ppid: 5, cmd: '\\??\\C:\\Windows\\system32\\conhost.exe 0x4' }
+  const agent = { pid: 7, ppid: 5, cmd: '"C:\\Program Files\\nodejs\\node.exe" gemini.js -y' }
+  const table = vi.spyOn(platform, 'processTable').mockResolvedValue([shell, console])
+  // It may still read its start files.
+  expect(await shellTakesInput(pane)).toBe(false)
+  const aMinuteAgo = new Date(Date.now() - 60_000)
+  utimesSync(firstProcessNote(pane), aMinuteAgo, aMinuteAgo)
+  table.mockResolvedValue([shell, console, agent])
+  expect(await shellTakesInput(pane)).toBe(false)
+  table.mockResolvedValue([shell, console])
+  expect(await shellTakesInput(pane)).toBe(expected)
 })
 
 test('the same pane of a copied profile is another one', async () => {

@@ -1,9 +1,10 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { win32 } from 'node:path'
 import { instancePath } from '#main/base/platform'
 import { createPacer } from '#main/base/timing'
 import { sharedRun } from '#shared/base'
-import { descendants, firstProcessFile, platform, type RunningProcess } from '#shared/platform'
+import { descendants, firstProcessFile, type ProcessRow, platform, type RunningProcess } from '#shared/platform'
+import { outlivesCommand } from '../shell-launch.ts'
 
 const SHELL = /^-?(?:ba|da|z|k|mk|tc|c|fi|a)?sh$|^-?(?:nu|xonsh|elvish|pwsh)$/
 export const isShell = (program: string): boolean => SHELL.test(program)
@@ -73,7 +74,7 @@ async function isInOwnTerminal(rows: readonly RunningProcess[], process: Running
 
 /**
  * Those of the panes in which a shell that `counts` reads what is typed; nothing when the system did not tell what runs, as `ps`
- * on a busy Mac. On Windows a pane ends with its agent.
+ * on a busy Mac. None on Windows, where a look takes too long to be had every few seconds.
  */
 async function panesAtShell(
   paneIds: readonly string[],
@@ -108,7 +109,7 @@ export const panesLeftToShell = async (paneIds: readonly string[]): Promise<stri
  * told now.
  */
 export const shellTakesInput = async (paneId: string): Promise<boolean | undefined> =>
-  (await panesAtShell([paneId]))?.includes(paneId)
+  platform.isWindows ? hasOutlivedAgent(paneId) : (await panesAtShell([paneId]))?.includes(paneId)
 
 /** One look does for all panes of a workspace. */
 const lookAtProcesses = sharedRun(async () => (await platform.runningProcesses?.()) ?? [])
@@ -133,6 +134,40 @@ export async function folderInPane(paneId: string): Promise<string> {
 
 const lookAtTable = sharedRun(() => platform.processTable())
 
+/** The programs that run below a process of Windows; '' for those that hide their command lines. */
+function namesBelow(pid: number, rows: readonly ProcessRow[]): string[] {
+  const below = new Set(descendants(pid, rows))
+  return rows
+    .filter((row) => below.has(row.pid))
+    .map(({ cmd }) => {
+      const [, quoted, bare = ''] = /^(?:"([^"]+)"|(\S+))/.exec(cmd) ?? []
+      return win32.parse(quoted ?? bare).name
+    })
+}
+
+/** A shell may read long start files before it starts the agent. */
+const SHELL_BEGINS_MS = 15_000
+
+/** By pane: when its program was started, if the pane ends with that. Such a one needs no second look. */
+const endsWithProgram = new Map<string, number>()
+
+/**
+ * On Windows an agent is mostly its pane's first process. Another one was started by a shell, which then has the input. Where the
+ * system lists no processes, as some companies forbid it, agents still get their prompts.
+ */
+async function hasOutlivedAgent(paneId: string): Promise<boolean> {
+  const { mtimeMs: startedAt } = await stat(firstProcessNote(paneId)).catch(() => ({ mtimeMs: Number.NaN }))
+  const isDue = Date.now() - startedAt > SHELL_BEGINS_MS
+  if (!isDue || endsWithProgram.get(paneId) === startedAt) return false
+  const pid = await firstProcessOf(paneId)
+  const rows = (await lookAtTable()) ?? []
+  const first = rows.find((row) => row.pid === pid)
+  if (!first) return false
+  if (outlivesCommand(first.cmd)) return namesBelow(pid, rows).every((name) => /^conhost$/i.test(name))
+  endsWithProgram.set(paneId, startedAt)
+  return false
+}
+
 /** Parts of a console of Windows, besides the other shells. */
 const CONSOLE_PART = /^(?:conhost|cmd|powershell)$/i
 
@@ -142,13 +177,7 @@ const CONSOLE_PART = /^(?:conhost|cmd|powershell)$/i
  */
 async function startedByShell(shell: number): Promise<string> {
   const rows = shell > 0 ? ((await lookAtTable()) ?? []) : []
-  const below = new Set(descendants(shell, rows))
-  const started = rows.filter(({ pid }) => below.has(pid))
-  const names = started.map(({ cmd }) => {
-    const [, quoted, bare = ''] = /^(?:"([^"]+)"|(\S+))/.exec(cmd) ?? []
-    return win32.parse(quoted ?? bare).name
-  })
-  return names.find((name) => name && !CONSOLE_PART.test(name) && !isShell(name)) ?? ''
+  return namesBelow(shell, rows).find((name) => name && !CONSOLE_PART.test(name) && !isShell(name)) ?? ''
 }
 
 /**
@@ -156,7 +185,7 @@ async function startedByShell(shell: number): Promise<string> {
  * `agent` has the terminal.
  */
 export async function programInShell(paneId: string, agent?: string): Promise<string> {
-  // There a pane ends with its agent.
+  // There a pane mostly ends with its agent, whose own programs look like the user's.
   if (platform.isWindows) return agent ? '' : startedByShell(await firstProcessOf(paneId))
   const rows = await lookAtProcesses()
   /** By group: the process that began it, or another one when that has ended. */
