@@ -172,12 +172,29 @@ export function ensureCompiler() {
   if (process.platform === 'linux' && !process.env.CXX && !hasModules()) ensurePrograms(COMPILER)
 }
 
+/**
+ * Windows moves no folder from which a program has something open, and the old modules have to make way. Better known before
+ * minutes of installing.
+ */
+function ensureMovable() {
+  if (process.platform !== 'win32' || !existsSync(MODULES)) return
+  const aside = join(RUNNING, 'aside')
+  try {
+    moveNew(MODULES, aside)
+  } catch (error) {
+    const reason = 'Закройте YeltoCode и его терминалы: обновление меняет пакеты, которыми они пользуются'
+    throw new Error(reason, { cause: error })
+  }
+  moveNew(aside, MODULES)
+}
+
 function installModules() {
   const wanted = wantedModules()
   ensureCompiler()
   console.log('Ставлю пакеты Node.js…')
   // Beside the old ones, which are exchanged at once: an application that runs goes on loading from them.
   clearCopies()
+  ensureMovable()
   const next = join(RUNNING, 'next')
   mkdirSync(next, { recursive: true })
   for (const file of ['package.json', 'package-lock.json']) copyFileSync(join(root, file), join(next, file))

@@ -1,6 +1,16 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -153,4 +163,25 @@ test.skipIf(process.platform !== 'linux')('who has no compiler reads what to ins
   const env = { ...process.env, CXX: '', PATH: root }
   const { status, stderr } = spawnSync(process.execPath, [join(root, 'scripts/start.mjs')], { env, encoding: 'utf8' })
   expect([status, stderr]).toEqual([1, expect.stringContaining('Установите: python3, make, g++\n')])
+})
+
+/** A Windows on which some program uses the modules. Each look at the clock is a minute later. */
+const MODULES_IN_USE = `
+import fs from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+Object.defineProperty(process, 'platform', { value: 'win32' })
+let now = Date.now()
+Date.now = () => (now += 60000)
+fs.renameSync = () => { throw Object.assign(new Error('refused'), { code: 'EPERM' }) }
+syncBuiltinESMExports()`
+
+test.skipIf(process.platform === 'win32')('an update that needs programs closed says so first', async () => {
+  const { root, update, start } = checkout()
+  update('one', '1')
+  await (await start()).useAll()
+  update('one', '2')
+  const env = { ...process.env, NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(MODULES_IN_USE)}` }
+  const { status, stderr } = spawnSync(process.execPath, [join(root, 'scripts/start.mjs')], { env, encoding: 'utf8' })
+  expect([status, stderr]).toEqual([1, expect.stringContaining('Закройте YeltoCode и его терминалы')])
+  expect(existsSync(join(root, 'running/next'))).toBe(false)
 })
