@@ -18,10 +18,16 @@ export interface RouteDeps {
   vpnAdapters(): string[]
 }
 
+/** On macOS the adapters of all VPNs are named alike. Tailscale, a mesh network, gives each machine such an address. */
+const TAILSCALE_ADDRESS = /^fd7a:115c:a1e0:/i
+
 /** The adapters that are up and look like a VPN that carries the internet traffic. */
 export const vpnAdapters = (): string[] =>
   Object.entries(networkInterfaces())
-    .filter(([name, addresses]) => platform.looksLikeVpnInterface(name, addresses) && !nameLooksLikeMeshVpn(name))
+    .filter(([name, addresses = []]) => {
+      const isMesh = nameLooksLikeMeshVpn(name) || addresses.some(({ address }) => TAILSCALE_ADDRESS.test(address))
+      return !isMesh && platform.looksLikeVpnInterface(name, addresses)
+    })
     .map(([name]) => name)
 
 /** The named account, else the provider's default. Programs without accounts have none. */
