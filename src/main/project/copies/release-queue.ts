@@ -52,6 +52,12 @@ export interface ReleaseQueueDeps {
   changed(): void
 }
 
+type Work = Awaited<ReturnType<typeof unreleasedWork>>
+
+const workIn = (copy: PaneCopy): Promise<Work> => requireAttached(copy).then(() => unreleasedWork(copy))
+
+const amountOf = ({ files, commits }: Work) => `${files} несохранённых файлов, ${commits} сохранений`
+
 /** Answers the commands of the release script: panes take turns at bringing their work into the main folder. */
 export class ReleaseQueue {
   private readonly locks: ReleaseLocks
@@ -205,7 +211,10 @@ export class ReleaseQueue {
         return notReleasedReply()
       }
       this.setPhase(paneId, failed ? 'failed' : 'released', note)
-      return doneReply(held, failed)
+      const copy = failed ? undefined : this.deps.registry.copies.get(paneId)
+      // Its agent may have mended something since. When git doesn't tell, what the start has said stands.
+      const left = copy && (await workIn(copy).catch(() => undefined))
+      return doneReply(held, failed, left && left.files + left.commits > 0 ? amountOf(left) : '')
     })
   }
 
@@ -243,9 +252,8 @@ export class ReleaseQueue {
 }
 
 async function describeCopy(copy: PaneCopy) {
-  const unreleased = await requireAttached(copy)
-    .then(() => unreleasedWork(copy))
-    .then(({ files, commits }) => `Не выпущено: ${files} несохранённых файлов, ${commits} сохранений.`)
+  const unreleased = await workIn(copy)
+    .then((work) => `Не выпущено: ${amountOf(work)}.`)
     .catch((error: unknown) => `Не удалось узнать, что не выпущено: ${gitFailure(error).slice(0, 300)}`)
   return [
     `Своя копия: ${copy.cwd}`,

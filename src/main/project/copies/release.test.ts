@@ -105,6 +105,17 @@ test('a conflict stays in the copy and keeps the turn until it is resolved, and 
   expect(main.git('log', '-1', '--format=%s')).toBe('Выпущенное другими окнами — в копию')
 })
 
+test('an agent that is done hears of what it has changed in its copy since the release', async () => {
+  const { app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': 'не собирается' })
+  await app.ask('pane-a', 'start')
+  copy.write({ 'b.txt': 'починено' })
+  const left = 'Но в твоей копии ещё не выпущено: 1 несохранённых файлов, 0 сохранений.'
+  expect((await app.ask('pane-a', 'done')).text).toContain(`ВЫПУЩЕНО. Очередь выпуска освобождена.\n${left}`)
+  expect((await app.ask('pane-a', 'done')).text).toContain(`Отметка сделана.\n${left}`)
+})
+
 test('a start that is repeated during a slow hook gets the first one’s answer, and nobody gets in between', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')

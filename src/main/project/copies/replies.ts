@@ -232,9 +232,11 @@ export const notReleasedReply = () =>
     'НЕ ВЫПУЩЕНО: последний start не закончился на «ГОТОВО», работа осталась в твоей копии. Очередь свободна. Сделай, что сказал start, и повтори его.',
   )
 
-export function doneReply(held: boolean, failed: boolean) {
-  if (!held) return reply(0, 'Очередь выпуска уже свободна (не была за этим окном). Отметка сделана.')
+/** `left`: what is still only in the pane's copy; empty when nothing is. */
+export function doneReply(held: boolean, failed: boolean, left: string) {
+  const more = left && `Но в твоей копии ещё не выпущено: ${left}. Если это нужно проекту, повтори start.`
+  if (!held) return reply(0, 'Очередь выпуска уже свободна (не была за этим окном). Отметка сделана.', more)
   if (failed)
     return reply(0, 'Очередь выпуска освобождена. Выкатка отмечена как неудачная — скажи пользователю причину.')
-  return reply(0, 'ВЫПУЩЕНО. Очередь выпуска освобождена.')
+  return reply(0, 'ВЫПУЩЕНО. Очередь выпуска освобождена.', more)
 }
