@@ -162,9 +162,11 @@ export class IosConnection {
     if (!ip) {
       return `Готово, но IP телефона не определился — подключите iPhone к той же сети Wi-Fi, что и компьютер. ${open}`
     }
-    const until = 'Кабель можно отключить — пока телефон в этой сети и WebDriverAgent запущен'
+    const wifi = (await this.reach.isInNetwork(ip))
+      ? `Готово: телефон доступен по Wi-Fi (${ip}). Кабель можно отключить — пока телефон в этой сети и WebDriverAgent запущен`
+      : `Управление без провода включено, но по Wi-Fi (${ip}) компьютер до телефона не достаёт. Подключите их к одной сети, прежде чем отключать кабель`
     const hotspot = `включите на iPhone «Режим модема», подключите к нему компьютер по Bluetooth — адрес ${HOTSPOT_IP} проверяется сам`
-    return `Готово: телефон доступен по Wi-Fi (${ip}). ${until}. Через Bluetooth: ${hotspot}. ${open}`
+    return `${wifi}. Через Bluetooth: ${hotspot}. ${open}`
   }
 
   async #startWda(signal: AbortSignal): Promise<void> {

@@ -284,6 +284,14 @@ describe('a phone that has to be set up', () => {
     expect([later.ready(), later.link(), pidAlive(wdaPid)]).toEqual([true, 'wifi', true])
   })
 
+  test('"without a cable" does not send the user away from the cable while the phone is in no network of the computer', async () => {
+    await begin({ wda: 'installed', iosVersion: '15.0' })
+    phone.wifi = true
+    await driver.connect()
+    phone.wifi = false
+    expect(await driver.enableWireless()).toMatch(`по Wi-Fi (${phone.ip}) компьютер до телефона не достаёт`)
+  })
+
   test('disconnecting closes it to the network, though what has started it went with the cable', async () => {
     await begin({ wda: 'installed', iosVersion: '15.0' })
     phone.wifi = true

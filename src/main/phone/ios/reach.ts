@@ -65,6 +65,13 @@ export class Reach {
     return tcpConnect(ip, port, TCP_MS)
   }
 
+  /** Whether the phone will be reached at its address once the cable is gone. */
+  async isInNetwork(ip: string): Promise<boolean> {
+    const socket = await this.#connectDirectly(ip, WDA_PORT).catch(() => undefined)
+    socket?.destroy()
+    return socket !== undefined
+  }
+
   #candidateIps(): string[] {
     const { wireless, ip } = this.#deps.prefs()
     const known = [this.ip, ip, HOTSPOT_IP].filter((each): each is string => Boolean(each))
