@@ -25,4 +25,5 @@ test('all agents that run are told of, and no others', async () => {
   expect(await describe(statuses)).toBe('«Магазин»: Корзина — работает, Оплата — ждёт вас')
   expect(await describe({}, chats)).toBe('в чатах: Витрина — работает')
   expect(await describe({ Логи: undefined })).toBe('запущенных агентов нет')
+  expect(await describe({ sh: 'working' })).toBe('«Магазин»: Терминал — работает')
 })

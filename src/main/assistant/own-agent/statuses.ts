@@ -21,7 +21,10 @@ export async function describeAgents({ inPage, terminals, harness, threads }: St
   const { workspaces } = await inPage('list', {})
   const lines = await Promise.all(
     workspaces.map(async ({ name, panes }) => {
-      const running = panes.filter((pane) => harnessOf(pane) && terminals.has(pane.id))
+      // The user may also have started an agent by hand, in a terminal.
+      const running = panes.filter(
+        (pane) => terminals.has(pane.id) && (harnessOf(pane) || harness.statusEventOf(pane.id)),
+      )
       const told = running.map(async ({ id, title }) => {
         const status = harness.statusEventOf(id)?.status
         // Without a report the program may have ended and left its shell.
