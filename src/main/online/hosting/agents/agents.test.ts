@@ -318,6 +318,13 @@ test('the human reads the whole command', async () => {
   expect(confirm.mock.lastCall![0].detail).toBe(command)
 })
 
+test('an agent is told to look again after it has started an app, which may fail in a moment', async () => {
+  const { use } = agent({ appAction: async () => site })
+  const answer = (action: string) => use('hosting_app', { app: 'site', action })
+  expect(await answer('restart')).toMatch(/^site: работает.*\n.*hosting_status refresh=true$/)
+  expect(await answer('rollback')).not.toContain('hosting_status')
+})
+
 test('a variable that the server leads itself is not told as saved', async () => {
   const kept = ['DATABASE_URL']
   const changeEnv = vi.fn(async () => ({ keys: ['DATABASE_URL', 'A'], kept, restarted: true }))

@@ -198,7 +198,10 @@ const app: HostingTool = async ({ args, service, agent, target, ask }) => {
   }
   const changed = await service.appAction(server.id, name, action)
   if (!changed) return `Приложение ${name} удалено`
-  return [appFacts(changed), changed.notice].filter(Boolean).join('\n')
+  // Its server answers at once, and what fails does so a moment later.
+  const isFresh = (action === 'restart' || action === 'start') && changed.kind !== 'static'
+  const check = isFresh && 'Только что запущено. Не упало ли, проверь через полминуты: hosting_status refresh=true'
+  return [appFacts(changed), changed.notice, check].filter(Boolean).join('\n')
 }
 
 const addonTexts = (addons: readonly HostedAddon[]): string =>
