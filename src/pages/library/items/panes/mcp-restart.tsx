@@ -71,7 +71,7 @@ export function McpRestartModal({ itemName, kind, panes, onClose }: McpRestartPr
         {panes.length === 0 ? (
           <p>
             Открытых терминалов с Claude сейчас нет —{' '}
-            {installed ? 'всё, что запустите дальше, увидит сервер сразу.' : 'сервер уже отключён.'}
+            {installed ? 'всё, что запустите дальше, увидит сервер сразу.' : 'при новых запусках сервера уже не будет.'}
           </p>
         ) : (
           <section>
