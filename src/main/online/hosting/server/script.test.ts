@@ -260,6 +260,15 @@ def receive_project(target):
     ])
   })
 
+  it.concurrent('shows nobody what the developer of a site tells his agents, but a page of that name', async () => {
+    const files = { 'CLAUDE.md': 'root / x', 'docs/AGENTS.md': 'root / x', 'agents.md': 'page' }
+    await host('deploy notes', pack({ 'index.html': 'one', ...files }))
+    const shown = await Promise.all(Object.keys(files).map((path) => get('notes', `/${path}`)))
+    expect(shown).toEqual(['one', 'one', 'page'])
+    // As an earlier script published it.
+    expect(await shell('cat /srv/yelto/caddy/etc/Caddyfile')).toMatch(/hide .* CLAUDE\.md /)
+  })
+
   it.concurrent('a publication changes only the variables that it has set itself', async () => {
     const publish = async (set: object) =>
       (await host('env live --change --no-restart --published', JSON.stringify({ set }))).data.kept

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 23
+VERSION = 24
 
 writing = threading.Lock()
 

@@ -28,6 +28,8 @@ DOMAIN_RE = re.compile(r"(?=.{4,253}$)(?:" + LABEL + r"\.)+(?:[a-z]{2,63}|xn--[a
 MOST_DOMAINS = 20
 # Every usual hosting runs these. Of a site without a server visitors would read them, with the passwords in them.
 PHP_FILES = ("*.php", "*.php?", "*.phtml")
+# What the developer tells his agents, often with passwords. In other spellings it may be a page of the site.
+AGENT_FILES = ("CLAUDE.md", "CLAUDE.local.md", "AGENTS.md", "AGENTS.override.md", "GEMINI.md")
 # The authority first looks at the server from outside.
 CERTIFICATE_WAIT = 60
 
@@ -63,7 +65,7 @@ def site_block(record, addresses):
         lines += ["\thandle /.well-known/* {", "\t\tfile_server", "\t}", "\thandle {"]
         if record.get("spa", True):
             lines += ["\t\ttry_files {path} {path}.html {path}/ /index.html"]
-        lines += ["\t\tfile_server {", "\t\t\thide .* " + " ".join(PHP_FILES), "\t\t}", "\t}"]
+        lines += ["\t\tfile_server {", "\t\t\thide .* " + " ".join(PHP_FILES + AGENT_FILES), "\t\t}", "\t}"]
     else:
         lines += ["\treverse_proxy yelto-{name}-{release}:{port}".format(**record)]
     return lines + ["}", ""]

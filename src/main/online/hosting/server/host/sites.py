@@ -11,7 +11,7 @@ from .commands import run_streamed
 from .containers import remove_container
 from .output import Failure, say
 from .projects import has, read_package
-from .proxy import PHP_FILES
+from .proxy import AGENT_FILES, PHP_FILES
 from .state import SITES
 from .upload import lies_in
 from .variables import container_variables
@@ -98,7 +98,7 @@ def copy_site(source, target):
     left = []
     with os.scandir(source) as entries:
         for entry in entries:
-            if is_one_of(entry.name, PRIVATE):
+            if is_one_of(entry.name, PRIVATE) or entry.name in AGENT_FILES:
                 continue
             if entry.is_dir(follow_symlinks=False):
                 inner = copy_site(entry.path, os.path.join(target, entry.name))
