@@ -61,6 +61,7 @@ export {
   isDependencyFolder,
   isMerging,
   isOutputFolder,
+  isPersonalFile,
   isPrivateFile,
   isSameIn,
   type LeftOut,

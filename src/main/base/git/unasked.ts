@@ -31,6 +31,8 @@ export const OUTPUT_FOLDERS: readonly string[] = [...DEPENDENCIES, ...OUTPUTS]
 export const isOutputFolder = (name: string): boolean => OUTPUT_FOLDERS.includes(name.toLowerCase())
 const PERSONAL =
   /(?:^|\/)(?:CLAUDE\.local\.md|AGENTS\.override\.md|\.claude\/(?:settings\.local\.json|worktrees\/.*|[^/]*\.lock))$/i
+/** For this user and his agents alone: the settings name each command that he has allowed, some with a password. */
+export const isPersonalFile = (path: string): boolean => PERSONAL.test(path)
 
 export interface LeftOut {
   /** A folder ends with a slash. */
@@ -119,7 +121,7 @@ async function reasonAgainst(dir: string, file: NewFile, original = dir): Promis
   const privately = areOthers && (await areSkillsOfOthers(original, path)) ? { isPrivate: true } : {}
   if (path.endsWith('/')) return { reason: 'отдельный репозиторий', ...privately }
   if (areOthers) return { reason: 'ссылка наружу', ...privately }
-  if (PERSONAL.test(path)) return { reason: 'личные настройки агента', isPrivate: true }
+  if (isPersonalFile(path)) return { reason: 'личные настройки агента', isPrivate: true }
   if (await isSecretIn(dir, path)) return { reason: 'похоже на секрет', isPrivate: true }
   const entry = await lstat(join(dir, path)).catch(() => undefined)
   if (entry?.isSymbolicLink() && isAbsolute(await readlink(join(dir, path)))) return { reason: 'ссылка наружу' }
@@ -184,7 +186,7 @@ export async function isSameIn(original: string, dir: string, path: string): Pro
 /** Git should be told to ignore the file, whoever has it. */
 export const isPrivateFile = async (dir: string, path: string): Promise<boolean> =>
   path.split('/').some(isDependencyFolder) ||
-  PERSONAL.test(path) ||
+  isPersonalFile(path) ||
   (await areSkillsOfOthers(dir, path)) ||
   isSecretIn(dir, path)
 

@@ -1,6 +1,6 @@
 import { lstat, readFile, realpath } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { isOutputFolder, safeFile } from '#main/base/git'
+import { isOutputFolder, isPersonalFile, safeFile } from '#main/base/git'
 import { sha256 } from '#shared/platform'
 import { findKeys, isHarmless, isSecretFile } from '#shared/secrets'
 import type { ProjectSetupFile } from '#shared/team/tasks'
@@ -26,6 +26,7 @@ export async function candidateAt(root: string, path: string): Promise<ProjectSe
   if (path.split('/').some(isOutputFolder)) {
     return { path, size: 0, excluded: 'Зависимости, сборка или приватный каталог' }
   }
+  if (isPersonalFile(path)) return { path, size: 0, excluded: 'Личные настройки агента' }
   try {
     const { content, mode, sha256 } = await bytesAt(root, path)
     const text = content.toString('latin1')

@@ -25,6 +25,7 @@ const FILES = {
   'node_modules/x.js': '',
   'src/build/x.js': '',
   'a.txt': '-----BEGIN RSA PRIVATE KEY-----',
+  'web/.claude/settings.local.json': '{"permissions":{"allow":["Bash(PGPASSWORD=x1 psql:*)"]}}',
 }
 
 let home: string
@@ -61,6 +62,8 @@ test('only harmless files are offered, and the first commit holds what was chose
   mkdirSync(join(template, 'hooks'), { recursive: true })
   writeFileSync(join(home, 'gitconfig'), `[init]\ntemplateDir = ${template}\ndefaultBranch = other\n`)
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(home, 'gitconfig'))
+  // The developer's own rules may leave out agents' settings.
+  vi.stubEnv('XDG_CONFIG_HOME', home)
 
   const { state, files } = await inspectProjectSetup(root)
   expect(state).toBe('folder')
@@ -74,6 +77,7 @@ test('only harmless files are offered, and the first commit holds what was chose
     'node_modules/x.js': 'Зависимости,',
     'src/build/x.js': 'Зависимости,',
     'a.txt': 'Обнаружен',
+    'web/.claude/settings.local.json': 'Личные',
   })
 
   const { commit } = await initializeProject(await request())
