@@ -649,19 +649,38 @@ test('a commit that lacks its author asks for him, and is made in his name', asy
   expect([kinds, screen.queryByRole('form')]).toEqual([['commit', 'set-author', 'commit'], null])
 })
 
-test('the next message may be begun while the hooks of a commit still run', async () => {
+/** Shows a change that is ready for its commit, whose hooks run until `end`. */
+async function showStaged() {
   const files = [{ path: 'a', status: 'added', staged: true, unstaged: false }] as const
-  let end = (_: GitActionResult) => {}
-  const gitAction = () => new Promise<GitActionResult>((resolve) => (end = resolve))
+  let settle = (_: GitActionResult) => {}
+  const gitAction = () => new Promise<GitActionResult>((resolve) => (settle = resolve))
   fakeBridge({ gitAction, gitStatus: async () => snapshot({ files: [...files] }) })
   await renderPage(<ChangesView root={root} onClose={() => {}} />)
   const field = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Сообщение коммита' })
+  return { field, end: (result: GitActionResult) => act(async () => settle(result)) }
+}
+
+test('the next message may be begun while the hooks of a commit still run', async () => {
+  const { field, end } = await showStaged()
   type(field, 'первый')
   await press('Коммит')
   type(field, 'второй')
-  await act(async () => end({ ok: true, committed: 'c1' }))
+  await end({ ok: true, committed: 'c1' })
   expect(field.value).toBe('второй')
   await press('Коммит')
-  await act(async () => end({ ok: true, committed: 'c2' }))
+  await end({ ok: true, committed: 'c2' })
   expect(field.value).toBe('')
+})
+
+test.each<GitActionResult>([
+  { ok: false, error: 'хук отказал' },
+  { ok: false, error: 'Git не знает автора', lacksAuthor: true },
+])('whoever has left the changes meanwhile is told why there is no commit: $error', async (result) => {
+  const { field, end } = await showStaged()
+  type(field, 'первый')
+  await press('Коммит')
+  await renderPage(null)
+  await end(result)
+  expect(screen.getByRole('alertdialog', { name: /«web» не завершено/ }).textContent).toContain(result.error)
+  await press('Закрыть')
 })

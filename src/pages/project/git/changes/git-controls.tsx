@@ -1,7 +1,19 @@
 import { type KeyboardEvent, useState } from 'react'
+import { baseName } from '#pages/kit/format'
 import { knows } from '#pages/kit/system'
-import { AIMED_CLICKS_ONLY, Button, type Disabled, Hint, Notice, TextArea, tip, useFocusBack } from '#pages/kit/ui'
+import {
+  AIMED_CLICKS_ONLY,
+  Button,
+  type Disabled,
+  Hint,
+  Notice,
+  TextArea,
+  tip,
+  useFocusBack,
+  useTellWhenGone,
+} from '#pages/kit/ui'
 import { dropSent, useTypedText } from '#pages/model/chats'
+import { messageOf } from '#shared/base'
 import {
   type ChangedFile,
   followsOther,
@@ -97,6 +109,7 @@ interface GitControlsProps {
 export function GitControls({ root, snapshot, listed, file, shown, onShow }: GitControlsProps) {
   const { revision, files, hasCommits, operation } = snapshot
   const { busy, outcome, run } = useWork()
+  const tellWhenGone = useTellWhenGone()
   const place = `commit:${root}`
   const [message, setMessage] = useTypedText(place)
   const [asked, setAsked] = useState<Asked>()
@@ -112,6 +125,8 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
     setHistory(await yelto.gitLog(root, HISTORY_LENGTH))
   }
 
+  const tellOfFailure = (reason: string) => tellWhenGone(`Git-действие в «${baseName(root)}» не завершено: ${reason}`)
+
   async function perform(meant: GitAction, revision: string): Promise<string> {
     // The message may have been corrected while a question or the author's form was open.
     const action = 'message' in meant ? { ...meant, message } : meant
@@ -119,7 +134,10 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
     // Hooks take minutes, in which the user may begin the next one.
     if (result.committed && 'message' in action) dropSent(place, action.message)
     setUnsigned(result.lacksAuthor ? action : undefined)
-    if (result.lacksAuthor) return ''
+    if (result.lacksAuthor) {
+      tellOfFailure(failureOf(result))
+      return ''
+    }
     if (!result.ok) throw new Error(failureOf(result))
     return result.backup ? `Отменено. Копия: ${result.backup}` : 'Готово'
   }
@@ -141,7 +159,12 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
       }
       return told
     }
-    void run(work, () => Promise.allSettled([useChanges.getState().refresh(root), history && loadHistory()]))
+    const watched = () =>
+      work().catch((failure: unknown) => {
+        tellOfFailure(messageOf(failure))
+        throw failure
+      })
+    void run(watched, () => Promise.allSettled([useChanges.getState().refresh(root), history && loadHistory()]))
   }
 
   return (
