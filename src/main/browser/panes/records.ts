@@ -54,6 +54,8 @@ export interface BrowserTabRecord {
    * it stays his.
    */
   agent?: { paneId: string; touchedAt: number; lent?: boolean }
+  /** The tab whose page has opened this one. */
+  openedBy?: string
   /** A storage of its own, in place of the pane's. Set before the tab has a page, and then for good. */
   profileId?: string
   /** The tab has been the active one of a pane that a window showed. */

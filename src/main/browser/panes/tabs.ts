@@ -2,6 +2,7 @@ import type { DesktopWindow, Dialogs } from '#desktop'
 import { createEvents } from '#shared/base'
 import { isBlankPage, MAX_TABS, resolveNavigation } from '#shared/browser'
 import type { BrowserTab } from '#shared/window/state'
+import { addNote } from './agents/notes.ts'
 import { markOwner, restoreOwner } from './agents/ownership.ts'
 import type { AgentOwner } from './agents/types.ts'
 import type { Profiles } from './profiles.ts'
@@ -147,6 +148,7 @@ export function createTabs(deps: TabsDeps) {
     const tab = tabFor(url)
     if (owner) markOwner(tab, owner)
     else if (url) tab.usedByHuman = true
+    tab.openedBy = opener?.id
     // Its page lives with the opener's cookies, also when the agent whose tab that was has gone.
     if (opener?.profileId) tab.profileId = opener.profileId
     pane.tabs.push(tab)
@@ -199,6 +201,11 @@ export function createTabs(deps: TabsDeps) {
     closeTab(pane, tab.id)
     // The tab may have come only for a file, and the notice tells what became of that.
     pane.notice = notice
+    // Its agent hears of it where it has clicked, also when the file is whole only later.
+    const opener = pane.tabs.find(({ id, agent }) => id === tab.openedBy && agent?.paneId === tab.agent?.paneId)
+    if (!opener) return
+    for (const note of tab.agentNotes) addNote(opener.agentNotes, note)
+    tab.agentNotes = opener.agentNotes
   })
 
   /** For another local page that the human hasn't asked for. Those go that he hasn't looked at for longest. */

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { WindowOpenRequest } from '#desktop'
+import type { Download, WindowOpenRequest } from '#desktop'
 import type { RawPick } from '#main/browser/automation'
 import type { BrowserTabs } from '#shared/browser'
 import type { LoadedState } from '#shared/window/state'
@@ -363,6 +363,27 @@ test('a sign-in page that an agent opens keeps its window, any other becomes a t
     2,
     [expect.stringContaining('закрылось')],
   ])
+})
+
+test('an agent hears of the files for which its click has opened a tab, though that has closed itself', async () => {
+  browser.show('p', 'https://a.example/')
+  const tab = tools().tabForAgent('p', { paneId: 'anna' })!
+  const accept: WindowOpenRequest['accept'] = (handlers) => browser.makeView('adopted', handlers)
+  browser.views[0]!.handlers.windowOpen({ url: 'https://a.example/report', disposition: 'foreground-tab', accept })
+  const { handlers, end } = browser.views.at(-1)!
+  const download = (name: string, done: Download['done']) =>
+    handlers.download({ url: `https://a.example/${name}`, name, asked: false, done })
+  await download('short.csv', Promise.resolve({ path: '/d/short.csv' }))
+  let finish = () => {}
+  const done = new Promise<{ path: string }>((resolve) => {
+    finish = () => resolve({ path: '/d/long.csv' })
+  })
+  await download('long.csv', done)
+  end('page')
+  finish()
+  await done
+  expect(tools().listTabs('p')).toHaveLength(1)
+  expect(tools().takeAgentNotes('p', tab)).toEqual(['файл скачан: /d/short.csv', 'файл скачан: /d/long.csv'])
 })
 
 test('what the human opens from an agent’s page comes to the front and is his', () => {
