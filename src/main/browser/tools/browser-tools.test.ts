@@ -265,6 +265,8 @@ test('a short task goes to the fast model, once the user has one', async () => {
   expect(await call('run', { runId: 'r1', stop: true })).toBe('Готово: Куплено')
   runs.wait.mockResolvedValueOnce({ id: 'r1', state: 'cancelled', message: 'Задача остановлена.' })
   expect(await call('run', { runId: 'r1' })).toContain('не доделывай')
+  runs.wait.mockResolvedValueOnce({ id: 'r1', state: 'needs_agent', steps: 3, message: 'Нет цены', activeTabId: 't6' })
+  expect(await call('run', { runId: 'r1' })).toMatch(/Нет цены\n.*\n.*tabId=t6$/)
   runs.start.mockRejectedValueOnce(new Error('Вкладка закрыта'))
   expect(await call('run', { goal: 'Купи' })).toBe('Ошибка bad_request: Вкладка закрыта')
   runs.areSetUp.mockReturnValue(false)

@@ -6,7 +6,7 @@ import { flag, list, object, tabId, text } from './schema.ts'
 
 const WAIT_MS = 90_000
 
-function reportOf({ id, state, answer, message, steps, evidence = [] }: BrowserRunRecord): string {
+function outcomeOf({ id, state, answer, message, steps, evidence = [] }: BrowserRunRecord): string {
   if (state === 'running') {
     return `Задача ещё идёт (${steps} шагов): ${message}\nНе трогай вкладку. Подождать дальше: browser_run с runId=${id}.`
   }
@@ -16,6 +16,12 @@ function reportOf({ id, state, answer, message, steps, evidence = [] }: BrowserR
   }
   return [`Готово: ${answer}`, ...evidence.map(({ quote }) => `На странице: «${quote}»`)].join('\n')
 }
+
+/** Of a new tab that the run has followed the agent hears nowhere else. */
+const withTab = (text: string, { activeTabId }: BrowserRunRecord): string =>
+  activeTabId ? `${text}\nЗадача перешла в новую вкладку: tabId=${activeTabId}` : text
+
+const reportOf = (run: BrowserRunRecord): string => withTab(outcomeOf(run), run)
 
 /** Offered once the user has set up a model that decides on pages. */
 export function runTool(runs: BrowserRuns['runs']): BrowserTool {
@@ -27,7 +33,7 @@ export function runTool(runs: BrowserRuns['runs']): BrowserTool {
         const run = await runs.wait(runId, caller.paneId, 0)
         if (run.state === 'completed') return reportOf(run)
         await runs.stop(runId, caller.paneId)
-        return 'Задача остановлена.'
+        return withTab('Задача остановлена.', run)
       }
       call.refuseWhileHumanWorks()
       const known = typeof runId === 'string' && runId
