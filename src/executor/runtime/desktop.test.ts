@@ -229,12 +229,16 @@ test('however many answers its lists take, the application has them whole, and w
 test('an application that has just started calls for what nobody could tell since the last one died', async () => {
   const task = { id: ID, createdAt: 1, status: 'done', events: [{ seq: 1 }] }
   const question = { refId: 'rt-a', reason: 'question' }
+  let fails = true
   const { tasks, pushed } = await startClient(async (method) => {
+    if (method === 'runtime.unheard' && fails) throw new Error('занят')
     if (method === 'runtime.unheard') return { attention: [question], tasks: [ID] }
     return method === 'runtime.snapshot' ? { ...NOTHING, tasks: [task] } : true
   })
   const statuses: string[] = []
   tasks.on('taskChanged', ({ status }) => statuses.push(status))
+  await expect(tasks.list()).rejects.toThrow('занят')
+  fails = false
   await tasks.list()
   expect([pushed, statuses]).toEqual([[question], ['running', 'done']])
 })

@@ -222,13 +222,23 @@ export class DesktopExecutionBridge {
       if (this.cursor === undefined) {
         // What was said before is in the snapshot, but nobody has told the user of it.
         this.cursor = cursor
-        const { attention, tasks } = (await this.client.call('runtime.unheard')) as Unheard<ChatAttention>
+        const { attention, tasks } = await this.askUnheard()
         this.deps.unheard({ attention, tasks: [...new Set([...this.restedBefore, ...tasks])] })
       } else if (cursor < this.cursor) this.cursor = 0 // a damaged log was begun anew
       this.deps.online()
       this.schedule()
     } catch (error) {
       this.goOffline()
+      throw error
+    }
+  }
+
+  private async askUnheard(): Promise<Unheard<ChatAttention>> {
+    try {
+      return (await this.client.call('runtime.unheard')) as Unheard<ChatAttention>
+    } catch (error) {
+      // The next connection is to ask again.
+      this.cursor = undefined
       throw error
     }
   }
