@@ -256,9 +256,15 @@ test.each([
   rows.mockRestore()
 })
 
-test('a question that takes the place of an answered one before anything is reported calls the user too', async () => {
+test.each([
+  ['a key', () => type('1')],
+  ['the mouse', () => type('\x1b[<0;5;7M')],
+  ['the keys of an agent', () => terminals.write('p', '1')],
+  ['the text of an agent', () => terminals.sendText('p', '1', false)],
+])('a question that follows at once on one that %s has answered calls the user too', async (_way, answer) => {
   let alive = true
-  terminals.takeBackend({ has: () => alive, write() {}, shutdown: () => (alive = false) } as never)
+  const backend = { has: () => alive, write() {}, sendText: () => true, shutdown: () => (alive = false) }
+  terminals.takeBackend(backend as never)
   const [rule, inner] = ['─'.repeat(60), '╌'.repeat(60)]
   const draw = (...screen: string[]) =>
     terminals.emitPty('pty:data', { paneId: 'p', data: `\x1b[H\x1b[J${screen.join('\r\n')}` })
@@ -272,7 +278,7 @@ test('a question that takes the place of an answered one before anything is repo
   report('PermissionRequest', 'Bash ls')
   show('ls')
   await settled(() => expect(terminals.mirror.screen('p')).toContain('proceed?'))
-  type('1')
+  answer()
   report('PermissionRequest', 'Bash rm')
   show('rm')
   report('PostToolUse')

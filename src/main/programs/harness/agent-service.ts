@@ -71,7 +71,7 @@ export function createAgentService(deps: AgentServiceDeps) {
   const asked = new Map<string, string>()
   /** The panes whose question is not drawn yet; each tells the human of it. */
   const undrawn = new Map<string, () => void>()
-  /** By pane, the question that it showed when the user came to it. */
+  /** By pane, the question that it showed when somebody began to answer it. */
   const seen = new Map<string, string>()
   /** What the pane's program wants to know or to do. */
   const questionOf = (paneId: string) => asked.get(paneId) || shownQuestion(mirror.rows(paneId) ?? [])
@@ -313,8 +313,8 @@ export function createAgentService(deps: AgentServiceDeps) {
   })
   mirror.on('dropped', codexScreen.forget)
 
-  terminals.on('input', (paneId, data) => {
-    runtime.input(paneId, data)
+  terminals.on('input', (paneId, data) => runtime.input(paneId, data))
+  terminals.on('pressed', (paneId) => {
     if (seen.get(paneId) || !statuses.hasBegun(paneId) || !isOpenQuestion(statuses.agentStatusEventOf(paneId))) return
     seen.set(paneId, shownQuestion(mirror.rows(paneId) ?? []))
   })

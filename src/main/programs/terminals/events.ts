@@ -6,7 +6,9 @@ export interface PaneSize {
   rows: number
 }
 
-/** What happens to panes. Listeners run at once, and those of `input` and `output` delay every key: keep them short. */
+/**
+ * What happens to panes. Listeners run at once, and those of `input`, `pressed` and `output` delay every key: keep them short.
+ */
 export interface TerminalEvents {
   /** The pane's next program has another conversation than the last one, or begins a new one. */
   conversationChanged: [paneId: string]
@@ -24,6 +26,8 @@ export interface TerminalEvents {
   adopted: [paneId: string]
   /** The human pressed keys; the program gets them next. `typesText`: they write, send or erase. */
   input: [paneId: string, data: string, typesText: boolean]
+  /** The program gets keys or a click next, from the human or from the application: they may answer what it asks. */
+  pressed: [paneId: string]
   /** The human scrolls what the program shows. */
   scrolled: [paneId: string]
   /** The application itself pressed Enter in the pane. `text`: what it typed in one piece with that. */

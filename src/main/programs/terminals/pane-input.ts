@@ -1,6 +1,6 @@
 import { pause, systemClock } from '#main/base/timing'
 import type { Events } from '#shared/base'
-import { isTypedByHuman, STOP_KEYS } from '#shared/programs/terminals'
+import { clicks, isTypedByHuman, STOP_KEYS } from '#shared/programs/terminals'
 import type { PtyBackend } from './backend.ts'
 import type { TerminalEvents } from './events.ts'
 
@@ -24,7 +24,7 @@ export class PaneInput {
 
   constructor(
     private readonly backend: () => PtyBackend,
-    events: Events<TerminalEvents>,
+    private readonly events: Events<TerminalEvents>,
   ) {
     events.on('launching', (paneId) => {
       // A launch that follows one that was called off takes over what was typed for it.
@@ -44,6 +44,7 @@ export class PaneInput {
   }
 
   write(paneId: string, data: string | Buffer): void {
+    if (typeof data === 'string' && (isTypedByHuman(data) || clicks(data))) this.events.emit('pressed', paneId)
     const early = this.early.get(paneId)
     if (!early || this.backend().has(paneId)) this.backend().write(paneId, data)
     // A new program has not asked for what the terminal reports.

@@ -115,6 +115,7 @@ export function createTerminals(deps: TerminalsDeps) {
   const takesPastes = (paneId: string) => backend().has(paneId) && output.termModeTracker(paneId).state.bracket
 
   function sendText(paneId: string, text: string, enter: boolean): boolean {
+    events.emit('pressed', paneId)
     const sent = backend().sendText(paneId, text, enter)
     if (sent && enter) events.emit('submitted', paneId, text)
     return sent

@@ -17,7 +17,7 @@ export { READS_LINE, shellAsks } from './shell-question.ts'
 export { RESTORED_SEPARATOR, tagSnapshotSize, untagSnapshot } from './size-tag.ts'
 export type { SpawnOptions } from './spawn-options.ts'
 export { isTimingWarning } from './timing-warning.ts'
-export { isTypedByHuman, STOP_KEYS, turnsWheel, typesText } from './typed-input.ts'
+export { clicks, isTypedByHuman, STOP_KEYS, turnsWheel, typesText } from './typed-input.ts'
 export {
   BEGUN,
   behindQueued,

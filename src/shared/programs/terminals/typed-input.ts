@@ -13,5 +13,8 @@ export const typesText = (data: string): boolean =>
 /** False for what a terminal reports by itself: mouse, focus and replies. */
 export const isTypedByHuman = (data: string): boolean => data.replace(MOUSE_AND_FOCUS, '').replace(REPLIES, '') !== ''
 
+/** Reports that the human presses the left mouse button. */
+export const clicks = (data: string): boolean => /\x1b\[<0;[\d;]+M/.test(data)
+
 /** Reports that the human turns the wheel, in both forms. */
 export const turnsWheel = (data: string): boolean => /^\x1b\[(?:<6[4-7];|M[`-c])/.test(data)
