@@ -3,6 +3,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { endTyping, watchKeyboard } from '#pages/kit/keyboard'
+import { tellUser } from '#pages/kit/ui'
 import { useChromeStore } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import { attachments } from '#pages/programs/terminal'
@@ -11,6 +12,7 @@ import { installControlBridge } from './index.ts'
 
 const unreleasedLines = vi.hoisted(() => vi.fn(async (_paneIds: readonly string[]) => ''))
 vi.mock('#pages/project/git', async (original) => ({ ...(await original<object>()), unreleasedLines }))
+vi.mock('#pages/kit/ui', async (original) => ({ ...(await original<object>()), tellUser: vi.fn() }))
 
 const initial = useStore.getState()
 const bridge = {
@@ -269,19 +271,38 @@ test('a pane stays while the user wants to stay in its web page', async () => {
   expect([isOpen(), browserMayLeavePages.mock.calls]).toEqual([false, [[paneId], [paneId]]])
 })
 
-test('an agent that closes a page hears in time that the user has not answered yet; it closes when he does', async () => {
+/** A web page asks whether the user wants to leave it, and he answers only after the agent has heard that he is away. */
+async function putAwayLate(command: 'closePane' | 'closeWorkspace' | 'archiveWorkspace') {
   const { workspaceId } = await withShell()
   const { paneId } = await run('createPane', { workspaceId, agent: 'browser' })
   let answer = (_leaves: boolean) => {}
   const browserMayLeavePages = () => new Promise<boolean>((resolve) => (answer = resolve))
-  fakeBridge({ ...bridge, browserMayLeavePages, browserClosePane: vi.fn() })
+  fakeBridge({ ...bridge, browserMayLeavePages, browserClosePane: vi.fn(), scrollbackDelete: vi.fn() })
   vi.useFakeTimers()
-  const refused = expect(run('closePane', { paneId })).rejects.toThrow('ещё не закрыто')
+  const refused = expect(run(command, { workspaceId, paneId })).rejects.toThrow('ещё не закрыто')
   await vi.advanceTimersByTimeAsync(14_000)
   await refused
   vi.useRealTimers()
-  answer(true)
-  await vi.waitFor(() => expect(store().workspaces[0]!.panes.some(({ id }) => id === paneId)).toBe(false))
+  const isOpen = () => store().workspaces.some(({ panes }) => panes.some(({ id }) => id === paneId))
+  return { leave: () => answer(true), isOpen }
+}
+
+test.each(['closePane', 'closeWorkspace'] as const)('%s tells who answers late what is gone', async (command) => {
+  const { leave, isOpen } = await putAwayLate(command)
+  unreleasedLines.mockResolvedValueOnce('Не выпущено: 3 файла')
+  leave()
+  await vi.waitFor(() => expect(tellUser).toHaveBeenCalledWith('Не выпущено: 3 файла'))
+  expect(isOpen()).toBe(false)
+})
+
+test('a workspace stays when something has begun there before the user leaves its page for the archive', async () => {
+  const { leave } = await putAwayLate('archiveWorkspace')
+  const looks = bridge.ptyJob.mock.calls.length
+  bridge.ptyJob.mockResolvedValueOnce('node')
+  leave()
+  await vi.waitFor(() => expect(bridge.ptyJob.mock.calls.length).toBeGreaterThan(looks))
+  await new Promise((done) => setTimeout(done))
+  expect([store().workspaces[0]!.archived === true, bridge.ptyKill.mock.calls]).toEqual([false, []])
 })
 
 test('a closed session goes on in the copy of the project that has its work', async () => {

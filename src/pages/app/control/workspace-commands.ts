@@ -2,7 +2,7 @@ import type { CommandHandlers, ListedPane, ListedWorkspace } from '#bridge'
 import { isTyping } from '#pages/kit/keyboard'
 import { cutOffByArchive } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
-import { putAway } from '#pages/window/workspaces'
+import { mayPutAway, putAway } from '#pages/window/workspaces'
 import { isTerminalKind, type Pane, type Workspace } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
 import { lostWithPanes } from './lost-with-panes.ts'
@@ -51,9 +51,31 @@ function needRoot(root: string | undefined): string {
   return root
 }
 
-async function takeAway(workspaceId: string, how: 'archive' | 'remove'): Promise<void> {
-  if (!(await whileAsked(putAway(workspaceId, how))))
+/** He may be away for hours, in which others work on there: what would be lost is to be looked at after that. */
+async function untilUserLeaves(workspaceId: string): Promise<void> {
+  if (!(await mayPutAway(workspaceId)))
     throw new Error('человек оставил окно воркспейса открытым: там несохранённые правки')
+}
+
+async function closeWorkspace(workspaceId: string) {
+  await untilUserLeaves(workspaceId)
+  const { panes } = workspaceOf(workspaceId)
+  const left = await lostWithPanes(panes)
+  await putAway(workspaceId, 'remove')
+  return { ok: true as const, workspaceId, panes: panes.length, ...(left && { left }) }
+}
+
+/** What is at work there is the user's to decide about, and nobody asks him here. */
+async function refuseAtWork(workspaceId: string): Promise<void> {
+  const loss = await cutOffByArchive(workspaceOf(workspaceId))
+  if (loss) throw new Error(`${loss} В архив не убран: дождись конца работы или попроси человека.`)
+}
+
+async function archiveWorkspace(workspaceId: string) {
+  await untilUserLeaves(workspaceId)
+  await refuseAtWork(workspaceId)
+  await putAway(workspaceId, 'archive')
+  return { ok: true as const, workspaceId, archived: true }
 }
 
 /** Starts the programs of a workspace that no window shows. */
@@ -100,24 +122,19 @@ export const workspaceCommands = {
     return { ok: true, workspaceId, name }
   },
 
-  async closeWorkspace({ workspaceId }) {
-    const { panes } = workspaceOf(workspaceId)
-    const left = await lostWithPanes(panes)
-    await takeAway(workspaceId, 'remove')
-    return { ok: true, workspaceId, panes: panes.length, ...(left && { left }) }
-  },
+  closeWorkspace: ({ workspaceId }) => whileAsked(closeWorkspace(workspaceId)),
 
   async archiveWorkspace({ workspaceId, archived }) {
-    const workspace = workspaceOf(workspaceId)
-    const on = archived !== false
-    const loss = on && (await cutOffByArchive(workspace))
-    // That is the user's to decide, and nobody asks him here.
-    if (loss) throw new Error(`${loss} В архив не убран: дождись конца работы или попроси человека.`)
+    if (archived !== false) {
+      // Before he is asked about pages for nothing.
+      await refuseAtWork(workspaceId)
+      return whileAsked(archiveWorkspace(workspaceId))
+    }
+    workspaceOf(workspaceId)
     const takeOut = () => store().setWorkspaceArchived(workspaceId, false)
-    if (on) await takeAway(workspaceId, 'archive')
-    else if (isTyping()) behindScreen(takeOut)
+    if (isTyping()) behindScreen(takeOut)
     else takeOut()
-    return { ok: true, workspaceId, archived: on }
+    return { ok: true, workspaceId, archived: false }
   },
 
   setWorkspaceLayout({ workspaceId, mode }) {

@@ -1,7 +1,7 @@
 export { Sidebar } from './chrome/sidebar/sidebar.tsx'
 export { TitleBar } from './chrome/title-bar/title-bar.tsx'
 export { SidebarSection } from './chrome/workspace-list/sidebar-section.tsx'
-export { archiveWorkspace, deleteWorkspace, putAway } from './put-away.ts'
+export { archiveWorkspace, deleteWorkspace, mayPutAway, putAway } from './put-away.ts'
 export { gotoAttention } from './views/attention/list.ts'
 
 export { promptTarget } from './views/workspace/prompt-target.ts'

@@ -10,18 +10,23 @@ import type { Workspace } from '#shared/window/state'
 
 /** Asks first when agents are at work in it. */
 export async function archiveWorkspace(workspace: Workspace): Promise<void> {
-  if (await confirmArchive(workspace)) await putAway(workspace.id, 'archive')
+  if ((await confirmArchive(workspace)) && (await mayPutAway(workspace.id))) await putAway(workspace.id, 'archive')
 }
 
+const findWorkspace = (id: string) => useStore.getState().workspaces.find((each) => each.id === id)
+
 /**
- * Archives or removes a workspace; false when the user stays in one of its web pages, or wants to keep its own window. That
- * goes first: it would go on showing programs that have ended.
+ * To be asked before a workspace is put away: false when the user stays in one of its web pages, or wants to keep its own
+ * window. That goes first: it would go on showing programs that have ended.
  */
-export async function putAway(id: string, how: 'archive' | 'remove'): Promise<boolean> {
-  const { workspaces, setWorkspaceArchived, removeWorkspace, poppedOut } = useStore.getState()
-  const workspace = workspaces.find((each) => each.id === id)
-  if (workspace && !(await mayLeavePages(workspace.panes))) return false
-  if (poppedOut.includes(id) && !(await yelto.dockWorkspace(id))) return false
+export async function mayPutAway(id: string): Promise<boolean> {
+  if (!(await mayLeavePages(findWorkspace(id)?.panes ?? []))) return false
+  return !useStore.getState().poppedOut.includes(id) || yelto.dockWorkspace(id)
+}
+
+export async function putAway(id: string, how: 'archive' | 'remove'): Promise<void> {
+  const { setWorkspaceArchived, removeWorkspace } = useStore.getState()
+  const workspace = findWorkspace(id)
   if (how === 'archive') {
     await keepBegunTexts(workspace?.panes.map((pane) => pane.id) ?? [])
     setWorkspaceArchived(id, true)
@@ -29,7 +34,6 @@ export async function putAway(id: string, how: 'archive' | 'remove'): Promise<bo
     removeWorkspace(id)
     if (workspace) dropPreparedFolder(workspace)
   }
-  return true
 }
 
 export async function deleteWorkspace({ id, name, root, panes, folderSetupPending }: Workspace): Promise<void> {
@@ -40,5 +44,6 @@ export async function deleteWorkspace({ id, name, root, panes, folderSetupPendin
   const text = [question, unsavedBelow(root)].filter(Boolean).join('\n\n')
   const more = unreleasedLines(panes.map((pane) => pane.id))
   const waiting = 'Проверяем, нет ли невыпущенной работы. Это займёт несколько секунд.'
-  if (await askUser({ text, more, waiting, confirm: 'Удалить', danger: true })) await putAway(id, 'remove')
+  const agreed = await askUser({ text, more, waiting, confirm: 'Удалить', danger: true })
+  if (agreed && (await mayPutAway(id))) await putAway(id, 'remove')
 }
