@@ -35,8 +35,8 @@ export function createContinuation({ shell, terminals, harness, paneHands, conve
     terminals,
     screen: (paneId) => terminals.mirror.rows(paneId) ?? [],
     isWatched: (paneId) => terminals.watchers.isWatched(paneId),
-    // The user may have given it something else meanwhile: then it is not begun anew.
-    hasDraft: (paneId) => harness.statusOf(paneId) !== 'working' && harness.prompts.hasDraft(paneId),
+    isWorking: (paneId) => harness.statusOf(paneId) === 'working',
+    hasDraft: (paneId) => harness.prompts.hasDraft(paneId),
     userProgram: harness.userProgram,
     asksHuman: (paneId) => harness.prompts.asksHuman(paneId),
     clock,

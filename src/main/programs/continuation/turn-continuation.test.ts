@@ -19,6 +19,7 @@ let raised: string[]
 let onRaise: () => void
 let refusal: Awaited<ReturnType<PaneHands['raise']>> | undefined
 let blocked: string
+let isWorking: boolean
 let hasDraft: boolean
 let userProgram: string
 let notes: string[]
@@ -36,6 +37,7 @@ beforeEach(() => {
   onRaise = () => {}
   refusal = undefined
   blocked = ''
+  isWorking = false
   hasDraft = false
   userProgram = ''
   notes = []
@@ -73,6 +75,7 @@ beforeEach(() => {
     terminals: { has: (paneId) => alive.has(paneId), notePane: (_paneId, note) => notes.push(note) },
     screen: () => screen(),
     isWatched: (paneId) => paneId === 'watched',
+    isWorking: () => isWorking,
     hasDraft: () => hasDraft,
     userProgram: async () => userProgram,
     asksHuman: () => isAsked,
@@ -195,6 +198,18 @@ test('an accepted turn whose window starts its pane meanwhile goes on once, and 
   expect(await continuation.resumeOfferedTurns(['hidden', 'p'])).toBe(2)
   await wait(5000)
   expect([raised, typed]).toEqual([['hidden'], ['Продолжай']])
+})
+
+test('an accepted turn gives way to what the user has its agent do while another pane is raised', async () => {
+  pending.clear()
+  continuation.resume(pane, false)
+  pending.set('p', 'claude')
+  onRaise = () => {
+    isWorking = true
+  }
+  expect(await continuation.resumeOfferedTurns(['hidden', 'p'])).toBe(2)
+  await wait(5000)
+  expect([typed, pending.size]).toEqual([[], 0])
 })
 
 test.each([

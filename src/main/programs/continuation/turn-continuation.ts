@@ -11,6 +11,8 @@ const HIDDEN_RETRY_MS = 10_000
 export interface TurnContinuationDeps {
   turns: Pick<TurnResume, 'take' | 'accept' | 'drop' | 'interrupted' | 'pendingIds'>
   paneHands: Pick<PaneHands, 'change' | 'expect' | 'raise' | 'submit'>
+  /** The pane's agent is at work. */
+  isWorking(paneId: string): boolean
   /** The human has begun a line in the pane. */
   hasDraft(paneId: string): boolean
   /** What he runs himself in the pane's shell; '' while that waits or its agent is there. */
@@ -117,6 +119,11 @@ export class TurnContinuation {
 
   private async resumeRunning(paneId: string): Promise<boolean> {
     if (this.isRunning(paneId)) return true
+    // The user has given it something else while others were raised: a continue would lead it back.
+    if (this.deps.isWorking(paneId)) {
+      this.deps.turns.drop(paneId)
+      return true
+    }
     if (!this.hasConversation(paneId)) {
       this.deps.turns.drop(paneId)
       return false
