@@ -149,8 +149,11 @@ export const browser = {
     'browser:localForget',
     list({ profileId: text }, { origin: text }),
   ).answers<BrowserProfiles>(),
-  /** Before the user closes the pane: its web pages may ask him first. False: he stays in one. */
-  browserMayLeavePages: request('browser:mayLeavePages', list({ paneId })).answers<boolean>(),
+  /** Before the pane is closed: its web pages may ask the user first. False: he stays in one. */
+  browserMayLeavePages: request(
+    'browser:mayLeavePages',
+    list({ paneId }, { byAgent: exactlyTrue(flag) }),
+  ).answers<boolean>(),
   browserClosePane: message('browser:closePane', list({ paneId })),
   browserOpenDevTools: message('browser:openDevTools', list({ paneId })),
   browserZoom: message('browser:zoom', record({ paneId }, { action: oneOf(['in', 'out', 'reset'], undefined) })),

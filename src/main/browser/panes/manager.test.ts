@@ -267,6 +267,20 @@ test('a page that the human has used may ask him before he closes it, and is sho
   expect([liveUrls(), pane.activeTabId]).toEqual([['https://draft.example/'], seen])
 })
 
+test('an agent that closes a page leaves it to the human what he has written there and not sent', async () => {
+  const { pane } = browser.show('p', 'https://issue.example/')
+  const issue = lastView()
+  issue.human('gesture', true)
+  const { dialogs } = browser.desktop
+  dialogs.answer.button = ({ buttons }) => buttons.indexOf('Остаться')
+  const mayLeave = (byAgent: boolean) => browser.manager.tabs.mayLeavePages(pane.owner!, [pane], byAgent)
+  expect([await mayLeave(false), dialogs.boxes]).toEqual([true, []])
+  // He may be typing elsewhere, and his Enter answers nothing.
+  expect([await mayLeave(true), dialogs.boxes]).toMatchObject([false, [{ careful: true }]])
+  issue.mainFrame.mockReturnValue({ evaluate: async () => false })
+  expect([await mayLeave(true), dialogs.boxes.length]).toEqual([true, 1])
+})
+
 test('what he has written in a window of the page is not lost with the tab', async () => {
   const { pane } = browser.show('p', 'https://mail.example/')
   const mail = lastView()

@@ -130,8 +130,8 @@ export function createBrowser({ settings, stored, terminals, attention, shell, q
           .catch((error) => console.error('[browser] attach не удался:', error))
       },
       'browser:detach': (paneId, page) => tell(paneId, (tabs, pane) => tabs.detach(page, pane)),
-      'browser:mayLeavePages': async (paneId, { window }) =>
-        (await inPane(paneId, ({ tabs }, pane) => tabs.mayLeavePages(window, [pane]))) ?? true,
+      'browser:mayLeavePages': async (paneId, byAgent, { window }) =>
+        (await inPane(paneId, ({ tabs }, pane) => tabs.mayLeavePages(window, [pane], byAgent))) ?? true,
       'browser:closePane': (paneId) => tell(paneId, (tabs, pane) => tabs.closePane(pane)),
       'browser:setBounds': ({ paneId, rect }, page) =>
         tell(paneId, (tabs, pane) => rect && tabs.setBounds(page, pane, rect)),

@@ -17,7 +17,7 @@ import {
   type TabPlace,
 } from './records.ts'
 import type { Reports } from './reports.ts'
-import { asksToStay, hasChoices, oldestTab, placesOf } from './suspension.ts'
+import { asksToStay, hasChoices, hasText, oldestTab, placesOf } from './suspension.ts'
 import type { MakeView, Views } from './views.ts'
 
 /** Of tabs with a live page, in the whole application. */
@@ -159,7 +159,7 @@ export function createTabs(deps: TabsDeps) {
   }
 
   /** False: he stays. A page that goes meanwhile needs no answer. */
-  async function ask({ pane, tab }: TabPlace, window: DesktopWindow | undefined): Promise<boolean> {
+  async function ask({ pane, tab }: TabPlace, window: DesktopWindow | undefined, byAgent: boolean): Promise<boolean> {
     const { view } = tab
     if (!view) return true
     const { activeTabId } = pane
@@ -167,7 +167,7 @@ export function createTabs(deps: TabsDeps) {
     const forget = view.on('closed', () => gone.abort())
     activateTab(pane, tab.id)
     const title = isSeen({ pane, tab }) ? undefined : tab.title || tab.url
-    const left = await askToLeave(dialogs, window, { title, asked: true, signal: gone.signal })
+    const left = await askToLeave(dialogs, window, { title, asked: !byAgent, signal: gone.signal })
     forget()
     if (left) activateTab(pane, activeTabId)
     return left || view.isClosed()
@@ -175,14 +175,20 @@ export function createTabs(deps: TabsDeps) {
 
   /**
    * Whether the human leaves these pages for good. Those in which he has done something may ask him first, over the window
-   * from which he closes them; none is closed before he has left all.
+   * from which he closes them; none is closed before he has left all. `byAgent`: the agent that closes them does not know what
+   * he has written there, so he is asked also where the page itself would not.
    */
-  async function mayLeave(places: readonly TabPlace[], window: DesktopWindow | undefined): Promise<boolean> {
-    const asking = await Promise.all(places.map(asksToStay))
+  async function mayLeave(
+    places: readonly TabPlace[],
+    window: DesktopWindow | undefined,
+    byAgent = false,
+  ): Promise<boolean> {
+    const asksHim = async (place: TabPlace) => (await asksToStay(place)) || (byAgent && (await hasText(place)))
+    const asking = await Promise.all(places.map(asksHim))
     for (const place of places.filter((_place, index) => asking[index])) {
       const { tab } = place
       // A second press gets the answer to the first one's question.
-      tab.leaving ??= ask(place, window).finally(() => {
+      tab.leaving ??= ask(place, window, byAgent).finally(() => {
         tab.leaving = undefined
       })
       if (!(await tab.leaving)) return false
@@ -234,8 +240,11 @@ export function createTabs(deps: TabsDeps) {
     },
 
     /** Before panes go with their pages. */
-    mayLeavePages: (window: DesktopWindow, wanted: Iterable<BrowserPaneRecord> = panes.values()): Promise<boolean> =>
-      mayLeave(placesOf(wanted), window),
+    mayLeavePages: (
+      window: DesktopWindow,
+      wanted: Iterable<BrowserPaneRecord> = panes.values(),
+      byAgent = false,
+    ): Promise<boolean> => mayLeave(placesOf(wanted), window, byAgent),
 
     /** For a pane that an agent raised before any window had shown it. Nothing is shown yet. */
     mergeSavedTabs(pane: BrowserPaneRecord, saved: readonly BrowserTab[], activeIndex: number): void {

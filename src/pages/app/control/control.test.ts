@@ -268,7 +268,8 @@ test('a pane stays while the user wants to stay in its web page', async () => {
   await expect(run('closePane', { paneId })).rejects.toThrow('человек оставил панель открытой')
   expect(isOpen()).toBe(true)
   await run('closePane', { paneId })
-  expect([isOpen(), browserMayLeavePages.mock.calls]).toEqual([false, [[paneId], [paneId]]])
+  expect(isOpen()).toBe(false)
+  expect(browserMayLeavePages).toHaveBeenLastCalledWith(paneId, true)
 })
 
 /** A web page asks whether the user wants to leave it, and he answers only after the agent has heard that he is away. */

@@ -51,7 +51,7 @@ function openPlaceOf(paneId: string): PanePlace {
 
 async function closePane(paneId: string) {
   const place = findPane(store().workspaces, paneId)
-  if (place && !(await mayLeavePages([place.pane])))
+  if (place && !(await mayLeavePages([place.pane], true)))
     throw new Error('человек оставил панель открытой: на её странице есть несохранённое')
   const left = place && (await lostWithPanes([place.pane]))
   const workspace = store().workspaces.find(({ panes }) => panes.some(({ id }) => id === paneId))

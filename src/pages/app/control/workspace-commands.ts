@@ -53,7 +53,7 @@ function needRoot(root: string | undefined): string {
 
 /** He may be away for hours, in which others work on there: what would be lost is to be looked at after that. */
 async function untilUserLeaves(workspaceId: string): Promise<void> {
-  if (!(await mayPutAway(workspaceId)))
+  if (!(await mayPutAway(workspaceId, true)))
     throw new Error('человек оставил окно воркспейса открытым: там несохранённые правки')
 }
 

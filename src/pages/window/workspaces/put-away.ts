@@ -19,8 +19,8 @@ const findWorkspace = (id: string) => useStore.getState().workspaces.find((each)
  * To be asked before a workspace is put away: false when the user stays in one of its web pages, or wants to keep its own
  * window. That goes first: it would go on showing programs that have ended.
  */
-export async function mayPutAway(id: string): Promise<boolean> {
-  if (!(await mayLeavePages(findWorkspace(id)?.panes ?? []))) return false
+export async function mayPutAway(id: string, byAgent = false): Promise<boolean> {
+  if (!(await mayLeavePages(findWorkspace(id)?.panes ?? [], byAgent))) return false
   return !useStore.getState().poppedOut.includes(id) || yelto.dockWorkspace(id)
 }
 
