@@ -160,6 +160,24 @@ test('a changed proposal is none of the next one, and who writes is not interrup
   screen.getByRole('heading', { name: 'b?' })
 })
 
+test.each([
+  ['he turns to something else', 'Анна', () => boxes('Ответ агенту')[0]!.focus()],
+  ['the next one is for somebody else', 'Борис', () => {}],
+])('a proposal stays while the user rewrites it, until %s', async (_, name, turn) => {
+  const propose = async (proposal: string, send: { name: string }) => {
+    offer(row('a', { proposal, send }))
+    await act(() => vi.advanceTimersByTimeAsync(15_000))
+    return boxes('Предлагаю')[0]!.value
+  }
+  offer(row('a', { proposal: 'Счёт на 5 ₽', send: { name: 'Анна' } }))
+  await open()
+  boxes('Предлагаю')[0]!.focus()
+  await act(async () => void fireEvent.change(boxes('Предлагаю')[0]!, { target: { value: 'Счёт на 7 ₽' } }))
+  expect(await propose('Спасибо!', { name: 'Анна' })).toBe('Счёт на 7 ₽')
+  turn()
+  expect(await propose('До встречи!', { name })).toBe('До встречи!')
+})
+
 test('a choice tells the agent, or closes the case when there is nothing to tell', async () => {
   const options = [{ label: 'Новую', reply: 'Оставь новую' }, { label: 'Обе' }]
   offer(row('a', { options }))

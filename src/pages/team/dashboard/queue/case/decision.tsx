@@ -1,4 +1,4 @@
-import type { KeyboardEvent } from 'react'
+import { type KeyboardEvent, type RefObject, useRef } from 'react'
 import { AIMED_CLICKS_ONLY, Badge, Button, TextArea, tip } from '#pages/kit/ui'
 import { mark, send } from '../actions.ts'
 import type { DecisionOption, PaneRow } from '../service/records.ts'
@@ -39,9 +39,23 @@ function ProposalHint({ row, gap }: { row: PaneRow; gap: boolean }) {
   )
 }
 
+/**
+ * The case as it was when the user began to rewrite its proposal: while he is at it, no later one takes the text from him. One
+ * for somebody else does: the service would send him that text.
+ */
+function useHeld(row: PaneRow, field: RefObject<HTMLTextAreaElement | null>): PaneRow {
+  const held = useRef(row)
+  const isChanged = useQueue(({ props }) => proposalKey(held.current) in props)
+  const isAtIt = isChanged && field.current !== null && document.activeElement === field.current
+  if (!isAtIt || held.current.send?.name !== row.send?.name) held.current = row
+  return held.current
+}
+
 /** A text that the service has written for the user, who may change it before it goes out. */
-function Proposal({ row, proposal }: { row: PaneRow; proposal: string }) {
-  const { id } = row
+function Proposal({ row: latest }: { row: PaneRow }) {
+  const field = useRef<HTMLTextAreaElement>(null)
+  const row = useHeld(latest, field)
+  const { id, proposal = '' } = row
   const key = proposalKey(row)
   const text = useQueue(({ props }) => props[key] ?? proposal)
   const busy = useQueue(({ sending }) => sending.has(id))
@@ -62,6 +76,7 @@ function Proposal({ row, proposal }: { row: PaneRow; proposal: string }) {
         )}
       </header>
       <TextArea
+        ref={field}
         label={label}
         rows={1}
         readOnly={busy}
@@ -172,7 +187,7 @@ export function Decision({ row }: { row: PaneRow }) {
           <p>{proposal}</p>
         </div>
       )}
-      {proposal && !isNote && <Proposal row={row} proposal={proposal} />}
+      {proposal && !isNote && <Proposal row={row} />}
       {options.length > 0 && <Options row={row} />}
     </>
   )
