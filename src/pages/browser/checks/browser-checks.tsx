@@ -1,5 +1,7 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { askUser, Dialog, Hint, Notice } from '#pages/kit/ui'
+import { setTyped, typedIn } from '#pages/model/chats'
+import { objectOrEmpty, parsedOrNothing } from '#shared/base'
 import { parseBrowserScenario, type SavedBrowserScenario } from '#shared/browser'
 import type { PaneToolProps } from '../tool-props.ts'
 import { CheckEditor } from './check-editor.tsx'
@@ -17,17 +19,31 @@ const newDraft = (title: string, rest: Pick<ScenarioDraft, 'startUrl' | 'origins
   steps: [],
 })
 
+/** Steps that were put together and not saved: they wait for the next time that the checks are opened. */
+interface Unsaved {
+  draft: ScenarioDraft
+  digest?: string
+}
+
 /** Repeatable checks of the site in the pane. They run in a browser of their own, also while this is closed. */
 export function BrowserChecks({ state, onClose }: PaneToolProps) {
   const { paneId, activeTabId, tabs } = state
   const checks = useChecks()
+  const place = `check:${paneId}`
+  const [kept] = useState(() => objectOrEmpty(parsedOrNothing(typedIn(place))) as Partial<Unsaved>)
   const [draft, setDraft] = useState(() => {
+    if (kept.draft) return kept.draft
     const startUrl = tabs.find(({ id }) => id === activeTabId)?.url ?? ''
     return newDraft('Проверка приложения', { startUrl, origins: '', mobile: false })
   })
   /** What the draft equals now, and the version it began with. */
   const [saved, setSaved] = useState<SavedBrowserScenario>()
-  const [digest, setDigest] = useState<string>()
+  const [digest, setDigest] = useState(kept.digest)
+  const isUnsaved = !saved && draft.steps.length > 0
+  useEffect(
+    () => setTyped(place, isUnsaved ? JSON.stringify({ draft, digest } satisfies Unsaved) : ''),
+    [place, isUnsaved, draft, digest],
+  )
 
   function change(next: Partial<ScenarioDraft>) {
     setDraft((now) => ({ ...now, ...next }))
@@ -42,10 +58,11 @@ export function BrowserChecks({ state, onClose }: PaneToolProps) {
     change(newDraft('Новая проверка', draft))
     setDigest(undefined)
   }
-  /** Steps that were put together and never saved are nowhere else. */
   async function leave(next: () => void) {
     const question = { text: 'Сценарий не сохранён. Отбросить его?', confirm: 'Отбросить', danger: true }
-    if (saved || draft.steps.length === 0 || (await askUser(question))) next()
+    if (isUnsaved && !(await askUser(question))) return
+    setTyped(place, '')
+    next()
   }
   async function save() {
     const answer = await yelto.browserChecksSave(parseBrowserScenario(scenarioOf(draft)), digest ?? '')

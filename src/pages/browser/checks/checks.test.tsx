@@ -4,6 +4,7 @@ import { act, fireEvent, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { isDisabled, press, renderPage } from '#pages/kit/ui/testing'
+import { forgetTyped } from '#pages/model/chats'
 import type { BrowserCheckRun, BrowserScenario, BrowserChecks as Saved, SavedBrowserScenario } from '#shared/browser'
 import { BrowserChecks } from './browser-checks.tsx'
 
@@ -47,11 +48,14 @@ const enter = (name: string, value: string) =>
     async () => void fireEvent.change(screen.getByLabelText(name, { selector: 'input,select' }), { target: { value } }),
   )
 
+const open = () => renderPage(<BrowserChecks state={state} root="" onClose={onClose} />)
+
 beforeEach(async () => {
   saved = { scenarios: [], runs: [] }
   vi.clearAllMocks()
   bridge = fakeBridge(main)
-  await renderPage(<BrowserChecks state={state} root="" onClose={onClose} />)
+  forgetTyped(() => true)
+  await open()
 })
 
 test('a check is built from the elements of the tab, saved, and started with values of its own', async () => {
@@ -109,17 +113,20 @@ test('a run is followed while it goes on, and folds up when it has ended', async
   expect(screen.queryByRole('button', { name: 'Стоп' })).toBeNull()
 })
 
-test('steps that were never saved go only if the user agrees', async () => {
+test('steps that were never saved wait for the next time, and go only if the user agrees', async () => {
   await enter('Действие', 'assertText')
   await enter('Значение', 'Да')
   await press('Добавить шаг')
-  for (const [answer, closed] of [
-    ['Отмена', 0],
-    ['Отбросить', 1],
+  for (const [answer, closed, left] of [
+    ['Отмена', 0, 1],
+    ['Отбросить', 1, 0],
   ] as const) {
     await press('Закрыть')
     await press(answer)
     expect(onClose).toHaveBeenCalledTimes(closed)
+    await renderPage(null)
+    await open()
+    expect(screen.queryAllByRole('button', { name: /^Удалить шаг/ })).toHaveLength(left)
   }
 })
 
