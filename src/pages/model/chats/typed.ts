@@ -1,6 +1,6 @@
 // What was typed and not sent. All windows know it: a workspace that changes its window takes it along.
 
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useMemo } from 'react'
 import { create } from 'zustand'
 import { type Common, shareValues } from '#pages/kit/system'
 import { objectOrEmpty, parsedOrNothing } from '#shared/base'
@@ -52,16 +52,22 @@ export function useTypedText(place: string) {
   return [text, useCallback((next: string) => setTyped(place, next), [place])] as const
 }
 
+const editsIn = <Form>(text: string) => objectOrEmpty(parsedOrNothing(text)) as Partial<Form>
+
 /**
- * What the user has changed in a form and not saved: it is there again when he comes back. `forget` is for what was saved or
- * given up.
+ * What the user has changed in a form and not saved: it is there again when he comes back, also what comes for it while he is
+ * away. `forget` is for what was saved or given up.
  */
 export function useTypedEdits<Form extends object>(place: string) {
-  const [edits, setEdits] = useState(() => objectOrEmpty(parsedOrNothing(typedIn(place))) as Partial<Form>)
-  useEffect(() => setTyped(place, Object.keys(edits).length > 0 ? JSON.stringify(edits) : ''), [place, edits])
-  const forget = useCallback(() => {
-    setEdits({})
-    setTyped(place, '') // the form may have gone meanwhile
-  }, [place])
+  const [text, setText] = useTypedText(place)
+  const edits = useMemo(() => editsIn<Form>(text), [text])
+  const setEdits = useCallback(
+    (change: (now: Partial<Form>) => Partial<Form>) => {
+      const next = change(editsIn<Form>(typedIn(place)))
+      setText(Object.keys(next).length > 0 ? JSON.stringify(next) : '')
+    },
+    [place, setText],
+  )
+  const forget = useCallback(() => setText(''), [setText])
   return { edits, setEdits, forget }
 }

@@ -26,7 +26,7 @@ export function PullForm({ integrations, connection, root, head, onHead, operati
   const form = { ...EMPTY, ...edits }
 
   function change(part: Partial<typeof form>) {
-    setEdits({ ...edits, ...part })
+    setEdits((now) => ({ ...now, ...part }))
     operation.renew()
   }
   function changeCommit(commit: string) {

@@ -99,7 +99,8 @@ test('a card that is being written waits until it is stored or given up', async 
   expect(field('Бриф').value).toBe('')
 })
 
-test('a card that a model thinks up replaces nothing that is written meanwhile', async () => {
+/** The user begins a new agent, and has a model think up its card; it comes when the returned function is called. */
+async function wishForAgent() {
   let answer = (_: AgentCardDraft) => {}
   fakeBridge({ agentDraft: () => new Promise<AgentCardDraft>((resolve) => (answer = resolve)) })
   useAgents.getState().startCreate()
@@ -107,9 +108,26 @@ test('a card that a model thinks up replaces nothing that is written meanwhile',
   type('Имя', 'Бот')
   type('Описание агента', 'QA')
   await press('Черновик имени, брифа и морды')
+  return () => act(async () => answer({ name: 'Марфа', brief: 'Тестируешь.', face: stored.face }))
+}
+
+test('a card that a model thinks up replaces nothing that is written meanwhile, and waits for who looks elsewhere', async () => {
+  const answer = await wishForAgent()
   type('Бриф', 'Проверяешь релизы.')
-  await act(async () => answer({ name: 'Марфа', brief: 'Тестируешь.', face: stored.face }))
-  expect([field('Имя').value, field('Бриф').value]).toEqual(['Марфа', 'Проверяешь релизы.'])
+  await renderPage(null)
+  await answer()
+  await renderPage(withParts(<AgentMode />))
+  const texts = ['Имя', 'Бриф', 'Описание агента'].map((name) => field(name).value)
+  expect(texts).toEqual(['Марфа', 'Проверяешь релизы.', 'QA'])
+  await press('Отмена')
+})
+
+test('a card that comes after the new agent was given up is not that of the next one', async () => {
+  const answer = await wishForAgent()
+  await press('Отмена')
+  await answer()
+  await act(async () => useAgents.getState().startCreate())
+  expect([field('Имя').value, field('Описание агента').value]).toEqual(['', ''])
 })
 
 test('a colleague gets to know the open project', async () => {

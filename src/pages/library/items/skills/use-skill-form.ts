@@ -62,7 +62,7 @@ export function useSkillForm(edit?: MySkill) {
       const now = edit && (await yelto.skillsRead(placeOf(edit)))
       return !!now && ![base, contentOf(draft)].includes(contentOf(now))
     },
-    type: (change: Partial<Texts>) => setEdits({ ...typed, ...(base && { base }), ...change }),
+    type: (change: Partial<Texts>) => setEdits((now) => ({ ...now, ...(base && { base }), ...change })),
     forget,
     touched: Object.keys(typed).length > 0,
     fault,

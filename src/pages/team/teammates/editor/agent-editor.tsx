@@ -21,7 +21,7 @@ import {
   tip,
 } from '#pages/kit/ui'
 import { EFFORTS, useModelCatalogs } from '#pages/model/agent-options'
-import { useTypedEdits } from '#pages/model/chats'
+import { forgetTyped, useTypedEdits } from '#pages/model/chats'
 import { NOT_INSTALLED, useEnginesStore } from '#pages/model/programs'
 import { useSettingsStore } from '#pages/model/settings'
 import { agentPlace, useAgents } from '#pages/model/teammates'
@@ -58,7 +58,9 @@ function useForm(agent: TeammateAgent | undefined, saving: boolean) {
   const { edits: typed, setEdits: setTyped, forget } = useTypedEdits<AgentForm>(agentPlace(agent?.id, 'card'))
   const edits = realEdits(typed, base)
   // The list shows a change before it is stored, and takes it back when that fails: the edits must be there then.
-  if (edits !== typed && !saving) setTyped(edits)
+  useEffect(() => {
+    if (edits !== typed && !saving) setTyped(() => edits)
+  })
   const form = { ...base, ...edits }
   return {
     form,
@@ -176,6 +178,9 @@ interface AgentEditorProps {
   onCancel?(): void
 }
 
+/** The card, and what a model was to make it of. */
+const forgetNew = () => forgetTyped((place) => place.startsWith(agentPlace(undefined, '')))
+
 const UNCHANGED = 'Изменений нет'
 const SAVED = 'Сохранено'
 
@@ -198,13 +203,13 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
     if (agent) {
       const stored = await update(agent.id, spec)
       setNote(stored ? SAVED : 'Не удалось сохранить')
-    } else if (await create(spec)) forget()
+    } else if (await create(spec)) forgetNew()
     else setNote('Не удалось создать агента')
     setSaving(false)
   }
 
   function cancel() {
-    forget()
+    forgetNew()
     onCancel?.()
   }
 

@@ -1,7 +1,11 @@
 import { useState } from 'react'
 import { Button, Field, Spinner, TextArea } from '#pages/kit/ui'
+import { typedIn, useTypedText } from '#pages/model/chats'
+import { agentPlace } from '#pages/model/teammates'
 import { messageOf } from '#shared/base'
 import type { AgentCardDraft } from '#shared/team/teammates'
+
+const WISH = agentPlace(undefined, 'wish')
 
 interface DraftBoxProps {
   onDraft(draft: AgentCardDraft): void
@@ -11,7 +15,7 @@ interface DraftBoxProps {
 
 /** Has a model think up the card of a new agent from one sentence. */
 export function DraftBox({ onDraft, onFailure }: DraftBoxProps) {
-  const [description, setDescription] = useState('')
+  const [description, setDescription] = useTypedText(WISH)
   const [drafting, setDrafting] = useState(false)
   const { agentDraft } = yelto
   const ready = !!agentDraft && !drafting && description.trim() !== ''
@@ -21,7 +25,9 @@ export function DraftBox({ onDraft, onFailure }: DraftBoxProps) {
     setDrafting(true)
     onFailure()
     try {
-      onDraft(await agentDraft(description.trim()))
+      const card = await agentDraft(description.trim())
+      // The user may have given up the new agent: the next one is somebody else.
+      if (typedIn(WISH)) onDraft(card)
     } catch (failure) {
       onFailure(messageOf(failure))
     }
