@@ -1,5 +1,5 @@
 import { programInTerminal } from '#pages/model/statuses'
-import { begunText, unsentText } from '#pages/programs/terminal'
+import { begunText, unsentLine, unsentText } from '#pages/programs/terminal'
 import { unreleasedLines } from '#pages/project/git'
 import { isTerminalKind, type Pane } from '#shared/window/state'
 
@@ -11,7 +11,7 @@ async function lostWith(pane: Pane): Promise<string[]> {
   ])
   return [
     ...(program ? [`В панели «${pane.title}» завершилось то, что ещё выполнялось: ${program}.`] : []),
-    ...(text ? [`В панели «${pane.title}» остался неотправленный текст: «${text}».`] : []),
+    unsentLine(pane, text),
   ]
 }
 
@@ -24,5 +24,5 @@ export async function lostWithPanes(panes: readonly Pane[]): Promise<string> {
     unreleasedLines(panes.map(({ id }) => id)),
     Promise.all(panes.map(lostWith)),
   ])
-  return [lost.flat().join('\n'), unreleased].filter(Boolean).join('\n\n')
+  return [lost.flat().filter(Boolean).join('\n'), unreleased].filter(Boolean).join('\n\n')
 }

@@ -7,7 +7,7 @@ export {
   wakeSleepingPane,
 } from './pane/registries.ts'
 export { restartPane } from './pane/restarts.ts'
-export { begunText, keepBegunTexts, keepDraft, unsentText } from './pane/sleep.ts'
+export { begunText, keepBegunTexts, keepDraft, unsentLine, unsentText } from './pane/sleep.ts'
 export { typeIntoPane } from './pane/type-into-pane.ts'
 export type { BubbleRule } from './pool/bubble.ts'
 export { TerminalPool } from './pool/terminal-pool.tsx'

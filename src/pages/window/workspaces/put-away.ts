@@ -3,10 +3,10 @@ import { mayLeavePages } from '#pages/model/browser'
 import { dropPreparedFolder } from '#pages/model/chats'
 import { confirmArchive } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
-import { keepBegunTexts } from '#pages/programs/terminal'
+import { keepBegunTexts, unsentLine, unsentText } from '#pages/programs/terminal'
 import { unsavedBelow } from '#pages/project/files'
 import { unreleasedLines } from '#pages/project/git'
-import type { Workspace } from '#shared/window/state'
+import type { Pane, Workspace } from '#shared/window/state'
 
 /** Asks first when agents are at work in it. */
 export async function archiveWorkspace(workspace: Workspace): Promise<void> {
@@ -36,13 +36,20 @@ export async function putAway(id: string, how: 'archive' | 'remove'): Promise<vo
   }
 }
 
+/** What goes with the panes, or stays where nobody would look for it. */
+async function leftIn(panes: readonly Pane[]): Promise<string> {
+  const unsent = panes.map(async (pane) => unsentLine(pane, await unsentText(pane.id)))
+  const [unreleased, ...lines] = await Promise.all([unreleasedLines(panes.map(({ id }) => id)), ...unsent])
+  return [lines.filter(Boolean).join('\n'), unreleased].filter(Boolean).join('\n\n')
+}
+
 export async function deleteWorkspace({ id, name, root, panes, folderSetupPending }: Workspace): Promise<void> {
   const ends = `Удалить воркспейс «${name}»? Все его терминалы закроются, а процессы (агенты) будут остановлены.`
   // One that was only prepared goes too, if it is empty.
   const isUnused = !root || (folderSetupPending && panes.length === 0)
   const question = isUnused ? ends : `${ends} Папка проекта останется на диске.`
   const text = [question, unsavedBelow(root)].filter(Boolean).join('\n\n')
-  const more = unreleasedLines(panes.map((pane) => pane.id))
+  const more = leftIn(panes)
   const waiting = 'Проверяем, нет ли невыпущенной работы. Это займёт несколько секунд.'
   const agreed = await askUser({ text, more, waiting, confirm: 'Удалить', danger: true })
   if (agreed && (await mayPutAway(id))) await putAway(id, 'remove')

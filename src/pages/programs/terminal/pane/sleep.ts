@@ -20,6 +20,7 @@ import {
   wakesPane,
   wholeDraft,
 } from '#shared/programs/terminals'
+import type { Pane } from '#shared/window/state'
 import type { PaneCore, PaneView } from './core.ts'
 import { sanitizePaste, wrapPaste } from './paste.ts'
 import { ask, dimLine, PROGRAM_GONE } from './process.ts'
@@ -78,6 +79,10 @@ export async function unsentText(paneId: string): Promise<string> {
   })
   return typedPreview({ submitted: waiting, draft: shown || text })
 }
+
+/** Tells who closes the pane of such a text; empty without one. */
+export const unsentLine = ({ title }: Pane, text: string): string =>
+  text && `В панели «${title}» остался неотправленный текст: «${text}».`
 
 /** A text for the pane's input line: whichever window shows the pane types it, once the program takes texts. */
 export function leaveText(paneId: string, text: string): void {

@@ -4,7 +4,7 @@ import { kindOf } from '#pages/model/panes'
 import { findPane } from '#pages/model/records'
 import { programInTerminal, useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
-import { unsentText } from '#pages/programs/terminal'
+import { unsentLine, unsentText } from '#pages/programs/terminal'
 import { unsavedInPane } from '#pages/project/files'
 import { plural, sameFolder } from '#shared/base'
 import type { UnreleasedWork } from '#shared/project/git'
@@ -74,10 +74,9 @@ function turnIn(pane: Pane): string {
 const workIn = (pane: Pane): string | Promise<string> =>
   turnIn(pane) || (programInTerminal(pane)?.then((program) => restIn(pane, program)) ?? '')
 
-async function restIn({ id, title }: Pane, program: string): Promise<string> {
-  if (program) return `В панели «${title}» ещё выполняется ${program}.`
-  const text = await unsentText(id)
-  return text && `В панели «${title}» остался неотправленный текст: «${text}».`
+async function restIn(pane: Pane, program: string): Promise<string> {
+  if (program) return `В панели «${pane.title}» ещё выполняется ${program}.`
+  return unsentLine(pane, await unsentText(pane.id))
 }
 
 /**
