@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import { emptySubmodules, fillSubmodules } from './submodules.ts'
+import { fillSubmodules, requireKnownSubmodules } from './submodules.ts'
 import { initRepo, testRepo } from './testing.ts'
+import { removeWorktree } from './worktrees.ts'
 
 test('a worktree has the submodules of its project, in both directions, and can be removed again', async () => {
   const main = testRepo({ 'a.txt': '' })
@@ -21,22 +22,22 @@ test('a worktree has the submodules of its project, in both directions, and can 
   const own = '../copy/vendor/lib'
   main.git('-C', own, 'config', 'status.showUntrackedFiles', 'no')
   main.write({ [`${own}/notes.txt`]: '' })
-  await expect(emptySubmodules({ from: place.to, to: place.from })).rejects.toThrow('vendor/lib')
+  await expect(requireKnownSubmodules({ from: place.to, to: place.from })).rejects.toThrow('vendor/lib')
   main.git('-C', own, 'clean', '-fq')
 
   main.write({ [`${own}/lib.c`]: 'new' })
   main.git('-C', own, 'commit', '-aqm', 'new')
   main.git('-C', '../copy', 'commit', '-aqm', 'newer lib')
   const before = main.head()
-  await expect(emptySubmodules({ from: place.to, to: place.from })).rejects.toThrow('vendor/lib')
+  await expect(requireKnownSubmodules({ from: place.to, to: place.from })).rejects.toThrow('vendor/lib')
   main.git('merge', '-q', '--ff-only', 'work')
   await fillSubmodules({ from: place.to, to: place.from, before })
   expect([main.read('vendor/lib/lib.c'), main.git('status', '--porcelain')]).toEqual(['new', ''])
   expect(main.git('-C', 'vendor/lib', 'branch', '--show-current')).toBe('main')
 
-  await emptySubmodules({ from: place.to, to: place.from })
-  main.git('worktree', 'remove', '../copy')
-  expect(main.read('vendor/lib/deep/deep.c')).toBe('deep')
+  const removal = { path: place.to, deleteBranch: false, force: false }
+  expect(await removeWorktree(main.root, removal)).toMatchObject({ ok: true })
+  expect([main.has('../copy'), main.read('vendor/lib/deep/deep.c')]).toEqual([false, 'deep'])
 })
 
 test.each(['on a branch', 'on none'])(

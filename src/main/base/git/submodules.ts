@@ -2,11 +2,11 @@
 // They are filled from another checkout on this machine, so no server is asked, and commits that nobody has pushed arrive.
 
 import { existsSync } from 'node:fs'
-import { cp, link, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { cp, link, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { branchOf, gitDirOf, headOf } from './repository.ts'
 import { safeFile } from './revisions.ts'
-import { gitLine, gitLineOrEmpty, gitList, runGit } from './runner.ts'
+import { eachRecord, gitLine, gitLineOrEmpty, gitList, runGit } from './runner.ts'
 import { SAFE_WRITE } from './working-tree.ts'
 
 interface Submodule {
@@ -26,7 +26,7 @@ const NOT_COPIED = new Set([
   'MERGE_HEAD',
 ])
 
-const isFilled = ({ path }: Submodule, checkout: string) => existsSync(join(checkout, path, '.git'))
+const isFilled = ({ path }: Pick<Submodule, 'path'>, checkout: string) => existsSync(join(checkout, path, '.git'))
 
 async function submodulesOf(checkout: string): Promise<Submodule[]> {
   if (!existsSync(join(checkout, '.gitmodules'))) return []
@@ -137,23 +137,23 @@ async function isKnown(source: string, target: string | undefined): Promise<bool
 }
 
 /**
- * Git removes no worktree with submodules. Empties those of `from`, unless one of them has something that `to` lacks: then
- * it rejects.
+ * The submodules in a checkout that is to be removed, also those that only the index names. Rejects when one has something
+ * that `to` lacks.
  */
-export async function emptySubmodules({ from, to }: Pick<Filling, 'from' | 'to'>): Promise<void> {
-  const filled = (await submodulesOf(from)).filter((submodule) => isFilled(submodule, from))
-  for (const submodule of filled) {
-    const [source, target] = [join(from, submodule.path), join(to, submodule.path)]
+export async function requireKnownSubmodules({ from, to }: Pick<Filling, 'from' | 'to'>): Promise<string[]> {
+  const filled: string[] = []
+  await eachRecord(from, ['ls-files', '--stage', '-z'], (entry) => {
+    const path = entry.slice(entry.indexOf('\t') + 1)
+    if (entry.startsWith('160000 ') && isFilled({ path }, from)) filled.push(path)
+  })
+  for (const path of filled) {
+    const [source, target] = [join(from, path), join(to, path)]
     // The user may have told git to hide new files.
     const loose = await runGit(source, ['status', '--porcelain', '--untracked-files=normal'])
-    if (loose || !(await isKnown(source, isFilled(submodule, to) ? target : undefined))) {
-      throw new Error(`В подмодуле ${submodule.path} есть работа, которой нет в основной папке.`)
+    if (loose || !(await isKnown(source, isFilled({ path }, to) ? target : undefined))) {
+      throw new Error(`В подмодуле ${path} есть работа, которой нет в основной папке.`)
     }
-    await emptySubmodules({ from: source, to: target })
+    await requireKnownSubmodules({ from: source, to: target })
   }
-  for (const { path } of filled) {
-    for (const name of await readdir(join(from, path)))
-      await rm(join(from, path, name), { recursive: true, force: true })
-  }
-  if (filled.length > 0) await rm(join(await gitDirOf(from), 'modules'), { recursive: true, force: true })
+  return filled
 }

@@ -1,9 +1,9 @@
 import { readdirSync, type StatsFs } from 'node:fs'
-import { statfs } from 'node:fs/promises'
-import { basename, dirname } from 'node:path'
+import { rename, statfs } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { listConfigFiles } from './config-files.ts'
-import { folderAt, testRepo } from './testing.ts'
+import { folderAt, initRepo, testRepo } from './testing.ts'
 import { createWorktrees, getGitInfo, listWorktrees, removeWorktree } from './worktrees.ts'
 
 vi.mock('node:fs/promises', { spy: true })
@@ -63,7 +63,7 @@ test('a removal drops loose files only by force, unmerged commits never, and spa
   folderAt(path).commit({ 'b.txt': 'работа' })
   folderAt(path).write({ 'loose.txt': '' })
 
-  expect(await remove({})).toEqual({ ok: false, error: expect.stringContaining('untracked') })
+  expect(await remove({})).toEqual({ ok: false, error: expect.stringContaining('loose.txt') })
   expect(await remove({ path: repo.root })).toMatchObject({
     error: 'Нельзя удалить главную рабочую копию репозитория.',
   })
@@ -75,6 +75,36 @@ test('a removal drops loose files only by force, unmerged commits never, and spa
   expect(await remove({})).toEqual({ ok: false, error: expect.stringContaining('коммиты вне веток') })
   expect(await remove({ force: true })).toEqual({ ok: true, branchDeleted: false })
   expect([folderAt(path).has('.'), repo.git('show', `${branch}:b.txt`)]).toEqual([false, 'работа'])
+})
+
+test('a worktree goes as a whole or stays whole, and what is left of earlier ones goes with the next', async () => {
+  const repo = testRepo({ 'a.txt': '', 'src/b.txt': '' })
+  const { path = '' } = (await createWorktrees(repo.root, { count: 1 })).created[0] ?? {}
+  const remove = () => removeWorktree(repo.root, { path, deleteBranch: false, force: true })
+  const [left, ofUser] = [`${path}.gone-1767225600000`, `${path}.gone`]
+  for (const folder of [left, ofUser]) folderAt(folder).write({ 'deps/x.js': '', '.git': 'gitdir: /nowhere\n' })
+
+  // As on Windows, where a program has a file open there. It is tried twice.
+  const held = new Error()
+  vi.mocked(rename).mockRejectedValueOnce(held).mockRejectedValueOnce(held)
+  expect(await remove()).toEqual({ ok: false, error: expect.stringContaining('Закройте программы') })
+  expect([folderAt(path).git('status', '--porcelain'), folderAt(path).has('src/b.txt')]).toEqual(['', true])
+
+  expect(await remove()).toMatchObject({ ok: true })
+  expect([path, left, ofUser].map((folder) => folderAt(folder).has('.'))).toEqual([false, false, true])
+  expect([(await listWorktrees(repo.root)).items.length, repo.git('status', '--porcelain')]).toEqual([1, ''])
+})
+
+test('a lock keeps a worktree, and so does a repository inside whose commits lie only there', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  const { path = '' } = (await createWorktrees(repo.root, { count: 1 })).created[0] ?? {}
+  const remove = (force: boolean) => removeWorktree(repo.root, { path, deleteBranch: false, force })
+  initRepo(join(path, 'inner'), { 'x.txt': '' })
+  folderAt(path).commit({})
+  expect(await remove(false)).toEqual({ ok: false, error: expect.stringContaining('inner') })
+  repo.git('worktree', 'lock', path)
+  expect(await remove(true)).toEqual({ ok: false, error: expect.stringContaining('git worktree unlock') })
+  expect(folderAt(path).has('inner/x.txt')).toBe(true)
 })
 
 test('the list of configuration files tells which are there', async () => {

@@ -1,14 +1,15 @@
 import { existsSync } from 'node:fs'
-import { lstat, mkdir, rename, rm, statfs } from 'node:fs/promises'
+import { lstat, mkdir, readdir, realpath, rename, rm, statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fmtSize, type Result } from '#shared/base'
-import { pathKey, writeIfMissing } from '#shared/platform'
+import { isInside, pathKey, renameWithRetry, writeIfMissing } from '#shared/platform'
 import {
   type CreatedWorktree,
   type CreatedWorktrees,
   isTaskWorktree,
   MAX_WORKTREES,
+  namedFiles,
   partOf,
   WORKTREE_PREFIX,
   type WorkspaceGitInfo,
@@ -17,16 +18,16 @@ import {
   type WorktreeOrder,
   type WorktreeRemoval,
 } from '#shared/project/git'
-import { WITHOUT_LFS_SERVER } from './guard.ts'
+import { guardFor, WITHOUT_LFS_SERVER } from './guard.ts'
 import { plainFilesIn } from './index-file.ts'
 import { linkNeighbours } from './neighbours.ts'
 import { requireNoObstacle } from './obstacles.ts'
 import { requireOwnRepository } from './ownership.ts'
-import { TIMED_OUT } from './process.ts'
+import { spawnGit, TIMED_OUT } from './process.ts'
 import { branchOf, commonDirOf, gitDirOf, headOf, prefixOf, topLevelOrNone, worktreesDirOf } from './repository.ts'
 import { briefFailure, gitFailure, gitLine, gitLineOrEmpty, gitList, runGit, runGitWithHooks } from './runner.ts'
-import { emptySubmodules, fillSubmodules } from './submodules.ts'
-import { looseEntries, SAFE_WRITE, untouchedIn } from './working-tree.ts'
+import { fillSubmodules, requireKnownSubmodules } from './submodules.ts'
+import { changedEntries, SAFE_WRITE } from './working-tree.ts'
 
 /** Programs that were just closed may still hold files of the folder. */
 const REMOVE_AGAIN_MS = 450
@@ -157,29 +158,55 @@ export async function addWorktree(repo: string, copy: string, options: readonly 
   await linkNeighbours(repo, copy)
 }
 
-/** Git refuses, unless forced, for new files, and so do we for commits in submodules that the main folder lacks. */
+/** The endings of folders that are on their way out. Git knows them no more, and nobody takes them for copies. */
+const GONE = /\.gone-\d{13}$/
+const goneFrom = (path: string) => `${path}.gone-${Date.now()}`
+
+/** What can't be deleted now, such as files of root, is tried again with the next worktree that goes from there. */
+async function deleteGone(repo: string, folder: string): Promise<void> {
+  const common = await commonDirOf(repo)
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    if (!entry.isDirectory() || !GONE.test(entry.name)) continue
+    const gone = join(folder, entry.name)
+    // There may be a hundred thousand files, so git does it in its own process. Without an index all are new ones to it.
+    const clean = [`--git-dir=${common}`, `--work-tree=${gone}`, ...SAFE_WRITE, 'clean', '-ffdxq']
+    const options = { env: { GIT_INDEX_FILE: `${gone}.index` }, long: true }
+    await spawnGit(gone, clean, options, await guardFor(repo)).catch(() => {}) // the next step tells what is left
+    await rm(gone, { recursive: true, force: true }).catch((error) => console.warn(`[git] осталось ${gone}:`, error))
+  }
+}
+
+/** Throws for what is no worktree of the repository, for a locked one, and, unless forced, for one with work in it. */
+async function requireRemovable(repo: string, copy: string, force: boolean): Promise<void> {
+  const gitDir = await realpath(await gitDirOf(copy))
+  if (!existsSync(join(copy, '.git')) || !isInside(join(await commonDirOf(repo), 'worktrees'), gitDir)) {
+    throw new Error(`Папка ${copy} — не рабочая копия этого репозитория.`)
+  }
+  if (existsSync(join(gitDir, 'locked'))) {
+    throw new Error(`Копия защищена от удаления. Снимите защиту в терминале: git worktree unlock "${copy}"`)
+  }
+  if (force) return
+  const submodules = await requireKnownSubmodules({ from: copy, to: repo })
+  const changed = await changedEntries(copy, '--untracked-files=normal', '--ignore-submodules=dirty')
+  const lost = changed.filter(({ letters, path }) => letters !== ' M' || !submodules.includes(path))
+  if (lost.length === 0) return
+  throw new Error(`В копии есть незакоммиченные изменения: ${namedFiles(lost.map(({ path }) => path))}.`)
+}
+
+/**
+ * The folder goes as a whole, or stays as it is. Git itself would delete file by file, stop at one that it can't delete, and
+ * forget the worktree all the same: the rest would pass for a copy in which an agent has deleted files.
+ */
 async function removeCheckout(repo: string, copy: string, force = false): Promise<void> {
-  if (!force) await emptySubmodules({ from: copy, to: repo })
-  // Git asks its own status whether files would be lost, and the user may have told that to hide new ones.
-  const remove = [...SAFE_WRITE, '-c', 'status.showUntrackedFiles=normal', 'worktree', 'remove']
-  const untouched: string[] = []
-  const mark = async (how: string) => {
-    const input = untouched.join('\0')
-    if (input) await runGit(copy, ['update-index', how, '-z', '--stdin'], { input })
+  if (existsSync(copy)) {
+    await requireRemovable(repo, copy, force)
+    await renameWithRetry(copy, goneFrom(copy)).catch((cause: unknown) => {
+      // Windows refuses while a program has a file open there.
+      throw new Error(`Копия занята. Закройте программы, которые работают в ${copy}, и повторите.`, { cause })
+    })
   }
-  try {
-    if (!force && existsSync(copy)) {
-      // It would also keep the folder for files that are changed in every checkout.
-      untouched.push(...(await untouchedIn(copy, await looseEntries(copy, '--untracked-files=no'))))
-      await mark('--assume-unchanged')
-    }
-    await runGit(repo, [...remove, ...(force ? ['--force'] : []), '--', copy], { long: true })
-  } catch (error) {
-    // The first failure is told.
-    await mark('--no-assume-unchanged').catch(() => {})
-    if (!force) await fillSubmodules({ from: repo, to: copy }).catch(() => {})
-    throw error
-  }
+  await runGit(repo, ['worktree', 'remove', '--force', '--', copy])
+  if (existsSync(dirname(copy))) await deleteGone(repo, dirname(copy))
 }
 
 /**
@@ -187,10 +214,8 @@ async function removeCheckout(repo: string, copy: string, force = false): Promis
  * that off.
  */
 export async function removeOwnCopy(repo: string, copy: string, force = false): Promise<void> {
-  const gone = `${partOf(copy)}.gone`
   // Whoever still fills it can't go on: while he did, it could not be emptied.
-  await rename(partOf(copy), gone).catch(() => {}) // mostly there is none
-  await rm(gone, { recursive: true, force: true }).catch((error) => console.warn(`[git] осталось ${gone}:`, error))
+  await rename(partOf(copy), goneFrom(partOf(copy))).catch(() => {}) // mostly there is none
   await removeCheckout(repo, copy, force)
 }
 

@@ -1,5 +1,15 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -29,6 +39,20 @@ test.each(['claude', 'codex', 'custom'])(
     expect(main.read('b.txt')).toBe('работа')
   },
 )
+
+/** Root may delete everything, and Windows knows no such folders. */
+test.runIf(process.getuid?.())('nothing that can’t be deleted makes work of a released copy', async () => {
+  const { main, app } = await openProject({ 'src/a.ts': '' })
+  const copy = await app.launch('pane-a')
+  // Such as what a container has built there as root.
+  copy.write({ 'dist/root/x': '' })
+  chmodSync(copy.path('dist/root'), 0o555)
+  onTestFinished(() => void execFileSync('chmod', ['-R', 'u+w', main.home]))
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+  expect(await app.requests['parallel:unreleased'](['pane-a'])).toEqual([])
+  expect(main.git('worktree', 'list').split('\n')).toHaveLength(1)
+})
 
 test('a conversation opened again right after its pane was closed waits for the old program, and only one pane gets the copy', async () => {
   const { main, app } = await openProject()

@@ -99,7 +99,7 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
       taken.set(link, () => symlink(target, link, 'junction'))
     }
     await removeGiven(paneCopy, await givenFiles(paneCopy))
-    // Never by force: git refuses for a file written just now, and for a repository inside, whose commits lie only here.
+    // Never by force: that would take a file written just now, and a repository inside, whose commits lie only here.
     await removeOwnCopy(repo, copy)
   } catch (error) {
     if (existsSync(copy)) for (const [path, putBack] of taken) if (!existsSync(path)) await putBack()

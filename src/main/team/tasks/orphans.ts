@@ -90,7 +90,7 @@ export const inspectOrphanCandidates = (
   finished: readonly TaskCopy[] = [],
 ): Promise<OrphanCandidate[]> => withGitTurn(root, (repo) => candidatesIn(repo, protectedPaths, finished))
 
-/** Without force, so that git has the last word: what it would refuse for has been looked at. */
+/** Without force: what has come into the copy since it was looked at keeps it. */
 export async function removeTaskCopy(repo: string, { worktree, branch }: TaskWorkspace): Promise<CandidateCleanup> {
   const commit = await lastCommitOf(worktree)
   for (const { letters, path } of await changedEntries(worktree, '--untracked-files=normal')) {
