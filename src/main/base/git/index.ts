@@ -81,6 +81,7 @@ export {
   SAFE_WRITE,
   trackedIn,
   untouchedIn,
+  writeMissing,
 } from './working-tree.ts'
 export { addWorktree, foldersOfCommits, listWorktrees, removeOwnCopy } from './worktrees.ts'
 export { GitBusyError, underLock, withGitWrite } from './write-lock.ts'

@@ -200,6 +200,10 @@ export async function changedEntries(dir: string, ...options: string[]) {
   return entries.filter(({ path }) => !untouched.has(path))
 }
 
+/** Writes those of the files that are missing, as the index has them. Fails for the others. */
+export const writeMissing = (dir: string, paths: readonly string[]): Promise<string> =>
+  runGit(dir, [...SAFE_WRITE, 'checkout-index', '-q', '-z', '--stdin'], { input: paths.join('\0'), long: true })
+
 /**
  * Runs a step of git that takes the folder to this commit or merges that. Git would refuse for files that nobody has
  * changed, but where one is gone it writes the coming one.
@@ -217,9 +221,7 @@ export async function pastUntouched(dir: string, commit: string, step: () => Pro
     for (const path of inTheWay) await rm(join(dir, path))
     await step()
   } finally {
-    const bringBack = [...SAFE_WRITE, 'checkout-index', '-q', '-z', '--stdin']
-    // Git writes those that are still missing, and fails for the others.
-    if (inTheWay.length > 0) await runGit(dir, bringBack, { input: inTheWay.join('\0'), long: true }).catch(() => {})
+    if (inTheWay.length > 0) await writeMissing(dir, inTheWay).catch(() => {}) // the step has written some
   }
 }
 

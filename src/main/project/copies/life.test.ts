@@ -54,6 +54,17 @@ test.runIf(process.getuid?.())('nothing that can’t be deleted makes work of a 
   expect(main.git('worktree', 'list').split('\n')).toHaveLength(1)
 })
 
+test('of a copy that git has forgotten a release deletes no missing file', async () => {
+  const { main, app } = await openProject({ 'src/a.ts': '' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': 'работа' })
+  // So far `git worktree remove` came before it met a file that it could not delete.
+  rmSync(copy.path('src'), { recursive: true })
+  rmSync(main.path('.git/worktrees'), { recursive: true })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.has('src/a.ts'), main.read('b.txt')]).toEqual([true, 'работа'])
+})
+
 test('a conversation opened again right after its pane was closed waits for the old program, and only one pane gets the copy', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')

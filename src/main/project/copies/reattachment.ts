@@ -10,6 +10,7 @@ import {
   tipOf,
   topLevelOrNone,
   withGitTurn,
+  writeMissing,
 } from '#main/base/git'
 import { pathKey } from '#shared/platform'
 import { excludeLinks } from './excludes.ts'
@@ -71,8 +72,8 @@ async function likeliestBase(copy: string): Promise<string> {
 
 /**
  * Makes the files of a copy whose repository is gone a copy of the one that is there now. Call it under the write lock.
- * Its own commits went with the old repository: what they changed is loose now, and no file is touched. Where it is cut off,
- * the next call goes on.
+ * Its own commits went with the old repository: what they changed is loose now, and no file is touched. Where the repository
+ * still has the copy's branch, missing files come back. Where it is cut off, the next call goes on.
  */
 async function adoptFiles(repo: string, copy: string, branch: string): Promise<void> {
   const unfinished = unfinishedOf(copy)
@@ -91,7 +92,10 @@ async function adoptFiles(repo: string, copy: string, branch: string): Promise<v
   }
   await runGit(repo, ['worktree', 'repair', copy])
   await runGit(copy, ['read-tree', 'HEAD'])
-  if (!wasKnown) {
+  if (wasKnown) {
+    // `git worktree remove` forgets also a copy that it could delete only in part: a release would delete the rest.
+    await writeMissing(copy, await gitList(copy, ['ls-files', '-z', '--deleted']))
+  } else {
     const base = await likeliestBase(copy).catch(() => 'HEAD')
     await runGit(copy, ['reset', '-q', base], { long: true })
   }
