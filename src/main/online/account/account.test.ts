@@ -95,9 +95,11 @@ test('what is incomplete or has no service is never sent', async () => {
   expect(service.asked).toEqual([])
 })
 
-test('without a key ring nobody is signed in', async () => {
+test('without a key ring nobody is signed in, and no account is made', async () => {
   const locked: Keychain = { ...createMemoryKeychain(), available: () => false }
   await expect(profile(locked).loginWithCredentials('a@b.c', 'pw')).rejects.toThrow('ключница')
+  await expect(profile(locked).registerWithCredentials('a@b.c', 'password', true)).rejects.toThrow('ключница')
+  expect(service.asked).toEqual([])
   expect(await profile().getAccount()).toEqual({})
 })
 

@@ -59,6 +59,8 @@ export function createOnlineAccount({ store, deviceId, apiBase, names, community
   }
 
   async function enter(action: string, credentials: object, refused: string, withoutToken = refused): Promise<Account> {
+    // The service would make an account or a token that nobody here could use.
+    store.requireKeychain()
     const answer = await call(action, { ...credentials, [names.device]: await deviceId() })
     const token = textOrEmpty(answer[names.token])
     if (answer.success !== true) throw new Error(idOrNothing(answer.error) ?? refused)

@@ -41,6 +41,10 @@ export function createSessionStore({ path, keychain, retryMs = RETRY_MS }: Sessi
   let restsUntil = 0
   let retrying: Promise<AccountSession | undefined> | undefined
 
+  function requireKeychain(): void {
+    if (!keychain.available()) throw new Error(NO_KEYCHAIN)
+  }
+
   async function readNow(): Promise<AccountSession | undefined> {
     const content = (await readOptional(path)) ?? ''
     if (content === known?.content) return known.session
@@ -61,6 +65,9 @@ export function createSessionStore({ path, keychain, retryMs = RETRY_MS }: Sessi
   }
 
   return {
+    /** Throws where no session could be kept. */
+    requireKeychain,
+
     /** Never rejects: what cannot be read now says what it last said. */
     async readSession(): Promise<AccountSession | undefined> {
       try {
@@ -93,7 +100,7 @@ export function createSessionStore({ path, keychain, retryMs = RETRY_MS }: Sessi
     /** Rejects when it could not be kept; the file then says what it said before. */
     write: (session: AccountSession | null) =>
       writes.run(async () => {
-        if (!keychain.available()) throw new Error(NO_KEYCHAIN)
+        requireKeychain()
         const sealed = sealText(keychain, JSON.stringify(session && { version: SESSION_VERSION, ...session }))
         await withFileLock(path, () => writeJsonAtomic(path, { sealed }, { backup: false }))
       }),
