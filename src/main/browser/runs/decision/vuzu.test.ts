@@ -89,4 +89,13 @@ test.each([
   await expect(model.install()).rejects.toThrow()
   expect(model.status()).toMatchObject({ state: 'error', message: `Установка Vuzu прервана: ${reason}` })
   await expect(model.connection()).rejects.toThrow('установите локальную модель')
+  expect(existsSync(join(root, 'model'))).toBe(false)
+})
+
+test('an installation that the end of the application cuts off leaves nothing', async () => {
+  const model = create('vuzu.whl')
+  const installing = expect(model.install()).rejects.toThrow('Установка Vuzu прервана')
+  await model.dispose()
+  expect([model.status().state, existsSync(join(root, 'model'))]).toEqual(['error', false])
+  await installing
 })

@@ -86,6 +86,8 @@ export function createVuzu({ folder, source, busy, changed }: VuzuDeps) {
       await writeFile(mark, '')
     } catch (error) {
       const { stderr } = error as { stderr?: string }
+      // Up to two gigabytes, which the user could only delete once the model is installed.
+      await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {}) // the first failure is told
       throw new Error(`Установка Vuzu прервана: ${endOf(stderr || networkReason(error))}`)
     }
   }
@@ -186,6 +188,7 @@ export function createVuzu({ folder, source, busy, changed }: VuzuDeps) {
     async dispose(): Promise<void> {
       closing.abort()
       await unload()
+      await preparing?.catch(() => {}) // takes away what it has begun to install
     },
   }
 }
