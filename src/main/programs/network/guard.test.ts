@@ -464,6 +464,17 @@ test('an account leaves the list last, so that a removal that was cut off can be
   expect(await removed).toBe(true)
 })
 
+test('the login of a removed account goes also where its folder can’t be put aside', async () => {
+  vi.stubEnv('CODEX_HOME', join(folder, 'own'))
+  const id = await guard.addAccount('codex', '')
+  const login = join(guard.codexHomeFor(id), 'auth.json')
+  writeFileSync(login, '{}')
+  writeFileSync(join(folder, 'removed-accounts'), 'файл на месте папки')
+  vi.spyOn(console, 'error').mockReturnValue()
+  expect(await guard.removeAccount(id)).toBe(true)
+  expect([existsSync(login), guard.getAccount(id)]).toEqual([false, undefined])
+})
+
 test('an account of Codex keeps its settings when the application itself was started in its home', async () => {
   vi.stubEnv('CODEX_HOME', join(folder, '.codex'))
   const id = await guard.addAccount('codex', '')

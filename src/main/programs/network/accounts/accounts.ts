@@ -47,6 +47,8 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
       await rename(home, to)
     } catch (error) {
       console.error('[network] папка удалённого аккаунта осталась на месте:', error)
+      // It is on no list any more, so nothing would ever remove the login.
+      await rm(codexLoginFile(join(home, 'codex')), { force: true })
     }
   }
 
