@@ -1,3 +1,4 @@
+export { checkoutState } from './checkout-state.ts'
 export {
   commitAt,
   type Differences,

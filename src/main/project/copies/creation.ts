@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, realpath, rename, rmdir } from 'node:fs/promises'
+import { mkdir, realpath, rename, rmdir } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import {
   addWorktree,
   branchOf,
+  checkoutState,
   chosenBranch,
   commonDirOf,
   gitDirOf,
@@ -26,8 +27,6 @@ import { copyLocation, type PaneCopy } from './pane-copy.ts'
 import { isOfFormerHistory, reattach } from './reattachment.ts'
 import { entryAt, moveEntry } from './working-tree.ts'
 
-/** The git of a run that crashed may still be writing a checkout; one that began this long ago is dead. */
-const CHECKOUT_MS = 120_000
 const POLL_MS = 200
 const PATH_TOO_LONG = /GIT_DIR'? too big|File ?name too long/i
 
@@ -90,13 +89,12 @@ async function isWholeWorktree(repo: string, copy: string): Promise<boolean> {
   if (!existsSync(join(copy, '.git'))) return false
   const gitDir = await gitDirOf(copy).catch(() => '')
   if (!gitDir || !isInside(join(await commonDirOf(repo), 'worktrees'), gitDir)) return false
-  const lock = join(gitDir, 'locked')
-  while ((await readFile(lock, 'utf8').catch(() => '')).startsWith('initializing')) {
-    const begun = (await entryAt(lock))?.mtimeMs ?? Date.now()
-    if (Math.abs(Date.now() - begun) > CHECKOUT_MS) return false
+  let state = await checkoutState(copy)
+  while (state === 'underway') {
     await pause(POLL_MS)
+    state = await checkoutState(copy)
   }
-  return existsSync(join(gitDir, 'index'))
+  return state === 'whole' && existsSync(join(gitDir, 'index'))
 }
 
 /** Makes git forget a copy whose folder is gone. Not `prune`: that also forgets the user's own moved worktrees. */

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
-import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { withGitWrite } from '#main/base/git'
 import { folderAt, type TestFolder } from '#main/base/git/testing'
@@ -1018,9 +1018,12 @@ test('a copy that git has not finished is used by nobody, since its missing file
 
   const { service, reaches } = taskService(project, writesHello)
   await expect(service.start(input.id)).rejects.toThrow('Git ещё создаёт рабочую копию')
-  project.git('worktree', 'unlock', copy)
+  // That git was cut off long ago.
+  rmSync(join(copy, 'README.md'))
+  utimesSync(project.path(`.git/worktrees/${basename(copy)}/locked`), 0, 0)
   await service.start(input.id)
   await reaches(input.id, 'done')
+  expect(project.has('README.md')).toBe(true)
 
   // The same when it was being brought back.
   const { id, workspace } = await service.create(taskInput(project.root, { mode: 'plan' }))

@@ -1,15 +1,15 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import {
   addWorktree,
   branchOf,
   changedEntries,
+  checkoutState,
   chosenBranch,
   committable,
   commonDirOf,
   fillSubmodules,
-  gitDirOf,
   gitLine,
   gitLineOrEmpty,
   headOf,
@@ -112,8 +112,13 @@ async function isRegistered(repo: string, copy: string): Promise<boolean> {
   return items.some(({ path }) => pathKey(path) === pathKey(copy))
 }
 
-/** A failure leaves nothing of this call behind, and touches nothing that was there before it. */
+/** Twice, since it may be locked. */
+const forgetCopy = (repo: string, copy: string) =>
+  gitLineOrEmpty(repo, ['worktree', 'remove', '--force', '--force', '--', copy])
+
+/** A failure leaves nothing of this call behind, and touches nothing that was there before it but half a copy. */
 async function addTaskWorktree(repo: string, branch: string, copy: string, commit: string): Promise<void> {
+  if (existsSync(copy) && (await checkoutState(copy)) === 'dead') await forgetCopy(repo, copy)
   const hadFolder = existsSync(copy)
   const tip = await tipOf(repo, branch)
   // A restart may have cut git off between the branch and its copy. A branch with work on it is refused by git.
@@ -188,6 +193,7 @@ export async function findTaskWorkspace(
   const made = items.find((item) => item.branch === branch)
   if (!made || !toplevel) return undefined
   if (made.locked) {
+    if ((await checkoutState(made.path)) === 'dead') return undefined // it is made anew
     throw new Error(
       `Git ещё создаёт рабочую копию ${made.path} или был прерван. Повторите позже; если не поможет, создайте новую задачу.`,
     )
@@ -224,13 +230,8 @@ export async function verifyWorkspace({ root, worktree, branch }: TaskWorkspace)
   return { project, copy }
 }
 
-/** Git locks a copy until it has all files. Those that are missing would count as deleted. */
-async function isWhole(worktree: string): Promise<boolean> {
-  if (!existsSync(worktree)) return false
-  const own = await gitDirOf(worktree).catch(() => '')
-  const reason = own && (await readFile(join(own, 'locked'), 'utf8').catch(() => ''))
-  return reason.trim() !== 'initializing'
-}
+const isWhole = async (worktree: string): Promise<boolean> =>
+  existsSync(worktree) && (await checkoutState(worktree)) === 'whole'
 
 /**
  * The copy of a finished task may have been cleaned up, or git was cut off as it made it anew. Its branch has stayed. Answers
@@ -241,8 +242,8 @@ export async function bringBackCopy({ root, worktree, branch }: TaskWorkspace): 
   return withGitTurn(root, async (repo) => {
     // Whoever had the turn before may just have made it.
     if (await isWhole(worktree)) return false
-    // Git may still know a lost one. Twice, since it may be locked.
-    await gitLineOrEmpty(repo, ['worktree', 'remove', '--force', '--force', '--', worktree])
+    // Git may still know a lost one.
+    await forgetCopy(repo, worktree)
     await addWorktree(repo, worktree, [worktree, branch])
     return true
   })
