@@ -1,12 +1,13 @@
-import { existsSync, readdirSync, renameSync } from 'node:fs'
+import { existsSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { gitDirOf } from '#main/base/git'
 import { folderAt } from '#main/base/git/testing'
 import { writeJsonAtomic } from '#shared/platform'
 import { taskInput, taskProject, taskService } from './testing.ts'
 import { inspectWorkspace } from './workspace/profile.ts'
 
-test.each(['all in commits', 'files in no commit', 'no project any more'])(
+test.each(['all in commits', 'files in no commit', 'no project any more', 'a copy that git can not read'])(
   'a task that has %s can be removed for good, and its branch stays',
   async (has) => {
     const config = JSON.stringify({ version: 1, copyFiles: ['.env'] })
@@ -37,6 +38,11 @@ test.each(['all in commits', 'files in no commit', 'no project any more'])(
     if (has === 'no project any more') {
       renameSync(project.root, away)
       await expect(service.remove(id, false)).rejects.toThrow(worktree)
+    }
+
+    if (has === 'a copy that git can not read') {
+      writeFileSync(join(await gitDirOf(worktree), 'index'), 'half')
+      await expect(service.remove(id, false)).rejects.toThrow(`${worktree} (Git не читает эту копию)`)
     }
 
     // The application has ended while packages were copied.

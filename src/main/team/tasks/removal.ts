@@ -1,7 +1,16 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { branchOf, headOf, listWorktrees, runGit, SAFE_WRITE, topLevelOrNone, withGitTurn } from '#main/base/git'
+import {
+  branchOf,
+  headOf,
+  listWorktrees,
+  removeOwnCopy,
+  runGit,
+  SAFE_WRITE,
+  topLevelOrNone,
+  withGitTurn,
+} from '#main/base/git'
 import { isTaskWorktree, partOf } from '#shared/project/git'
 import type { TaskRecord, TaskWorkspace } from '#shared/team/tasks'
 import { discardMergeCandidate, isCandidatePath, retainedRefOf } from './candidates.ts'
@@ -32,8 +41,9 @@ export async function onlyInCopies(tasks: readonly TaskRecord[]): Promise<string
       files.push(worktree)
       continue
     }
-    const { unsaved, others } = await lostWith(copy)
-    files.push(...unsaved, ...others)
+    // What git can't read, as with an index that a power cut has damaged, may be anything.
+    const lost = await lostWith(copy).catch(() => undefined)
+    files.push(...(lost ? [...lost.unsaved, ...lost.others] : [`${worktree} (Git не читает эту копию)`]))
   }
   return [...new Set(files)]
 }
@@ -87,8 +97,11 @@ async function removeCopy(copy: TaskWorkspace): Promise<void> {
     if (!(await branchOf(worktree))) {
       await runGit(repo, ['update-ref', retainedRefOf(worktree), await headOf(worktree)])
     }
-    await runGit(worktree, [...SAFE_WRITE, 'reset', '-q', '--hard'], { long: true })
-    await removeTaskCopy(repo, copy)
+    await runGit(worktree, [...SAFE_WRITE, 'reset', '-q', '--hard'], { long: true }).then(
+      () => removeTaskCopy(repo, copy),
+      // Git can't read the copy. All that goes with it has been named to the user.
+      () => removeOwnCopy(repo, worktree, true),
+    )
   })
 }
 
