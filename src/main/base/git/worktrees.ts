@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { lstat, mkdir, readdir, realpath, rename, rm, statfs } from 'node:fs/promises'
+import { lstat, mkdir, readdir, realpath, rename, rm, stat, statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fmtSize, type Result } from '#shared/base'
@@ -88,6 +88,16 @@ export async function listWorktrees(root: string): Promise<WorktreeList> {
   }
 }
 
+/** Whoever may not look into the project may not look into its copies either. */
+async function makeCopiesFolder(repo: string, folder: string): Promise<void> {
+  try {
+    const { mode } = await stat(repo)
+    await mkdir(folder, { recursive: true, mode: 0o700 | (mode & 0o077) })
+  } catch (error) {
+    throw new Error(`Не удалось создать папку для worktree: ${gitError(error)}`)
+  }
+}
+
 /** The copies of a submodule lie in the project around it, for which they are no new files. */
 async function hideFromProjectAround(folder: string): Promise<void> {
   let above = folder
@@ -137,6 +147,7 @@ async function lfsSettings(repo: string, commit: string): Promise<string[]> {
  * from it. Its submodules are those of the main folder.
  */
 export async function addWorktree(repo: string, copy: string, options: readonly string[]): Promise<void> {
+  await makeCopiesFolder(repo, dirname(copy))
   await hideFromProjectAround(dirname(copy))
   await requireRoom(repo, dirname(copy))
   const settings = [...SAFE_WRITE, ...(await lfsSettings(repo, options.at(-1) ?? ''))]
@@ -259,9 +270,6 @@ export async function createWorktrees(root: string, { count, prefix }: WorktreeO
     const branches = await gitLineOrEmpty(repo, ['for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads'])
     const taken = new Set(branches.split('\n'))
     const folder = worktreesDirOf(repo)
-    await mkdir(folder, { recursive: true }).catch((error: unknown) => {
-      throw new Error(`Не удалось создать папку для worktree: ${gitError(error)}`)
-    })
     const wanted = Math.max(1, Math.min(MAX_WORKTREES, Math.trunc(count) || 1))
     for (let number = 1; number <= wanted; number++) {
       const { branch, path } = firstFree(branchName(`${prefix?.trim() || WORKTREE_PREFIX}${number}`), folder, taken)

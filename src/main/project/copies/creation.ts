@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
-import { mkdir, realpath, rename, rmdir } from 'node:fs/promises'
-import { basename, dirname, join, relative, resolve } from 'node:path'
+import { realpath, rename, rmdir } from 'node:fs/promises'
+import { basename, join, relative, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import {
   addWorktree,
@@ -151,7 +151,6 @@ export function createPaneCopy(
     const former = aside ? undefined : known
     await reattach(repo, place, place.hasMoved)
     const stands = await isWholeWorktree(repo, copy)
-    await mkdir(dirname(copy), { recursive: true })
     await excludeServiceFiles(repo)
     // Before the checkout, which takes a while: the user may choose another branch meanwhile.
     const { branch: target, tip } = await chosenBranch(repo)

@@ -59,6 +59,13 @@ test('Codex keeps the user’s own instructions, and OpenCode is told how to rel
   expect([await untold('custom', 'gemini'), await untold('codex', '')]).toEqual([expect.stringContaining(told), ''])
 })
 
+test('a project that other users of the computer can’t open has copies that they can’t open either', async () => {
+  const { main, app } = await openProject()
+  chmodSync(main.root, 0o700)
+  const { root } = await app.launch('pane-a')
+  expect(statSync(dirname(root)).mode & 0o077).toBe(0)
+})
+
 test('the same pane of a copied profile gets a copy of its own', async () => {
   onTestFinished(() => void vi.unstubAllEnvs())
   const ofProfile = (profile: string) => {

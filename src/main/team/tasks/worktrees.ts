@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { rm } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
 import {
   addWorktree,
   branchOf,
@@ -125,7 +125,6 @@ async function addTaskWorktree(repo: string, branch: string, copy: string, commi
   const hasWork = tip && (await gitLine(repo, ['rev-list', '-n', '1', tip, `^${commit}`, '--']))
   const place = [tip && !hasWork ? '-B' : '-b', branch, copy, commit]
   try {
-    await mkdir(dirname(copy), { recursive: true })
     await addWorktree(repo, copy, place)
   } catch (error) {
     if (!(await isRegistered(repo, copy))) {
