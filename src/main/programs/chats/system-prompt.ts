@@ -41,12 +41,8 @@ const ROLES: Record<ChatKind, string> = {
 /** Only Claude Code has tools of these names. */
 const toolOf = (engine: ChatEngineId, name: string) => (engine === 'claude' ? ` (инструмент ${name})` : '')
 
-/** Only Claude Code wakes its agent when something in the background has ended, and the chat does not show those words. */
-const LAST_WORDS =
-  ' Что ты скажешь сам после конца хода, когда закончится фоновая команда или агент, он не увидит: важного для ответа результата дождись в этом же ходе.'
-
 const appRules = (kind: ChatKind, engine: ChatEngineId) => [
-  `Ты работаешь внутри приложения YeltoCode: беседа идёт не в терминале, а в чате — человек видит твои реплики, вызовы инструментов и запросы разрешений карточками.${engine === 'claude' ? LAST_WORDS : ''}`,
+  'Ты работаешь внутри приложения YeltoCode: беседа идёт не в терминале, а в чате — человек видит твои реплики, вызовы инструментов и запросы разрешений карточками.',
   'Отвечай на языке человека. Пиши коротко и по делу; без приветствий и без пересказа того, что уже видно в ленте.',
   `Если чего-то не хватает для решения — спроси с вариантами${toolOf(engine, 'AskUserQuestion')}, а не догадывайся.`,
   `В режиме плана заверши ход готовым планом${toolOf(engine, 'ExitPlanMode')}; человек либо одобрит его, либо вернёт замечания.`,
