@@ -28,7 +28,7 @@ async function writeSecret(path: string, value: object): Promise<string> {
 }
 
 async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: ChatManagerDeps) {
-  const { kind, engine, cwd, agentId } = meta
+  const { kind, engine, readOnly, cwd, agentId } = meta
   const context = agentId ? await deps.agentContext?.(agentId) : undefined
   if (agentId && !context) throw new Error('агент удалён')
   const memoryTokens = context?.agent.memoryBudgetTokens || DEFAULT_MEMORY_TOKENS
@@ -36,7 +36,7 @@ async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: 
   const systemPromptFile = join(dir, 'system-prompt.md')
   await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
   const notesLeftOut = context && memory && context.memory.length - memory.length
-  const about = { kind, engine, cwd, ...context }
+  const about = { kind, engine, readOnly, cwd, ...context }
   const prompt = [buildSystemPrompt({ ...about, memory, notesLeftOut }), notes].filter(Boolean).join('\n')
   await writeFile(systemPromptFile, prompt, { mode: PRIVATE_FILE })
   const addDirs = context?.agent.places.filter(Boolean) ?? []

@@ -70,6 +70,12 @@ test('an agent that may only read is not told to write anything', () => {
   expect(buildSystemPrompt({ kind: 'agent', engine: 'claude', cwd: '/h', agent })).not.toMatch(/memory|SKILL/)
 })
 
+test('an analysis on Claude Code is not told to end with a tool that it does not have', () => {
+  const chat = { kind: 'thread', engine: 'claude', cwd: '/p' } as const
+  expect(buildSystemPrompt(chat)).toContain('ExitPlanMode')
+  expect(buildSystemPrompt({ ...chat, readOnly: true })).not.toContain('ExitPlanMode')
+})
+
 test('an agent is told the date of the place where its user is', () => {
   onTestFinished(() => void vi.useRealTimers().unstubAllEnvs())
   vi.stubEnv('TZ', 'Asia/Vladivostok')

@@ -41,11 +41,13 @@ const ROLES: Record<ChatKind, string> = {
 /** Only Claude Code has tools of these names. */
 const toolOf = (engine: ChatEngineId, name: string) => (engine === 'claude' ? ` (инструмент ${name})` : '')
 
-const appRules = (kind: ChatKind, engine: ChatEngineId) => [
+const appRules = ({ kind, engine, readOnly }: SystemPromptInput) => [
   'Ты работаешь внутри приложения YeltoCode: беседа идёт не в терминале, а в чате — человек видит твои реплики, вызовы инструментов и запросы разрешений карточками.',
   'Отвечай на языке человека. Пиши коротко и по делу; без приветствий и без пересказа того, что уже видно в ленте.',
   `Если чего-то не хватает для решения — спроси с вариантами${toolOf(engine, 'AskUserQuestion')}, а не догадывайся.`,
-  `В режиме плана заверши ход готовым планом${toolOf(engine, 'ExitPlanMode')}; человек либо одобрит его, либо вернёт замечания.`,
+  // An analysis answers what it was asked, and has no tool for plans.
+  !readOnly &&
+    `В режиме плана заверши ход готовым планом${toolOf(engine, 'ExitPlanMode')}; человек либо одобрит его, либо вернёт замечания.`,
   ROLES[kind],
 ]
 
@@ -79,6 +81,7 @@ const section = (heading: string, lines: (string | false)[]) => (lines.length > 
 interface SystemPromptInput extends Partial<AgentContext> {
   kind: ChatKind
   engine: ChatEngineId
+  readOnly?: boolean
   cwd: string
   /** The date; empty for none. */
   today?: string
@@ -88,7 +91,7 @@ interface SystemPromptInput extends Partial<AgentContext> {
 }
 
 export function buildSystemPrompt(input: SystemPromptInput): string {
-  const { kind, engine, cwd, workspaceName, agent, memory = [], notesLeftOut = 0, skills = [] } = input
+  const { kind, cwd, workspaceName, agent, memory = [], notesLeftOut = 0, skills = [] } = input
   const { today = new Date().toLocaleDateString('sv') } = input
   const notes = memory.map(noteText)
   if (agent && notesLeftOut > 0) {
@@ -98,7 +101,7 @@ export function buildSystemPrompt(input: SystemPromptInput): string {
   }
   const skillLines = skills.map(({ name, description }) => `- ${name}: ${description}`)
   const lines = [
-    ...appRules(kind, engine),
+    ...appRules(input),
     `${today && `Сегодня ${today}. `}Рабочая папка: ${cwd}`,
     kind === 'thread' && workspaceName && `Проект: ${workspaceName}`,
     ...section('О тебе', agent ? aboutAgent(agent) : []),
