@@ -46,6 +46,7 @@ test("a thread's prompt ends with its folder, an agent's goes on with all that i
     '',
     '# Твои скиллы',
     '- релиз: выпускает',
+    expect.stringContaining('SKILL.md в /h/skills'),
     '',
   ])
 })

@@ -100,6 +100,12 @@ export function buildSystemPrompt(input: SystemPromptInput): string {
     )
   }
   const skillLines = skills.map(({ name, description }) => `- ${name}: ${description}`)
+  if (agent && skills.length > 0) {
+    // No program looks for skills there, and its own tool for them knows none of these.
+    skillLines.push(
+      `Сами они не загружаются: прежде чем применить скилл, прочитай его SKILL.md в ${agent.home}/skills.`,
+    )
+  }
   const lines = [
     ...appRules(input),
     `${today && `Сегодня ${today}. `}Рабочая папка: ${cwd}`,
