@@ -255,6 +255,8 @@ test("the application's own agent gives tasks to teammates and threads, and runs
   engines[0]!.awaitsHelpers = false
   engines[0]?.end({ text: 'Собрано' })
   expect(await waiting).toEqual({ status: 'idle', note: 'ход закончен', lastText: 'Собрано' })
+  Object.assign(engines[0]!, { hasBackgroundWork: async () => true })
+  expect(await call('agent_chat_wait', { chatId })).toMatchObject({ note: expect.stringContaining('работает в фоне') })
   expect(await call('agent_chat_read', { chatId, turns: 0 })).toMatch(/^YeltoAgent: Собери\n/)
   expect(await call('agent_chat_list', { agentId: 'ann' })).toMatchObject([{ id: chatId, status: 'idle' }])
   await call('agent_chat_send', { agentId: 'ann', chatId, text: 'Выпусти' })

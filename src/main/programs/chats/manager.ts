@@ -118,13 +118,17 @@ export class ChatManager {
     return this.isUnfinished(chatId) || Boolean(this.live.engineOf(chatId)?.goesOnLater)
   }
 
+  /** Something that the chat's agent has started runs on, such as a site, or a timer will begin a turn. */
+  leavesWork(chatId: string): Promise<boolean> {
+    return withDeadline(this.live.leavesWork(chatId), LOOK_MS, () => false).catch(() => false)
+  }
+
   /** The user's chats between turns with whose programs more would end, such as a site that the agent has started. */
   async leavingWork(): Promise<ChatMeta[]> {
     // A chat also waits for the user when a helper asks after the turn.
     const isInTurn = ({ id, status }: ChatMeta) => isAtWork(status) && (this.isBusy(id) || this.isOnItsOwn(id))
     const resting = this.list().filter((chat) => this.isLive(chat.id) && isUsers(chat) && !isInTurn(chat))
-    const look = ({ id }: ChatMeta) => withDeadline(this.live.leavesWork(id), LOOK_MS, () => false).catch(() => false)
-    const leaves = await Promise.all(resting.map(look))
+    const leaves = await Promise.all(resting.map(({ id }) => this.leavesWork(id)))
     return resting.filter(({ id }, at) => leaves[at] || this.goesOn(id))
   }
 

@@ -49,6 +49,10 @@ const NOTES: { [Status in ChatMeta['status']]?: string } = {
   stopped: 'ход остановлен, задача не закончена: сам её не продолжай, спроси человека',
 }
 
+/** It may be a server, which nobody waits for, or what the whole task is about. */
+const LEAVES_WORK =
+  'ход закончен, но команда, сервер или таймер агента ещё работает в фоне. Если итог впереди, посмотри agent_chat_read позже'
+
 async function waitForChat(chats: ChatManager, chatId: string, seconds: number, signal: AbortSignal) {
   const wait = Math.min(3600, Math.max(1, seconds > 0 ? seconds : 120))
   const end = Date.now() + wait * 1000
@@ -58,7 +62,8 @@ async function waitForChat(chats: ChatManager, chatId: string, seconds: number, 
     await pause(POLL_MS, undefined, { signal })
   }
   const { status, lastText = '' } = existing(chats, chatId)
-  return { status, note: NOTES[status] ?? 'ход закончен', lastText }
+  const note = NOTES[status] ?? ((await chats.leavesWork(chatId)) ? LEAVES_WORK : 'ход закончен')
+  return { status, note, lastText }
 }
 
 /** From one teammate to another. */
