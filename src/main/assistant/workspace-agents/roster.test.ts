@@ -10,10 +10,12 @@ const deps = {
 }
 
 test('a terminal tells where its work lies, and who would get a command', async () => {
-  const own = { id: 'a', title: 'a', agent: 'claude' as const, cwd: '/shop-worktrees/p-1' }
+  const agentIn = (cwd: string) => ({ id: 'a', title: 'a', agent: 'claude' as const, cwd })
+  const agents = ['/shop-worktrees/p-1', '/shop/api'].map(agentIn)
   const shells = ['dev', 'free'].map((id) => ({ id, title: id, agent: 'shell' as const, cwd: '/shop' }))
-  expect(await rosterOf({ root: '/shop', panes: [own, ...shells] }, false, deps, () => undefined)).toEqual([
-    '- id: a | «a» | claude | свободен | своя папка: /shop-worktrees/p-1',
+  expect(await rosterOf({ root: '/shop', panes: [...agents, ...shells] }, false, deps, () => undefined)).toEqual([
+    '- id: a | «a» | claude | свободен | своя копия: /shop-worktrees/p-1',
+    '- id: a | «a» | claude | свободен | папка: /shop/api',
     '- id: dev | «dev» | shell | в нём работает node',
     '- id: free | «free» | shell | свободен',
   ])

@@ -1,4 +1,5 @@
 import type { ListedPane, ListedWorkspace } from '#bridge'
+import { projectOf } from '#main/project/copies'
 import { type AgentStatus, customProgram, harnessOf, reportsTurns } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
 
@@ -53,7 +54,8 @@ function rosterLine(pane: RosterPane, deps: RosterDeps, { task, answer, program,
   const shown = status && !(program && status === 'idle') ? STATUS_WORD[status] : rest
   const state = failure ? `последний ход не удался: ${oneLine(failure, 200)}` : shown
   const mark = harness && !reportsTurns(harness) ? ' | конец хода по затиханию' : ''
-  const place = folder ? ` | своя папка: ${folder}` : ''
+  // Elsewhere the work is in the project at once, as in a folder of it.
+  const place = folder ? ` | ${projectOf(folder) === folder ? 'папка' : 'своя копия'}: ${folder}` : ''
   return [
     `- id: ${pane.id} | «${oneLine(pane.title || kind, 80)}» | ${who} | ${state}${mark}${place}`,
     task && `  последняя задача: ${oneLine(task, 300)}`,
