@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 
 import { act } from '@testing-library/react'
-import { expect, onTestFinished, test } from 'vitest'
-import { IconButton, watchPointer } from './index.ts'
+import { useState } from 'react'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { Button, IconButton, watchPointer } from './index.ts'
 import { renderPage } from './testing.ts'
 
 interface Step {
@@ -169,4 +170,31 @@ test.each([
   tell(behind, 'pointerdown', 1000 + later, 5 + away)
   const movesKeyboard = tell(behind, 'mousedown', 1000 + later, 5 + away)
   expect([heard, movesKeyboard]).toEqual([isHeard ? ['pointerdown', 'mousedown'] : [], isHeard])
+})
+
+function Changing({ names, onPress }: { names: readonly string[]; onPress(): void }) {
+  const [at, setAt] = useState(0)
+  const press = () => {
+    onPress()
+    setAt(1)
+  }
+  return <Button onClick={press}>{names[at]}</Button>
+}
+
+test.each([
+  ['becomes another', ['Обновить', 'Остановить'], 150, 1],
+  ['becomes another, and is pressed again later', ['Обновить', 'Остановить'], 600, 2],
+  ['stays what it was', ['Дальше', 'Дальше'], 150, 2],
+  ['counts', ['Ещё 12', 'Ещё 6'], 150, 2],
+])('the second click on a button that %s', async (_, names, later, heard) => {
+  onTestFinished(watchPointer())
+  start += 60_000
+  const onPress = vi.fn()
+  const page = await renderPage(<Changing names={names} onPress={onPress} />)
+  for (const [detail, at] of [[1, 0] as const, [2, later] as const]) {
+    const click = new MouseEvent('click', { bubbles: true, cancelable: true, detail })
+    Object.defineProperty(click, 'timeStamp', { value: start + at })
+    await act(async () => page.querySelector('button')!.dispatchEvent(click))
+  }
+  expect(onPress).toHaveBeenCalledTimes(heard)
 })

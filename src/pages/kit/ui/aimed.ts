@@ -33,6 +33,8 @@ let isLost = false
 let under: { button: Element | null; cameAt?: number } = { button: null }
 /** The click that did something, of those that follow each other quickly. */
 let heardAt: number | undefined
+/** What the first of such clicks was for. */
+let meant: { name: string; at: number } | undefined
 
 function follow({ clientX: x, clientY: y, timeStamp: at }: PointerEvent): void {
   last = { x, y, at }
@@ -77,6 +79,23 @@ function comes(button: Element, { timeStamp }: PointerEvent): boolean {
   return isThere && (pressedAt >= stop.at || timeStamp - stop.at > ARRIVAL_MS)
 }
 
+/** Numbers only count: "Ещё 12". */
+const nameOf = (button: Element): string =>
+  (button.getAttribute('aria-label') ?? button.textContent ?? '').replace(/\d+/g, '')
+
+/** A button may become another one with its click, as "Reload" becomes "Stop": a double click would undo itself. */
+function hear(event: PointerEvent): void {
+  const { detail, timeStamp } = event
+  const button = buttonOf(event)
+  if (detail === 1) {
+    heardAt = undefined
+    meant = button ? { name: nameOf(button), at: timeStamp } : undefined
+  } else if (detail > 1 && button && meant && timeStamp - meant.at < DOUBLE_MS && nameOf(button) !== meant.name) {
+    event.stopPropagation()
+    event.preventDefault()
+  }
+}
+
 /** Notices which buttons come under the resting pointer, or go from there; the returned function ends it. */
 export function watchPointer(): () => void {
   const watching = new AbortController()
@@ -86,7 +105,7 @@ export function watchPointer(): () => void {
   addEventListener('pointerdown', press, options)
   addEventListener('mousedown', keepFocus, { capture: true, signal: watching.signal })
   addEventListener('wheel', ({ timeStamp }) => (scrolledAt = timeStamp), options)
-  addEventListener('click', ({ detail }) => (heardAt = detail === 1 ? undefined : heardAt), options)
+  addEventListener('click', hear, { capture: true, signal: watching.signal })
   // A finger is nowhere between two touches.
   addEventListener('pointerup', ({ pointerType }) => (last = pointerType === 'mouse' ? last : undefined), options)
   return () => watching.abort()
