@@ -1,4 +1,4 @@
-import { Button } from '#pages/kit/ui'
+import { Button, FIRST_CLICK_ONLY } from '#pages/kit/ui'
 import { useSignIn } from '#pages/team/chats'
 import { loginAskedBy } from '#shared/programs/harness'
 
@@ -20,7 +20,8 @@ export function AgentFailure({ text, at, repeat }: AgentFailureProps) {
     <>
       {told}{' '}
       {action && (
-        <Button kind="link" onClick={action.run}>
+        // A command that is given twice is done twice.
+        <Button kind="link" onClick={action.run} {...FIRST_CLICK_ONLY}>
           {action.label}
         </Button>
       )}

@@ -102,7 +102,7 @@ test('who is not signed in does so in the chat, and gives the command again', as
   await show([say('1', 'создай проект'), error])
   await press('Войти')
   expect(programSignIn).toHaveBeenCalledExactlyOnceWith('claude')
-  await press('Повторить')
+  for (const detail of [1, 2]) fireEvent.click(screen.getByText('Повторить'), { detail })
   expect(yeltGlobalSubmit).toHaveBeenCalledExactlyOnceWith('c', 'создай проект')
 
   // A report that could not be read is no reason to give its task again.
