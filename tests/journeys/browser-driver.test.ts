@@ -24,6 +24,7 @@ const server = createServer((request, response) => {
   const { pathname, searchParams } = new URL(request.url ?? '', 'http://site')
   const refused = pathname === '/refused'
   if (pathname === '/nothing') return response.writeHead(204).end()
+  if (pathname === '/silent') return
   if (pathname === '/file') response.setHeader('content-disposition', 'attachment; filename=a.csv')
   response.writeHead(refused ? 404 : 200, { 'content-type': 'text/html; charset=utf-8' })
   response.end(
@@ -400,6 +401,20 @@ test('an address without a page says so at once, and leaves the page that was th
       failure('navigate_failed', 'не страница, а файл или пустой ответ'),
     )
   expect((await driver.snapshot()).text).toContain('Прежняя')
+  end()
+})
+
+test('an agent whose order a slow site has got already is not told to send it again', async () => {
+  const { driver, view, end } = await drive('<form method=post action=/silent><button>Заказать</button></form>')
+  const askSilentPage = () => driver.inTurn(300, () => new Promise(() => {}))
+  const asked = new Promise((resolve) => view.on('navigationStart', resolve))
+  await driver.evaluate('setTimeout(() => document.querySelector("button").click())')
+  await asked
+  await expect(askSilentPage()).rejects.toEqual(failure('timeout', 'ушли бы дважды'))
+  const stopped = new Promise((resolve) => view.on('loadStop', () => resolve(undefined)))
+  view.stop()
+  await stopped
+  await expect(askSilentPage()).rejects.toEqual(failure('timeout', 'перезагрузи её'))
   end()
 })
 

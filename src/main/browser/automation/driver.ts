@@ -52,6 +52,8 @@ const SMALLEST = 8
 const HUMAN_TEXT = 'на странице текст человека, и она осталась — открой адрес в новой вкладке (browser_tabs)'
 const HUMAN_CAME =
   'человек сам взялся за эту страницу, поэтому дальше ничего не сделано — сделай browser_snapshot: он мог многое изменить'
+const SILENT_SITE =
+  'сайт уже получил запрос и ещё готовит ответ: дождись его (browser_wait_for). Не нажимай снова и не перезагружай: заказ, оплата или сообщение ушли бы дважды'
 const LOADABLE = /^(?:https?:|about:blank$|data:|blob:)/i
 
 interface Driven {
@@ -107,6 +109,8 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   private driven: Promise<Driven> | undefined
   private stopFollowing = () => {}
   private awake = false
+  /** The site has been asked for another document, and the page answers nothing until that has come. */
+  private isLeaving = false
   private emulated: boolean | undefined
   private generation = 1
   private agreed: DialogAnswer | undefined
@@ -126,7 +130,10 @@ export class CdpDriver implements BrowserCommands, DriverControl {
 
   constructor(private readonly options: CdpDriverOptions) {
     this.screen = options.screen ?? UNSEEN
-    this.turns = new Turns((busy) => options.onBusy?.(busy))
+    this.turns = new Turns(
+      (busy) => options.onBusy?.(busy),
+      () => (this.isLeaving ? SILENT_SITE : 'повтори или перезагрузи её'),
+    )
     this.picks = createPicks({
       connect: async () => (await this.attach()).documents,
       url: () => options.page()?.url() ?? '',
@@ -421,8 +428,15 @@ export class CdpDriver implements BrowserCommands, DriverControl {
 
   private async connect(view: WebView): Promise<Driven> {
     const stops = [
+      view.on('navigationStart', () => {
+        this.isLeaving = true
+      }),
+      view.on('loadStop', () => {
+        this.isLeaving = false
+      }),
       view.on('navigated', ({ sameDocument }) => {
         if (sameDocument) return
+        this.isLeaving = false
         this.generation++
         this.secrets.release()
         this.picks.onDocument()
@@ -451,7 +465,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     this.stopFollowing()
     this.secrets.release()
     this.driven?.then(({ documents }) => documents.close()).catch(() => {}) // it was never attached
-    Object.assign(this, { view: undefined, driven: undefined, awake: false, emulated: undefined })
+    Object.assign(this, { view: undefined, driven: undefined, awake: false, isLeaving: false, emulated: undefined })
   }
 
   private note(text: string) {

@@ -19,8 +19,11 @@ export class Turns {
   /** When the last command ended. */
   endedAt = Number.NEGATIVE_INFINITY
 
-  /** `onBusy`: yes when a command starts, no when it has ended. */
-  constructor(private readonly onBusy: (busy: boolean) => void) {}
+  /** `onBusy`: yes when a command starts, no when it has ended. `whenLate`: what an agent may do about a silent page. */
+  constructor(
+    private readonly onBusy: (busy: boolean) => void,
+    private readonly whenLate: () => string,
+  ) {}
 
   get busy(): boolean {
     return this.running !== undefined
@@ -53,12 +56,8 @@ export class Turns {
       this.onBusy(true)
       try {
         const late = () => {
-          turn.abort(
-            new BrowserCommandError(
-              'timeout',
-              `страница не ответила за ${Math.round(ms / 1000)} с — повтори или перезагрузи её`,
-            ),
-          )
+          const reason = `страница не ответила за ${Math.round(ms / 1000)} с — ${this.whenLate()}`
+          turn.abort(new BrowserCommandError('timeout', reason))
           return stopped
         }
         return await withDeadline(Promise.race([job(signal), stopped]), ms, late)
