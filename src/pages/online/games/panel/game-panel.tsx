@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { Button, tip, useMoment } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button, tip, useMoment } from '#pages/kit/ui'
 import { Actions, type PanelAction } from './actions.tsx'
 import { MoveList, type MoveListProps } from './move-list.tsx'
 import { Navigation } from './navigation.tsx'
@@ -43,8 +43,10 @@ export interface GamePanelProps extends MoveListProps {
   copy?: readonly PanelCopy[]
 }
 
+// The opponent's offer and the game's end come by themselves, where the user's own buttons were.
+
 const Offer = ({ text, onAccept, onDecline, acceptLabel, declineLabel }: PanelOffer) => (
-  <div className="game-offer" role="alert">
+  <div className="game-offer" role="alert" {...AIMED_CLICKS_ONLY}>
     {text}
     {onAccept && (
       <Button kind="primary" size="small" onClick={onAccept}>
@@ -60,7 +62,7 @@ const Offer = ({ text, onAccept, onDecline, acceptLabel, declineLabel }: PanelOf
 )
 
 const Over = ({ title, reason, tone, elo, delta, buttons }: PanelOver) => (
-  <section className="game-over" data-tone={tone} aria-label="Итог партии">
+  <section className="game-over" data-tone={tone} aria-label="Итог партии" {...AIMED_CLICKS_ONLY}>
     <strong>{title}</strong>
     <p>{reason}</p>
     {elo !== undefined && (

@@ -3,7 +3,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { clickNewcomer, renderPage } from '#pages/kit/ui/testing'
 import { stubLocks } from '../play/testing.ts'
 import * as sounds from '../sounds/synth.ts'
 import { Clock, clockText } from './clock.tsx'
@@ -75,6 +75,16 @@ test('giving up takes two clicks within 3.5 seconds', async () => {
   expect(resign).not.toHaveBeenCalled()
   fireEvent.click(button('Точно сдаться?'))
   expect(resign).toHaveBeenCalledOnce()
+})
+
+test('a click that was meant for another button neither answers an offer nor begins a new game', async () => {
+  const [onAccept, onClick] = [vi.fn(), vi.fn()]
+  const over = { title: 'Ничья', reason: 'пат', tone: 'draw' as const, buttons: [{ label: 'Реванш', onClick }] }
+  await panel({ offer: { text: 'Соперник предлагает ничью', onAccept }, over })
+  for (const name of ['Принять', 'Реванш']) await clickNewcomer(button(name))
+  expect([onAccept, onClick].map(({ mock }) => mock.calls.length)).toEqual([0, 0])
+  for (const name of ['Принять', 'Реванш']) fireEvent.click(button(name))
+  expect([onAccept, onClick].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
 })
 
 test('the moves lead to their positions', async () => {

@@ -1,4 +1,4 @@
-import { Button } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button } from '#pages/kit/ui'
 import { signed } from '../panel/index.ts'
 import type { LiveGame, Outcome } from './live-game.ts'
 import { playAgain } from './panel-props.ts'
@@ -37,7 +37,8 @@ export function ResultCard({ live, outcome, rating, onClose }: Props) {
             <b data-rise={delta >= 0}>{` (${signed(delta)})`}</b>
           </p>
         )}
-        <div className="result-buttons">
+        {/* They come where the user was about to move. */}
+        <div className="result-buttons" {...AIMED_CLICKS_ONLY}>
           <Button kind="primary" onClick={() => playAgain(live)}>
             {opponent ? 'Реванш' : 'Ещё партия'}
           </Button>

@@ -3,7 +3,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { clickNewcomer, renderPage } from '#pages/kit/ui/testing'
 import { putMatch, useCommunity } from '#pages/model/community'
 import { withParts } from '#pages/model/parts/testing'
 import type { OnlineMatch, RtFrame } from '#shared/online/community'
@@ -120,6 +120,8 @@ test('a finished match tells the new rating, and its board can be looked at', as
   const result = { winner: 1, draw: false, reason: 'Мат' } as const
   await show(match(['f2f3', 'e7e5', 'g2g4', 'd8h4'], { status: 'finished', result, delta: [-12, 12] }))
   expect(page.querySelector('.result-card')?.textContent).toBe('😮‍💨ПоражениеМат1188 (−12)РеваншСмотреть доску')
+  await clickNewcomer(screen.getByRole('button', { name: 'Смотреть доску' }))
+  expect(page.querySelector('.result-card')).not.toBeNull()
   await click('button', 'Смотреть доску')
   expect(page.querySelector('.result-card')).toBeNull()
   await show(match([], { id: 'm2', status: 'aborted' }))
