@@ -9,6 +9,7 @@ import { OrderPanel } from './order-panel.tsx'
 import { KeyCard, OwnServerPanel } from './own-server.tsx'
 import { PublishCard } from './publish-card.tsx'
 import { ServerCard } from './server-card.tsx'
+import { TopUpPanel } from './top-up-panel.tsx'
 import { useHosting } from './use-hosting.ts'
 import './hosting.css'
 
@@ -56,14 +57,14 @@ function CloudBanner({ snapshot, error, load }: Pick<Hosting, 'snapshot' | 'erro
 function Screen() {
   const hosting = useHosting()
   const { snapshot, jobs, busy, notice, setNotice, payment, setPayment, load, run, refresh, refreshing } = hosting
-  const [panel, setPanel] = useState<'order' | 'own'>()
+  const [panel, setPanel] = useState<'order' | 'own' | 'top-up'>()
   const { cloud, servers = [], publicKey = null } = snapshot ?? {}
   const canOrder = cloud?.state === 'ok'
   const sells = cloud && cloud.state !== 'absent' && cloud.state !== 'prelaunch'
   const usable = servers.filter(isUsable)
   const toggle = (wanted: typeof panel) => setPanel(panel === wanted ? undefined : wanted)
 
-  const onOrdered = useCallback(
+  const onPaid = useCallback(
     (text: string) => {
       setPanel(undefined)
       setNotice(text)
@@ -119,6 +120,11 @@ function Screen() {
                   Заказать сервер
                 </Button>
               )}
+              {canOrder && servers.some(({ source }) => source === 'cloud') && (
+                <Button aria-pressed={panel === 'top-up'} onClick={() => toggle('top-up')}>
+                  Пополнить баланс
+                </Button>
+              )}
               <Button icon="server" aria-pressed={panel === 'own'} onClick={() => toggle('own')}>
                 Подключить свой
               </Button>
@@ -129,9 +135,10 @@ function Screen() {
                 sandbox={cloud.mode === 'sandbox'}
                 payment={payment}
                 setPayment={setPayment}
-                onDone={onOrdered}
+                onDone={onPaid}
               />
             )}
+            {panel === 'top-up' && <TopUpPanel onDone={onPaid} />}
             {panel === 'own' && <OwnServerPanel publicKey={publicKey} onAdded={onAdded} />}
             {snapshot && servers.length === 0 && (
               <p className="ui-hint">

@@ -20,6 +20,7 @@ import {
   KEY_REFUSED,
   NO_ANSWER,
   nameTaken,
+  type RentedServer,
 } from '#shared/online/hosting'
 import { rub, serverStatus } from './format.ts'
 import { HostingView } from './hosting-view.tsx'
@@ -38,6 +39,21 @@ const machine: HostingServer = {
   apps: [],
 }
 const rented = (status: string): HostingServer => ({ ...machine, id: 'cloud:1', source: 'cloud', status })
+const RENTED: RentedServer = {
+  serviceId: '1',
+  planName: 'S',
+  cpu: 1,
+  memoryMb: 1024,
+  diskGb: 20,
+  location: 'de',
+  billingMode: 'monthly',
+  monthlyPrice: 45_000,
+  hourlyPrice: 60,
+  fundedThrough: null,
+  deleteAfter: null,
+  autoRenew: true,
+  powerState: 'off',
+}
 const job: HostingJob = { id: 'j', kind: 'deploy', serverId: 'own:1', startedAt: 1, lines: ['a'], state: 'running' }
 const event = { jobId: 'j', kind: 'deploy', serverId: 'own:1', state: 'running' } as const
 const plan: HostingPlan = {
@@ -153,6 +169,25 @@ test.each([
   }
   expect(hostingPayment).toHaveBeenCalledTimes(4)
   expect(seen(told)).toBe(true)
+})
+
+test('who rents a server that the cloud has suspended can pay for it', async () => {
+  const payment = { kind: 'payment', paymentId: 'x', amount: 70_000, confirmationUrl: '', sandbox: false }
+  const hostingTopUp = vi.fn(async () => payment)
+  const hostingServerAction = vi.fn(async () => {})
+  const cloud = { ...RENTED, autoRenew: false, deleteAfter: '2027-02-10T12:00:00Z' }
+  const hostingPayment = async () => ({ status: 'succeeded' })
+  await open([{ ...rented('suspended'), cloud }], { hostingTopUp, hostingPayment, hostingServerAction })
+  expect(seen(/Включите продление: .* удалится вместе с данными после 10\.02\.2027/)).toBe(true)
+  await press('Включить продление')
+  expect(hostingServerAction).toHaveBeenCalledWith('cloud:1', 'enable_renewal')
+  await press('Пополнить баланс')
+  fireEvent.change(screen.getByRole('spinbutton', { name: 'Сумма, ₽' }), { target: { value: '700' } })
+  await press('Перейти к оплате')
+  expect(hostingTopUp).toHaveBeenCalledWith(70_000)
+  expect(seen(/Баланс пополнится сразу после неё/)).toBe(true)
+  await wait(3_000)
+  expect(seen('Оплата прошла. Баланс облака пополнен.')).toBe(true)
 })
 
 test('what fails is told where the user looks, and a name that no address can have is not published', async () => {

@@ -1,12 +1,10 @@
 import { useCallback, useEffect, useState } from 'react'
-import { Button, Field, Notice, Picker, Progress, Row, TextInput, useTellWhenGone } from '#pages/kit/ui'
+import { Button, Field, Notice, Picker, Progress, TextInput, useTellWhenGone } from '#pages/kit/ui'
 import { type BillingMode, type HostingPlan, hostingLocationName, priceAt } from '#shared/online/hosting'
 import { errText, gigabytes, rub } from './format.ts'
 import { Failure } from './parts.tsx'
+import { PaymentView } from './payment-view.tsx'
 import type { Payment } from './use-hosting.ts'
-
-const PAYMENT_POLL_MS = 3_000
-const OPEN_PAYMENTS = ['pending', 'planned', 'creating']
 
 interface Props {
   salesOpen: boolean
@@ -34,62 +32,8 @@ function PlanTile({ plan, chosen, onChoose }: { plan: HostingPlan; chosen: boole
   )
 }
 
-/** The user pays in the browser; here it shows when he has. */
-function PaymentView({ payment, setPayment, onDone, onFailed }: Props & { payment: Payment; onFailed(): void }) {
-  const [error, setError] = useState('')
-  const { paymentId, amount, sandbox, confirmationUrl } = payment
-  useEffect(() => {
-    let timer = setTimeout(ask, PAYMENT_POLL_MS)
-    let isShown = true
-    async function ask() {
-      // A question that fails says nothing about the payment.
-      const status = (await yelto.hostingPayment(paymentId).catch(() => undefined))?.status
-      if (!isShown) return
-      if (!status || OPEN_PAYMENTS.includes(status)) {
-        timer = setTimeout(ask, PAYMENT_POLL_MS)
-        return
-      }
-      setPayment(null)
-      if (status === 'paid' || status === 'succeeded') {
-        onDone('Оплата прошла. Сервер создаётся - появится в списке через пару минут.')
-      } else onFailed()
-    }
-    return () => {
-      isShown = false
-      clearTimeout(timer)
-    }
-  }, [paymentId, setPayment, onDone, onFailed])
-
-  const confirm = () => yelto.hostingSandboxConfirm(paymentId).catch((failure) => setError(errText(failure)))
-  return (
-    <>
-      <p>К оплате {rub(amount)}.</p>
-      {!sandbox && (
-        <p className="ui-hint">
-          Оплата открылась в браузере. Сервер создастся сразу после неё, это окно можно не закрывать.
-        </p>
-      )}
-      <Row>
-        {sandbox && (
-          <Button kind="primary" onClick={confirm}>
-            Подтвердить тестовую оплату
-          </Button>
-        )}
-        {!sandbox && confirmationUrl && (
-          <Button onClick={() => void yelto.openExternal(confirmationUrl)}>Открыть оплату ещё раз</Button>
-        )}
-        <Button kind="link" onClick={() => setPayment(null)}>
-          Отменить ожидание
-        </Button>
-      </Row>
-      <Failure>{error}</Failure>
-    </>
-  )
-}
-
 /** Rents a server from the cloud. */
-export function OrderPanel(props: Props) {
-  const { salesOpen, sandbox, payment, setPayment, onDone } = props
+export function OrderPanel({ salesOpen, sandbox, payment, setPayment, onDone }: Props) {
   const [plans, setPlans] = useState<readonly HostingPlan[]>()
   const [planId, setPlanId] = useState('')
   const [billing, setBilling] = useState<BillingMode>('monthly')
@@ -136,7 +80,14 @@ export function OrderPanel(props: Props) {
   if (payment) {
     return (
       <section className="ui-card hosting-card" aria-label="Оплата сервера">
-        <PaymentView {...props} payment={payment} onFailed={onFailed} />
+        <PaymentView
+          payment={payment}
+          setPayment={setPayment}
+          expected="Сервер создастся"
+          paid="Сервер создаётся - появится в списке через пару минут."
+          onDone={onDone}
+          onFailed={onFailed}
+        />
       </section>
     )
   }

@@ -37,6 +37,18 @@ function facts({ host, source, user, cloud }: HostingServer): string {
     .join(' · ')
 }
 
+/** The cloud tells no reason, and money is the usual one. True also of a server that has been paid for and isn't back yet. */
+function whySuspended({ cloud }: HostingServer): string {
+  const reason =
+    cloud?.autoRenew === false
+      ? 'кончилось оплаченное время. Включите продление: оно оплачивается с баланса облака.'
+      : 'на балансе облака не хватило денег на продление.'
+  const end = cloud?.deleteAfter
+    ? ` Без продления сервер удалится вместе с данными после ${day(cloud.deleteAfter)}.`
+    : ''
+  return `Сервер приостановлен: скорее всего, ${reason}${end}`
+}
+
 /** A server with what runs on it. */
 export function ServerCard({ server, jobs, busy, run }: Props) {
   const { id, name, source, host, simulated, status, runtime, apps, cloud } = server
@@ -48,6 +60,8 @@ export function ServerCard({ server, jobs, busy, run }: Props) {
   // What the server has refused then it may allow by now.
   const isOver = runtime.state === 'ready' || (!isAway && [KEY_REFUSED, NO_ANSWER].includes(failure ?? ''))
   const isActive = source === 'cloud' && status === 'active'
+  const isSuspended = source === 'cloud' && status === 'suspended'
+  const isRenewed = cloud?.autoRenew !== false
   const canPrepare = host && !simulated && (runtime.state === 'missing' || isAway)
 
   const rented = (action: RentedServerAction, done: string) =>
@@ -71,25 +85,24 @@ export function ServerCard({ server, jobs, busy, run }: Props) {
             </Button>
           )}
           {isActive && (
-            <>
-              <Button
-                size="small"
-                kind="quiet"
-                disabled={busy[`${id}:reboot`]}
-                onClick={() => rented('reboot', 'Сервер перезагружается')}
-              >
-                Перезагрузить
-              </Button>
-              {cloud?.autoRenew === false ? (
-                <Button size="small" kind="quiet" onClick={() => rented('enable_renewal', 'Продление включено')}>
-                  Включить продление
-                </Button>
-              ) : (
-                <Button size="small" kind="quiet" onClick={() => rented('cancel_renewal', 'Продление отключено')}>
-                  Отключить продление
-                </Button>
-              )}
-            </>
+            <Button
+              size="small"
+              kind="quiet"
+              disabled={busy[`${id}:reboot`]}
+              onClick={() => rented('reboot', 'Сервер перезагружается')}
+            >
+              Перезагрузить
+            </Button>
+          )}
+          {(isActive || isSuspended) && !isRenewed && (
+            <Button size="small" kind="quiet" onClick={() => rented('enable_renewal', 'Продление включено')}>
+              Включить продление
+            </Button>
+          )}
+          {isActive && isRenewed && (
+            <Button size="small" kind="quiet" onClick={() => rented('cancel_renewal', 'Продление отключено')}>
+              Отключить продление
+            </Button>
           )}
           {source === 'cloud' && status !== 'closing' && (
             <ConfirmIcon
@@ -117,6 +130,7 @@ export function ServerCard({ server, jobs, busy, run }: Props) {
           )}
         </div>
       </header>
+      <Failure>{isSuspended && whySuspended(server)}</Failure>
       <Failure>{isAway && runtime.error}</Failure>
       {isRunning && job.kind === 'deploy' && job.by && (
         <p>
