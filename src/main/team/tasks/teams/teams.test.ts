@@ -173,6 +173,17 @@ test('a step that needs attention pauses its team, and a restart resumes nothing
   await expect(teams.start(randomUUID())).rejects.toThrow('Команда не найдена')
 })
 
+test('a role whose check fails hears what can still be done about the checks of a team', async () => {
+  const project = taskProject()
+  const { teams, reaches, prompts } = teamOf(project, commitsOwn)
+  const task = taskInput(project.root, { quality: { ...quality, commands: ['false'], maxFixAttempts: 1 } })
+  const { id } = await teams.create(request(project, { task, mode: 'orchestrator', roles: [role('a')] }))
+  await teams.start(id)
+  await reaches(id, 'paused')
+  expect(prompts.at(-1)).toContain('разрешить тебе добавить этот шаг в скрипты проекта')
+  expect(prompts.at(-1)).not.toContain('Сменить режим')
+})
+
 test('a result that the user accepts after he has stopped the team, and his branch has moved, is merged', async () => {
   const project = taskProject()
   const { teams, tasks, reaches } = teamOf(project, commitsOwn)

@@ -71,7 +71,13 @@ export function adviceFor(task: TaskRecord): string | undefined {
   if (!has(task, 'paused') || !checks || !order) return undefined
   const failed = failedCheck(task)
   if (task.cutOff && !failed) return 'Агент ещё не получил последнего сообщения. Нажмите «Продолжить».'
-  return `${failed ? `Не прошла команда «${failed.command}». ` : ''}«Продолжить» вернёт задачу агенту: он узнает причину и исправит её.`
+  const goesOn = '«Продолжить» вернёт задачу агенту: он узнает причину и исправит её.'
+  if (!failed) return goesOn
+  // A single task can get other checks.
+  const fixed = task.ownerTeamId
+    ? ' Проверки команды агентов уже не изменить: если ошибка в них самих, разрешите агенту поправить скрипты проекта («Написать агенту…»).'
+    : ''
+  return `Не прошла команда «${failed.command}». ${goesOn}${fixed}`
 }
 
 /** In the order in which a card shows the others. */
