@@ -513,6 +513,17 @@ test.each(['solo', 'swarm'])(
   },
 )
 
+test('the text of a task whose preparation has failed can be read for another one', async () => {
+  const instruction = 'Длинная задача'
+  tasks = [task('T', { status: 'failed', chatId: undefined, instruction })]
+  // The board's own record has only the beginning of a long text.
+  bridge.tasksList.mockResolvedValueOnce([{ ...tasks[0]!, instruction: 'Длинная' }])
+  await renderPage(<FollowedBoard />)
+  await unfold('История и проверки')
+  await unfold('Текст задачи')
+  expect(screen.getByText(instruction)).toBeTruthy()
+})
+
 test('an imported issue replaces what was begun only if the user agrees', async () => {
   const connection = { id: 'c', provider: 'sentry' as const, label: 'Сбои', baseUrl: '', resource: '' }
   const issue = { id: '7', title: 'Сбой', body: '', url: '', state: 'open', kind: 'issue' as const }

@@ -23,6 +23,10 @@ export function TaskHistory({ task }: { task: TaskRecord }) {
   return (
     <>
       <p>{task.workspace?.branch ?? task.root}</p>
+      {/* A task whose preparation has failed has no chat that would show it. */}
+      <Fold summary="Текст задачи">
+        <p className="task-text">{(value ?? task).instruction}</p>
+      </Fold>
       <EventLog events={(value ?? task).events} />
       {error && <p role="alert">{error}</p>}
       {resultsOf(value ?? task).map(({ command, ok, output }, index) => (
