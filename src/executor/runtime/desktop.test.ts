@@ -307,10 +307,10 @@ test('while an outcome is unknown the target takes only a stop, until the user h
   })
   const { bridge } = executor.connect()
   const merge = () => bridge.command('task.merge', ID, { id: ID })
-  await expect(merge()).rejects.toThrow(/^Операция \S{36}: нужна сверка исхода\. Повтор не запущен\.$/)
+  await expect(merge()).rejects.toThrow(/^Операция \S{36}: нужна сверка исхода\. Повтор не запущен\. Сверить: /)
   await expect(merge()).rejects.toThrow('нужна сверка исхода')
   await expect(bridge.command('task.start', ID, { id: ID })).rejects.toThrow(
-    /^Предыдущее действие \S{36} требует сверки\. Новая команда не отправлена\.$/,
+    /^Предыдущее действие \S{36} требует сверки\. Новая команда не отправлена\. Сверить: /,
   )
   expect(executor.runs).toHaveLength(1)
   await bridge.command('task.stop', ID, { id: ID })

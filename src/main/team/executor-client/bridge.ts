@@ -39,6 +39,8 @@ const COMMAND_PAUSE_MS = 100
 
 const CANCELLED = 'Подключение отменено'
 
+const WHERE_TO_SETTLE = 'Сверить: «Задачи» → «Фоновый исполнитель · связь и команды».'
+
 /** With less no journal can be begun. */
 const LEAST_FREE = 1_000_000
 
@@ -416,8 +418,8 @@ export class DesktopExecutionBridge {
     const { state, message, result } = operation
     if (state === 'complete') return result
     if (state === 'rejected') throw new Error(message || 'Команда отклонена')
-    const why = state === 'running' ? 'ещё выполняется' : 'нужна сверка исхода'
-    throw new Error(`Операция ${operation.id}: ${why}. Повтор не запущен.`)
+    if (state === 'running') throw new Error(`Операция ${operation.id}: ещё выполняется. Повтор не запущен.`)
+    throw new Error(`Операция ${operation.id}: нужна сверка исхода. Повтор не запущен. ${WHERE_TO_SETTLE}`)
   }
 
   /**
@@ -435,7 +437,9 @@ export class DesktopExecutionBridge {
       case 'running':
       case 'unknown':
         if (isSame) return true
-        throw new Error(`Предыдущее действие ${intent.id} требует сверки. Новая команда не отправлена.`)
+        throw new Error(
+          `Предыдущее действие ${intent.id} требует сверки. Новая команда не отправлена. ${WHERE_TO_SETTLE}`,
+        )
       case 'complete':
         // These may be wanted again, although nothing in them tells one time from the next.
         if (isSame && !isStop(intent.kind) && !['chat.update', 'team.remove'].includes(intent.kind)) return true
