@@ -85,7 +85,9 @@ export function ExistingWorktrees(props: ExistingWorktreesProps) {
   async function remove(item: WorktreeItem, force: boolean) {
     const { path, branch } = item
     if (isTaskWorktree(path, branch)) {
-      throw new Error('Это копия задачи: её убирает сама задача («Задачи» → очистка), иначе задача сломается.')
+      throw new Error(
+        `Это копия задачи: её убирает сама задача («Задачи» → очистка), иначе задача сломается. Если задачи больше нет, например вместе с её профилем, уберите копию в терминале: git worktree remove "${path}"`,
+      )
     }
     if (!force) {
       // Without the list git itself still refuses to drop changes unasked.
