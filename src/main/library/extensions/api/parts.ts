@@ -19,8 +19,8 @@ export interface ApiParts {
   data: ExtensionData
   logs: ExtensionLogs
   workspaces(): KnownWorkspaces
-  /** Asks the user on behalf of an extension, whose time stands still meanwhile. */
-  askFor(id: string, title: string, detail: string): Promise<boolean>
+  /** Asks the user on behalf of an extension, whose time stands still meanwhile. Nothing when he did not come. */
+  askFor(id: string, title: string, detail: string): Promise<boolean | undefined>
   mainWindow(): DesktopWindow | undefined
   openAddress(url: string): void
   theme(): 'light' | 'dark'

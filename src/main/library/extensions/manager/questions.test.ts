@@ -16,7 +16,7 @@ function open() {
 }
 const question = { title: 'Записать файл?', detail: 'a.txt' }
 
-test('a question waits for the user, who is called, and is refused unseen when he does not come', async () => {
+test('a question waits for the user, who is called, and is left without an answer when he does not come', async () => {
   const { desktop, window, ask } = open()
   const [first, second] = [ask(question), vi.fn()]
   await vi.advanceTimersByTimeAsync(119_999)
@@ -27,7 +27,7 @@ test('a question waits for the user, who is called, and is refused unseen when h
   window.blur()
   void ask(question).then(second)
   await vi.advanceTimersByTimeAsync(120_000)
-  expect(second).toHaveBeenCalledWith(false)
+  expect(second).toHaveBeenCalledExactlyOnceWith(undefined)
   expect(desktop.dialogs.boxes).toHaveLength(1)
 })
 

@@ -2,7 +2,7 @@ import type { Desktop, DesktopWindow } from '#desktop'
 import { inWrittenOrder, withDeadline } from '#shared/base'
 
 const TITLE = 'YeltoCode · Расширения'
-/** A question that nobody came to see within this time counts as refused. */
+/** How long the user is called before what he was to allow is left undone. */
 const ATTENTION_MS = 120_000
 const DETAIL_LENGTH = 8000
 
@@ -28,7 +28,10 @@ export interface QuestionDeps {
   focusedPage(): DesktopWindow | undefined
 }
 
-/** The one box in which the user allows what could touch files, money or accounts. Answers true only for that. */
+/**
+ * The one box in which the user allows what could touch files, money or accounts. Answers true only for that, and nothing
+ * when he did not come to see it.
+ */
 export function createQuestions({ desktop, focusedPage }: QuestionDeps) {
   const { windows, dialogs, notifications } = desktop
   const focused = () => windows.focused() ?? focusedPage()
@@ -56,12 +59,13 @@ export function createQuestions({ desktop, focusedPage }: QuestionDeps) {
     }
   }
 
-  return async function ask(question: Question): Promise<boolean> {
+  return async function ask(question: Question): Promise<boolean | undefined> {
     const { title, detail, signal } = question
     const visible = () => windows.list().find((window) => window.isVisible())
     const caller = focused() ? undefined : visible()
-    if (caller && !(await userComes(caller, question))) return false
+    const isSeen = !caller || (await userComes(caller, question))
     if (signal?.aborted) return false
+    if (!isSeen) return undefined
     const button = await dialogs.message(
       {
         type: 'question',

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { messageOf } from '#shared/base'
 import { openTestExtensions } from '../testing.ts'
 
 const code = {
@@ -38,6 +39,17 @@ test('the user allows each call; what does not fit the schema he never sees', as
   })
   answer.button = () => 0
   await expect(call()).rejects.toThrow('Действие отменено пользователем')
+})
+
+test('an agent does not take the absence of the user for a refusal', async () => {
+  const { desktop, call } = await open()
+  for (const window of desktop.windows.list()) window.blur()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const told = call().catch(messageOf)
+  await vi.waitFor(() => expect(desktop.notifications.shown).toHaveLength(1))
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(await told).toContain('Он не отказывал')
 })
 
 test.each([

@@ -28,6 +28,10 @@ export interface ToolCallDeps {
   ask: Ask
 }
 
+/** An agent leaves out for good what it takes for refused, and the user would never hear of it. */
+const NOBODY_CAME =
+  'Пользователь не ответил на запрос, действие не выполнено. Он не отказывал: повтори вызов позже или скажи ему в ответе, что нужно разрешить.'
+
 const nameOf = (extension: string, tool: string) => `ext_${sha256(extension).slice(0, 16)}__${tool}`
 
 const toolsIn = ({ manifest: { id, tools = [] } }: ExtensionRecord): OfferedTool[] =>
@@ -55,7 +59,9 @@ export function createToolCalls({ store, runs, checks, ask }: ToolCallDeps) {
     const title = `${store.get(extension).manifest.name}: ${tool.title}`
     const detail = `Запрос агента из ${root}\nТип: ${tool.effect}\n${JSON.stringify(input, null, 2)}`
     const isAllowed = await ask({ title, detail, signal })
-    if (!isAllowed && !signal.aborted) throw new Error('Действие отменено пользователем')
+    if (!isAllowed && !signal.aborted) {
+      throw new Error(isAllowed === undefined ? NOBODY_CAME : 'Действие отменено пользователем')
+    }
     // Another version may ask for more, or the user has taken back what he allowed while the question was open.
     if (signal.aborted || find()?.tool !== tool) throw new Error('Доступ отозван')
     const runtime = await runs.activate(extension)
