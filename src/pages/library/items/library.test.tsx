@@ -4,7 +4,7 @@ import { screen, within } from '@testing-library/react'
 import { act } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import { button, fill, isDisabled, press, renderPage } from '#pages/kit/ui/testing'
+import { button, fill, isDisabled, press, renderPage, tick } from '#pages/kit/ui/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import type {
@@ -243,16 +243,21 @@ test('a skill that could not be read is not saved over', async () => {
 test('a skill that is being written is there again when the user was called away, and gone when he gives it up', async () => {
   const open = () => renderPage(<SkillWizard onSaved={() => {}} onClose={() => {}} />)
   const written = () => screen.getByLabelText<HTMLTextAreaElement>('Инструкции').value
+  const project = () => screen.queryByRole<HTMLSelectElement>('combobox', { name: 'Проект' })?.value
+  const forCodex = () => screen.getByRole<HTMLInputElement>('checkbox', { name: 'Также для Codex' })
   await open()
   await fill('Инструкции', 'Шаг 1')
+  await tick('В одном проекте')
+  await tick('Также для Codex')
   await renderPage(null)
+  useStore.setState({ workspaces: [workspace('c', []), workspace('a', [])], activeWorkspaceId: 'c' })
   await open()
-  expect(written()).toBe('Шаг 1')
+  expect([written(), project(), forCodex().checked]).toEqual(['Шаг 1', 'a', true])
   await press('Отмена')
   await act(async () => within(screen.getByRole('alertdialog')).getByRole('button', { name: 'Закрыть' }).click())
   await renderPage(null)
   await open()
-  expect(written()).toBe('')
+  expect([written(), project(), forCodex().checked]).toEqual(['', undefined, false])
 })
 
 test('nothing is typed into a skill that is being saved', async () => {

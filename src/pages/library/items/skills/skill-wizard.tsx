@@ -43,7 +43,7 @@ interface SkillWizardProps {
 /** Writes one of the user's own skills, or changes it. */
 export function SkillWizard({ edit, onSaved, onClose }: SkillWizardProps) {
   const form = useSkillForm(edit)
-  const { texts, type, fault, scope, projects, workspaceId, source } = form
+  const { texts, type, place, fault, scope, projects, workspaceId, source } = form
   const { busy, message, run } = useRunner()
 
   const save = () =>
@@ -169,7 +169,8 @@ export function SkillWizard({ edit, onSaved, onClose }: SkillWizardProps) {
                 disabled: projects.length === 0 || edit?.origin === 'user',
               },
             ]}
-            onChange={form.setScope}
+            // With the project that he sees: once he has been to another one, that would be offered first.
+            onChange={(scope) => place({ scope, workspaceId })}
           />
           {scope === 'workspace' && (
             <Picker
@@ -177,7 +178,7 @@ export function SkillWizard({ edit, onSaved, onClose }: SkillWizardProps) {
               value={workspaceId ?? ''}
               options={workspaceOptions}
               disabled={edit !== undefined}
-              onChange={form.setWorkspaceId}
+              onChange={(workspaceId) => place({ workspaceId })}
             />
           )}
         </Field>
@@ -189,7 +190,7 @@ export function SkillWizard({ edit, onSaved, onClose }: SkillWizardProps) {
               : 'копия ляжет в .agents/skills выбранного проекта'
           }
           checked={form.alsoCodex}
-          onChange={form.setAlsoCodex}
+          onChange={(alsoCodex) => place({ alsoCodex })}
         />
         {message && <Notice kind="fail">{message}</Notice>}
       </fieldset>

@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react'
+import { useCallback } from 'react'
 import { useLoad } from '#pages/kit/ui'
 import { useTypedEdits } from '#pages/model/chats'
 import type { MySkill, SkillDraft, SkillSource } from '#shared/library/items'
@@ -10,7 +10,12 @@ interface Texts extends SkillSource {
   slug: string
 }
 
-interface Edits extends Texts {
+/** Where the skill is to work. */
+interface Place extends Pick<SkillDraft, 'alsoCodex' | 'scope'> {
+  workspaceId?: string
+}
+
+interface Edits extends Texts, Place {
   /** What the file said when they were begun. */
   base: string
 }
@@ -29,10 +34,13 @@ export function useSkillForm(edit?: MySkill) {
   const source = useLoad(useCallback(async () => edit && readSkill(edit), [edit]))
   /** Lies over what the file says, also after the user was called to an agent meanwhile. */
   const { edits, setEdits, forget } = useTypedEdits<Edits>(editsOf(edit))
-  const { base = source.value && contentOf(source.value), ...typed } = edits
-  const [alsoCodex, setAlsoCodex] = useState(edit?.codexInstalled ?? false)
-  const [scope, setScope] = useState(edit?.origin ?? 'user')
-  const [workspaceId, setWorkspaceId] = useState(edit ? edit.workspaceId : firstProject(projects))
+  const {
+    base = source.value && contentOf(source.value),
+    alsoCodex = edit?.codexInstalled ?? false,
+    scope = edit?.origin ?? 'user',
+    workspaceId = edit ? edit.workspaceId : firstProject(projects),
+    ...typed
+  } = edits
 
   const texts: Texts = {
     slug: edit?.slug ?? '',
@@ -63,16 +71,14 @@ export function useSkillForm(edit?: MySkill) {
       return !!now && ![base, contentOf(draft)].includes(contentOf(now))
     },
     type: (change: Partial<Texts>) => setEdits((now) => ({ ...now, ...(base && { base }), ...change })),
+    place: (change: Partial<Place>) => setEdits((now) => ({ ...now, ...change })),
     forget,
     touched: Object.keys(typed).length > 0,
     fault,
     alsoCodex,
-    setAlsoCodex,
     scope,
-    setScope,
     projects,
     workspaceId,
-    setWorkspaceId,
     source,
     draft,
     ready: known && placed && texts.slug !== '' && !fault && draft.description !== '',
