@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { screen, within } from '@testing-library/react'
+import { renderHook, screen, within } from '@testing-library/react'
 import { act } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
@@ -20,6 +20,7 @@ import type {
 import type { Workspace } from '#shared/window/state'
 import { LibraryDetail } from './detail/library-detail.tsx'
 import { ImportDialog } from './import/import-dialog.tsx'
+import { useChange } from './page/use-change.ts'
 import { reloadNote, reloadPluginsIn } from './panes/reload-plugins.ts'
 import { PluginsPage } from './settings/plugins-page.tsx'
 import { MySkills } from './skills/my-skills.tsx'
@@ -163,6 +164,23 @@ test('an install that fails after its panel was closed is told all the same', as
   await renderPage(null)
   await act(async () => finish({ ok: false, itemId: item.id, code: 'failed', error: 'Нет сети.' }))
   expect(screen.getByRole('alertdialog').textContent).toContain('Не удалось установить «Проба». Нет сети.')
+  await press('Закрыть')
+})
+
+test.each<[string, CatalogItem['install'], string]>([
+  ['a server', item.install, 'Чтобы подключить «Проба», осталось перезапустить терминалы: «rests», «works».'],
+  ['a plugin', { via: 'plugin', pluginId: 'p@m' }, '«works» сейчас занят — отправьте /reload-plugins'],
+])('whoever has left the library hears which agents still lack %s', async (_what, install, told) => {
+  let lookedUp = () => {}
+  const refreshed = new Promise<void>((resolve) => (lookedUp = resolve))
+  const { result, unmount } = renderHook(() => useChange(() => refreshed, vi.fn()))
+  const changed = result.current.onChanged('install', { ...item, install }, { scope: 'project', workspaceId: 'a' })
+  unmount()
+  await act(async () => {
+    lookedUp()
+    await changed
+  })
+  expect(screen.getByRole('alertdialog').textContent).toContain(told)
   await press('Закрыть')
 })
 

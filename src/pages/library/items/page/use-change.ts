@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { useTellWhenGone } from '#pages/kit/ui'
 import type { CatalogItem } from '#shared/library/items'
 import { itemName, needsRestart } from '../catalog/item.ts'
 import { type ChangedPlace, claudePanes, liveOnly } from '../panes/claude-panes.ts'
@@ -10,17 +11,29 @@ type Restart = Omit<McpRestartProps, 'onClose'>
 /** Brings running agents up to date after an item was installed or removed. */
 export function useChange(refreshInstalled: () => Promise<void>, tell: (text: string) => void) {
   const [restart, setRestart] = useState<Restart>()
+  const tellWhenGone = useTellWhenGone()
+
+  function offer(next: Restart) {
+    setRestart(next)
+    const { itemName, kind, panes } = next
+    const titles = panes.map(({ title }) => `«${title}»`).join(', ')
+    const aim = kind === 'install' ? 'подключить' : 'отключить'
+    if (titles) tellWhenGone(`Чтобы ${aim} «${itemName}», осталось перезапустить терминалы: ${titles}.`)
+  }
 
   async function onChanged(kind: Restart['kind'], item: CatalogItem, place: ChangedPlace) {
     await refreshInstalled()
     const name = itemName(item)
     if (needsRestart(item)) {
-      setRestart({ itemName: name, kind, panes: await liveOnly(claudePanes(place)) })
+      offer({ itemName: name, kind, panes: await liveOnly(claudePanes(place)) })
       return
     }
     const note = `«${name}» ${kind === 'install' ? 'установлено.' : 'удалено.'}`
     try {
-      tell(`${note} ${reloadNote(await reloadPluginsIn(place), kind)}`.trim())
+      const outcome = await reloadPluginsIn(place)
+      const told = `${note} ${reloadNote(outcome, kind)}`.trim()
+      tell(told)
+      if (outcome.busy.length > 0) tellWhenGone(told)
     } catch (error) {
       console.error('[library] скиллы в терминалах не перечитаны:', error)
       tell(note)
@@ -31,7 +44,7 @@ export function useChange(refreshInstalled: () => Promise<void>, tell: (text: st
   async function offerRestart(names: readonly string[]) {
     if (names.length === 0) return
     const panes = await liveOnly(claudePanes({ scope: 'user' }))
-    if (panes.length > 0) setRestart({ itemName: names.join('», «'), kind: 'install', panes })
+    if (panes.length > 0) offer({ itemName: names.join('», «'), kind: 'install', panes })
   }
 
   return { restart, onChanged, offerRestart, closeRestart: () => setRestart(undefined) }
