@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { NOBODY_ANSWERED, REFUSED } from '#shared/programs/chats'
 import { elicitationResult, elicitedQuestions } from './elicitation.ts'
 
 const schema = {
@@ -57,8 +58,12 @@ test.each([
   expect(elicitationResult({ behavior: 'allow', answers }, schema)).toEqual({ action: 'accept', content })
 })
 
-test('a question that is passed over is declined', () => {
-  expect(elicitationResult({ behavior: 'deny' }, schema)).toEqual({ action: 'decline' })
+test.each([
+  ['passed over', undefined, 'decline'],
+  ['refused', REFUSED, 'decline'],
+  ['never seen', NOBODY_ANSWERED, 'cancel'],
+])('a question that was %s is answered so', (_how, message, action) => {
+  expect(elicitationResult({ behavior: 'deny', message }, schema)).toEqual({ action })
 })
 
 test.each(['Нет', 'нет, не надо', ['Да', 'но не сегодня']])('%j is no consent', (answer) => {

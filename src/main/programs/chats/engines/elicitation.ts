@@ -1,5 +1,5 @@
 import { objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
-import type { ChatQuestion, PermissionDecision } from '#shared/programs/chats'
+import { type ChatQuestion, NOBODY_ANSWERED, type PermissionDecision } from '#shared/programs/chats'
 import { namesSecret } from '#shared/secrets'
 import { answerList, type Fields } from './fields.ts'
 
@@ -62,7 +62,10 @@ function contentOf(field: Fields, answers: readonly string[]): unknown {
   return Number.isNaN(number) ? value : number
 }
 
-export function elicitationResult({ behavior, answers = {} }: PermissionDecision, schema: unknown): Fields {
+export function elicitationResult(decision: PermissionDecision, schema: unknown): Fields {
+  const { behavior, answers = {}, message } = decision
+  // A server takes the other word for the human's decision.
+  if (message === NOBODY_ANSWERED) return { action: 'cancel' }
   const agrees = answerList(answers[CONSENT]).every((answer) => AGREEMENT.test(answer))
   if (behavior === 'deny' || !agrees) return { action: 'decline' }
   const content = fieldsOf(schema).map(({ id, field }) => [id, contentOf(field, answerList(answers[id]))] as const)
