@@ -1,16 +1,6 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
-import {
-  branchOf,
-  headOf,
-  listWorktrees,
-  removeOwnCopy,
-  runGit,
-  SAFE_WRITE,
-  topLevelOrNone,
-  withGitTurn,
-} from '#main/base/git'
+import { branchOf, headOf, listWorktrees, removeOwnCopy, runGit, SAFE_WRITE, withGitTurn } from '#main/base/git'
 import { isTaskWorktree, partOf } from '#shared/project/git'
 import type { TaskRecord, TaskWorkspace } from '#shared/team/tasks'
 import { discardMergeCandidate, isCandidatePath, retainedRefOf } from './candidates.ts'
@@ -19,18 +9,12 @@ import { removeTaskCopy } from './orphans.ts'
 import type { TaskRecords } from './records.ts'
 import { TaskRefusal } from './refusal.ts'
 import { TaskRun } from './task-run.ts'
-import { copiesOf, hiddenIn, lostWith, named, type TaskCopy } from './worktrees.ts'
+import { copiesOf, hasNoRepository, hiddenIn, isCheckout, lostWith, named, type TaskCopy } from './worktrees.ts'
 
 const REMOVABLE = ['done', 'paused', 'failed', 'queued', 'ready', 'archived']
 
 const presentCopies = (tasks: readonly TaskRecord[]): TaskCopy[] =>
   tasks.flatMap(copiesOf).filter(({ workspace }) => existsSync(workspace.worktree))
-
-const isCheckout = (folder: string) => existsSync(join(folder, '.git'))
-
-/** The user has deleted the project, or git stopped while it removed the copy: then a repository around it would answer. */
-export const hasNoRepository = async (worktree: string): Promise<boolean> =>
-  !isCheckout(worktree) || (await topLevelOrNone(worktree)) === ''
 
 /** What nobody has any more when the tasks are removed: files that are in no commit. */
 export async function onlyInCopies(tasks: readonly TaskRecord[]): Promise<string[]> {

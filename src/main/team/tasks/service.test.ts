@@ -444,14 +444,27 @@ test('an answer that comes while the disk is full counts at once, and is written
   expect(JSON.parse(readFileSync(join(folder, `${id}.json`), 'utf8'))).toMatchObject({ status: 'done' })
 })
 
-test('a task whose project was moved away starts no agent', async () => {
+test('a task whose project was moved away or cloned anew starts no agent, and its user hears what to do', async () => {
   const project = taskProject()
-  const { service, prompts } = taskService(project, () => undefined)
-  const { id } = await service.create(taskInput(project.root))
-  renameSync(project.root, `${project.root}-away`)
+  const { service, prompts, reaches } = taskService(project, writesHello)
+  const { id } = await service.create(taskInput(project.root, { autoMerge: false }))
+  const away = `${project.root}-away`
+  renameSync(project.root, away)
   await expect(service.start(id)).rejects.toThrow('Папка проекта не найдена')
-  renameSync(`${project.root}-away`, project.root)
+  renameSync(away, project.root)
   expect(prompts).toEqual([])
+
+  await service.start(id)
+  const { workspace } = await reaches(id, 'ready')
+  renameSync(project.root, away)
+  folderAt(away).git('clone', '-q', away, project.root)
+  const told = `копия задачи с ним не связана. Её файлы целы и лежат в ${workspace?.worktree}`
+  await service.merge(id)
+  expect(messages(await reaches(id, 'paused')).at(-1)).toContain(told)
+  await expect(service.start(id)).rejects.toThrow(told)
+  expect(prompts).toHaveLength(1)
+  rmSync(project.root, { recursive: true })
+  renameSync(away, project.root)
 })
 
 test('a turn that is stopped counts with what it has cost', async () => {

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { serialQueues } from '#shared/base'
 import type { ChatEvent } from '#shared/programs/chats'
 import type {
@@ -23,10 +22,10 @@ import { CopyPackages } from './packages.ts'
 import { CopyPreparation } from './preparation.ts'
 import { Previews } from './previews/previews.ts'
 import { resultBefore, statusOutsideArchive, TaskRecords } from './records.ts'
-import { hasNoRepository, TaskRemoval } from './removal.ts'
+import { TaskRemoval } from './removal.ts'
 import { standsAfter, TaskTurns, TURN_ENDED, withTask } from './turns.ts'
 import { TaskValidation } from './validation.ts'
-import { copiesOf, type TaskCopy } from './worktrees.ts'
+import { copiesOf, requireRepository, type TaskCopy } from './worktrees.ts'
 
 /**
  * The tasks of one process: instructions that agents carry out in copies of their own. The main process has one for
@@ -162,11 +161,7 @@ export class TaskService {
   async start(id: string, order?: TurnOrder, isMessage = false): Promise<TaskRecord> {
     const record = await this.finishCreation(id)
     if (record.status === 'preparing') return record
-    const { root, workspace } = record
-    // It was moved or deleted: the agent could commit nothing.
-    if (workspace && !existsSync(root) && (await hasNoRepository(workspace.worktree))) {
-      throw new Error(`Папка проекта не найдена: ${root}. Верните её на прежнее место, чтобы продолжить задачу.`)
-    }
+    if (record.workspace) await requireRepository(record.workspace)
     await this.preparation.bringBack(record)
     return this.turns.start(id, order, undefined, isMessage)
   }

@@ -21,6 +21,7 @@ import {
   runGit,
   SAFE_WRITE,
   tipOf,
+  topLevelOrNone,
   withGitTurn,
   worktreesDirOf,
 } from '#main/base/git'
@@ -221,8 +222,28 @@ export class OtherBranchError extends Error {
   }
 }
 
+export const isCheckout = (folder: string) => existsSync(join(folder, '.git'))
+
+/** The user has deleted the project, or git stopped while it removed the copy: then a repository around it would answer. */
+export const hasNoRepository = async (worktree: string): Promise<boolean> =>
+  !isCheckout(worktree) || (await topLevelOrNone(worktree)) === ''
+
+/** The agent could commit nothing there, and nobody could accept its work. */
+export async function requireRepository({ root, worktree }: TaskWorkspace): Promise<void> {
+  const isThere = existsSync(root)
+  // One that was cleaned up comes back from its branch.
+  if ((isThere && !isCheckout(worktree)) || !(await hasNoRepository(worktree))) return
+  throw new Error(
+    isThere
+      ? `Проект в ${root} склонировали или создали заново, и копия задачи с ним не связана. Её файлы целы и лежат в ${worktree}: перенесите нужные в проект и дайте новую задачу.`
+      : `Папка проекта не найдена: ${root}. Верните её на прежнее место, чтобы продолжить задачу.`,
+  )
+}
+
 /** Throws when the copy is no longer the task's. */
-export async function verifyWorkspace({ root, worktree, branch }: TaskWorkspace) {
+export async function verifyWorkspace(workspace: TaskWorkspace) {
+  const { root, worktree, branch } = workspace
+  await requireRepository(workspace)
   const [project, copy] = await Promise.all([standOf(root), standOf(worktree)])
   if (project.common !== copy.common) throw new Error(COPY_CHANGED)
   if (copy.ref !== `refs/heads/${branch}`) throw new OtherBranchError(shortRef(copy.ref), branch)
