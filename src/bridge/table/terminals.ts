@@ -62,15 +62,15 @@ export const terminals = {
   ptyEnd: request('pty:end', list({ paneId })).answers<ProgramEnd | null>(),
   /** Null when the pane has no screen, or no input box of Claude Code on it. */
   ptyInputEmpty: request('pty:inputEmpty', list({ paneId })).answers<boolean | null>(),
-  /** What the user runs in the pane besides its agent; empty while the shell waits, and where that can't be told. */
-  ptyProgram: request('pty:program', list({ paneId })).answers<string>(),
+  /** What the user runs in the pane besides its agent; empty while the shell waits, undefined when that can't be told. */
+  ptyProgram: request('pty:program', list({ paneId })).answers<string | undefined>(),
   /** Where the pane's program works now, such as its shell after `cd`; empty where that can't be told. */
   ptyFolder: request('pty:folder', list({ paneId })).answers<string>(),
   /**
    * What would end with the pane besides its agent: the user's program, or what runs in the background. Empty when nothing
-   * does, and where that can't be told.
+   * does, undefined when that can't be told.
    */
-  ptyJob: request('pty:job', list({ paneId })).answers<string>(),
+  ptyJob: request('pty:job', list({ paneId })).answers<string | undefined>(),
   ptyBuffer: request('pty:buffer', list({ paneId })).answers<string>(),
   ptySnapshot: request('pty:snapshot', list({ paneId })).answers<PtySnapshot | null>(),
   ptyWatch: message('pty:watch', list({ paneId })),

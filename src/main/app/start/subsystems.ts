@@ -106,7 +106,9 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
           const inPanes = sleep.running(isOther)
           const [panes, chats] = await Promise.all([inPanes, threads.running()])
           return [
-            ...panes.map(([paneId, program]) => `${copies.titleOf(paneId)}: ${program}`),
+            ...panes.map(([paneId, program = 'не удалось узнать, выполняется ли что-нибудь']) => {
+              return `${copies.titleOf(paneId)}: ${program}`
+            }),
             ...chats.map((title) => `${title}: работа в фоне`),
           ]
         },
@@ -165,7 +167,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       shell,
       terminals,
       harness,
-      runsIn: (paneId): Promise<string> => sleep.runsIn(paneId),
+      runsIn: (paneId): Promise<string | undefined> => sleep.runsIn(paneId),
     }),
   )
   const begunTexts = add(createBegunTexts({ harness, terminals, stored }))

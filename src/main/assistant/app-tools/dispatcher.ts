@@ -196,12 +196,8 @@ export class TaskDispatcher {
     if (panes.isAlive(pane.id) && !pane.agentSessionId) {
       throw new Error('У живой панели ещё нет id сессии: оставь текущие модель и усилия или создай новую')
     }
-    const runs = panes.isAlive(pane.id) && (await panes.runsIn(pane.id))
-    if (runs) {
-      throw new Error(
-        `В панели ещё выполняется ${runs}, и перезапуск это оборвёт: оставь текущие модель и усилия или создай новую панель`,
-      )
-    }
+    const loss = panes.isAlive(pane.id) && (await panes.lostByRestart(pane.id))
+    if (loss) throw new Error(`${loss} Оставь текущие модель и усилия или создай новую панель`)
     await panes.setOptions(pane.id, { model, effort })
   }
 

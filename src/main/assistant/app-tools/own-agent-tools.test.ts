@@ -80,6 +80,8 @@ test('a pane that changes its program takes its conversation along, and is left 
   statuses.clear()
   jobs.set('p1', 'node')
   expect(await change()).toContain('ещё выполняется node')
+  jobs.set('p1', undefined)
+  expect(await change()).toContain('Не удалось узнать')
   jobs.clear()
   handoff.mockResolvedValueOnce({ ok: false, error: 'Сессия занята.' })
   expect(await change()).toContain('Сессия занята.\nСменить агента без беседы')

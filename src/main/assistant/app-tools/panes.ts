@@ -54,7 +54,14 @@ export function createPanes({ terminals, harness, paneHands, sleep, inPage }: Pa
     submit: (paneId: string, text: string, { signal }: Caller) =>
       paneHands.submit(paneId, text, { signal, wait: ANSWER_MS }),
 
-    runsIn: paneHands.runsIn,
+    /** What a new start of the pane's program would end besides its agent, or might: a sentence, '' when nothing. */
+    async lostByRestart(paneId: string): Promise<string> {
+      const program = await paneHands.runsIn(paneId)
+      if (program === '') return ''
+      return program
+        ? `В панели ещё выполняется ${program}, и перезапуск это оборвёт.`
+        : 'Не удалось узнать, выполняется ли что-нибудь в панели, а перезапуск это оборвёт.'
+    },
     /** Changes the pane in the main window and starts its program anew; answers whether it did. */
     change: paneHands.change,
     /** Changes the pane's options. A running program starts anew with them, and is up again when this returns. */

@@ -48,8 +48,8 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
   const programs = new Map<string, string>()
   /** Panes whose agents have left a command or a timer at work. */
   const leaving = new Set<string>()
-  /** By pane: what would end with its program. */
-  const jobs = new Map<string, string>()
+  /** By pane: what would end with its program; undefined when that can't be told. */
+  const jobs = new Map<string, string | undefined>()
   const typed: string[] = []
   const commands: { command: string; payload: Record<string, unknown> }[] = []
   const inPage = fakePage().mockImplementation(async (command, payload) => {
@@ -95,7 +95,7 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
     },
     paneHands: {
       submit,
-      runsIn: async (paneId: string) => jobs.get(paneId) ?? '',
+      runsIn: async (paneId: string) => (jobs.has(paneId) ? jobs.get(paneId) : ''),
       async press(paneId: string, keys: string | { text: string }) {
         if (buffers.get(paneId) === 'trust?') return { ok: false, reason: 'спрашивает о доверии' }
         alive.add(paneId)

@@ -15,8 +15,8 @@ export interface TurnContinuationDeps {
   isWorking(paneId: string): boolean
   /** The human has begun a line in the pane. */
   hasDraft(paneId: string): boolean
-  /** What he runs himself in the pane's shell; '' while that waits or its agent is there. */
-  userProgram(paneId: string): Promise<string>
+  /** What he runs himself in the pane's shell; '' while that waits or its agent is there, nothing when that can't be told. */
+  userProgram(paneId: string): Promise<string | undefined>
   terminals: Pick<Terminals, 'has' | 'notePane'>
   /** the rows that the pane shows */
   screen(paneId: string): string[]

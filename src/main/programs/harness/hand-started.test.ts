@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testSettings } from '#main/programs/terminals/testing'
+import { createWinPlatform, platform } from '#shared/platform'
+import { firstProcessNote } from './prompts/waiting-shell.ts'
 import { createTestHarness } from './testing.ts'
 
 function setUp() {
@@ -34,6 +36,26 @@ test('an agent that the user has started in a terminal gets its commands, and en
   start('codex', { agent: 'codex' })
   await vi.waitFor(() => expect(terminals.has('own') && terminals.has('codex')).toBe(true), { timeout: 10_000 })
   expect(['p', 'own', 'codex'].map(harness.isGuessed)).toEqual([true, true, false])
+})
+
+test.each([
+  ['C:\\shop>', ''],
+  ['C:\\shop>python train.py\r\nepoch 3 of 10', undefined],
+])('where Windows lists no processes, a terminal that ends in %j runs %j', async (output, program) => {
+  const { terminals, harness } = setUp()
+  const { isWindows, shellPromptPatterns, processTable } = platform
+  onTestFinished(() => void Object.assign(platform, { isWindows, shellPromptPatterns, processTable }))
+  const windows = createWinPlatform({ run: async () => '' })
+  Object.assign(platform, {
+    isWindows: true,
+    shellPromptPatterns: windows.shellPromptPatterns,
+    processTable: windows.processTable,
+  })
+  mkdirSync(dirname(firstProcessNote('p')), { recursive: true })
+  writeFileSync(firstProcessNote('p'), '5')
+  terminals.mirror.feed('p', output)
+  await new Promise<void>((resolve) => terminals.mirror.afterParsed('p', resolve))
+  expect(await harness.userProgram('p')).toBe(program)
 })
 
 test('a pane goes on in the conversation that its user has begun by starting Claude Code anew', async () => {

@@ -12,6 +12,7 @@ import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { createEvents } from '#shared/base'
+import { platform } from '#shared/platform'
 import { behindQueued } from '#shared/programs/terminals'
 import { createAgentControl } from './agent-control.ts'
 import { createAgentService } from './agent-service.ts'
@@ -30,6 +31,7 @@ import { firstProcessNote, folderInPane, programInShell } from './prompts/waitin
 import { createVendorOnline, type VendorOnlineDeps } from './resume/vendor-online.ts'
 import { claudeInputEmpty } from './screens/claude.ts'
 import { screenOf } from './screens/programs.ts'
+import { filled } from './screens/rows.ts'
 import { AgentStatuses, isOpenQuestion } from './status/statuses.ts'
 import { createPaneTitles } from './titles/pane-titles.ts'
 import { lastExchangeFromTranscript, readQueuedClaudePrompts } from './transcripts/claude-transcript.ts'
@@ -133,8 +135,16 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
 
   const listModels = createModelsList(network.envForProvider)
 
-  /** The program that the user runs in the pane, also in the shell that its agent has left. */
-  const userProgram = (paneId: string) => programInShell(paneId, paneHarness(paneId))
+  /**
+   * The program that the user runs in the pane, also in the shell that its agent has left. See `programInShell`. Some companies
+   * forbid the list of processes on Windows for good: there a prompt in the last row has to do, or each end would be questioned.
+   */
+  async function userProgram(paneId: string): Promise<string | undefined> {
+    const program = await programInShell(paneId, paneHarness(paneId))
+    if (program !== undefined || !platform.isWindows) return program
+    const last = filled(terminals.mirror.rows(paneId) ?? []).at(-1) ?? ''
+    return platform.shellPromptPatterns().some((prompt) => prompt.test(last)) ? '' : undefined
+  }
 
   /** What waits for the end of the pane's turn in its program, and would go with it. OpenCode keeps it in the session. */
   async function queuedIn(paneId: string): Promise<string[]> {
@@ -186,8 +196,12 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     on: events.on,
     prompts,
     userProgram,
-    /** What would get a command that is typed into a terminal, in place of its shell: the project's server, or an agent. */
-    programInTerminal: async (paneId: string) => (isShellPane(paneId) ? programInShell(paneId).catch(() => '') : ''),
+    /**
+     * What would get a command that is typed into a terminal, in place of its shell: the project's server, or an agent. ''
+     * also where that can't be told.
+     */
+    programInTerminal: async (paneId: string) =>
+      (isShellPane(paneId) && (await programInShell(paneId).catch(() => ''))) || '',
     hooks,
     attention,
     askedBeforeStart,

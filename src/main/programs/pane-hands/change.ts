@@ -14,8 +14,11 @@ export interface ChangeDeps {
   }
   /** What the user has written to the pane's program and it has not taken up. */
   leftText(paneId: string): Promise<string>
-  /** The name of what would end with the pane's program, such as a site that its agent has left running. */
-  runsIn(paneId: string): Promise<string>
+  /**
+   * The name of what would end with the pane's program, such as a site that its agent has left running; '' when nothing would,
+   * undefined when that can't be told.
+   */
+  runsIn(paneId: string): Promise<string | undefined>
   /** Starts the pane's program when it has none. `draft`: what it gets of the one before. */
   ensure(paneId: string, options: { draft(): string }): Promise<{ ok: boolean }>
 }

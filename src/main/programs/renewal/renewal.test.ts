@@ -187,3 +187,16 @@ test('whose further account is signed out hears where to sign in: the program wo
   fail('work', refused)
   expect(notePane).toHaveBeenCalledExactlyOnceWith('work', expect.stringContaining('«work»'))
 })
+
+test('a new start leaves alone what the user does, or may do, in the shell that an agent has left', async () => {
+  const programs: Record<string, string | undefined> = { rests: '', edits: 'vim', unknown: undefined }
+  const change = vi.fn(async () => true)
+  const on = () => () => {}
+  const { requests } = createRenewal({
+    network: { on, panesBehind: () => Object.keys(programs) },
+    harness: { on, isGuessed: () => false, userProgram: async (paneId: string) => programs[paneId] },
+    paneHands: { change },
+  } as unknown as RenewalDeps)
+  expect(await requests['panes:renew']()).toBe(1)
+  expect(change).toHaveBeenCalledExactlyOnceWith('respawnPane', { paneId: 'rests' })
+})

@@ -99,7 +99,7 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
       async 'panes:renew'() {
         const restarts = network.panesBehind().map(async (paneId) => {
           // In the shell that the agent has left, it would end with all that is not saved.
-          if (!harness.isGuessed(paneId) && (await harness.userProgram(paneId))) return false
+          if (!harness.isGuessed(paneId) && (await harness.userProgram(paneId)) !== '') return false
           return paneHands.change('respawnPane', { paneId })
         })
         const outcomes = await Promise.allSettled(restarts)

@@ -29,7 +29,7 @@ let paneHands: PaneHands
 let sleeping: Sleep
 let draft: string | undefined
 /** what the user runs in the pane besides its agent */
-let program: string
+let program: string | undefined
 /** by the screen, whatever the hooks say */
 let isAtWork: boolean
 let answer: string
@@ -251,8 +251,9 @@ describe.runIf(process.platform === 'linux')('what an agent has sent away', () =
   })
 })
 
-test.each([
+test.each<[string | undefined, unknown[]]>([
   ['vim', [[PANE, 'vim']]],
+  [undefined, [[PANE, undefined]]],
   ['tmux: client', []],
   ['less', []],
 ])('of %s in a terminal the user hears before he ends it when work would end with it', async (name, told) => {

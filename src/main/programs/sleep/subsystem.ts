@@ -106,14 +106,15 @@ export function createSleep(deps: SleepDeps) {
 
   /**
    * What would end with the pane besides its agent: the user's own program, or a job. The session of tmux goes on, and a page
-   * of the manual is no work.
+   * of the manual is no work. '' when nothing would end, undefined when that can't be told.
    */
-  async function programIn(paneId: string): Promise<string> {
+  async function programIn(paneId: string): Promise<string | undefined> {
     const program = await harness.userProgram(paneId)
-    return (isMultiplexer(program) || isViewer(program) ? '' : program) || jobIn(paneId)
+    if (program && !isMultiplexer(program) && !isViewer(program)) return program
+    return (await jobIn(paneId)) || (program === undefined ? undefined : '')
   }
-  /** As far as a look tells. */
-  const runsIn = (paneId: string): Promise<string> => withDeadline(programIn(paneId), LOOK_MS, () => '').catch(() => '')
+  const runsIn = (paneId: string): Promise<string | undefined> =>
+    withDeadline(programIn(paneId), LOOK_MS, () => undefined).catch(() => undefined)
 
   const save = () => {
     try {
@@ -128,7 +129,7 @@ export function createSleep(deps: SleepDeps) {
       if (!undisturbed()) throw new Error('в панель снова пишут')
     }
     // The agent may have ended, and its shell serves the user since.
-    if (await harness.userProgram(paneId)) throw new Error('в панели работает другая программа')
+    if ((await harness.userProgram(paneId)) !== '') throw new Error('в панели может работать другая программа')
     await files.savePanes([paneId])
     const { answer } = await harness.lastExchange(paneId)
     stillRests()
@@ -299,11 +300,11 @@ export function createSleep(deps: SleepDeps) {
     runsIn,
     /** The pane's agent will begin a turn by itself, for a command or a timer that works on. */
     leavesWork: (paneId: string): boolean => goingOn.has(paneId),
-    /** The panes in which something runs that would end with them, and its name. */
-    async running(concerns: (paneId: string) => boolean): Promise<[paneId: string, program: string][]> {
+    /** The panes in which something runs that would end with them, and its name; none where that can't be told. */
+    async running(concerns: (paneId: string) => boolean): Promise<[paneId: string, program: string | undefined][]> {
       const panes = terminals.mirror.all().filter((paneId) => has(paneId) && concerns(paneId))
       const programs = await Promise.all(panes.map(runsIn))
-      return panes.flatMap((paneId, at) => (programs[at] ? [[paneId, programs[at]]] : []))
+      return panes.flatMap((paneId, at) => (programs[at] === '' ? [] : [[paneId, programs[at]]]))
     },
   }
 }

@@ -109,7 +109,7 @@ test('work in the background leaves the user where they are', async () => {
 test('an agent puts no workspace away in which something still runs', async () => {
   const { workspaceId } = await withShell()
   bridge.ptyJob.mockResolvedValueOnce('node')
-  await expect(run('archiveWorkspace', { workspaceId })).rejects.toThrow('ещё идёт работа: node')
+  await expect(run('archiveWorkspace', { workspaceId })).rejects.toThrow('ещё выполняется node')
   expect(bridge.ptyKill).not.toHaveBeenCalled()
   expect(await run('archiveWorkspace', { workspaceId })).toMatchObject({ ok: true, archived: true })
 })

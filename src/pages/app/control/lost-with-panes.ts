@@ -11,6 +11,7 @@ async function lostWith(pane: Pane): Promise<string[]> {
   ])
   return [
     ...(program ? [`В панели «${pane.title}» завершилось то, что ещё выполнялось: ${program}.`] : []),
+    ...(program === undefined ? [`Не удалось узнать, выполнялось ли что-нибудь в панели «${pane.title}».`] : []),
     unsentLine(pane, text),
   ]
 }

@@ -20,7 +20,7 @@ const useInstalls = create<Readonly<Record<string, Install>>>()(() => ({}))
 /** A shell may ask something as it starts, such as whether to update its own programs. */
 const ANSWER_MS = 600_000
 
-/** Empty when the terminal waits for a command. */
+/** Empty when the terminal waits for a command, undefined when that can't be told. */
 const programIn = (paneId: string) => yelto.ptyProgram(paneId).catch(() => undefined)
 
 /** Runs the line in a terminal of its own, where the user sees how it goes and can answer. */

@@ -85,10 +85,11 @@ test('an answer becomes one short line', () => {
   expect(cleanAnswer('а'.repeat(500))).toHaveLength(240)
 })
 
-test.each<[string, AgentStatusEvent['status'] | undefined, string, RegExp | undefined]>([
+test.each<[string, AgentStatusEvent['status'] | undefined, string | undefined, RegExp | undefined]>([
   ['an agent at work', 'working', '', /агенты ещё работают или ждут вас \(1\)/],
-  ['both', 'working', 'node', /ждут вас \(1\).*ещё идёт работа: node/],
-  ['a program in a terminal', undefined, 'node', /ещё идёт работа: node/],
+  ['both', 'working', 'node', /ждут вас \(1\).*«a» ещё выполняется node/],
+  ['a program in a terminal', undefined, 'node', /«b» ещё выполняется node/],
+  ['terminals that nobody could look into', undefined, undefined, /Не удалось узнать, .* в панелях «a», «b»/],
   ['nothing at work', 'idle', '', undefined],
 ])('an archive with %s', async (_, status, program, question) => {
   fakeBridge({ ptyJob: async () => program })

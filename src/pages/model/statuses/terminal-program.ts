@@ -5,15 +5,27 @@ import { withDeadline } from '#shared/base'
 import { isTerminalKind, type Pane } from '#shared/window/state'
 import { useAgentStatusStore } from './store.ts'
 
-/** A look takes milliseconds, on a busy machine seconds. Whoever does not wait for it closes a program without a question. */
+/** A look takes milliseconds, on a busy machine seconds. After that the user is asked: it may be his work. */
 const LOOK_MS = 5000
 
 /**
- * The name of the program that would end with a terminal, or ''. The pane's own agent is none: its status tells more. Nor is
- * tmux, whose session goes on.
+ * The name of the program that would end with a terminal; '' for none, undefined when that can't be told. The pane's own agent
+ * is none: its status tells more. Nor is tmux, whose session goes on.
  */
-export const programInTerminal = ({ id, agent }: Pane): Promise<string> | undefined =>
-  isTerminalKind(agent) ? withDeadline(yelto.ptyJob(id), LOOK_MS, () => '').catch(() => '') : undefined
+export const programInTerminal = async ({ id, agent }: Pane): Promise<string | undefined> =>
+  isTerminalKind(agent) ? withDeadline(yelto.ptyJob(id), LOOK_MS, () => undefined).catch(() => undefined) : ''
+
+/** What would end with these panes besides their agents, or might, by lines; empty when nothing would. */
+export async function runningIn(panes: readonly Pane[]): Promise<string> {
+  const programs = await Promise.all(panes.map(programInTerminal))
+  const running = panes.flatMap(({ title }, at) =>
+    programs[at] ? `В панели «${title}» ещё выполняется ${programs[at]}.` : [],
+  )
+  const unknown = panes.filter((_, at) => programs[at] === undefined).map(({ title }) => `«${title}»`)
+  const where = `${unknown.length === 1 ? 'панели' : 'панелях'} ${unknown.join(', ')}`
+  if (unknown.length > 0) running.push(`Не удалось узнать, выполняется ли что-нибудь в ${where}.`)
+  return running.join('\n')
+}
 
 /**
  * Asks before a restart of these panes that would end more than their agents, such as a site or a training. An agent at work
@@ -24,10 +36,7 @@ export async function mayRestart(...paneIds: readonly string[]): Promise<boolean
   const { statuses } = useAgentStatusStore.getState()
   const resting = paneIds.filter((id) => statuses[id]?.status !== 'working')
   const panes = resting.flatMap((id) => findPane(workspaces, id)?.pane ?? [])
-  const programs = await Promise.all(panes.map(programInTerminal))
-  const running = panes.flatMap(({ title }, at) =>
-    programs[at] ? `В панели «${title}» ещё выполняется ${programs[at]}.` : [],
-  )
-  const text = `${running.join('\n')} Перезапустить? Эта работа прервётся.`
-  return running.length === 0 || askUser({ text, confirm: 'Перезапустить', danger: true })
+  const running = await runningIn(panes)
+  const text = `${running} Перезапустить? Всё, что там идёт, прервётся.`
+  return !running || askUser({ text, confirm: 'Перезапустить', danger: true })
 }

@@ -3,7 +3,7 @@ import { askUser } from '#pages/kit/ui'
 import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
 import type { Workspace } from '#shared/window/state'
 import { useAgentStatusStore } from './store.ts'
-import { programInTerminal } from './terminal-program.ts'
+import { runningIn } from './terminal-program.ts'
 
 export const AGENT_STATUS_TITLES: Readonly<Record<AgentStatus, string>> = {
   working: 'Агент работает',
@@ -76,12 +76,11 @@ export async function cutOffByArchive(workspace: Workspace): Promise<string> {
   const { statuses } = useAgentStatusStore.getState()
   const { working, waiting } = workspaceStatusCounts(statuses, paneIdsOf(workspace))
   const busy = working + waiting
-  const programs = (await Promise.all(panes.map(programInTerminal))).filter(Boolean)
+  const running = await runningIn(panes)
   return [
     busy > 0 &&
       `В воркспейсе «${name}» агенты ещё работают или ждут вас (${busy}). Архивация остановит их процессы и оборвёт текущий ход.`,
-    programs.length > 0 &&
-      `В терминалах воркспейса «${name}» ещё идёт работа: ${programs.join(', ')}. Архивация её остановит.`,
+    running && `${running} Архивация остановит всё, что там идёт.`,
   ]
     .filter(Boolean)
     .join(' ')

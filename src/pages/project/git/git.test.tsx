@@ -379,7 +379,7 @@ test('an agent that gets a task while Git is asked about its copy is not closed 
   expect(await may).toBe(false)
 })
 
-test.each<[string, Partial<Pane>, AgentStatus | undefined, string, string]>([
+test.each<[string, Partial<Pane>, AgentStatus | undefined, string | undefined, string]>([
   ['an agent at work', { agent: 'claude', title: 'Claude' }, 'working', '', 'Claude ещё работает. Закрыть?'],
   [
     'an agent that asks',
@@ -409,6 +409,13 @@ test.each<[string, Partial<Pane>, AgentStatus | undefined, string, string]>([
     undefined,
     'vim',
     'В панели «Терминал 2» ещё выполняется vim. Закрыть?',
+  ],
+  [
+    'a shell of which nobody can tell what runs there',
+    { title: 'Терминал 2' },
+    undefined,
+    undefined,
+    'Не удалось узнать, выполняется ли что-нибудь в панели «Терминал 2». Закрыть?',
   ],
   ['a shell at its prompt', {}, undefined, '', ''],
 ])('closing %s', async (_, more, status, program, question) => {

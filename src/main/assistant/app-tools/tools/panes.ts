@@ -49,12 +49,8 @@ export const shownKeys = (keys: string): string =>
 /** A new start would break off the turn, or what runs there besides, and nobody would notice. */
 async function requireRest(panes: Panes, paneId: string): Promise<void> {
   if (panes.statusOf(paneId)?.status === 'working' || panes.awaitsAnswer(paneId)) throw new Error(IN_TURN)
-  const runs = await panes.runsIn(paneId)
-  if (runs) {
-    throw new Error(
-      `в панели ещё выполняется ${runs}, перезапуск это оборвёт. Спроси человека; если он согласен, сначала pane_respawn`,
-    )
-  }
+  const loss = await panes.lostByRestart(paneId)
+  if (loss) throw new Error(`${loss} Спроси человека; если он согласен, сначала pane_respawn`)
 }
 
 /** The panes of workspaces and of the canvas, and what goes on in them. */

@@ -73,7 +73,7 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
     readBuffer,
     atShell: shellTakesInput,
     inFullScreen: async (paneId) =>
-      isShellPane(paneId) && fullScreen(paneId) && !isMultiplexer(await programInShell(paneId)),
+      isShellPane(paneId) && fullScreen(paneId) && !isMultiplexer((await programInShell(paneId)) ?? ''),
     isShellPane,
   }
 }

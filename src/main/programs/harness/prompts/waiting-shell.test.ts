@@ -65,6 +65,7 @@ test('where the system does not list its processes, nobody knows who takes what 
   const list = vi.spyOn(platform, 'runningProcesses').mockResolvedValue([])
   onTestFinished(() => list.mockRestore())
   expect([await shellTakesInput(pane), await panesLeftToShell([pane])]).toEqual([undefined, []])
+  expect(await programInShell(pane)).toBeUndefined()
 })
 
 test('who reads what git shows has no git at work', async () => {
@@ -213,6 +214,8 @@ test('on Windows the user runs what the shell of the pane has started, be it by 
   expect([await programInShell(pane), await programInShell(pane, 'claude')]).toEqual(['vim', ''])
   table.mockResolvedValue([...console, { ...editor, ppid: 4 }])
   expect(await programInShell(pane)).toBe('')
+  table.mockResolvedValue(null)
+  expect(await programInShell(pane)).toBeUndefined()
 })
 
 test.each([

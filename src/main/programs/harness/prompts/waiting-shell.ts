@@ -175,19 +175,21 @@ const CONSOLE_PART = /^(?:conhost|cmd|powershell)$/i
  * Windows does not tell who has the terminal. Whatever the shell has started would end with it. Shells don't count: Git Bash
  * begins as one that starts another.
  */
-async function startedByShell(shell: number): Promise<string> {
-  const rows = shell > 0 ? ((await lookAtTable()) ?? []) : []
+async function startedByShell(shell: number): Promise<string | undefined> {
+  const rows = shell > 0 ? await lookAtTable() : []
+  if (!rows) return undefined
   return namesBelow(shell, rows).find((name) => name && !CONSOLE_PART.test(name) && !isShell(name)) ?? ''
 }
 
 /**
  * The program that the user runs in the pane's shell now; '' while the shell waits for a command, and while the pane's own
- * `agent` has the terminal.
+ * `agent` has the terminal. Nothing when the system did not tell what runs: it may be work that must not end unasked.
  */
-export async function programInShell(paneId: string, agent?: string): Promise<string> {
+export async function programInShell(paneId: string, agent?: string): Promise<string | undefined> {
   // There a pane mostly ends with its agent, whose own programs look like the user's.
   if (platform.isWindows) return agent ? '' : startedByShell(await firstProcessOf(paneId))
   const rows = await lookAtProcesses()
+  if (rows.length === 0) return undefined
   /** By group: the process that began it, or another one when that has ended. */
   const foremost = new Map<number, RunningProcess>()
   for (const row of rows) {

@@ -2,13 +2,13 @@ import { askUser } from '#pages/kit/ui'
 import { mayLeavePages } from '#pages/model/browser'
 import { kindOf } from '#pages/model/panes'
 import { findPane } from '#pages/model/records'
-import { programInTerminal, useAgentStatusStore } from '#pages/model/statuses'
+import { runningIn, useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { unsentLine, unsentText } from '#pages/programs/terminal'
 import { unsavedInPane } from '#pages/project/files'
 import { plural, sameFolder } from '#shared/base'
 import type { UnreleasedWork } from '#shared/project/git'
-import type { Pane } from '#shared/window/state'
+import { isTerminalKind, type Pane } from '#shared/window/state'
 import { useParallel } from './store.ts'
 
 const STAYS =
@@ -72,11 +72,10 @@ function turnIn(pane: Pane): string {
 
 /** The same of all that runs or was begun there. */
 const workIn = (pane: Pane): string | Promise<string> =>
-  turnIn(pane) || (programInTerminal(pane)?.then((program) => restIn(pane, program)) ?? '')
+  turnIn(pane) || (isTerminalKind(pane.agent) ? restIn(pane) : '')
 
-async function restIn(pane: Pane, program: string): Promise<string> {
-  if (program) return `В панели «${pane.title}» ещё выполняется ${program}.`
-  return unsentLine(pane, await unsentText(pane.id))
+async function restIn(pane: Pane): Promise<string> {
+  return (await runningIn([pane])) || unsentLine(pane, await unsentText(pane.id))
 }
 
 /**
