@@ -1,7 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
+import { fakePage } from '#bridge/testing'
 import { folderWith } from '#main/base/path-guards/testing'
+import { createSettingsInForce } from '#main/base/platform'
 import type { PaneKind } from '#shared/window/state'
+import { createProjectFiles, type ProjectFilesDeps } from './project-files.ts'
 import { rpc, startTools } from './testing.ts'
 
 const shop = (panes: { id: string; agent: PaneKind; cwd?: string }[], root = '/p') => ({
@@ -276,4 +279,13 @@ test('files are read only inside the folders of projects and teammates', async (
   expect(await call('files_search', { query: 'вход', root: at('shop/sub') })).toContain('папка вне доступных')
   expect(await call('git_changes', { root: at('shop') })).toMatchObject({ root: at('shop'), repo: false })
   expect(await call('git_changes', { root: at() })).toContain('папка вне доступных')
+})
+
+test('while the window does not name its projects, nothing passes for searched or forbidden', async () => {
+  const inPage = fakePage({ list: () => Promise.reject(new Error('окно не отвечает')) })
+  const agents = { registry: { init: async () => {}, list: () => [] } } as unknown as ProjectFilesDeps['agents']
+  const files = createProjectFiles({ settings: createSettingsInForce(), agents, inPage })
+  expect(await files.search('вход', '', 10)).toEqual({ hits: [], truncated: true })
+  await expect(files.read('/shop/a.txt')).rejects.toThrow('прочитан не весь')
+  await expect(files.changes('/shop')).rejects.toThrow('прочитан не весь')
 })

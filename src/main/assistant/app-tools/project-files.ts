@@ -15,6 +15,15 @@ export interface ProjectFilesDeps {
   inPage: InPage
 }
 
+interface Allowed {
+  folders: string[]
+  /** The window and the cards have told all of theirs. */
+  isWhole: boolean
+}
+
+const refusal = ({ isWhole }: Allowed, reason: string) =>
+  new Error(isWhole ? reason : 'список доступных папок сейчас прочитан не весь — повтори позже')
+
 const spellingKey = (folder: string) => folder.replace(/[\\/]+$/, '').toLowerCase()
 
 /** The files of projects and teammates, for reading only. */
@@ -32,30 +41,33 @@ export function createProjectFiles({ settings, agents: { registry }, inPage }: P
     return registry.list().flatMap(({ home, places }) => [home, ...places])
   }
 
-  async function folders(withCopies = true): Promise<string[]> {
+  async function allowedNow(withCopies = true): Promise<Allowed> {
     if (!settings.current().yeltAllowFiles) {
       throw new Error('чтение файлов YeltoAgent запрещено (настройки → YeltoAgent)')
     }
     // While the window or the cards cannot be read, the others' folders still serve.
-    const lists = [workspaceFolders(withCopies), teammateFolders()]
-    const found = await Promise.all(lists.map((list) => list.catch(() => [])))
-    return [...new Set(found.flat().map((folder) => folder.trim()))].filter(Boolean)
+    const lists = await Promise.allSettled([workspaceFolders(withCopies), teammateFolders()])
+    const found = lists.flatMap((list) => (list.status === 'fulfilled' ? list.value : []))
+    return {
+      folders: [...new Set(found.map((folder) => folder.trim()))].filter(Boolean),
+      isWhole: lists.every(({ status }) => status === 'fulfilled'),
+    }
   }
 
   /** In the spelling of the list: another one may be another folder. */
-  function allowedFolder(allowed: readonly string[], wanted: string): string {
-    const same = allowed.find((folder) => folder === wanted)
-    const found = same ?? allowed.find((folder) => spellingKey(folder) === spellingKey(wanted))
-    if (!found) throw new Error(`папка вне доступных: ${wanted}`)
+  function allowedFolder(allowed: Allowed, wanted: string): string {
+    const same = allowed.folders.find((folder) => folder === wanted)
+    const found = same ?? allowed.folders.find((folder) => spellingKey(folder) === spellingKey(wanted))
+    if (!found) throw refusal(allowed, `папка вне доступных: ${wanted}`)
     return found
   }
 
   return {
     async read(given: string): Promise<string> {
-      const allowed = await folders()
+      const allowed = await allowedNow()
       const path = assertPlainPath(given)
-      const around = allowed.filter((folder) => isInside(folder, path))
-      if (around.length === 0) throw new Error(`путь вне доступных папок: ${path}`)
+      const around = allowed.folders.filter((folder) => isInside(folder, path))
+      if (around.length === 0) throw refusal(allowed, `путь вне доступных папок: ${path}`)
       const file = await fsRead(await resolveInsideAny(around, path))
       if (!file.ok) throw new Error(file.error || 'файл не прочитался')
       if (file.binary) return `[бинарный файл, ${file.size} байт]`
@@ -66,10 +78,10 @@ export function createProjectFiles({ settings, agents: { registry }, inPage }: P
     /** Searches one folder, or all of them when none is named. */
     async search(query: string, root: string, limit: number) {
       // The copies have each line of their project once more.
-      const allowed = await folders(root !== '')
-      const searched = root ? [allowedFolder(allowed, root)] : allowed
+      const allowed = await allowedNow(root !== '')
+      const searched = root ? [allowedFolder(allowed, root)] : allowed.folders
       const hits: { path: string; line: number; text: string }[] = []
-      let truncated = false
+      let truncated = !root && !allowed.isWhole
       for (const folder of searched) {
         const found = await fsSearch(folder, query, { limit: limit - hits.length })
         if (!found.ok && root) throw new Error(found.error || 'поиск не удался')
@@ -82,7 +94,7 @@ export function createProjectFiles({ settings, agents: { registry }, inPage }: P
     },
 
     async changes(root: string) {
-      return gitStatus(allowedFolder(await folders(), root))
+      return gitStatus(allowedFolder(await allowedNow(), root))
     },
   }
 }
