@@ -31,6 +31,7 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
   const probe = createReadinessProbe({
     rows: (paneId) => mirror.rows(paneId),
     undimmed: (paneId) => mirror.undimmed(paneId),
+    rowsToCursor: (paneId) => mirror.rowsToCursor(paneId),
     typedLines: (paneId, harness) => mirror.typedLines(paneId, harness),
     statusOf: (paneId) => statuses.agentStatusEventOf(paneId),
     readBuffer: terminals.getBuffer,

@@ -243,6 +243,18 @@ test.concurrent.each<State>([
     refused: DRAFT,
   },
   {
+    name: 'a shell with a begun command, and the time of day behind it',
+    pane: SHELL,
+    async before(pane) {
+      await atShell(pane)
+      pane.press(String.raw`PS1='$ \[\e[s\e[60G12:30\e[u\]'`)
+      pane.press('\r')
+      await pane.shows(/^\$ +12:30$/m)
+      await typed('rm -r')(pane)
+    },
+    refused: DRAFT,
+  },
+  {
     name: 'a shell with a command that was left there for the human',
     pane: SHELL,
     async before(pane) {

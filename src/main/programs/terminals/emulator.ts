@@ -156,6 +156,15 @@ export function undimmedRows(term: Terminal): string[] {
   })
 }
 
+/** The visible rows up to the cursor. Behind it shells show suggestions, and some a second prompt at the right edge. */
+export function rowsToCursor({ buffer }: Terminal): string[] {
+  const { baseY, cursorX, cursorY } = buffer.active
+  return Array.from({ length: cursorY + 1 }, (_, row) => {
+    const end = row === cursorY ? cursorX : undefined
+    return buffer.active.getLine(baseY + row)?.translateToString(true, 0, end) ?? ''
+  })
+}
+
 /**
  * Tells whether anything changed that a saved history would show: size, length and last rows of the normal screen.
  * Cursor, title and full-screen programs change none of it. The rows above the visible ones count, since a full history

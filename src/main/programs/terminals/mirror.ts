@@ -15,6 +15,7 @@ import {
   type Emulator,
   fingerprint,
   lastLines,
+  rowsToCursor,
   screenRows,
   undimmedRows,
 } from './emulator.ts'
@@ -291,6 +292,11 @@ export class ScrollbackMirror {
   undimmed(paneId: string): string[] {
     const entry = this.panes.get(paneId)
     return entry ? undimmedRows(entry.term) : []
+  }
+
+  rowsToCursor(paneId: string): string[] {
+    const entry = this.panes.get(paneId)
+    return entry ? rowsToCursor(entry.term) : []
   }
 
   /** What stands in the input box of the pane's agent program. */

@@ -271,6 +271,7 @@ const probeOf = (rows: string[], status?: AgentStatusEvent) =>
   createReadinessProbe({
     rows: () => rows,
     undimmed: () => rows,
+    rowsToCursor: () => rows,
     typedLines: () => '',
     statusOf: () => status,
     readBuffer: () => '',

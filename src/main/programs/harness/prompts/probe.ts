@@ -10,6 +10,7 @@ import {
   boxBesideQuestion,
   harnessOnScreen,
   inputStateFor,
+  isInShell,
   lacksInputLine,
   lastEnter,
   offScreen,
@@ -27,6 +28,7 @@ export interface ProbeSources {
   rows(paneId: string): readonly string[] | undefined
   /** the same rows without their dim text */
   undimmed(paneId: string): readonly string[]
+  rowsToCursor(paneId: string): readonly string[]
   /** what stands in the input box of this program */
   typedLines(paneId: string, harness: string): string
   statusOf(paneId: string): AgentStatusEvent | undefined
@@ -39,7 +41,7 @@ export interface ProbeSources {
 
 /** Reads from a pane whether its agent program takes a prompt. */
 export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
-  const { rows, undimmed, typedLines, statusOf, readBuffer, fullScreen, afterParsed } = sources
+  const { rows, undimmed, rowsToCursor, typedLines, statusOf, readBuffer, fullScreen, afterParsed } = sources
   const read = <T>(paneId: string, reader: (harness: string | undefined, rows: readonly string[]) => T | null) => {
     const shown = rows(paneId)
     return shown ? reader(harnessOnScreen(paneHarness(paneId), shown), shown) : null
@@ -48,8 +50,11 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
     promptReady: (paneId) => read(paneId, promptReadyFor),
     inputState: (paneId) => read(paneId, (harness, shown) => inputStateFor(harness, shown, undimmed(paneId))),
     showsTyped: (paneId, text, atShell = false) =>
-      read(paneId, (harness, shown) => showsTyped(atShell ? undefined : harness, undimmed(paneId), text, shown)) ??
-      false,
+      read(paneId, (harness, shown) => {
+        if (harness && !atShell) return showsTyped(harness, undimmed(paneId), text, shown)
+        // A program that draws a cursor of its own may have left the real one anywhere.
+        return isInShell(rowsToCursor(paneId), text) || isInShell(undimmed(paneId), text)
+      }) ?? false,
     typedLines: (paneId) => read(paneId, (harness) => (harness ? typedLines(paneId, harness) : '')) ?? '',
     shortensPaste: (paneId) => read(paneId, shortensPaste) ?? false,
     showsPart: (paneId) => showsPart(rows(paneId) ?? []),

@@ -48,18 +48,17 @@ export function boxBesideQuestion(harness: string | undefined, rows: Rows, typed
 }
 
 /** Whether a shell holds the text: its last row is the prompt with the text behind it, or the end of a text of several rows. */
-function isInShell(rows: Rows, text: string): boolean {
+export function isInShell(rows: Rows, text: string): boolean {
   const row = filled(rows).at(-1)?.trim() ?? ''
   const typed = text.trim().split('\n').at(-1)?.trim() ?? ''
   return row !== '' && typed !== '' && (row.endsWith(typed) || typed.endsWith(row))
 }
 
 /**
- * Whether the input line of the program, or of a shell, holds what the human typed, as far as it fits into one row. `rows`: those
- * of the screen without what is dim.
+ * Whether the program's input line holds what the human typed, as far as it fits into one row. `rows`: those of the screen
+ * without what is dim.
  */
-export function showsTyped(harness: string | undefined, rows: Rows, text: string, screenRows = rows): boolean {
-  if (!harness) return isInShell(rows, text)
+export function showsTyped(harness: string, rows: Rows, text: string, screenRows = rows): boolean {
   // What was sent stands in the conversation as in the input line.
   if (inputStateFor(harness, screenRows, rows) === 'free') return false
   // A command of the user's own may show anything.
