@@ -651,6 +651,8 @@ test('who is at work on the phone when the time for his help is over gets more o
   const asked = manager.askHuman('ip', 'введи код', 10_000)
   await pass(9000)
   manager.input('ip', tap)
+  await pass(900)
+  expect(manager.humanAt('ip')).toBe(Date.now())
   finish()
   await pass(59_000)
   expect(manager.pendingHumans()).toHaveLength(1)

@@ -65,7 +65,10 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
   /** In the order in which they were first seen. */
   const phones = new Map<string, PhoneEntry>()
   const wishes = createWishes(prefs)
-  const humanAt = (id: string): number => phones.get(id)?.humanAt ?? 0
+  function humanAt(id: string): number {
+    const { inputs = 0, humanAt: last = 0 } = phones.get(id) ?? {}
+    return inputs > 0 ? Date.now() : last
+  }
   const humans = createHumanRequests({ announce: (request) => events.emit('human', request), humanAt })
   let notes: string[] = []
   let download: PhoneState['download'] = null
@@ -119,6 +122,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
       driver,
       connection,
       live,
+      inputs: 0,
       input: createInputQueue({
         usable: () => phones.get(id) === entry && driver.ready(),
         perform: (event) => perform(entry, event),
@@ -139,8 +143,9 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
 
   /** Never rejects: the pages show what went wrong. */
   function perform(entry: PhoneEntry, event: PhoneInputEvent): Promise<void> {
+    entry.inputs++
     const end = (fault?: string) => {
-      // It may have waited for those before it.
+      entry.inputs--
       entry.humanAt = Date.now()
       entry.connection.noteInput(fault)
     }

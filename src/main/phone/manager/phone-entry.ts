@@ -15,6 +15,8 @@ export interface PhoneEntry {
   app?: string
   /** When the human last did something on its picture. */
   humanAt?: number
+  /** How many of his inputs the phone is carrying out: a long text takes it a while. */
+  inputs: number
   /** Takes its turn after the inputs before it. */
   input(event: PhoneInputEvent): void
 }
