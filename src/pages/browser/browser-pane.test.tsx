@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { act, screen } from '@testing-library/react'
+import { act, fireEvent, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { pushOccluder } from '#pages/kit/ui'
@@ -19,6 +19,8 @@ const main = {
   browserBack: vi.fn(),
   browserDetach: vi.fn(),
   browserFocusPage: vi.fn(),
+  browserNavigate: vi.fn(),
+  browserOpenTab: vi.fn(),
   browserReload: vi.fn(),
   browserProfilesList: async () => ({ profiles: [], defaultId: '' }),
   browserSetVisible: vi.fn(),
@@ -53,6 +55,21 @@ beforeEach(() => {
 afterEach(async () => {
   await draw(null)
   vi.useRealTimers()
+})
+
+test('an address leads no other tab away when the one over which it is typed has closed itself', async () => {
+  await draw(view())
+  await tell()
+  const typeAddress = async (meanwhile: Partial<BrowserPaneState>) => {
+    await act(async () => screen.getByRole('button', { name: /ya\.ru/ }).click())
+    const field = screen.getByRole('textbox', { name: 'Адрес или поиск' })
+    fireEvent.change(field, { target: { value: 'котики' } })
+    await tell(meanwhile)
+    fireEvent.keyDown(field, { key: 'Enter' })
+    return [main.browserOpenTab.mock.calls.length, main.browserNavigate.mock.lastCall]
+  }
+  expect(await typeAddress({})).toEqual([0, ['b', 'котики']])
+  expect(await typeAddress({ tabs: [{ ...TAB, id: 'other' }], activeTabId: 'other' })).toEqual([1, ['b', 'котики']])
 })
 
 test('only another profile attaches again, with the tabs of the first time', async () => {

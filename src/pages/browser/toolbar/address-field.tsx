@@ -15,6 +15,8 @@ const EDITED_LENGTH = 32_000
 interface Edit {
   /** Until something is typed the field follows the tab: the address of a new one comes after the key that opened it. */
   draft?: string
+  /** The tab over which the user types. */
+  tabId?: string
 }
 
 /** The address field's edit mode. */
@@ -36,6 +38,7 @@ export function useAddress(paneId: string) {
     edit,
     asked,
     setEdit,
+    type: (draft: string) => setEdit((now) => ({ draft, tabId: now?.tabId ?? browserStateOf(paneId)?.activeTabId })),
     beginEdit,
     backToPage,
     openNewTab() {
@@ -47,6 +50,9 @@ export function useAddress(paneId: string) {
     },
     submit(typed: string) {
       if (!typed.trim()) return setEdit(undefined)
+      // The tab may have closed itself, and the one that is there now is to stay where it is.
+      const isThere = !edit?.tabId || browserStateOf(paneId)?.tabs.some(({ id }) => id === edit.tabId)
+      if (!isThere) yelto.browserOpenTab(paneId)
       yelto.browserNavigate(paneId, typed.trim())
       record('browser_navigate')
       backToPage()
@@ -56,7 +62,13 @@ export function useAddress(paneId: string) {
 
 export type Address = ReturnType<typeof useAddress>
 
-function Editor({ address: { edit, asked, setEdit, submit, backToPage }, url }: { address: Address; url: string }) {
+function Editor({
+  address: { edit, asked, setEdit, type, submit, backToPage },
+  url,
+}: {
+  address: Address
+  url: string
+}) {
   const input = useRef<HTMLInputElement>(null)
   const draft = edit?.draft
 
@@ -76,7 +88,7 @@ function Editor({ address: { edit, asked, setEdit, submit, backToPage }, url }: 
       value={draft ?? cut(url, EDITED_LENGTH)}
       label={PROMPT}
       placeholder={PROMPT}
-      onChange={(typed) => setEdit({ draft: typed })}
+      onChange={type}
       onEnter={() => submit(draft ?? url)}
       // The user may have gone to another program to copy the address.
       onBlur={() => document.hasFocus() && setEdit(undefined)}
