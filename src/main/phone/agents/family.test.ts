@@ -641,7 +641,7 @@ test.each<[string, boolean | undefined, number, string]>([
   ['does it', true, 0, 'человек нажал «Готово»\napp: org.demo.app · 1080×2400'],
   ['refuses', false, 2000, 'человек нажал «Не могу»'],
   ['refuses after more time than he was given', false, 20_000, 'человек нажал «Не могу»'],
-  ['is away', undefined, 10_000, 'человек не ответил за 10 с'],
+  ['is away', undefined, 10_000, 'человек не ответил — посмотри экран'],
 ])('the human is asked and %s', async (_, done, afterMs, answer) => {
   askHuman.mockImplementation(() => new Promise((resolve) => setTimeout(() => resolve(done), afterMs)))
   expect(await use('ask_human', { reason: 'введи код', timeout_s: 5 })).toContain(answer)

@@ -56,5 +56,5 @@ export async function askHuman(call: PhoneCall, args: Args): Promise<string> {
     return screen ? `${done}\n${screen}` : done
   }
   if (isDone === false) return 'человек нажал «Не могу» — обойдись без этого шага или спроси его в ответе'
-  return `человек не ответил за ${Math.round(seconds)} с`
+  return 'человек не ответил — посмотри экран через phone_snapshot: сам шаг может быть уже сделан'
 }
