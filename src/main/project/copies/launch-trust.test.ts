@@ -1,11 +1,13 @@
 import { chmodSync, existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parse } from 'smol-toml'
-import { expect, test, vi } from 'vitest'
-import { folderAt, testRepo } from '#main/base/git/testing'
-import { trustFolder } from '#main/base/trust'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { folderAt, initRepo, testRepo } from '#main/base/git/testing'
+import * as trust from '#main/base/trust'
 import type { SpawnOptions } from '#main/programs/terminals'
 import { startCopies } from './testing.ts'
+
+vi.mock('#main/base/trust', { spy: true })
 
 /** A repository with a filter of its own and settings for OpenCode. */
 async function startProject(settings = 'opencode.json') {
@@ -72,10 +74,27 @@ test('the answer given to the application speaks for Codex too, and leaves nothi
     return { root, told: extras.configOverrides.filter((text) => text.startsWith('projects=')) }
   }
   expect((await launch('pane-a')).told).toEqual([])
-  await trustFolder(main.root)
+  await trust.trustFolder(main.root)
   const { root, told } = await launch('pane-b')
   expect(root).not.toBe(main.root)
   const trusted = { trust_level: 'trusted' }
   expect(told.map((text) => parse(text))).toMatchObject([{ projects: { [root]: trusted, [main.root]: trusted } }])
   expect(existsSync(folderAt(home).path('.codex'))).toBe(false)
+})
+
+test('an agent starts while the disk with another project, whose panes have copies, keeps silent', async () => {
+  const { home, ...main } = testRepo({ 'a.txt': '' })
+  const app = await startCopies(main.root)
+  const away = initRepo(join(home, 'away'), { 'a.txt': '' })
+  app.save(['pane-b'], { id: 'away', root: away.root })
+  const copy = await app.launch('pane-b', { workspaceId: 'away', cwd: away.root })
+  expect(copy.root).not.toBe(away.root)
+  app.save(['pane-a'])
+
+  const { isTrusted } = await vi.importActual<typeof trust>('#main/base/trust')
+  onTestFinished(() => void vi.mocked(trust.isTrusted).mockReset())
+  vi.mocked(trust.isTrusted).mockImplementation((folder) =>
+    [away.root, copy.root].includes(folder) ? new Promise(() => {}) : isTrusted(folder),
+  )
+  expect((await app.launch('pane-a')).root).not.toBe(main.root)
 })

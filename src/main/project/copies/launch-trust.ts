@@ -1,12 +1,12 @@
-import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { agentGitEnvironment, gitToTrust, type OwnStep, originOf } from '#main/base/git'
-import { untrustedSettings } from '#main/base/trust'
+import { foldersOfAnswer, untrustedSettings } from '#main/base/trust'
 import { type Harness, opencodeCommandOf } from '#main/programs/harness'
 import { opencodeCliMajor } from '#main/programs/sessions'
 import type { LaunchStage, SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { messageOf, withDeadline } from '#shared/base'
+import { isThere, pathKey } from '#shared/platform'
 import { harnessOf } from '#shared/programs/harness'
 import { adoptTrust } from './claude-trust.ts'
 import type { Registry } from './registry.ts'
@@ -42,6 +42,13 @@ export function createLaunchTrust(deps: LaunchTrustDeps): LaunchStage['run'] {
   const waiting = new Map<string, AbortController>()
   terminals.on('removed', (paneId) => waiting.get(paneId)?.abort())
 
+  /** Of no other project: its disk may be away, and would hold up this launch. */
+  async function copiesOfProject(folder: string) {
+    await registry.loaded()
+    const folders = new Set((await foldersOfAnswer(folder)).map(pathKey))
+    return [...registry.copies.values()].filter(({ repo }) => folders.has(pathKey(repo)))
+  }
+
   async function ask(options: SpawnOptions, folder: string, steps: readonly OwnStep[]): Promise<boolean> {
     const { paneId, byUser } = options
     const close = new AbortController()
@@ -66,11 +73,10 @@ export function createLaunchTrust(deps: LaunchTrustDeps): LaunchStage['run'] {
     const harness = harnessOf(options)
     // A command that the user has written himself is his own decision.
     if (!harness || harness === 'generic') return
-    await registry.loaded()
-    await adoptTrust(registry.copies.values())
     const cwd = options.cwd || homedir()
-    const folder = existsSync(cwd) ? cwd : originOf(cwd)
-    if (!existsSync(folder)) return
+    const folder = (await isThere(cwd)) ? cwd : originOf(cwd)
+    if (!(await isThere(folder))) return
+    await adoptTrust(await copiesOfProject(folder))
 
     const opencode = opencodeCommandOf(options)
     // Texts for its model alone are no reason to ask.
