@@ -220,6 +220,15 @@ test('what windows hand over at the end is written, and last, though the notes o
   expect(files()).toEqual({ 'a.md': 'words and more', 'b.md': 'last words' })
 })
 
+test('the notes of a project wait for no other, whose disk may be away', async () => {
+  const away = join(root, 'away')
+  const joins = (project: string) => (project === away ? new Promise<void>(() => {}) : Promise.resolve())
+  const { requests } = createProjectNotes({ join: joins })
+  void requests['memory:list'](away)
+  write({ 'a.md': 'text' })
+  expect(await requests['memory:read'](root, 'a')).toBe('text')
+})
+
 describe('the server', () => {
   let end: () => void
   beforeEach(async () => {

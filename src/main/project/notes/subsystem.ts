@@ -1,5 +1,7 @@
+import { originOf } from '#main/base/git'
 import type { Subsystem } from '#main/base/subsystem'
-import { serialQueue } from '#shared/base'
+import { serialQueues } from '#shared/base'
+import { pathKey } from '#shared/platform'
 import {
   checkedName,
   createMemory,
@@ -20,9 +22,9 @@ export interface ProjectNotesDeps {
 
 /** The notes that a project keeps for people and agents alike. */
 export function createProjectNotes({ join }: ProjectNotesDeps) {
-  // In turn: a note that is opened right after it was left has to read as it was saved, and two writes of one note
-  // must not mix.
-  const queue = serialQueue()
+  // In turn for each project with its copies: a note that is opened right after it was left has to read as it was saved,
+  // and two writes of one note must not mix. Other projects don't wait: the disk of this one may be away.
+  const queues = serialQueues()
   const ending = new AbortController()
   const ended = new Promise<void>((resolve) => ending.signal.addEventListener('abort', () => resolve()))
   /** When the application ends it has no time left to join the notes of many copies: what waits for that goes on at once. */
@@ -30,7 +32,7 @@ export function createProjectNotes({ join }: ProjectNotesDeps) {
     if (!ending.signal.aborted) await Promise.race([join(root), ended])
   }
   const inProject = <T>(root: string, job: () => Promise<T>): Promise<T> =>
-    queue.run(async () => {
+    queues.run(pathKey(originOf(root)), async () => {
       await joined(root)
       try {
         return await job()
@@ -70,7 +72,7 @@ export function createProjectNotes({ join }: ProjectNotesDeps) {
       finals: [
         { name: 'memoryServer', run: () => stopServer?.() },
         // Pages hand over their edits as they close, which is after the saves have begun.
-        { name: 'notes', run: queue.settled },
+        { name: 'notes', run: queues.settled },
       ],
     },
   } satisfies Subsystem
