@@ -332,15 +332,18 @@ export class PaneDeliveries {
     const { log, submit } = this.deps
     const closed = new AbortController()
     this.closings.set(paneId, closed)
-    const answer = await submit(paneId, text, {
-      signal: AbortSignal.any([stop, closed.signal]),
-      afterTurn: true,
-      wait: BUSY_MAX_MS,
-      onWait: () => log.add(workspaceId, { kind: 'note', text: `«${title}» ${ASKS}` }),
-    })
-    this.closings.delete(paneId)
-    if (answer.ok) return undefined
-    return closed.signal.aborted ? 'терминал закрыт до отправки' : answer.reason
+    try {
+      const answer = await submit(paneId, text, {
+        signal: AbortSignal.any([stop, closed.signal]),
+        afterTurn: true,
+        wait: BUSY_MAX_MS,
+        onWait: () => log.add(workspaceId, { kind: 'note', text: `«${title}» ${ASKS}` }),
+      })
+      if (answer.ok) return undefined
+      return closed.signal.aborted ? 'терминал закрыт до отправки' : answer.reason
+    } finally {
+      this.closings.delete(paneId)
+    }
   }
 
   /** The task has failed only when the pane's next process does not go on with it. */

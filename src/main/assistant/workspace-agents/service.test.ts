@@ -758,6 +758,19 @@ test('a task whose first pane goes on after its limit, while the second one work
   await until(() => expect(reports).toEqual([{ requestId: 'r', workspaceId: 'w', text: 'Первое\nВторое' }]))
 })
 
+test('a task goes on after its turn has failed, though another one could not be typed there meanwhile', async () => {
+  answers = [sends('раз'), sends('молча'), { reply: 'Сделано', send: [] }]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+  await delivered()
+  service.deliveries.onTurnEnded('a', 'failed')
+  statuses.a = 'idle'
+  await service.submit({ workspaceId: 'w', text: 'молча' })
+  await until(() => expect(kinds()).toContain('route failed'))
+  service.deliveries.onPrompt('a', true)
+  service.deliveries.onCompletion('a', 'готово', Date.now())
+  await until(() => expect(reports.at(-1)).toMatchObject({ requestId: 'r', text: 'Сделано' }))
+})
+
 test('log and open tasks outlive a restart, and a damaged file is kept', async () => {
   answers = [sends('раз')]
   await service.submit({ workspaceId: 'w', text: 'раз' })
