@@ -13,9 +13,12 @@ import {
 } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { realpathDeepest } from '#main/base/path-guards'
 import { folderWith } from '#main/base/path-guards/testing'
 import { FS_READ_CAP, fsRead } from './read.ts'
 import { fsWrite } from './write.ts'
+
+vi.mock('#main/base/path-guards', { spy: true })
 
 test.each<[string, string | Buffer, object]>([
   ['a byte-order mark', '\uFEFFа\r\n', { ok: true, text: '\uFEFFа\r\n', size: 7 }],
@@ -121,6 +124,13 @@ test('of two saves from one reading the first wins, under whichever name', async
   const saves = await Promise.all([fsWrite(link, 'first', mtime), fsWrite(at('a'), 'second', mtime)])
   expect(saves).toMatchObject([{ ok: true }, CHANGED])
   expect(left()).toEqual([['a'], 'first'])
+})
+
+test('a file is saved while the disk with another one keeps silent', async () => {
+  const at = folderWith()
+  vi.mocked(realpathDeepest).mockReturnValueOnce(new Promise(() => {}))
+  void fsWrite(at('away'), 'text')
+  expect(await fsWrite(at('a'), 'text')).toMatchObject({ ok: true })
 })
 
 test('a deleted file is a conflict, and is made again only without a version', async () => {

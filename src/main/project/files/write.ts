@@ -2,7 +2,7 @@ import { renameSync, type Stats, statSync } from 'node:fs'
 import { type FileHandle, mkdir, open, rm, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { assertPlainPath, realpathDeepest } from '#main/base/path-guards'
-import { serialQueue, serialQueues } from '#shared/base'
+import { serialQueue, serialQueues, withDeadline } from '#shared/base'
 import { fileFailure, pathKey, retry } from '#shared/platform'
 import type { FsWriteResult } from '#shared/project/files'
 import { tempBeside } from './names.ts'
@@ -72,12 +72,16 @@ async function writeFile(path: string, text: string, expectedMtime: number | und
 
 /** Finding where a path leads takes a moment, in which writes must not overtake each other. */
 const arrivals = serialQueue()
+/** Other files wait no longer for one whose disk may be away. */
+const ARRIVAL_MS = 1000
 const writes = serialQueues()
 
 /** Replaces a file's text; a link stays and its target changes. With `expectedMtime`, only over that version. */
 export async function fsWrite(path: string, text: string, expectedMtime?: number): Promise<FsWriteResult> {
   const plain = assertPlainPath(path)
-  const real = await arrivals.run(() => realpathDeepest(plain))
+  const found = realpathDeepest(plain)
+  const inTime = withDeadline(found, ARRIVAL_MS, () => undefined)
+  const real = (await arrivals.run(() => inTime)) ?? (await found)
   try {
     return { ok: true, mtime: await writes.run(pathKey(real), () => writeFile(real, text, expectedMtime)) }
   } catch (error) {
