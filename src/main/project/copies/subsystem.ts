@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import { bringBackTakenOut, whenUnlocked } from '#main/base/git'
 import type { Subsystem } from '#main/base/subsystem'
@@ -9,7 +8,7 @@ import type { Trash } from '#main/project/files'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { withDeadline } from '#shared/base'
-import { isInside, pathKey } from '#shared/platform'
+import { isInside, isThere, pathKey } from '#shared/platform'
 import type { ParallelPaneView, UnreleasedWork } from '#shared/project/git'
 import type { LoadedState } from '#shared/window/state'
 import { createContents } from './contents/contents.ts'
@@ -116,7 +115,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     await registry.loaded()
     const [, name, inside = ''] = /-worktrees[\\/](p-[0-9a-f]{12})(?=[\\/]|$)(.*)$/.exec(folder) ?? []
     const followed = [...registry.copies.values()].find(({ copy }) => basename(copy) === name)
-    const place = await placeToGoOn(followed && !existsSync(folder) ? followed.copy + inside : folder)
+    const place = await placeToGoOn(followed && !(await isThere(folder)) ? followed.copy + inside : folder)
     return { folder: await panes.asOpened(place.folder), project: await panes.asOpened(place.project) }
   }
 
@@ -223,7 +222,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     async changeProject<T>(root: string, paths: readonly string[], change: () => Promise<T>): Promise<T> {
       await registry.loaded()
       // Where it has been moved away, the change would make a new folder with nothing else in it.
-      if (!existsSync(root)) throw new Error(`Папки проекта больше нет на месте: ${root}`)
+      if (!(await isThere(root))) throw new Error(`Папки проекта больше нет на месте: ${root}`)
       try {
         return await changeInCopies(() => registry.copies.values(), root, paths, change)
       } finally {
@@ -235,7 +234,9 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
       await registry.loaded()
       const all = [...registry.copies.values()]
       const repo = all.find(({ repo, copy }) => isInside(repo, root) || isInside(copy, root))?.repo
-      await joinMemory(all.filter((copy) => copy.repo === repo && existsSync(copy.copy)))
+      const own = all.filter((copy) => copy.repo === repo)
+      const there = await Promise.all(own.map(({ copy }) => isThere(copy)))
+      await joinMemory(own.filter((_, at) => there[at]))
     },
     /** Where the folder lies in a copy: brings there what has changed in `.env` and the like of the project since. */
     async refreshSettings(folder: string): Promise<void> {
