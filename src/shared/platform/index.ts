@@ -56,4 +56,4 @@ export type {
 export { unzipProgram } from './unzip.ts'
 export { nameLooksLikeMeshVpn } from './vpn-names.ts'
 export { createWinPlatform } from './windows.ts'
-export { requireFolder } from './working-folder.ts'
+export { requireDisk, requireFolder } from './working-folder.ts'

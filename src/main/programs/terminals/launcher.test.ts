@@ -1,8 +1,11 @@
 import { homedir } from 'node:os'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
+import { requireDisk } from '#shared/platform'
 import type { SpawnOptions } from './backend.ts'
 import { shellPane } from './test-daemon.ts'
 import { createTestTerminals, until } from './testing.ts'
+
+vi.mock('../../../shared/platform/working-folder.ts', { spy: true })
 
 const terminals = createTestTerminals([])
 afterEach(() => terminals.shutdown())
@@ -61,6 +64,17 @@ test('the stages of a launch know the folder in which a pane without one works',
   requests['pty:spawn']({ ...shellPane('home', ''), cwd: '' })
   await until(() => folders.length > 0)
   expect(folders).toEqual([homedir()])
+})
+
+test('no stage asks for the folder of a pane while its disk keeps silent', async () => {
+  const run = vi.fn(() => undefined)
+  const { requests } = terminals.createLauncher([{ name: 'seen', run }])
+  const released = vi.fn()
+  terminals.on('released', released)
+  vi.mocked(requireDisk).mockRejectedValueOnce(new Error('Диск не отвечает'))
+  requests['pty:spawn'](shellPane('silent', ''))
+  await until(() => released.mock.calls.length > 0)
+  expect(run).not.toHaveBeenCalled()
 })
 
 test('a program starts with the size that its pane got while the start was prepared', async () => {

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { paneId as asPaneId, type Events } from '#shared/base'
-import { userMessage } from '#shared/platform'
+import { requireDisk, userMessage } from '#shared/platform'
 import { harnessOf } from '#shared/programs/harness'
 import type { PtyBackend, SpawnOptions } from './backend.ts'
 import { DEFAULT_SIZE } from './emulator.ts'
@@ -115,6 +115,7 @@ export class Launcher {
     const { paneId } = options
     const wanted = () => current() && !backend().has(paneId)
 
+    await requireDisk(options.cwd)
     // A window brings the history of its pane itself. Notes of the stages belong below it.
     if (background) await files.loadMirrorHistory(paneId)
 

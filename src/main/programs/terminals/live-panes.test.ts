@@ -116,19 +116,17 @@ test('typing in one pane is answered while another floods', async () => {
 
 test('two spawns at once start one program; a kill stops a spawn that is still prepared', async () => {
   const page = new TestPage()
-  let plan = () => {}
+  const plans: (() => void)[] = []
   terminals = createTestTerminals([page])
-  terminals.stages.push({ name: 'plan', run: () => new Promise((resolve) => (plan = () => resolve(undefined))) })
+  terminals.stages.push({ name: 'plan', run: () => new Promise((resolve) => plans.push(() => resolve(undefined))) })
   const { requests } = terminals
   requests['pty:spawn'](command('t1', 'echo first'))
   requests['pty:spawn'](command('t1', 'echo second'))
-  await new Promise(setImmediate)
+  await until(() => plans.length === 1)
   requests['pty:kill']({ paneId: 't1' })
-  const stale = plan
   requests['pty:spawn'](command('t1', 'echo third; read key'))
-  await new Promise(setImmediate)
-  stale()
-  plan()
+  await until(() => plans.length === 2)
+  for (const plan of plans) plan()
   requests['pty:watch']('t1', page.page)
   await until(() => outputOf(page).includes('third'))
   expect(outputOf(page)).not.toMatch(/first|second/)
@@ -136,9 +134,9 @@ test('two spawns at once start one program; a kill stops a spawn that is still p
 
 test('what is typed while a start is prepared reaches the program, also a later one, and reports do not', async () => {
   const page = new TestPage()
-  let plan = () => {}
+  const plans: (() => void)[] = []
   terminals = createTestTerminals([page])
-  terminals.stages.push({ name: 'plan', run: () => new Promise((resolve) => (plan = () => resolve(undefined))) })
+  terminals.stages.push({ name: 'plan', run: () => new Promise((resolve) => plans.push(() => resolve(undefined))) })
   const { requests } = terminals
   const type = (data: string) => requests['pty:input']({ paneId: 't1', data, binary: false })
   type('nobody ')
@@ -148,8 +146,8 @@ test('what is typed while a start is prepared reaches the program, also a later 
   requests['pty:kill']({ paneId: 't1' })
   requests['pty:spawn'](command('t1', 'read line; echo "got $line."'))
   type('two\r')
-  await new Promise(setImmediate)
-  plan()
+  await until(() => plans.length === 1)
+  plans[0]!()
   requests['pty:watch']('t1', page.page)
   await until(() => outputOf(page).includes('got one two.'))
 })

@@ -1,8 +1,9 @@
 // Claude Code asks for trust in every folder that is new to it. A copy gets the answers given for its main folder.
 import { existsSync } from 'node:fs'
-import { claudeConfigJson, reviseForeignText } from '#main/base/platform'
+import { claudeConfigJson, readForeignObject, reviseForeignText } from '#main/base/platform'
 import { answeredTop, isTrusted, trustFolder } from '#main/base/trust'
 import { objectOnly, objectOrEmpty, parsedOrNothing } from '#shared/base'
+import { requireDisk } from '#shared/platform'
 import type { PaneCopy } from './pane-copy.ts'
 
 const TRUST_FIELDS = [
@@ -59,11 +60,21 @@ export async function adoptTrust(copies: Iterable<PaneCopy>): Promise<void> {
   }
 }
 
+const projectBeside = (copy: string) => copy.replace(COPY_KEY_RE, '')
+
 /** Removes the entries of copies whose folders are gone, but none of a disk that is away with the whole project. */
-export const forgetCopiesForClaude = (): Promise<void> =>
-  changeProjects('записи копий в ~/.claude.json не убраны', (projects) => {
-    const isGone = (key: string) => !existsSync(key) && existsSync(key.replace(COPY_KEY_RE, ''))
-    const gone = Object.keys(projects).filter((key) => COPY_KEY_RE.test(key) && isGone(key))
-    for (const key of gone) delete projects[key]
+export async function forgetCopiesForClaude(): Promise<void> {
+  const { projects } = (await readForeignObject(claudeConfigJson())) ?? {}
+  const copies: string[] = []
+  for (const copy of Object.keys(objectOrEmpty(projects)).filter((key) => COPY_KEY_RE.test(key))) {
+    const answers = requireDisk(projectBeside(copy)).then(() => copies.push(copy))
+    await answers.catch(() => {}) // another time
+  }
+  if (copies.length === 0) return
+  await changeProjects('записи копий в ~/.claude.json не убраны', (projects) => {
+    const isGone = (copy: string) => !existsSync(copy) && existsSync(projectBeside(copy))
+    const gone = copies.filter((copy) => copy in projects && isGone(copy))
+    for (const copy of gone) delete projects[copy]
     return gone.length > 0
   })
+}

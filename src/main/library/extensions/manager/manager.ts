@@ -2,6 +2,7 @@ import { realpath } from 'node:fs/promises'
 import type { Desktop, DesktopWindow, Keychain } from '#desktop'
 import { serialQueue } from '#shared/base'
 import type { ExtensionSelection } from '#shared/library/items'
+import { requireDisk } from '#shared/platform'
 import type { LoadedState } from '#shared/window/state'
 import { requireGrant } from '../api/access.ts'
 import { ExtensionData } from '../api/data.ts'
@@ -129,7 +130,10 @@ export async function openExtensionManager(deps: ManagerDeps) {
       tidings.run(async () => {
         const before = workspaces
         const known = workspacesIn(state)
-        const real = async (root: string) => realpath(root).catch(() => root)
+        const real = async (root: string) =>
+          requireDisk(root)
+            .then(() => realpath(root))
+            .catch(() => root)
         const all = await Promise.all(known.all.map(async (each) => ({ ...each, root: await real(each.root) })))
         workspaces = { all, active: all.find(({ id }) => id === known.active?.id) }
         for (const [id, runtime] of runs.all()) {

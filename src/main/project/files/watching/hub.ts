@@ -49,24 +49,22 @@ export class FsWatchHub {
   }
 
   #start(root: string, watched: WatchedRoot): void {
-    const lost = () => {
-      watched.watcher?.close()
-      watched.watcher = undefined
-      clearTimeout(watched.retry)
-      watched.retry = setTimeout(() => this.#resume(root, watched), RETRY_MS).unref()
-    }
-    try {
-      watched.watcher = this.#deps.watchTree(root, { changed: (name) => this.#note(root, watched, name), lost })
-    } catch {
+    watched.watcher = this.#deps.watchTree(root, {
+      changed: (name) => this.#note(root, watched, name),
       // The pane's tree says what is wrong with the folder.
-      lost()
-    }
+      lost: () => {
+        watched.watcher?.close()
+        watched.watcher = undefined
+        clearTimeout(watched.retry)
+        watched.retry = setTimeout(() => this.#resume(root, watched), RETRY_MS).unref()
+      },
+    })
   }
 
   #resume(root: string, watched: WatchedRoot): void {
     this.#start(root, watched)
     // Anything may have happened meanwhile.
-    void watched.watcher?.ready.then(() => watched.count > 0 && this.#note(root, watched, ''))
+    void watched.watcher?.ready.then(() => watched.watcher && watched.count > 0 && this.#note(root, watched, ''))
   }
 
   #note(root: string, watched: WatchedRoot, name: string): void {

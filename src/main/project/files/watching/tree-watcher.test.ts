@@ -66,6 +66,16 @@ test('a folder that replaces a watched one is watched', async () => {
   await heard('src/b')
 })
 
+test('a folder that is not there is lost, but not for who watches it no more', async () => {
+  const missing = folderWith()('missing')
+  expect((await watching(missing)).lost).toHaveBeenCalledOnce()
+  const lost = vi.fn()
+  const watcher = watchTree(missing, { changed: () => {}, lost })
+  watcher.close()
+  await watcher.ready
+  expect(lost).not.toHaveBeenCalled()
+})
+
 test.runIf(process.platform === 'linux')('the end of the root is told', async () => {
   const at = folderWith({ 'app/a': '' })
   const { lost } = await watching(at('app'))

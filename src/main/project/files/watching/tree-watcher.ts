@@ -2,7 +2,7 @@ import { type FSWatcher, watch } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { messageOf, serialQueue } from '#shared/base'
-import { isMissing } from '#shared/platform'
+import { isMissing, requireDisk } from '#shared/platform'
 import { isNoise } from '../names.ts'
 
 /** Watches are shared by all programs of the user: a home folder opened as a project must not take them all. */
@@ -127,5 +127,25 @@ function watchByFolder(root: string, { changed, lost }: TreeListener): TreeWatch
   return { ready: work.run(() => descend([top], false)), close: () => close(top) }
 }
 
-/** Reports the changes below a folder, noise left out. Throws when the folder cannot be watched. */
-export const watchTree = process.platform === 'linux' ? watchByFolder : watchAtOnce
+const watchNow = process.platform === 'linux' ? watchByFolder : watchAtOnce
+
+/** Reports the changes below a folder, noise left out. One that cannot be watched is lost. */
+export function watchTree(root: string, listener: TreeListener): TreeWatcher {
+  let watcher: TreeWatcher | undefined
+  let isClosed = false
+  async function start() {
+    await requireDisk(root)
+    if (isClosed) return
+    watcher = watchNow(root, listener)
+    await watcher.ready
+  }
+  return {
+    ready: start().catch(() => {
+      if (!isClosed) listener.lost()
+    }),
+    close() {
+      isClosed = true
+      watcher?.close()
+    },
+  }
+}
