@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
+import { withDeadline } from '#shared/base'
 import type { BoxView, ChooserView } from '#shared/window/dialogs'
 import type { DesktopWindow, Dialogs, MessageBox } from '../types.ts'
 import { type Dialog, type DialogDeps, showDialog } from './dialog-window.ts'
@@ -9,6 +10,9 @@ import { createFolder, type FileFilter, findPlaces, listFolder, openPath } from 
 /** The height of a box is that of its text. */
 const BOX = { width: 460, height: 160 }
 const CHOOSER = { size: { width: 760, height: 520 }, minimum: { width: 600, height: 360 } }
+
+/** The disk with the last folder may be away. */
+const FIRST_FOLDER_MS = 1500
 
 export function createDialogs(deps: DialogDeps): Dialogs {
   /** Where the last chooser was left. */
@@ -28,8 +32,9 @@ export function createDialogs(deps: DialogDeps): Dialogs {
     owner?: DesktopWindow,
     save?: { folder: string; name: string; careful?: true },
   ) => {
-    const [places, last] = await Promise.all([findPlaces(), listFolder(save?.folder ?? lastFolder, filter)])
-    const first = last.error ? await listFolder(homedir(), filter) : last
+    const listing = listFolder(save?.folder ?? lastFolder, filter)
+    const [places, last] = await Promise.all([findPlaces(), withDeadline(listing, FIRST_FOLDER_MS, () => undefined)])
+    const first = !last || last.error ? await listFolder(homedir(), filter) : last
     const view: ChooserView = {
       kind: 'chooser',
       title,
