@@ -1,5 +1,5 @@
 import { availableParallelism } from 'node:os'
-import { configDefaults, defineConfig, type TestProjectInlineConfiguration } from 'vitest/config'
+import { configDefaults, defineConfig, type Plugin, type TestProjectInlineConfiguration } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 import { directImports } from './tests/direct-imports.ts'
 
@@ -46,6 +46,14 @@ const unit: TestProjectInlineConfiguration['test'] = {
 
 const plugins = [directImports(import.meta.dirname)]
 
+/** A single worker would get all files of a `vmForks` project at once, and run them in one context with the same modules. */
+const ownContexts: Plugin = {
+  name: 'own-contexts',
+  configureVitest({ vitest, project }) {
+    if (vitest.config.maxWorkers === 1) project.config.isolate = true
+  },
+}
+
 export default defineConfig({
   test: {
     sequence: { sequencer: LongFirst },
@@ -57,7 +65,7 @@ export default defineConfig({
       { plugins, test: { ...unit, name: 'unit', exclude: [...configDefaults.exclude, PAGES] } },
       // `--project unit` means this one too: it doesn't heed the case. Most of the time of these tests went into loading
       // the page's packages, so a process reads them once and gives each file a context of its own.
-      { plugins, test: { ...unit, name: 'Unit', include: [PAGES], pool: 'vmForks' } },
+      { plugins: [...plugins, ownContexts], test: { ...unit, name: 'Unit', include: [PAGES], pool: 'vmForks' } },
       {
         plugins,
         test: {
