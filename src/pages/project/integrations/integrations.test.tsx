@@ -51,6 +51,17 @@ test('only code hosts open pull requests', async () => {
   expect(screen.queryByRole('heading', { name: 'Создать PR / MR' })).toBeNull()
 })
 
+test('the checks of one branch do not pass for those of another', async () => {
+  await renderPage(<Integrations root="/app" onClose={vi.fn()} />)
+  await act(async () => fill('Что показать', 'checks'))
+  await act(async () => fill('Ветка или SHA', 'main'))
+  await press('Загрузить')
+  expect(screen.queryByText(issue.title)).not.toBeNull()
+  await press('Прочитать текущую ветку и SHA')
+  expect(screen.getByLabelText<HTMLInputElement>('Ветка или SHA').value).toBe('feature')
+  expect(screen.queryByText(issue.title)).toBeNull()
+})
+
 test('a request of unknown outcome keeps its id until something changes', async () => {
   await renderPage(<Integrations root="/app" onClose={vi.fn()} />)
   const send = async () => {

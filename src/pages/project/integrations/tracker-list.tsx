@@ -27,11 +27,13 @@ interface TrackerListProps {
 export function TrackerList({ integrations, connection, branch, onBranch, onImport }: TrackerListProps) {
   const { run } = integrations
   const [kind, setKind] = useState<TrackerKind>('issues')
-  const [page, setPage] = useState<TrackerPage>()
+  const [loaded, setLoaded] = useState<{ page: TrackerPage; branch: string }>()
+  // The checks of one branch never stand below the name of another, which also the form beside the list sets.
+  const page = kind === 'checks' && loaded?.branch !== branch ? undefined : loaded?.page
   const kinds = isCodeHost(connection.provider) ? KINDS : KINDS.slice(0, 1)
 
   const load = (cursor?: string) =>
-    run(async () => setPage(await yelto.integrationsItems(connection.id, kind, cursor, branch)))
+    run(async () => setLoaded({ page: await yelto.integrationsItems(connection.id, kind, cursor, branch), branch }))
 
   return (
     <section className="integrations-column" aria-label={connection.label}>
@@ -47,7 +49,7 @@ export function TrackerList({ integrations, connection, branch, onBranch, onImpo
             options={kinds}
             onChange={(next) => {
               setKind(next)
-              setPage(undefined)
+              setLoaded(undefined)
             }}
           />
           <Button onClick={() => load()}>Загрузить</Button>
