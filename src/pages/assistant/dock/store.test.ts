@@ -7,7 +7,7 @@ import { setTyped, typedIn } from '#pages/model/chats'
 import { useChromeStore } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
-import type { AgentAnswer, AgentPlan, AgentRunEvent } from '#shared/assistant'
+import { type AgentAnswer, type AgentPlan, type AgentRunEvent, SAY_PLAN_ID } from '#shared/assistant'
 import { loadChats, saveChats, type YeltChat } from './chats.ts'
 import { navigateToTarget } from './navigate.ts'
 import { activeChat, DOCK_INPUT, useYeltChat } from './store.ts'
@@ -120,6 +120,16 @@ test('a newer command stops the older run, and its late answer counts for nothin
   await second
   expect(dock().run).toBeUndefined()
   expect(said()).toEqual(['первая', 'остановил предыдущую задачу — новая важнее', 'вторая', 'остановлено'])
+})
+
+test('a command that was stopped stays so, also when one of its steps was still on its way', async () => {
+  await dock().submit('новый терминал')
+  dock().cancel()
+  for (const phase of ['start', 'step'] as const) dock().onEvent(event({ phase, text: 'терминал создан' }))
+  expect(dock().run).toMatchObject({ busy: false, error: 'остановлено' })
+  expect(said()).toEqual(['новый терминал', 'остановлено'])
+  dock().onEvent(event({ planId: SAY_PLAN_ID, text: 'Тесты прошли', say: true }))
+  expect(said().at(-1)).toBe('Тесты прошли')
 })
 
 test('a newer command also stops one that is still thought about', async () => {

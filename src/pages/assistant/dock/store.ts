@@ -206,7 +206,6 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     const { phase, text } = event
     if (phase === 'start') patchRun({ busy: true, ...(text && { lastText: text }) })
     else if (phase === 'step') onStep(event, run, flies)
-    else if (!run.busy) return
     else if (phase === 'done') onDone(text, run)
     else {
       const error = text || 'Не получилось выполнить команду'
@@ -383,7 +382,10 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     onEvent(event) {
       const { run, thinking } = get()
       const { planId, phase, tool, paneId, say } = event
-      if (run && (planId === run.planId || planId === SAY_PLAN_ID)) apply(event, run)
+      if (run && planId === run.planId) {
+        // What was on its way when the user stopped the command would begin it anew here, and nothing would ever end it.
+        if (run.busy) apply(event, run)
+      } else if (run && planId === SAY_PLAN_ID) apply(event, run)
       else if (!run && thinking) early = [...early, event].slice(-EARLY_MAX)
       // Another window has given the command, but this one may show the pane.
       else if (phase === 'step' && paneId && !say && tool !== 'say') touchPane(paneId)
