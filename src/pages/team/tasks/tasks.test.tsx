@@ -201,6 +201,18 @@ test('changes are laid over the list, and a list that is older than them takes n
   expect(titlesIn('Работа')).toEqual(['A'])
 })
 
+test('a board whose tasks could not be read shows them once the executor answers', async () => {
+  tasks = [task('A')]
+  bridge.tasksList.mockRejectedValueOnce(new Error('Исполнитель не запустился'))
+  await renderPage(<FollowedBoard />)
+  expect([alertText(), screen.queryByRole('article', { name: 'A' })]).toEqual(['Исполнитель не запустился', null])
+  await act(async () => pages.emit('onTasksChanged', []))
+  expect(alertText()).toBeUndefined()
+  screen.getByRole('article', { name: 'A' })
+  await act(async () => pages.emit('onTasksChanged', []))
+  expect(bridge.tasksList).toHaveBeenCalledTimes(2)
+})
+
 test('one action runs at a time, and its failure is told', async () => {
   tasks = [task('T', { status: 'ready' })]
   let refuse = (_reason: Error) => {}
@@ -247,9 +259,12 @@ test('a card tells when the user is asked something before its task begins', asy
   tasks = [task('A'), task('B', { status: 'archived' })]
   let begin = () => {}
   bridge.taskStart.mockReturnValueOnce(new Promise<void>((resolve) => (begin = resolve)))
+  // Nobody was there to hear that it was answered.
+  useBoard.setState({ question: 'Доверяете папке «old»?' })
   await renderPage(<FollowedBoard />)
   await press('Запустить')
   const shown = () => screen.getAllByRole('article').map((card) => card.querySelector('small')?.textContent)
+  expect(shown()).toEqual(['В очереди · Агент', 'В архиве · Агент'])
   for (const [question, status] of [
     ['Доверяете папке «app»?', 'Ждёт вас'],
     ['', 'В очереди'],

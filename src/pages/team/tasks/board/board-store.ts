@@ -51,7 +51,8 @@ export const useBoard = create<BoardState>()((set, get) => ({
 
   async run(key, action) {
     if (get().busy) return
-    set({ busy: key })
+    // The end of an earlier question may have been told while no board was there to hear it.
+    set({ busy: key, question: '' })
     await get().runAtOnce(action)
     set({ busy: '' })
   },
@@ -91,13 +92,31 @@ async function loadIssues() {
  */
 export function followTasks(): () => void {
   let followed = true
-  const { fail } = useBoard.getState()
-  for (const load of [loadTeams, loadIssues]) load().catch(fail)
-  void loadTasks()
-    .catch(fail)
-    .then(() => followed && useBoard.setState({ loaded: true }))
+  /** Why a list could not be read. */
+  let missing = ''
+  const read = (load: () => Promise<void>) =>
+    load().catch((error) => {
+      missing = messageOf(error)
+      if (followed) useBoard.getState().fail(error)
+    })
+  function readAll() {
+    for (const load of [loadTeams, loadIssues]) void read(load)
+    return read(loadTasks)
+  }
+  /** The executor can be asked again. Of tasks that rest it tells nobody by itself. */
+  function readMissing() {
+    if (!missing) return
+    useBoard.setState(({ error }) => ({ error: error === missing ? '' : error }))
+    missing = ''
+    void readAll()
+  }
+  void readAll().then(() => followed && useBoard.setState({ loaded: true }))
   const ends = [
-    yelto.onTasksChanged((changed) => useBoard.setState(({ tasks }) => ({ tasks: withChanges(tasks, changed) }))),
+    yelto.onTasksChanged((changed) => {
+      useBoard.setState(({ tasks }) => ({ tasks: withChanges(tasks, changed) }))
+      // Without news it only says that the connection is there.
+      if (changed.length === 0) readMissing()
+    }),
     yelto.onTasksGone((ids) => {
       useBoard.setState(({ tasks }) => ({ tasks: tasks.filter(({ id }) => !ids.includes(id)) }))
       forgetTyped((place) => ids.some((id) => [`task:${id}`, `task-mode:${id}`].includes(place)))
