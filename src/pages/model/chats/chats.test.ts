@@ -175,7 +175,7 @@ test('one load at a time, a failed one is tried again, a finished one is not', a
   load.answers[1]!.resolve(journal([]))
   await second
   await sessions().open('c')
-  expect([load.answers.length, sessions().loading]).toEqual([2, {}])
+  expect([load.answers.length, sessions().loading, sessions().lastError]).toEqual([2, {}, {}])
 })
 
 test('a long chat shows its end first, and loses no piece on the way to the whole', async () => {

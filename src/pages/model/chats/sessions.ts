@@ -43,6 +43,8 @@ interface ChatSessions {
   /** The chats' records as they were when the chat was loaded, or its options changed. */
   metas: ByChat<ChatMeta>
   loading: ByChat<true>
+  /** The journal could not be read; the last error says why. */
+  notRead: ByChat<true>
   /** The journal has older events than the view. */
   truncated: ByChat<boolean>
   live: ByChat<boolean>
@@ -168,6 +170,7 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   views: {},
   metas: {},
   loading: {},
+  notRead: {},
   truncated: {},
   live: {},
   lastError: {},
@@ -224,7 +227,10 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
         if (!loaded.truncated) break
       }
       hydrated.add(chatId)
+      if (get().notRead[chatId]) get().setError(chatId)
+      set({ notRead: without(get().notRead, chatId) })
     } catch (failure) {
+      set({ notRead: { ...get().notRead, [chatId]: true } })
       get().setError(chatId, failure)
     } finally {
       buffers.delete(chatId)
@@ -328,7 +334,7 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
     opened = opened.filter((id) => id !== chatId)
     forgetTyped((place) => place.startsWith(answersIn(chatId)))
     const ofInput = ['drafts', 'attachments', 'sending'] as const
-    const maps = ['views', 'metas', 'truncated', 'live', 'lastError', 'notes', ...ofInput] as const
+    const maps = ['views', 'metas', 'notRead', 'truncated', 'live', 'lastError', 'notes', ...ofInput] as const
     set(Object.fromEntries(maps.map((name) => [name, without(get()[name], chatId)])))
   },
 }))

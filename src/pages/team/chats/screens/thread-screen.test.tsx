@@ -32,3 +32,19 @@ test.each([
   await act(async () => screen.getByRole('button', { name: 'Реализовать' }).click())
   expect(chatSend.mock.calls).toMatchObject([[{ chatId: 'c', permissionMode }]])
 })
+
+test('a chat that could not be read does not pass for an empty one, and is read again', async () => {
+  const events = PLAN.map((event) => stamped(event))
+  const chat = thread('unread')
+  const journal = { meta: chat, events, truncated: false, live: false }
+  const chatLoad = vi.fn(async () => journal).mockRejectedValueOnce(new Error('Исполнитель не запустился'))
+  fakeBridge({ chatLoad, enginesDetect: () => new Promise(() => {}) })
+  useChatMetas.getState().setAll([chat])
+  useChatSessions.setState({ open: useChatSessions.getInitialState().open })
+  await renderPage(<ThreadScreen thread={chat} />)
+  expect(screen.queryByText('О чём поговорим?')).toBeNull()
+  screen.getByText('Исполнитель не запустился')
+  await act(async () => screen.getByRole('button', { name: 'Повторить' }).click())
+  screen.getByText('вопрос')
+  expect(screen.queryByText('Исполнитель не запустился')).toBeNull()
+})

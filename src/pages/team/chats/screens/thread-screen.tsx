@@ -15,6 +15,7 @@ import { isTaskChat, workspaceOf } from '../task-chats.ts'
 import { ChatTranscript, isBusy } from '../transcript/transcript.tsx'
 import { chatTokens } from '../usage.ts'
 import { chosenAfterPlan, implementPlan } from './implement-plan.ts'
+import { NotRead } from './not-read.tsx'
 import { Suggestions } from './suggestions.tsx'
 import { ThreadBar } from './thread-bar.tsx'
 import { untoldError } from './untold-error.ts'
@@ -44,6 +45,7 @@ function ThreadTranscript({ thread, root, input }: TranscriptProps) {
   const view = useChatView(id)
   const truncated = useChatSessions((store) => store.truncated[id] ?? false)
   const loading = useChatSessions((store) => store.loading[id])
+  const notRead = useChatSessions((store) => store.notRead[id])
   const decide = useCallback<Decide>(
     (requestId, decision) => {
       void useChatSessions.getState().decide(id, requestId, decision)
@@ -63,7 +65,9 @@ function ThreadTranscript({ thread, root, input }: TranscriptProps) {
       truncated={truncated}
       empty={
         !loading &&
-        (isTaskChat(thread) ? (
+        (notRead ? (
+          <NotRead chatId={id} />
+        ) : isTaskChat(thread) ? (
           <EmptyState title="Агент ещё не начал">
             Задача ждёт запуска на доске или места среди работающих агентов. Здесь можно её уточнить.
           </EmptyState>

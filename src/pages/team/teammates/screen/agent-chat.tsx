@@ -17,6 +17,7 @@ import {
   type Decide,
   implementPlan,
   isBusy,
+  NotRead,
   Suggestions,
   untoldError,
 } from '#pages/team/chats'
@@ -73,6 +74,7 @@ function AgentTranscript({ agent, chat, input }: AgentChatProps & { input: Input
   const view = useChatView(id)
   const truncated = useChatSessions((store) => !!id && !!store.truncated[id])
   const loading = useChatSessions((store) => !!id && !!store.loading[id])
+  const notRead = useChatSessions((store) => !!id && !!store.notRead[id])
   const decide = useCallback<Decide>(
     (requestId, decision) => {
       if (id) void useChatSessions.getState().decide(id, requestId, decision)
@@ -90,7 +92,14 @@ function AgentTranscript({ agent, chat, input }: AgentChatProps & { input: Input
       root={agent.home}
       view={view}
       truncated={truncated}
-      empty={!loading && <Greeting agent={agent} onPick={(text) => replaceText(input.current, text)} />}
+      empty={
+        !loading &&
+        (id && notRead ? (
+          <NotRead chatId={id} />
+        ) : (
+          <Greeting agent={agent} onPick={(text) => replaceText(input.current, text)} />
+        ))
+      }
       decide={decide}
       implement={implement}
     />
