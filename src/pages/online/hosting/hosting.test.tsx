@@ -7,6 +7,7 @@ import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { ScreenActionsSlot } from '#pages/model/headers'
 import { withParts } from '#pages/model/parts/testing'
+import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
 import { openAccount } from '#pages/online/account'
@@ -22,6 +23,7 @@ import {
   nameTaken,
   type RentedServer,
 } from '#shared/online/hosting'
+import type { UnreleasedWork } from '#shared/project/git'
 import { rub, serverStatus } from './format.ts'
 import { HostingView } from './hosting-view.tsx'
 import { mergeJobs, withProgress } from './jobs.ts'
@@ -334,17 +336,26 @@ test('another project gives way only to a press that names it', async () => {
   expect(screen.queryByRole('button', { name: /^Заменить/ })).toBeNull()
 })
 
-test('who publishes hears what its agents have not released into the project', async () => {
+test('who publishes hears what its agents have not released into the project, also of a turn that has just ended', async () => {
   const claude = { ...pane('p', { agent: 'claude' }), title: 'Корзина' }
   useStore.setState({ workspaces: [{ ...workspace('w', [claude]), root: '/b/web' }] })
   const own = [{ paneId: 'p', inCopy: true }]
-  const amount = { files: 3, commits: 0 }
-  const served = { parallelList: async () => own, parallelUnreleased: async () => [{ paneId: 'p', amount }] }
-  fakeBridge(served)
+  let left: UnreleasedWork[] = []
+  const served = { parallelList: async () => own, parallelUnreleased: async () => left }
+  const panes = fakeBridge(served)
   onTestFinished(startParallelSync())
   await wait(0)
   await open([machine], served)
+  expect(screen.queryByRole('status')).toBeNull()
+  left = [{ paneId: 'p', amount: { files: 3, commits: 0 } }]
+  const { apply } = useAgentStatusStore.getState()
+  for (const status of ['working', 'idle'] as const) apply({ paneId: 'p', status, event: 'Stop', ts: 1 })
+  await wait(0)
   expect(screen.getByRole('status').textContent).toContain('«Корзина»: 3 файла')
+  left = []
+  panes.emit('onParallelState', own)
+  await wait(0)
+  expect(screen.queryByRole('status')).toBeNull()
 })
 
 test('a project is published again under the name that it has on the server', async () => {

@@ -14,7 +14,7 @@ import {
   useTellWhenGone,
 } from '#pages/kit/ui'
 import { useProjectFolders } from '#pages/model/workspaces'
-import { unreleasedIn } from '#pages/project/git'
+import { useUnreleasedIn } from '#pages/project/git'
 import {
   HOSTING_APP_NAME,
   type HostingJob,
@@ -75,7 +75,7 @@ export function PublishCard({ servers, isLooking, jobs, sshAvailable, onPublishe
   const [publishing, setPublishing] = useState(false)
   const tellWhenGone = useTellWhenGone()
   // An agent has said that it is done, and the user would look for its work on the site.
-  const missing = useLoad(useCallback(() => unreleasedIn(folder), [folder])).value
+  const missing = useUnreleasedIn(folder)
 
   // Servers know a folder by its real path, and the user may have opened it through a link.
   const askSource = useCallback(async () => {

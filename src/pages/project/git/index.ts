@@ -1,5 +1,5 @@
 export { ChangesPanel } from './changes/changes-panel.tsx'
-export { mayClosePane, unreleasedIn, unreleasedLines } from './copies/may-close.ts'
+export { mayClosePane, unreleasedLines, useUnreleasedIn } from './copies/may-close.ts'
 export { PaneCopyBadge } from './copies/pane-copy-badge.tsx'
 export { whyPanesShare } from './copies/store.ts'
 export { WorktreeModal } from './worktrees/worktree-modal.tsx'

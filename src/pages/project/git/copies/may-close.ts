@@ -1,4 +1,5 @@
-import { askUser } from '#pages/kit/ui'
+import { useCallback } from 'react'
+import { askUser, useLoad } from '#pages/kit/ui'
 import { mayLeavePages } from '#pages/model/browser'
 import { kindOf } from '#pages/model/panes'
 import { findPane } from '#pages/model/records'
@@ -53,13 +54,30 @@ export async function unreleasedLines(paneIds: readonly string[]): Promise<strin
   return lines && `${lines}\n\n${STAYS}`
 }
 
-/** The same for who is about to use the project's folder as it is. */
-export const unreleasedIn = (folder: string): Promise<string> =>
+const unreleasedIn = (folder: string): Promise<string> =>
   unreleasedOf(
     useStore
       .getState()
       .workspaces.flatMap(({ root, panes }) => (sameFolder(root, folder) ? panes.map(({ id }) => id) : [])),
   )
+
+/** An agent has ended a turn, or releases its work. */
+function watchCopies(changed: () => void): () => void {
+  const ends = [
+    useParallel.subscribe(({ byPane }, before) => byPane !== before.byPane && changed()),
+    useAgentStatusStore.subscribe(({ finishedAt }, before) => finishedAt !== before.finishedAt && changed()),
+  ]
+  return () => {
+    for (const end of ends) end()
+  }
+}
+
+/** The same for who is about to use the project's folder as it is, while its agents may go on. */
+export function useUnreleasedIn(folder: string): string | undefined {
+  const ask = useCallback(async () => ({ folder, text: await unreleasedIn(folder) }), [folder])
+  const { value } = useLoad(ask, { watch: watchCopies })
+  return value?.folder === folder ? value.text : undefined
+}
 
 /** The agent's turn that the pane's end would cut off, as a sentence; empty when it rests. */
 function turnIn(pane: Pane): string {
