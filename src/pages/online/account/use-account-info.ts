@@ -1,4 +1,4 @@
-import { useLoad } from '#pages/kit/ui'
+import { onReturn, useLoad } from '#pages/kit/ui'
 import { useAccountStore } from './store.ts'
 
 export const NO_SERVICE = 'Вход в аккаунт не настроен: в этой сборке нет адреса службы.'
@@ -8,11 +8,9 @@ const askService = () => yelto.accountService()
 
 /** Another profile, or the dialog, may have signed in or out meanwhile. */
 function watch(changed: () => void): () => void {
-  const stopWatching = useAccountStore.subscribe(changed)
-  addEventListener('focus', changed)
+  const ends = [useAccountStore.subscribe(changed), onReturn(changed)]
   return () => {
-    stopWatching()
-    removeEventListener('focus', changed)
+    for (const end of ends) end()
   }
 }
 

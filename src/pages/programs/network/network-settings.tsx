@@ -7,6 +7,7 @@ import {
   Loaded,
   Notice,
   type Option,
+  onReturn,
   Picker,
   Row,
   Segmented,
@@ -37,7 +38,13 @@ const MODE_HINTS: Record<NetMode, string> = {
 }
 
 const ask = () => yelto.netSnapshot()
-const watch = (changed: () => void) => yelto.onNetChanged(changed)
+/** Nobody tells when a VPN is connected or lost. */
+function watch(changed: () => void): () => void {
+  const ends = [yelto.onNetChanged(changed), onReturn(changed)]
+  return () => {
+    for (const end of ends) end?.()
+  }
+}
 
 function checkText({ ok, proxyName, latencyMs, exitIp, location, error }: RouteCheck): string {
   const found = ok ? [`провайдер отвечает за ${latencyMs} мс`, exitIp, location] : [error]

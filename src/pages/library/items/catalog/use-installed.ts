@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { onReturn } from '#pages/kit/ui'
 import { useShownWorkspace } from '#pages/model/workspaces'
 import type { InstalledSnapshot } from '#shared/library/items'
-import { onReturn } from './on-return.ts'
 
 const EMPTY_INSTALLED: InstalledSnapshot = {
   ids: [],

@@ -1,11 +1,10 @@
 import { useCallback, useRef, useState } from 'react'
 import { knows } from '#pages/kit/system'
-import { askUser, useLoad } from '#pages/kit/ui'
+import { askUser, onReturn, useLoad } from '#pages/kit/ui'
 import { setTyped } from '#pages/model/chats'
 import { messageOf } from '#shared/base'
 import type { MySkill, SkillAgent, SkillResult } from '#shared/library/items'
 import { HARNESS_CAPS } from '#shared/programs/harness'
-import { onReturn } from '../catalog/on-return.ts'
 import { useProjectRoots } from '../catalog/projects.ts'
 import { editsOf, keyOf, placeOf, withoutRepeats } from './my-skill.ts'
 

@@ -1,4 +1,4 @@
-/** Agents, their programs and other windows install and remove too: what they did shows when the user comes back. */
+/** Agents, other windows and other programs change things too: what they did shows when the user comes back. */
 export function onReturn(read: () => void): () => void {
   addEventListener('focus', read)
   return () => removeEventListener('focus', read)
