@@ -178,6 +178,25 @@ test.each([
   expect(await propose('До встречи!', { name })).toBe('До встречи!')
 })
 
+test('what the user made of a proposal is there for another try when nobody took it, whatever is proposed by then', async () => {
+  offer(row('a', { proposal: 'Счёт на 5 ₽', send: { name: 'Анна' } }))
+  await open()
+  boxes('Предлагаю')[0]!.focus()
+  await act(async () => void fireEvent.change(boxes('Предлагаю')[0]!, { target: { value: 'Счёт на 7 ₽' } }))
+  offer(row('a', { proposal: 'Спасибо!', send: { name: 'Анна' } }))
+  await act(() => vi.advanceTimersByTimeAsync(15_000))
+  answers['/api/panes/send'] = { ok: false }
+  screen.getByRole('button', { name: 'Отправить' }).focus()
+  await press('Отправить')
+  expect(boxes('Предлагаю')[0]!.value).toBe('Счёт на 7 ₽')
+  answers['/api/panes/send'] = { ok: true }
+  await press('Отправить')
+  expect([calls().at(-1), boxes('Предлагаю')[0]!.value]).toEqual([
+    '/api/panes/send?paneId=a&text=Счёт на 7 ₽',
+    'Спасибо!',
+  ])
+})
+
 test('a choice tells the agent, or closes the case when there is nothing to tell', async () => {
   const options = [{ label: 'Новую', reply: 'Оставь новую' }, { label: 'Обе' }]
   offer(row('a', { options }))

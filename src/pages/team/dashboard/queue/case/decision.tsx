@@ -40,14 +40,16 @@ function ProposalHint({ row, gap }: { row: PaneRow; gap: boolean }) {
 }
 
 /**
- * The case as it was when the user began to rewrite its proposal: while he is at it, no later one takes the text from him. One
- * for somebody else does: the service would send him that text.
+ * The case as it was when the user began to rewrite its proposal: while he is at it, and until his text has gone out, no later
+ * one takes it from him. One for somebody else does: the service would send him that text.
  */
 function useHeld(row: PaneRow, field: RefObject<HTMLTextAreaElement | null>): PaneRow {
   const held = useRef(row)
   const isChanged = useQueue(({ props }) => proposalKey(held.current) in props)
-  const isAtIt = isChanged && field.current !== null && document.activeElement === field.current
-  if (!isAtIt || held.current.send?.name !== row.send?.name) held.current = row
+  const isOnItsWay = useQueue(({ sending, errors }) => sending.has(row.id) || row.id in errors)
+  const isAtIt = field.current !== null && document.activeElement === field.current
+  const isHeld = isChanged && (isAtIt || isOnItsWay)
+  if (!isHeld || held.current.send?.name !== row.send?.name) held.current = row
   return held.current
 }
 
