@@ -6,6 +6,7 @@ import { type IPty, spawn } from 'node-pty'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { instancePath } from '#main/base/platform'
 import { platform, type RunningProcess } from '#shared/platform'
+import { setPaneHarness } from '../pane-harness.ts'
 import {
   firstProcessNote,
   folderInPane,
@@ -222,8 +223,11 @@ test.each([
   ['C:\\Windows\\system32\\cmd.exe /s /k "C:\\npm\\gemini.cmd -y"', true],
   ['powershell.exe -NoLogo -NoExit -EncodedCommand ZwBlAG0AaQBuAGkA', true],
   ['C:\\Windows\\system32\\cmd.exe /d /s /c ""C:\\npm\\gemini.cmd""', false],
+  ['"C:\\Program Files\\Git\\bin\\bash.exe"', true],
+  ['"C:\\Program Files\\Git\\bin\\bash.exe" C:\\bin\\agent.sh', false],
 ])('on Windows, once an agent has ended, "%s" takes the input: %s', async (cmd, expected) => {
   pretend({ isWindows: true }, 5)
+  setPaneHarness(pane, { agent: 'custom', customCommand: 'gemini -y' })
   const shell = { pid: 5, ppid: 1, cmd }
   const console = { pid: 6, ppid: 5, cmd: '\\??\\C:\\Windows\\system32\\conhost.exe 0x4' }
   const agent = { pid: 7, ppid: 5, cmd: '"C:\\Program Files\\nodejs\\node.exe" gemini.js -y' }

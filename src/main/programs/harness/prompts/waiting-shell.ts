@@ -4,6 +4,7 @@ import { instancePath } from '#main/base/platform'
 import { createPacer } from '#main/base/timing'
 import { sharedRun } from '#shared/base'
 import { descendants, firstProcessFile, type ProcessRow, platform, type RunningProcess } from '#shared/platform'
+import { isShellPane } from '../pane-harness.ts'
 import { outlivesCommand } from '../shell-launch.ts'
 
 const SHELL = /^-?(?:ba|da|z|k|mk|tc|c|fi|a)?sh$|^-?(?:nu|xonsh|elvish|pwsh)$/
@@ -134,15 +135,16 @@ export async function folderInPane(paneId: string): Promise<string> {
 
 const lookAtTable = sharedRun(() => platform.processTable())
 
-/** The programs that run below a process of Windows; '' for those that hide their command lines. */
+/** The program of a command line of Windows, and its arguments; '' for one that hides them. */
+function programIn(commandLine: string): [name: string, args: string] {
+  const [written = '', quoted, bare = ''] = /^(?:"([^"]+)"|(\S+))/.exec(commandLine) ?? []
+  return [win32.parse(quoted ?? bare).name, commandLine.slice(written.length)]
+}
+
+/** The programs that run below a process of Windows. */
 function namesBelow(pid: number, rows: readonly ProcessRow[]): string[] {
   const below = new Set(descendants(pid, rows))
-  return rows
-    .filter((row) => below.has(row.pid))
-    .map(({ cmd }) => {
-      const [, quoted, bare = ''] = /^(?:"([^"]+)"|(\S+))/.exec(cmd) ?? []
-      return win32.parse(quoted ?? bare).name
-    })
+  return rows.filter((row) => below.has(row.pid)).map(({ cmd }) => programIn(cmd)[0])
 }
 
 /** A shell may read long start files before it starts the agent. */
@@ -163,7 +165,13 @@ async function hasOutlivedAgent(paneId: string): Promise<boolean> {
   const rows = (await lookAtTable()) ?? []
   const first = rows.find((row) => row.pid === pid)
   if (!first) return false
-  if (outlivesCommand(first.cmd)) return namesBelow(pid, rows).every((name) => /^conhost$/i.test(name))
+  const [shell, args] = programIn(first.cmd)
+  // Into any other shell, such as Git Bash, the agent's command was typed.
+  const takesCommands = !isShellPane(paneId) && isShell(shell) && !runsScript(shell + args)
+  if (outlivesCommand(first.cmd) || takesCommands) {
+    // Git Bash begins as one that starts another.
+    return namesBelow(pid, rows).every((name) => name === shell || /^conhost$/i.test(name))
+  }
   endsWithProgram.set(paneId, startedAt)
   return false
 }
