@@ -211,6 +211,8 @@ export interface WebView {
   asksToStay(): Promise<boolean>
   /** The document is the answer to a form: `reload` sends that once more. */
   isPosted(): boolean
+  /** The site has been asked for another document, and the page answers nothing until that has come. */
+  isLeaving(): boolean
 
   /** Empty before the first page; for a failed load the address that failed. */
   url(): string

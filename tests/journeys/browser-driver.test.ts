@@ -406,11 +406,15 @@ test('an address without a page says so at once, and leaves the page that was th
 
 test('an agent whose order a slow site has got already is not told to send it again', async () => {
   const { driver, view, end } = await drive('<form method=post action=/silent><button>Заказать</button></form>')
-  const askSilentPage = () => driver.inTurn(300, () => new Promise(() => {}))
+  const askSilentPage = (by = driver) => by.inTurn(300, () => new Promise(() => {}))
   const asked = new Promise((resolve) => view.on('navigationStart', resolve))
   await driver.evaluate('setTimeout(() => document.querySelector("button").click())')
   await asked
   await expect(askSilentPage()).rejects.toEqual(failure('timeout', 'ушли бы дважды'))
+  // The human may have sent the order, and calls an agent only then.
+  const called = new CdpDriver({ paneId: 'pane', tabId: 'tab', page: () => view })
+  await expect(askSilentPage(called)).rejects.toEqual(failure('timeout', 'ушли бы дважды'))
+  called.dispose()
   const stopped = new Promise((resolve) => view.on('loadStop', () => resolve(undefined)))
   view.stop()
   await stopped

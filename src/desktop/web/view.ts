@@ -414,6 +414,7 @@ export function createView({
     canGoBack: () => navigation?.can('back') ?? false,
     canGoForward: () => navigation?.can('forward') ?? false,
     isPosted: () => navigation?.isPosted() ?? false,
+    isLeaving: () => navigation?.isUnderWay() ?? false,
     isClosed: () => closed,
     // Every view of this desktop is the engine's.
     waitsWith: (other) => family.has(other as WebView & EngineView),

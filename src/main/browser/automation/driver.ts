@@ -109,8 +109,6 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   private driven: Promise<Driven> | undefined
   private stopFollowing = () => {}
   private awake = false
-  /** The site has been asked for another document, and the page answers nothing until that has come. */
-  private isLeaving = false
   private emulated: boolean | undefined
   private generation = 1
   private agreed: DialogAnswer | undefined
@@ -132,7 +130,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     this.screen = options.screen ?? UNSEEN
     this.turns = new Turns(
       (busy) => options.onBusy?.(busy),
-      () => (this.isLeaving ? SILENT_SITE : 'повтори или перезагрузи её'),
+      () => (options.page()?.isLeaving() ? SILENT_SITE : 'повтори или перезагрузи её'),
     )
     this.picks = createPicks({
       connect: async () => (await this.attach()).documents,
@@ -428,15 +426,8 @@ export class CdpDriver implements BrowserCommands, DriverControl {
 
   private async connect(view: WebView): Promise<Driven> {
     const stops = [
-      view.on('navigationStart', () => {
-        this.isLeaving = true
-      }),
-      view.on('loadStop', () => {
-        this.isLeaving = false
-      }),
       view.on('navigated', ({ sameDocument }) => {
         if (sameDocument) return
-        this.isLeaving = false
         this.generation++
         this.secrets.release()
         this.picks.onDocument()
@@ -465,7 +456,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     this.stopFollowing()
     this.secrets.release()
     this.driven?.then(({ documents }) => documents.close()).catch(() => {}) // it was never attached
-    Object.assign(this, { view: undefined, driven: undefined, awake: false, isLeaving: false, emulated: undefined })
+    Object.assign(this, { view: undefined, driven: undefined, awake: false, emulated: undefined })
   }
 
   private note(text: string) {

@@ -71,6 +71,7 @@ function fakeView(partition: string, handlers: ViewHandlers) {
     canGoBack: () => false,
     canGoForward: () => false,
     isPosted: vi.fn<() => boolean>(() => false),
+    isLeaving: () => false,
     reload: vi.fn(),
     stop: vi.fn(),
     goBack: vi.fn(),
