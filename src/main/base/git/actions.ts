@@ -10,7 +10,7 @@ import { gitHunkPatches, textDiff } from './hunks.ts'
 import { requireNoObstacle } from './obstacles.ts'
 import { GitError, isGitLocked, lacksAuthor } from './process.ts'
 import { type Push, preparePush } from './push.ts'
-import { discardDirOf, headOf } from './repository.ts'
+import { branchOf, discardDirOf, headOf } from './repository.ts'
 import { gitFileRevision, gitRevision, MISSING, pathIn, safeFile } from './revisions.ts'
 import { eachRecord, gitFailure, gitLine, gitList, runGit, runGitOnPaths, runGitWithHooks } from './runner.ts'
 import { isMerging } from './unasked.ts'
@@ -204,7 +204,7 @@ function shortened(text: string): string {
 
 /** Carries out one action of the changes panel, unless the repository moved since the user saw it. Never rejects. */
 export async function gitAction(request: unknown): Promise<GitActionResult> {
-  const { root, revision, action: asked } = objectOrEmpty(request)
+  const { root, revision, branch, action: asked } = objectOrEmpty(request)
   if (typeof root !== 'string' || typeof revision !== 'string' || !/^[0-9a-f]{64}$/.test(revision)) {
     return { ok: false, error: 'Обновите список изменений' }
   }
@@ -213,6 +213,10 @@ export async function gitAction(request: unknown): Promise<GitActionResult> {
     const push = await withGitWrite(root, async (repo) => {
       if ((await gitRevision(repo)) !== revision) {
         throw new Error('HEAD или индекс изменился. Обновите список и проверьте изменения перед повтором.')
+      }
+      // Another branch may stand at the same commit.
+      if (branch !== undefined && branch !== ((await branchOf(repo)) || 'HEAD')) {
+        throw new Error('Текущая ветка сменилась. Проверьте изменения перед повтором.')
       }
       const action = objectOrEmpty(asked)
       const run = Object.entries(ACTIONS).find(([kind]) => kind === action.kind)?.[1]

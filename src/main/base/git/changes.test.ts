@@ -164,6 +164,17 @@ test.each([...ODD_NAMES, 'dev-disk\\x2dby.swap'])(
   },
 )
 
+test('what is meant for one branch is not done on another one that stands at the same commit', async () => {
+  const repo = testRepo(A)
+  repo.write({ 'a.txt': 'two\n' })
+  const { revision = '', branch } = await gitStatus(repo.root)
+  const stage = () => gitAction({ root: repo.root, revision, branch, action: { kind: 'stage', paths: ['a.txt'] } })
+  repo.git('switch', '-q', '-c', 'other')
+  expect((await stage()).error).toMatch('Текущая ветка сменилась.')
+  repo.git('switch', '-q', '-')
+  expect(await stage()).toEqual({ ok: true })
+})
+
 describe('hunks', () => {
   test('a staged hunk changes the index alone, and the same request is refused the second time', async () => {
     const repo = testRepo(A)

@@ -1,10 +1,11 @@
-import { gitFailure, whenUnlocked } from '#main/base/git'
+import { committable, gitFailure, whenUnlocked } from '#main/base/git'
 import { objectOrEmpty, serialQueues, textOrEmpty } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import type { ReleasePhase } from '#shared/project/git'
 import { adoptTrust } from './claude-trust.ts'
 import type { Contents } from './contents/contents.ts'
 import { repoInfo } from './creation.ts'
+import { givenFiles } from './edits.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
 import type { Phase, Registry } from './registry.ts'
@@ -55,6 +56,14 @@ export interface ReleaseQueueDeps {
 type Work = Awaited<ReturnType<typeof unreleasedWork>>
 
 const workIn = (copy: PaneCopy): Promise<Work> => requireAttached(copy).then(() => unreleasedWork(copy))
+
+/** What a further start would take. Told of a file that no release takes, its agent would repeat the start for ever. */
+async function releasableIn(copy: PaneCopy): Promise<Work> {
+  const { commits } = await workIn(copy)
+  const given = new Set((await givenFiles(copy)).map(({ path }) => path))
+  const { paths } = await committable(copy.copy, copy.repo)
+  return { commits, files: paths.filter((path) => !given.has(path)).length }
+}
 
 const amountOf = ({ files, commits }: Work) => `${files} несохранённых файлов, ${commits} сохранений`
 
@@ -213,7 +222,7 @@ export class ReleaseQueue {
       this.setPhase(paneId, failed ? 'failed' : 'released', note)
       const copy = failed ? undefined : this.deps.registry.copies.get(paneId)
       // Its agent may have mended something since. When git doesn't tell, what the start has said stands.
-      const left = copy && (await workIn(copy).catch(() => undefined))
+      const left = copy && (await releasableIn(copy).catch(() => undefined))
       return doneReply(held, failed, left && left.files + left.commits > 0 ? amountOf(left) : '')
     })
   }

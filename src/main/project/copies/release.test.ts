@@ -114,6 +114,9 @@ test('an agent that is done hears of what it has changed in its copy since the r
   const left = 'Но в твоей копии ещё не выпущено: 1 несохранённых файлов, 0 сохранений.'
   expect((await app.ask('pane-a', 'done')).text).toContain(`ВЫПУЩЕНО. Очередь выпуска освобождена.\n${left}`)
   expect((await app.ask('pane-a', 'done')).text).toContain(`Отметка сделана.\n${left}`)
+  // No release takes a key, so there is nothing to repeat.
+  copy.write({ 'b.txt': 'не собирается', 'key.txt': `AKIA${'Q'.repeat(16)}` })
+  expect((await app.ask('pane-a', 'done')).text).not.toContain('не выпущено')
 })
 
 test('a start that is repeated during a slow hook gets the first one’s answer, and nobody gets in between', async () => {

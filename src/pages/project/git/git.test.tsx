@@ -153,22 +153,18 @@ test('before a push the user reads into which branch it goes, if that has anothe
   expect(await question()).toContain('Опубликовать текущую ветку в настроенный remote?')
 })
 
-test('what the user confirms is done only while the folder stands as it did when he was asked', async () => {
+test('what the user confirms is done to what he saw when he was asked', async () => {
   const status = snapshot({ branch: 'main' })
   const gitAction = vi.fn(async () => ({ ok: true }))
   fakeBridge({ gitStatus: async () => status, gitAction })
   useChanges.setState({ byRoot: { [root]: status } })
   await renderPage(<ChangesView root={root} onClose={() => {}} />)
-  const confirmAfter = async (change: Partial<GitStatusSnapshot>) => {
-    await press('Push…')
-    await act(async () => useChanges.setState({ byRoot: { [root]: { ...status, ...change } } }))
-    await press('Подтвердить')
-  }
-  await confirmAfter({ revision: 'later' })
-  expect(gitAction).toHaveBeenLastCalledWith({ root, revision: 'r', action: { kind: 'push' } })
-  await confirmAfter({ branch: 'release' })
-  screen.getByText(/ветка сменилась/)
-  expect(gitAction).toHaveBeenCalledOnce()
+  await press('Push…')
+  await act(async () =>
+    useChanges.setState({ byRoot: { [root]: { ...status, revision: 'later', branch: 'release' } } }),
+  )
+  await press('Подтвердить')
+  expect(gitAction).toHaveBeenLastCalledWith({ root, revision: 'r', branch: 'main', action: { kind: 'push' } })
 })
 
 test('a conflict whose marks are still in the file counts as resolved only after a question', async () => {

@@ -93,6 +93,8 @@ export interface GitActionRequest {
   root: string
   /** the revision that the user was shown */
   revision: string
+  /** the branch that he was shown, for what is done to that one */
+  branch?: string
   action: GitAction
 }
 

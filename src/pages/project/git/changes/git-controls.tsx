@@ -114,7 +114,7 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
   const [message, setMessage] = useTypedText(place)
   const [asked, setAsked] = useState<Asked>()
   /** A commit that waits for its author. */
-  const [unsigned, setUnsigned] = useState<GitAction>()
+  const [unsigned, setUnsigned] = useState<Asked>()
   const [history, setHistory] = useState<GitLogEntry[]>()
   const blocked = busy || !revision || !knows('gitAction')
   const lacking = lackingFor(snapshot) ?? (message.trim() === '' && 'Напишите сообщение коммита')
@@ -127,13 +127,13 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
 
   const tellOfFailure = (reason: string) => tellWhenGone(`Git-действие в «${baseName(root)}» не завершено: ${reason}`)
 
-  async function perform(meant: GitAction, revision: string): Promise<string> {
+  async function perform(meant: GitAction, seen: GitStatusSnapshot, revision: string): Promise<string> {
     // The message may have been corrected while a question or the author's form was open.
     const action = 'message' in meant ? { ...meant, message } : meant
-    const result = await yelto.gitAction({ root, revision, action })
+    const result = await yelto.gitAction({ root, revision, branch: seen.branch, action })
     // Hooks take minutes, in which the user may begin the next one.
     if (result.committed && 'message' in action) dropSent(place, action.message)
-    setUnsigned(result.lacksAuthor ? action : undefined)
+    setUnsigned(result.lacksAuthor ? { action, seen: { ...seen, revision } } : undefined)
     if (result.lacksAuthor) {
       tellOfFailure(failureOf(result))
       return ''
@@ -147,15 +147,12 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
     const work = async () => {
       setAsked(undefined)
       setUnsigned(undefined)
-      if (seen.branch !== snapshot.branch) {
-        throw new Error('Текущая ветка сменилась. Проверьте изменения перед повтором.')
-      }
       let told: string | undefined
       for (const action of actions) {
         if (told) await useChanges.getState().refresh(root)
         const now = told ? useChanges.getState().byRoot[root]?.revision : seen.revision
         if (!now) throw new Error('Репозиторий как раз меняется, поэтому сделано не всё. Повторите действие.')
-        told = await perform(action, now)
+        told = await perform(action, seen, now)
       }
       return told
     }
@@ -218,7 +215,10 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
         />
       )}
       {unsigned && (
-        <AuthorForm busy={busy} onSubmit={(name, email) => act([{ kind: 'set-author', name, email }, unsigned])} />
+        <AuthorForm
+          busy={busy}
+          onSubmit={(name, email) => act([{ kind: 'set-author', name, email }, unsigned.action], unsigned.seen)}
+        />
       )}
       {history && (
         <History
