@@ -1,5 +1,5 @@
 import { lstat, mkdir, readdir, rename, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { yeltoPath } from '#main/base/platform'
 import { PRIVATE_FOLDER } from '#shared/platform'
@@ -11,7 +11,10 @@ const MOVE_PAUSE_MS = 150
 
 const trashRoot = () => yeltoPath('trash')
 
-async function move(from: string, to: string) {
+/** As bytes: on Linux archives made by Windows bring names that are no UTF-8. */
+const placeIn = (folder: string, name: Buffer) => Buffer.concat([Buffer.from(folder + sep), name])
+
+async function move(from: Buffer, to: Buffer) {
   for (let attempt = 1; ; attempt++) {
     try {
       return await rename(from, to)
@@ -39,19 +42,19 @@ export async function salvageUserFiles(
   serviceRule: RegExp,
   label: string,
 ): Promise<string | undefined> {
-  const all = await readdir(folder).catch((error) => {
+  const all = await readdir(folder, { encoding: 'buffer' }).catch((error) => {
     if (error.code === 'ENOENT') return []
     throw error // a folder that cannot be read may hold files
   })
-  const names = all.filter((name) => !serviceRule.test(name))
+  const names = all.filter((name) => !serviceRule.test(name.toString()))
   if (names.length === 0) return undefined
   const stamp = new Date().toISOString().replace(/[:.]/g, '-')
   const target = join(trashRoot(), `${label.replace(/[^\w.-]/g, '_').slice(0, 60)}-${stamp}`)
   await mkdir(target, { recursive: true, mode: PRIVATE_FOLDER })
-  const moved: string[] = []
+  const moved: Buffer[] = []
   try {
     for (const name of names) {
-      await move(join(folder, name), join(target, name))
+      await move(placeIn(folder, name), placeIn(target, name))
       moved.push(name)
     }
   } catch (error) {
@@ -62,8 +65,8 @@ export async function salvageUserFiles(
 }
 
 /** For a folder that stays after all, so it keeps its files. One that cannot go back is safe in the trash. */
-export async function returnUserFiles(trashed: string, folder: string, names?: readonly string[]): Promise<void> {
-  for (const name of names ?? (await readdir(trashed).catch(() => []))) {
-    await move(join(trashed, name), join(folder, name)).catch(console.error)
+export async function returnUserFiles(trashed: string, folder: string, names?: readonly Buffer[]): Promise<void> {
+  for (const name of names ?? (await readdir(trashed, { encoding: 'buffer' }).catch(() => []))) {
+    await move(placeIn(trashed, name), placeIn(folder, name)).catch(console.error)
   }
 }

@@ -137,6 +137,16 @@ test('a removed agent takes its notes along, and leaves the files of the user in
   expect(existsSync(join(project, 'code.ts'))).toBe(true)
 })
 
+test.runIf(process.platform === 'linux')('an agent with a file whose name is no UTF-8 can be removed', async () => {
+  const { create, requests } = startAgents()
+  const { id, home } = await create()
+  const name = Buffer.from('\xc4\xd4.doc', 'latin1')
+  writeFileSync(Buffer.concat([Buffer.from(`${home}/`), name]), 'договор')
+  await requests['agent:delete'](id)
+  const [saved = ''] = readdirSync(join(data, 'trash'))
+  expect(readdirSync(join(data, 'trash', saved), 'buffer')).toEqual([name])
+})
+
 test('an agent whose files cannot all be moved to safety stays, with all that is its own', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: 0 })
   onTestFinished(() => void vi.useRealTimers())
