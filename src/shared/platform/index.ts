@@ -31,7 +31,7 @@ export {
   writeTextAtomic,
 } from './json-file.ts'
 export { atomicJsonFile, type JsonStore } from './json-store.ts'
-export { namesIn } from './names-in.ts'
+export { hasLostName, namesIn } from './names-in.ts'
 export { encodeFrame, NdjsonDecoder } from './ndjson.ts'
 export { writeIfMissing, writeNewFile } from './new-file.ts'
 export { isOwnClient } from './own-client.ts'

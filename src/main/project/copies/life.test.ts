@@ -9,6 +9,7 @@ import {
   rmSync,
   statSync,
   utimesSync,
+  writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -417,6 +418,16 @@ test.each(['a', 'a b'])('notes that an agent sorts into a folder are sorted in t
   expect(copy.has('.')).toBe(false)
   expect(readdirSync(main.path('.yeltomemory/архив'))).toEqual(moved.map((name) => `${name}.md`))
   for (const name of moved) expect(main.has(`.yeltomemory/${name}.md`)).toBe(false)
+})
+
+test.runIf(process.platform === 'linux')('a note whose name is no UTF-8 keeps no others from the copies', async () => {
+  const { main, app } = await openProject()
+  main.write({ '.yeltomemory/.gitignore': '*\n', '.yeltomemory/a.md': 'раз' })
+  writeFileSync(Buffer.from(main.path('.yeltomemory/\xc4\xd4.md'), 'latin1'), 'из архива Windows')
+  const copy = await app.launch('pane-a')
+  main.write({ '.yeltomemory/b.md': 'два' })
+  await app.joinMemory(main.root)
+  expect(copy.has('.yeltomemory/b.md')).toBe(true)
 })
 
 test('where no folder can be made beside the project, copies lie in our own data and work as all others', async () => {

@@ -5,7 +5,7 @@ import { safeFile, trackedIn } from '#main/base/git'
 import { projectFile } from '#main/base/path-guards'
 import { MEMORY_FOLDER } from '#main/project/notes'
 import { objectOrEmpty, onlyTexts, serialQueues } from '#shared/base'
-import { atomicJsonFile, copyFileAtomic, fileDigest, pathKey, writeIfMissing } from '#shared/platform'
+import { atomicJsonFile, copyFileAtomic, fileDigest, hasLostName, pathKey, writeIfMissing } from '#shared/platform'
 import type { PaneCopy } from './pane-copy.ts'
 import { ownFolderOf } from './reattachment.ts'
 import { entryAt } from './working-tree.ts'
@@ -28,7 +28,7 @@ function normalize(stored: unknown): Digests {
 async function digestsIn(folder: string): Promise<Digests> {
   const entries = await readdir(folder, { withFileTypes: true, recursive: true }).catch(() => [])
   const files = entries.filter((entry) => entry.isFile() && FILES.test(entry.name))
-  const paths = files.map(({ parentPath, name }) => join(parentPath, name))
+  const paths = files.map(({ parentPath, name }) => join(parentPath, name)).filter((path) => !hasLostName(path))
   const digests = await Promise.all(
     paths.map(async (path) => [withSlashes(relative(folder, path)), await fileDigest(path)] as const),
   )

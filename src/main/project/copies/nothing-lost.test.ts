@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync, renameSync, rmSync, utimesSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { folderAt, initRepo, ODD_NAMES, type TestFolder } from '#main/base/git/testing'
@@ -190,6 +190,21 @@ test('a trained model is in the trash when the copy goes, also from among build 
   const kept = folderAt(join(main.home, 'trash'))
   expect([copy.has('.'), kept.read('logs/run 1/last.ckpt')]).toEqual([false, 'веса'])
   expect(kept.has('logs/run 1/out.txt')).toBe(false)
+})
+
+test.runIf(process.platform === 'linux').each([
+  ['deps/архив/', [false, true]],
+  // Its folder holds the project.
+  ['', [true, false]],
+])('ignored files whose names are no UTF-8 are not lost with the copy: %s', async (folder, [stays, isInTrash]) => {
+  const { main, app } = await openProject({ '.gitignore': 'deps/\n*.doc\n' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'deps/архив/a.txt': '' })
+  const name = Buffer.from('\xc4\xd4.doc', 'latin1')
+  const inFolder = (root: string) => Buffer.concat([Buffer.from(`${root}/${folder}`), name])
+  writeFileSync(inFolder(copy.root), 'договор')
+  await app.closeAll()
+  expect([copy.root, join(main.home, 'trash')].map((root) => existsSync(inFolder(root)))).toEqual([stays, isInTrash])
 })
 
 test('a picture among the notes, which is not brought to the project, is in the trash when the copy goes', async () => {

@@ -1,5 +1,6 @@
 import { closeSync, lstatSync, openSync, readdirSync, readFileSync, readlinkSync, readSync } from 'node:fs'
 import { join } from 'node:path'
+import { hasLostName } from '#shared/platform'
 import { MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
 import { generatedFolderOf, packageOf, packagesIn, withoutVersion } from './packages.ts'
 import { bringTrees } from './trees.ts'
@@ -11,16 +12,19 @@ interface Watched {
   since: number
 }
 
-/** The files and links that were made or changed since then. */
+/** The files and links that were made or changed since then, and as a whole the folders with files that can't be named. */
 function changedIn(copy: string, watched: readonly Watched[]): string[] {
   const changed: string[] = []
   // The list grows while it is read.
   const waiting = [...watched]
   for (const { path, since } of waiting) {
-    const entry = lstatSync(join(copy, path), { throwIfNoEntry: false })
+    const place = join(copy, path)
+    const entry = lstatSync(place, { throwIfNoEntry: false })
     if (entry?.isDirectory()) {
-      for (const name of readdirSync(join(copy, path))) waiting.push({ path: `${path}/${name}`, since })
-    } else if (entry && Math.floor(entry.ctimeMs) > since) changed.push(path)
+      const names = readdirSync(place)
+      if (names.some((name) => hasLostName(join(place, name)))) changed.push(path)
+      else for (const name of names) waiting.push({ path: `${path}/${name}`, since })
+    } else if (entry ? Math.floor(entry.ctimeMs) > since : hasLostName(place)) changed.push(path)
   }
   return changed
 }
