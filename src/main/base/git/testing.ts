@@ -32,7 +32,7 @@ const noSettings = (): Record<string, string | undefined> => ({
 const IDENTITY = ['-c', 'user.name=Тест', '-c', 'user.email=test@example.invalid']
 
 /** Names that break what takes git's output apart by lines or blanks, or hands them on as options or patterns. */
-export const ODD_NAMES = ['два слова.txt', 'строка\nвторая.txt', '-rf', '*.txt', 'в конце ']
+export const ODD_NAMES = ['два слова.txt', 'строка\nвторая.txt', '-rf', '*.txt', 'в конце ', '"А" и Б.txt']
 
 /** For the rest of the test. */
 export function isolateGit(more: Record<string, string | undefined> = {}): void {

@@ -1,4 +1,4 @@
-import { renameSync, rmSync, symlinkSync } from 'node:fs'
+import { renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { initRepo, ODD_NAMES, testRepo } from './testing.ts'
 import { commitUnasked } from './unasked.ts'
@@ -91,6 +91,19 @@ test('a file that was moved is no new one, whatever its size and name', async ()
   renameSync(repo.path('keys.txt'), repo.path('deploy.pem'))
   expect((await commitUnasked(repo.root, 'переезд')).left).toEqual([])
   expect(repo.committed()).toEqual(['deploy.pem', 'video.bin'])
+})
+
+test.runIf(process.platform === 'linux')('a file whose name is no UTF-8 stays out and holds up none', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  repo.write({ 'b.txt': '' })
+  writeFileSync(Buffer.from(repo.path('\xc4\xd4.txt'), 'latin1'), 'из архива Windows')
+  const left = [{ path: '\uFFFD\uFFFD.txt', reason: 'имя не в UTF-8' }]
+  expect(await commitUnasked(repo.root, 'работа')).toEqual({ committed: true, left })
+  expect(repo.committed()).toEqual(['a.txt', 'b.txt'])
+
+  repo.git('add', '-A')
+  expect(await commitUnasked(repo.root, 'всё')).toEqual({ committed: true, left: [] })
+  expect(repo.git('status', '--porcelain')).toBe('')
 })
 
 test('a folder in the place of a file is looked through as any other', async () => {

@@ -3,11 +3,11 @@
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
-import { fileDigest, isInside, isThere } from '#shared/platform'
+import { fileDigest, hasLostName, isInside, isThere } from '#shared/platform'
 import { findKeys, isHarmless, isSecretFile } from '#shared/secrets'
 import { gitDirOf } from './repository.ts'
 import { eachRecord, gitList, runGit, runGitOnPaths } from './runner.ts'
-import { addToIndex, changedEntries, replacedByFolders, runAsAuthor } from './working-tree.ts'
+import { addToIndex, changedEntries, fitsOnLine, replacedByFolders, runAsAuthor } from './working-tree.ts'
 
 const MB = 1024 * 1024
 /** What is larger is data more often than source. */
@@ -206,8 +206,8 @@ async function movedIn(dir: string, files: readonly NewFile[], isAnyGone: boolea
   if (ids.size === 0) return new Set()
   const paths: string[] = []
   for (const { path } of files) {
-    // Git reads the list by lines, and ends at what is no file.
-    const entry = path.includes('\n') ? undefined : await lstat(join(dir, path)).catch(() => undefined)
+    // Git ends at what is no file.
+    const entry = fitsOnLine(path) ? await lstat(join(dir, path)).catch(() => undefined) : undefined
     if (entry?.isFile() && entry.size > 0) paths.push(path)
   }
   const input = paths.map((path) => `${path}\n`).join('')
@@ -289,8 +289,14 @@ export async function commitUnasked(
   const merging = await isMerging(dir)
   const { paths, staged, left } = await committable(dir, original)
   const fits = new Set(paths)
-  // What was taken out of git may still be on the disk.
-  const loose = paths.filter((path) => !staged.has(path))
+  const loose: string[] = []
+  for (const path of paths) {
+    // What was taken out of git may still be on the disk.
+    if (staged.has(path)) continue
+    // Only who adds all can take the file along.
+    if (hasLostName(join(dir, path))) left.push({ path, reason: 'имя не в UTF-8' })
+    else loose.push(path)
+  }
   if (loose.length > 0) await addToIndex(dir, loose)
   const inIndex = merging ? [] : await gitList(dir, ['diff', '--cached', '--name-only', '--no-renames', '-z'])
   // The agent may have put into the index what stays out.

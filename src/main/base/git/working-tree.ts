@@ -134,6 +134,9 @@ const isProgram = ({ mode }: Stats) => (mode & 0o100) !== 0
  */
 const MOST_WRITTEN_BYTES = 128 * 1024
 
+/** Git reads some lists of paths by lines, and takes one that begins with a quote for quoted. */
+export const fitsOnLine = (path: string): boolean => !/^"|[\r\n]/.test(path)
+
 /** Those of the files, given with their sizes, that git has stored byte for byte. */
 async function storedAsTheyAre(dir: string, sizes: ReadonlyMap<string, number>): Promise<string[]> {
   if (sizes.size === 0) return []
@@ -142,8 +145,7 @@ async function storedAsTheyAre(dir: string, sizes: ReadonlyMap<string, number>):
   for (let at = 0; at + 1 < fields.length; at += 2) {
     const [before = '', after, id = ''] = fields[at]!.slice(1).split(' ')
     const path = fields[at + 1]!
-    // Git reads the paths below by lines, and takes one that begins with a quote for quoted.
-    if (before === after && sizes.has(path) && !/^"|[\r\n]/.test(path)) ids.set(path, id)
+    if (before === after && sizes.has(path) && fitsOnLine(path)) ids.set(path, id)
   }
   const ask = async (args: readonly string[], questions: readonly string[]) =>
     (await runGit(dir, args, { input: questions.map((line) => `${line}\n`).join(''), long: true })).split('\n')
