@@ -47,5 +47,11 @@ const KEYS = [
   ...SECRET_PATTERNS.filter(({ id }) => UNMISTAKABLE.includes(id)).map(({ re }) => re),
 ]
 
-/** Keys and tokens that can't be anything else, for texts that nobody looks through: sources hold much that is similar. */
-export const findKeys = (text: string): string[] => KEYS.flatMap((key) => text.match(key) ?? [])
+/**
+ * Keys and tokens that can't be anything else, for texts that nobody looks through: sources hold much that is similar. Windows'
+ * own PowerShell writes a zero after each letter.
+ */
+export function findKeys(text: string): string[] {
+  const plain = text.replaceAll('\0', '')
+  return KEYS.flatMap((key) => plain.match(key) ?? [])
+}

@@ -37,7 +37,12 @@ test('sources are committed; secrets, dependencies, repositories and links that 
   ]
   const dependencies = ['node_modules/', 'web/node_modules/']
   const personal = ['.claude/settings.local.json', 'CLAUDE.local.md']
-  const withKeys = { 'src/config.ts': `id: '${KEY}'`, 'a.txt': `token gh${'p_'}${'a1'.repeat(18)}`, 'note.txt': PEM }
+  const withKeys = {
+    'src/config.ts': `id: '${KEY}'`,
+    'a.txt': `token gh${'p_'}${'a1'.repeat(18)}`,
+    'note.txt': PEM,
+    'by-powershell.txt': Buffer.from(`\uFEFF${KEY}\r\n`, 'utf16le'),
+  }
   const outputs = ['node_modules/x/index.js', 'web/node_modules/y.js', 'web/dist/out.js']
   repo.write({ ...fits, ...withKeys, 'web/page.ts': '' })
   repo.write(Object.fromEntries([...secrets, ...personal, ...outputs].map((name) => [name, 'x'])))

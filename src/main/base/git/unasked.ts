@@ -170,7 +170,7 @@ async function hasNewKey(dir: string, path: string, isNew: boolean): Promise<boo
   if (!entry?.isFile() || entry.size > SEARCHED_MAX_BYTES) return false
   const keys = findKeys(await readFile(join(dir, path), 'latin1'))
   if (keys.length === 0 || isNew) return keys.length > 0
-  const before = await runGit(dir, ['cat-file', 'blob', `HEAD:${path}`]).catch(() => '')
+  const before = findKeys(await runGit(dir, ['cat-file', 'blob', `HEAD:${path}`]).catch(() => ''))
   return keys.some((key) => !before.includes(key))
 }
 
