@@ -94,7 +94,14 @@ interface Commands {
   createPaneBackground: Command<NewPane, PaneId & { background?: true }>
   resumeTaskSession: Command<
     WorkspaceId & {
-      session: { provider: ProviderId; id: string; title?: string; conversationId?: string; cwd?: string }
+      session: {
+        provider: ProviderId
+        id: string
+        title?: string
+        conversationId?: string
+        cwd?: string
+        accountId?: string
+      }
       model?: string
       effort?: string
     },

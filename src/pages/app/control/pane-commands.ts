@@ -80,11 +80,11 @@ export const paneCommands = {
   async resumeTaskSession({ workspaceId, session, model, effort }) {
     const workspace = store().workspaces.find(({ id }) => id === workspaceId)
     if (!workspace || workspace.archived) throw new Error('Воркспейс не найден')
-    const { provider, id, title, conversationId } = session
+    const { provider, id, title, conversationId, accountId } = session
     // Its work may lie only in the copy of the project in which it began.
     const { cwd } = await placeFor(session, workspace)
     const paneId = behindScreen(() =>
-      store().openAgentSession(workspaceId, provider, id, title, conversationId, cwd, false),
+      store().openAgentSession(workspaceId, provider, id, title, conversationId, cwd, { activate: false, accountId }),
     )
     if (!paneId) throw new Error('Не удалось открыть сессию')
     const options = namedOptions({ model, effort: effort || undefined })

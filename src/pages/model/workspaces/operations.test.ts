@@ -94,6 +94,9 @@ describe('panes', () => {
     expect(paneOf(first)?.title).toBe('Сервер')
     expect(paneOf(next)).toMatchObject({ title: 'Claude', model: 'haiku', effort: 'max', accountId: 'second' })
     expect(paneOf(get().addPane('A', 'shell'))?.accountId).toBeUndefined()
+    get().addWorktreePanes('A', 'claude', [{ cwd: '/copy' }])
+    const inCopy = { cwd: '/copy', model: 'haiku', effort: 'max', accountId: 'second' }
+    expect(ws('A').panes.at(-1)).toMatchObject(inCopy)
 
     const opencode = paneOf(get().addPane('A', 'custom', 'grid', 'npx opencode'))
     expect(opencode).toMatchObject({ engineId: 'opencode', agentSessionId: expect.stringMatching(/^ses_/) })
@@ -153,6 +156,18 @@ describe('panes', () => {
     get().removePane('A', 'a')
     get().removePane('A', 'b')
     expect(ws('A')).toMatchObject({ panes: [], layout: null, activePaneId: undefined })
+  })
+
+  it('resume a session on the account of the workspace, unless another one has it', async () => {
+    const panes = [
+      pane('a', { agent: 'claude', accountId: 'work' }),
+      pane('b', { agent: 'codex', accountId: 'codex:work' }),
+    ]
+    const { get, paneOf } = await openWindow({ workspaces: [workspace('A', panes)] })
+    const accountOf = (provider: 'claude' | 'codex', accountId?: string) =>
+      paneOf(get().openAgentSession('A', provider, crypto.randomUUID(), '', '', '', { accountId }))?.accountId
+    expect([accountOf('claude'), accountOf('codex')]).toEqual(['work', undefined])
+    expect([accountOf('claude', 'own'), accountOf('codex', 'codex:own')]).toEqual(['own', 'codex:own'])
   })
 
   it('open a session once', async () => {

@@ -1,6 +1,12 @@
 import { areaBounds, closePaneInLayout, type Direction, paneInPlaceOf } from '#pages/model/layout'
 import { newPaneGeom, syncTiledCanvas } from '#pages/model/records'
-import { HARNESS_CAPS, type HarnessId, harnessOf, newOpencodeSessionId } from '#shared/programs/harness'
+import {
+  HARNESS_CAPS,
+  type HarnessId,
+  type HarnessSubject,
+  harnessOf,
+  newOpencodeSessionId,
+} from '#shared/programs/harness'
 import {
   AGENT_TITLES,
   cid,
@@ -28,6 +34,16 @@ export interface LaunchSpec {
 
 export const titleFor = (agent: PaneKind, title: string | undefined): string => title?.trim() || AGENT_TITLES[agent]
 
+/** What the workspace's last pane of the same program has, unless only a usage limit wanted it so. */
+export const chosenIn = (
+  { panes }: Workspace,
+  subject: HarnessSubject,
+  option: 'model' | 'effort' | 'accountId',
+): string | undefined =>
+  panes.findLast(
+    (pane) => pane.agent === subject.agent && harnessOf(pane) === harnessOf(subject) && pane.changedAtLimit !== option,
+  )?.[option]
+
 export function newPane(
   workspace: Workspace,
   agent: PaneKind,
@@ -37,18 +53,15 @@ export function newPane(
   spec: LaunchSpec,
 ): Pane {
   const terminal = isTerminalKind(agent)
-  const harness = harnessOf({ agent, customCommand: command, engineId: spec.engineId })
-  const donorOf = (option: 'model' | 'effort' | 'accountId') =>
-    workspace.panes.findLast(
-      (pane) => pane.agent === agent && harnessOf(pane) === harness && pane.changedAtLimit !== option,
-    )?.[option]
+  const subject = { agent, customCommand: command, engineId: spec.engineId }
+  const harness = harnessOf(subject)
   const pane: Pane = { id: uid(), title: titleFor(agent, title), agent, geom: newPaneGeom(workspace, kindSize(agent)) }
   if (command) pane.customCommand = command
   if (agent === 'custom') pane.engineId = spec.engineId || (harness === 'generic' ? undefined : harness)
   if (terminal) {
-    pane.model = spec.model || donorOf('model')
-    pane.effort = spec.effort || donorOf('effort')
-    pane.accountId = donorOf('accountId')
+    pane.model = spec.model || chosenIn(workspace, subject, 'model')
+    pane.effort = spec.effort || chosenIn(workspace, subject, 'effort')
+    pane.accountId = chosenIn(workspace, subject, 'accountId')
     pane.agentSessionId = newSessionId(harness, command)
     pane.conversationId = cid()
   }

@@ -11,11 +11,10 @@ import {
 import { activePaneId, newPaneGeom, patchWorkspace, syncTiledCanvas } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { folderKey } from '#shared/base'
-import { harnessOf, programCommand } from '#shared/programs/harness'
+import { HARNESS_CAPS, harnessOf, programCommand } from '#shared/programs/harness'
 import { agentForProvider, type ProviderId } from '#shared/programs/sessions'
 import {
   type AddMode,
-  cid,
   isTerminalKind,
   type Pane,
   type PaneBrowser,
@@ -26,9 +25,9 @@ import {
 import { raised } from './arrange.ts'
 import {
   announceFresh,
+  chosenIn,
   type LaunchSpec,
   newPane,
-  newSessionId,
   releasePane,
   titleFor,
   withoutPanes,
@@ -48,7 +47,10 @@ export interface PaneActions {
   ): string
   /** Removes a pane. Its process is the caller's to end, before this. */
   removePane(workspaceId: string, paneId: string): void
-  /** Shows an agent program's session, unless `activate` is false: the pane that holds it, or a new one that resumes it. */
+  /**
+   * Shows an agent program's session, unless `activate` is false: the pane that holds it, or a new one that resumes it.
+   * `accountId`: the account on which it ran, when that was not the usual one.
+   */
   openAgentSession(
     workspaceId: string,
     provider: ProviderId,
@@ -56,7 +58,7 @@ export interface PaneActions {
     title?: string,
     conversationId?: string,
     cwd?: string,
-    activate?: boolean,
+    how?: { activate?: boolean; accountId?: string },
   ): string
   openClaudeSession(workspaceId: string, sessionId: string, title?: string): string
   /** Adds one agent pane per new working copy of the project. */
@@ -141,7 +143,15 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
       yelto.scrollbackDelete(paneId)
     },
 
-    openAgentSession(workspaceId, provider, sessionId, title, conversationId, cwd, activate = true) {
+    openAgentSession(
+      workspaceId,
+      provider,
+      sessionId,
+      title,
+      conversationId,
+      cwd,
+      { activate = true, accountId } = {},
+    ) {
       const agent = agentForProvider(provider)
       const holds = (pane: Pane): boolean =>
         (pane.agent === agent && [pane.agentSessionId, pane.copyOf].includes(sessionId)) ||
@@ -170,6 +180,10 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
         pane.customCommand = programCommand(provider, useSettingsStore.getState().settings)
         pane.engineId = provider
       }
+      // Where each account keeps its own sessions, another one would not find it.
+      const harness = harnessOf(pane)
+      const isKeptApart = harness && HARNESS_CAPS[harness].accountHomes
+      pane.accountId = accountId || (isKeptApart ? undefined : chosenIn(workspace, pane, 'accountId'))
       if (conversationId) pane.conversationId = conversationId
       if (cwd) pane.cwd = cwd
       const next = withPane(workspace, pane, workspace.activePaneId)
@@ -188,15 +202,7 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
       let workspace = repaired(present)
       let last = present.activePaneId
       for (const { cwd, title } of items) {
-        const pane: Pane = {
-          id: uid(),
-          title: titleFor(agent, title),
-          agent,
-          cwd,
-          geom: newPaneGeom(workspace),
-          agentSessionId: newSessionId(harnessOf({ agent })),
-          conversationId: isTerminalKind(agent) ? cid() : undefined,
-        }
+        const pane = { ...newPane(workspace, agent, undefined, title, undefined, {}), cwd }
         announceFresh(pane.id)
         workspace = withPane(workspace, pane, last)
         last = pane.id

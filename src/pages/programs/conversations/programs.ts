@@ -15,15 +15,13 @@ interface Provider {
   agent: LaunchPatch['agent']
   icon: IconName
   color: string
-  /** Each further account keeps its sessions apart, and finds no others. */
-  storePerAccount: boolean
 }
 
 function rowOf(provider: ProviderId): Provider {
-  const { short: label, icon, accountHomes } = HARNESS_CAPS[provider]
+  const { short: label, icon } = HARNESS_CAPS[provider]
   const agent = agentForProvider(provider)
   const color = agent === 'custom' ? 'var(--text-dim)' : PANE_KINDS[agent].color
-  return { label, agent, icon, color, storePerAccount: accountHomes }
+  return { label, agent, icon, color }
 }
 
 export const PROVIDERS = Object.fromEntries(PROVIDER_IDS.map((id) => [id, rowOf(id)])) as Readonly<

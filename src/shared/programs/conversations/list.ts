@@ -20,7 +20,7 @@ export interface SessionListRow extends Pick<ConversationLink, 'conversationId' 
   /** a run without a human */
   background?: true
   pinned?: true
-  /** the further Codex account whose store holds it */
+  /** on which it ran last, when that was not the usual one; of Codex the one whose store holds it */
   accountId?: string
 }
 

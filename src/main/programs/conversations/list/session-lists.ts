@@ -36,13 +36,18 @@ interface SessionListsDeps {
   listsStale(): void
 }
 
-const rowOf = ({ sessionId, ...ref }: SessionRef, conversationId: string, link?: ConversationLink): SessionListRow => ({
-  ...ref,
-  id: sessionId,
-  title: ref.title || NO_TITLE,
-  conversationId,
-  ...(link && known({ links: link.links, lastLaunch: link.lastLaunch, forkedFrom: link.forkedFrom })),
-})
+function rowOf(session: SessionRef, conversationId: string, link?: ConversationLink): SessionListRow {
+  const { sessionId: id, ...ref } = session
+  const { links, lastLaunch, forkedFrom } = link ?? {}
+  const accountId = entryOf(link, session)?.accountId
+  return {
+    ...ref,
+    id,
+    title: ref.title || NO_TITLE,
+    conversationId,
+    ...known({ links, lastLaunch, forkedFrom, accountId }),
+  }
+}
 
 /** The sessions of all programs in one list, with what links and labels say of them. */
 export function createSessionLists({ adapters, config, links, labels, listsStale }: SessionListsDeps) {

@@ -93,7 +93,9 @@ export function createPaneLinks(deps: PaneLinkDeps) {
     if (panes.get(paneId) !== pane || pane.sessionId !== sessionId) return
     pane.conversationId = conversationId
     const lastLaunch = { ...nativeOf(pane), at: pane.spawnAt }
-    await links.upsertLink({ conversationId, cwd, entry: sourceOfPane(pane, path), lastLaunch })
+    // Also that it is the usual one again: the conversation is opened later with the account that it had last.
+    const entry = { ...sourceOfPane(pane, path), accountId: pane.accountId }
+    await links.upsertLink({ conversationId, cwd, entry, lastLaunch })
     if (conversationId !== before) {
       deps.moved(paneId, conversationId)
       await links.releaseSession(before, paneId)

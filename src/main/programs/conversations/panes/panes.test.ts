@@ -91,6 +91,15 @@ test('a pane holds its conversation while it lives, and passes its turns on when
   expect([(await conversations.getLink(OWN))?.paneId, spokenTexts(path).at(-1)]).toEqual([undefined, 'о2'])
 })
 
+test('a conversation is listed with the account on which it ran last', async () => {
+  const { start, claude, conversations } = withPanes()
+  for (const accountId of ['claude:work', undefined]) {
+    await start('p1', { agentSessionId: claude.sessionId, accountId })
+    const { sessions } = await conversations.lists.listAllSessions(PROJECT)
+    expect(sessions.map((session) => session.accountId)).toEqual([accountId])
+  }
+})
+
 test('a conversation whose link is forgotten keeps the name that the user gave it', async () => {
   const { start, claude, conversations } = withPanes()
   await start('p1', { agentSessionId: claude.sessionId })

@@ -126,13 +126,14 @@ test('a conversation that has moved into a copy since it was listed goes on ther
 })
 
 test.each([
-  ['the one it was listed from', { links: [] }, 'codex:2'],
-  ['the one that ran it last', { links: [{ provider: 'codex', sessionId: 's', accountId: 'codex:3' }] }, 'codex:3'],
-])('a session of Codex opens with the account that has it: %s', async (_case, link, accountId) => {
+  ['codex', 'the one it was listed from', [], 'codex:2'],
+  ['codex', 'the one that ran it last', [{ provider: 'codex', sessionId: 's', accountId: 'codex:3' }], 'codex:3'],
+  ['claude', 'the one that ran it last', [{ provider: 'claude', sessionId: 's', accountId: 'work' }], 'work'],
+] as const)('a session of %s opens with its account: %s', async (provider, _case, links, accountId) => {
   setUp(workspace('a'))
-  handoff.mockResolvedValueOnce({ ok: true, sessionId: 's', conversationId: 'c', warnings: [], link })
-  await open('codex', { provider: 'codex', accountId: 'codex:2' })
-  expect(here().panes).toMatchObject([{ agent: 'codex', agentSessionId: 's', accountId }])
+  handoff.mockResolvedValueOnce({ ok: true, sessionId: 's', conversationId: 'c', warnings: [], link: { links } })
+  await open(provider, { provider, accountId: 'codex:2' })
+  expect(here().panes).toMatchObject([{ agent: provider, agentSessionId: 's', accountId }])
 })
 
 test.each([

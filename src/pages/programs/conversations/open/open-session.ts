@@ -139,11 +139,11 @@ export async function openSessionAs(
     { link, warnings = [] }: Partial<HandoffResult> = {},
   ): OpenSessionResult {
     const { target, cwd, warning } = place
-    const paneId = store.openAgentSession(target.id, provider, sessionId, session.title, conversationId, cwd)
-    if (!paneId) return { ok: false, error: 'Воркспейс уже закрыт: откройте сессию в другом.' }
     const held = link?.links.find((entry) => entry.sessionId === sessionId)
     const accountId = held?.accountId ?? (sessionId === session.id ? session.accountId : undefined)
-    if (accountId && PROVIDERS[provider].storePerAccount) store.setPaneAgentOpts(target.id, paneId, { accountId })
+    const how = { accountId }
+    const paneId = store.openAgentSession(target.id, provider, sessionId, session.title, conversationId, cwd, how)
+    if (!paneId) return { ok: false, error: 'Воркспейс уже закрыт: откройте сессию в другом.' }
     const opened = { ok: true, warnings: warning ? [warning, ...warnings] : warnings }
     if (target.id === workspace.id) return opened
     gotoPane(target.id, paneId)
