@@ -147,6 +147,15 @@ test('an agent replaces no saved password unless the human agrees', async () => 
   expect(stored()).toBe('guess')
 })
 
+test('an agent stores no password of a site for which the human has chosen "never"', async () => {
+  const page = { view: view(), url: SITE, profileId: 'main', holder: shown.pane.tabs[0]! }
+  await logIn()
+  await logins().dismissLoginPrompt(shown.pane, offered(), true)
+  const saved = await logins().saveAgentLogin(shown.pane, page, { username: 'anna', password: LOGIN.password })
+  expect(saved).toMatchObject({ ok: false, error: expect.stringContaining('запретил') })
+  expect(logins().credentials.listCredentials()).toEqual([])
+})
+
 test('a page that leaves while it is asked has not accepted anything', async () => {
   send()
   arrive(`${SITE}/checking`, NO_FORM)

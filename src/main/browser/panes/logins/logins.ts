@@ -13,6 +13,8 @@ import { fillLogin } from './fill.ts'
 import { type LoginPage, loginPageOf } from './page.ts'
 import { originOf } from './sites.ts'
 
+const NEVER_HERE = 'человек запретил сохранять пароли этого сайта. Понадобится вход — позови его: browser_request_human'
+
 export interface LoginsDeps {
   panes: Panes
   reports: Pick<Reports, 'broadcast' | 'showNotice'>
@@ -100,6 +102,8 @@ export function createLogins({ panes, reports, views, tabs, credentials, offersT
     ): Promise<SavedAgentLogin> {
       const origin = originOf(view?.url() || url)
       if (!origin) return { ok: false, error: 'во вкладке не открыт сайт (нужен http/https-адрес)' }
+      // Once stored, any agent could sign in there.
+      if (credentials.isNeverSaved(profileId, origin)) return { ok: false, error: NEVER_HERE }
       const known = credentials.credentialForFill(profileId, origin, username, { strict: true })
       const update = known !== null
       // It may be the human's only copy, and the agent, or the page that it believes, may be wrong.
