@@ -158,7 +158,7 @@ describe('panes', () => {
     expect(ws('A')).toMatchObject({ panes: [], layout: null, activePaneId: undefined })
   })
 
-  it('resume a session on the account of the workspace, unless another one has it', async () => {
+  it('take a conversation on by the account of the workspace, unless another one has it', async () => {
     const panes = [
       pane('a', { agent: 'claude', accountId: 'work' }),
       pane('b', { agent: 'codex', accountId: 'codex:work' }),
@@ -167,6 +167,15 @@ describe('panes', () => {
     const accountOf = (provider: 'claude' | 'codex', accountId?: string) =>
       paneOf(get().openAgentSession('A', provider, crypto.randomUUID(), '', '', '', { accountId }))?.accountId
     expect([accountOf('claude'), accountOf('codex')]).toEqual(['work', undefined])
+    const switched = (...[agent, patch]: ['claude' | 'codex', object?]) => {
+      get().switchPaneAgent('A', agent === 'claude' ? 'b' : 'a', agent, patch)
+      return paneOf(agent === 'claude' ? 'b' : 'a')?.accountId
+    }
+    expect([switched('claude'), switched('codex'), switched('codex', { accountId: 'codex:own' })]).toEqual([
+      'work',
+      undefined,
+      'codex:own',
+    ])
     expect([accountOf('claude', 'own'), accountOf('codex', 'codex:own')]).toEqual(['own', 'codex:own'])
   })
 

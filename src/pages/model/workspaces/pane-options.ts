@@ -17,8 +17,9 @@ import {
   type Pane,
   type PaneKind,
   type PaneMedia,
+  type Workspace,
 } from '#shared/window/state'
-import { announceFresh, newSessionId } from './pane-records.ts'
+import { accountFor, announceFresh, newSessionId } from './pane-records.ts'
 import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './state.ts'
 
 export interface PaneOptionActions {
@@ -47,9 +48,10 @@ const programTitle = (pane: HarnessSubject & Pick<Pane, 'agent'>): string => {
 /** The pane keeps its conversation, which has been brought into this session. */
 const goesOn = ({ agentSessionId, resume }: SwitchPatch): boolean => !!agentSessionId && resume !== false
 
-function switched(pane: Pane, agent: PaneKind, patch: SwitchPatch): Pane {
+function switched(workspace: Workspace, pane: Pane, agent: PaneKind, patch: SwitchPatch): Pane {
   const command = patch.customCommand ?? pane.customCommand
-  const harness = harnessOf({ agent, customCommand: command, engineId: patch.engineId ?? pane.engineId })
+  const subject = { agent, customCommand: command, engineId: patch.engineId ?? pane.engineId }
+  const harness = harnessOf(subject)
   const mode = harness && harness === harnessOf(pane) ? pane.permissionMode : modeForOther(pane.permissionMode, harness)
   const stays = agent === 'custom'
   // A pane that never got a name of its own is called after its program.
@@ -63,7 +65,8 @@ function switched(pane: Pane, agent: PaneKind, patch: SwitchPatch): Pane {
     customCommand: patch.customCommand ?? (stays ? pane.customCommand : undefined),
     engineId: patch.engineId ?? (stays ? pane.engineId : undefined),
     model: agent === pane.agent ? pane.model : undefined,
-    accountId: (patch.accountId ?? (harness === harnessOf(pane) ? pane.accountId : '')) || undefined,
+    accountId:
+      (patch.accountId ?? (harness === harnessOf(pane) ? pane.accountId : accountFor(workspace, subject))) || undefined,
     permissionMode: mode,
   }
 }
@@ -91,11 +94,12 @@ export function paneOptionActions(set: SetStore, get: GetStore): PaneOptionActio
 
   return {
     switchPaneAgent(workspaceId, paneId, agent, patch = {}) {
+      const workspace = workspaceById(get(), workspaceId)
       const pane = paneOf(workspaceId, paneId)
-      if (!pane || !isTerminalKind(pane.agent) || !isTerminalKind(agent)) return
+      if (!workspace || !pane || !isTerminalKind(pane.agent) || !isTerminalKind(agent)) return
       if (goesOn(patch)) yelto.markPaneFresh(paneId, false)
       else announceFresh(paneId)
-      edit(workspaceId, paneId, (present) => switched(present, agent, patch))
+      edit(workspaceId, paneId, (present) => switched(workspace, present, agent, patch))
       record('pane_agent_switched', { agent, paneId })
     },
 

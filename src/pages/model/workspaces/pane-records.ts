@@ -35,7 +35,7 @@ export interface LaunchSpec {
 export const titleFor = (agent: PaneKind, title: string | undefined): string => title?.trim() || AGENT_TITLES[agent]
 
 /** What the workspace's last pane of the same program has, unless only a usage limit wanted it so. */
-export const chosenIn = (
+const chosenIn = (
   { panes }: Workspace,
   subject: HarnessSubject,
   option: 'model' | 'effort' | 'accountId',
@@ -43,6 +43,15 @@ export const chosenIn = (
   panes.findLast(
     (pane) => pane.agent === subject.agent && harnessOf(pane) === harnessOf(subject) && pane.changedAtLimit !== option,
   )?.[option]
+
+/**
+ * The account on which the workspace's agents of a program run, for one that brings its conversation. Where each account keeps
+ * its own sessions it would not find that.
+ */
+export function accountFor(workspace: Workspace, subject: HarnessSubject): string | undefined {
+  const harness = harnessOf(subject)
+  return harness && !HARNESS_CAPS[harness].accountHomes ? chosenIn(workspace, subject, 'accountId') : undefined
+}
 
 export function newPane(
   workspace: Workspace,

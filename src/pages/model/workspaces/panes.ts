@@ -11,7 +11,7 @@ import {
 import { activePaneId, newPaneGeom, patchWorkspace, syncTiledCanvas } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { folderKey } from '#shared/base'
-import { HARNESS_CAPS, harnessOf, programCommand } from '#shared/programs/harness'
+import { programCommand } from '#shared/programs/harness'
 import { agentForProvider, type ProviderId } from '#shared/programs/sessions'
 import {
   type AddMode,
@@ -24,8 +24,8 @@ import {
 } from '#shared/window/state'
 import { raised } from './arrange.ts'
 import {
+  accountFor,
   announceFresh,
-  chosenIn,
   type LaunchSpec,
   newPane,
   releasePane,
@@ -180,10 +180,7 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
         pane.customCommand = programCommand(provider, useSettingsStore.getState().settings)
         pane.engineId = provider
       }
-      // Where each account keeps its own sessions, another one would not find it.
-      const harness = harnessOf(pane)
-      const isKeptApart = harness && HARNESS_CAPS[harness].accountHomes
-      pane.accountId = accountId || (isKeptApart ? undefined : chosenIn(workspace, pane, 'accountId'))
+      pane.accountId = accountId || accountFor(workspace, pane)
       if (conversationId) pane.conversationId = conversationId
       if (cwd) pane.cwd = cwd
       const next = withPane(workspace, pane, workspace.activePaneId)

@@ -66,6 +66,10 @@ export interface HandoffResult {
   forkedTo?: string
 }
 
+/** The account on which a session ran last, when that was not the usual one. */
+export const accountOfSession = ({ link, sessionId }: Pick<HandoffResult, 'link' | 'sessionId'>): string | undefined =>
+  link?.links.find((entry) => entry.sessionId === sessionId)?.accountId
+
 /** The answer of a sync or a repair. */
 export interface SyncResult {
   ok: boolean

@@ -85,7 +85,7 @@ export interface LaunchPatch {
 
 /** How a pane continues a conversation in another program. */
 export interface SwitchPatch extends Pick<LaunchPatch, 'customCommand' | 'engineId' | 'agentSessionId' | 'resume'> {
-  /** The account in whose store the conversation lies; left out, an account of the same program stays. */
+  /** The account of the conversation there. Left out, one of the same program stays, and another has the workspace's. */
   accountId?: string
 }
 

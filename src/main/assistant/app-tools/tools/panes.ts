@@ -1,6 +1,6 @@
 import { existingFolder } from '#main/base/path-guards'
 import { onlyObjects, textOnly, textOrEmpty } from '#shared/base'
-import type { HandoffResult } from '#shared/programs/conversations'
+import { accountOfSession, type HandoffResult } from '#shared/programs/conversations'
 import type { Panes } from '../panes.ts'
 import { boolean, NOT_SHOWN, number, schema, string, type Tool } from '../tool.ts'
 import { checkOptions, paneOptions } from './pane-options.ts'
@@ -227,7 +227,10 @@ export const paneTools: readonly Tool[] = [
         // What was said there meanwhile did not come along.
         await requireRest(panes, paneId)
       }
-      const patch = moved && (moved.patch ?? { agentSessionId: moved.sessionId, resume: true })
+      const patch = moved && {
+        ...(moved.patch ?? { agentSessionId: moved.sessionId, resume: true }),
+        accountId: accountOfSession(moved),
+      }
       if (!(await panes.change('switchPaneAgent', { paneId, agent, patch }))) throw new Error(NOT_RESTARTED)
       note(`панель → ${agent}`)
       return ['Агент панели сменён', ...(moved?.warnings ?? [])].join('; ')

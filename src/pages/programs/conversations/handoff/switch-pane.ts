@@ -1,6 +1,6 @@
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
-import type { HandoffResult } from '#shared/programs/conversations'
+import { accountOfSession, type HandoffResult } from '#shared/programs/conversations'
 import { programCommand } from '#shared/programs/harness'
 import type { ProviderId, SwitchPatch } from '#shared/programs/sessions'
 import { cid, type PaneKind } from '#shared/window/state'
@@ -34,6 +34,7 @@ function patchFromHandoff({ provider, customCommand }: HandoffTarget, result?: H
     ...written,
     customCommand: written.customCommand ?? customCommand,
     engineId: written.engineId ?? (isNamed(provider) ? provider : undefined),
+    accountId: result && accountOfSession(result),
   }
 }
 

@@ -136,6 +136,14 @@ test.each([
   expect(here().panes).toMatchObject([{ agent: provider, agentSessionId: 's', accountId }])
 })
 
+test('a conversation that comes back to a program goes on there with the account that it had', async () => {
+  setUp(workspace('a', [{ agent: 'codex', conversationId: 'c', accountId: 'codex:2' }]))
+  const links = [{ provider: 'claude', sessionId: 's', accountId: 'work' }]
+  handoff.mockResolvedValueOnce({ ok: true, sessionId: 's', conversationId: 'c', warnings: [], link: { links } })
+  await open('claude')
+  expect(here().panes).toMatchObject([{ agent: 'claude', agentSessionId: 's', accountId: 'work' }])
+})
+
 test.each([
   ['nowhere else', 'claude', {}, ['handoff']],
   ['in a pane of a program that it had left', 'codex', {}, ['sync c', 'handoff']],

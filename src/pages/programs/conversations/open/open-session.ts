@@ -4,7 +4,7 @@ import { isInTurn, mayRestart } from '#pages/model/statuses'
 import { drawsWorkspace, gotoPane, useStore } from '#pages/model/workspaces'
 import { restartPane } from '#pages/programs/terminal'
 import { sameFolder } from '#shared/base'
-import type { HandoffResult, SessionListRow } from '#shared/programs/conversations'
+import { accountOfSession, type HandoffResult, type SessionListRow } from '#shared/programs/conversations'
 import { type ProviderId, providerOfPane } from '#shared/programs/sessions'
 import type { Pane, Workspace } from '#shared/window/state'
 import { switchPane, TURN_BEGAN, targetFor } from '../handoff/switch-pane.ts'
@@ -139,9 +139,8 @@ export async function openSessionAs(
     { link, warnings = [] }: Partial<HandoffResult> = {},
   ): OpenSessionResult {
     const { target, cwd, warning } = place
-    const held = link?.links.find((entry) => entry.sessionId === sessionId)
-    const accountId = held?.accountId ?? (sessionId === session.id ? session.accountId : undefined)
-    const how = { accountId }
+    const listed = sessionId === session.id ? session.accountId : undefined
+    const how = { accountId: accountOfSession({ link, sessionId }) ?? listed }
     const paneId = store.openAgentSession(target.id, provider, sessionId, session.title, conversationId, cwd, how)
     if (!paneId) return { ok: false, error: 'Воркспейс уже закрыт: откройте сессию в другом.' }
     const opened = { ok: true, warnings: warning ? [warning, ...warnings] : warnings }
