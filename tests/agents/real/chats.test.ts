@@ -101,8 +101,13 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
     await chat.ended()
     expect(await chat.turn('спроси touch made')).toMatchObject({ status: 'ok' })
     expect(toolOf(chat)).toMatchObject({ ok: true })
-    expect((await chat.card('спроси touch other')).detail).toContain('touch other')
+    chat.engine.respond((await chat.card('спроси touch other')).requestId, { behavior: 'deny' })
+    await chat.ended()
     expect(existsSync(inProject('.claude'))).toBe(false)
+
+    // Whoever changes the rights is asked anew.
+    for (const permissionMode of ['acceptEdits', 'default']) await chat.engine.setOptions({ permissionMode })
+    expect((await chat.card('спроси touch made')).detail).toContain('touch made')
   })
 
   test('stops at a card and inside a tool, whose process ends, and goes on', async () => {

@@ -8,7 +8,7 @@ import { AGAIN, createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { appServerArgs, codexPermissions } from './access.ts'
-import { approvalOf, isOwnCall, type OpenApproval, questionsIn, subjectOf } from './approvals.ts'
+import { actionOf, approvalOf, isOwnCall, type OpenApproval, questionsIn, subjectOf } from './approvals.ts'
 import { type Connection, connect, NoAnswer, type ServerMessage } from './connection.ts'
 import { START_CANCELLED, STILL_ANSWERING, takeOptions } from './shared.ts'
 import {
@@ -49,6 +49,7 @@ const ITEMS_WITHOUT_TOOLS: unknown[] = ['agentMessage', 'reasoning', 'userMessag
 export function createCodexChatEngine(path: string, given: ChatEngineConfig): ChatEngine {
   const config = { ...given, ...(given.readOnly && { permissionMode: 'plan' }) }
   const { emit, touch, lastActivity, decline } = createOutlet('codex', config)
+  const { allowed: allowedForSession = new Set<string>() } = config
   const approvals = new Map<string, OpenApproval>()
   /** By thread: the running turns of helper agents, which may outlast the turn that began them. */
   const helperTurns = new Map<unknown, unknown>()
@@ -145,6 +146,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     const approval = approvals.get(requestId)
     if (!approval || !answer(approval, decision)) return false
     approvals.delete(requestId)
+    if (decision.behavior === 'allow' && decision.forSession && approval.action) allowedForSession.add(approval.action)
     const remembered = withoutSecrets(decision, questionsIn(approval.params))
     emit({ type: 'permission.resolved', requestId, decision: remembered, by: 'human' })
     tellWork()
@@ -162,9 +164,12 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     if (!asking) return refuse(-32600, 'No active turn')
     if (!known) return refuse(-32601, `Unsupported request: ${method}`)
     const requestId = text(id)
-    const subject = subjectOf({ ...request, ...known }, asking.reader.argOf(params.itemId))
-    const approval = { ...request, ...known, subject }
-    if (isOwnCall(request)) return void answer(approval, { behavior: 'allow' })
+    const toolArg = asking.reader.argOf(params.itemId)
+    const asked = { ...request, ...known }
+    const approval = { ...asked, subject: subjectOf(asked, toolArg), action: actionOf(asked, toolArg) }
+    if (isOwnCall(request) || allowedForSession.has(approval.action ?? '')) {
+      return void answer(approval, { behavior: 'allow' })
+    }
     approvals.set(requestId, approval)
     if (config.readOnly && known.kind !== 'question') {
       if (!respond(requestId, DENY)) approvals.delete(requestId) // nobody may allow it later
@@ -355,7 +360,8 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     send,
     respond,
     async setOptions(options) {
-      takeOptions(config, options, emit, turn && (approvals.size > 0 ? 'needs_you' : 'working'))
+      const status = turn && (approvals.size > 0 ? 'needs_you' : 'working')
+      if (takeOptions(config, options, emit, status).includes('permissionMode')) allowedForSession.clear()
     },
     stop,
     kill,

@@ -30,13 +30,13 @@ export function questionsIn({ questions, serverName, message, requestedSchema, u
   }))
 }
 
-const verdict: Approval['result'] = ({ behavior, forSession }) => ({
-  decision: behavior === 'deny' ? 'decline' : forSession ? 'acceptForSession' : 'accept',
-})
+// Never for the session: Codex would go on with that when the user has taken the rights back.
 
-const grant: Approval['result'] = ({ behavior, forSession }, { permissions }) => ({
+const verdict: Approval['result'] = ({ behavior }) => ({ decision: behavior === 'deny' ? 'decline' : 'accept' })
+
+const grant: Approval['result'] = ({ behavior }, { permissions }) => ({
   permissions: behavior === 'allow' ? permissions : {},
-  scope: forSession ? 'session' : 'turn',
+  scope: 'turn',
 })
 
 const answers: Approval['result'] = (decision, params) => {
@@ -49,13 +49,15 @@ const answers: Approval['result'] = (decision, params) => {
 const elicited: Approval['result'] = (decision, { requestedSchema }) => ({
   content: null,
   ...elicitationResult(decision, requestedSchema),
-  _meta: decision.forSession ? { persist: 'session' } : null,
+  _meta: null,
 })
+
+const FILE_CHANGE = 'item/fileChange/requestApproval'
 
 /** By method. */
 const APPROVALS = new Map<string, Approval>([
   ['item/commandExecution/requestApproval', { kind: 'command', title: 'Выполнить команду', result: verdict }],
-  ['item/fileChange/requestApproval', { kind: 'fileChange', title: 'Разрешить доступ', result: verdict }],
+  [FILE_CHANGE, { kind: 'fileChange', title: 'Разрешить доступ', result: verdict }],
   ['item/permissions/requestApproval', { kind: 'tool', title: 'Разрешить доступ', result: grant }],
   ['item/tool/requestUserInput', { kind: 'question', title: 'Вопрос', result: answers }],
 ])
@@ -78,7 +80,19 @@ export function approvalOf({ method, params }: ServerMessage): Approval | undefi
 
 export const isOwnCall = ({ params }: ServerMessage): boolean => isOwnTool(calledTool(params) ?? '')
 
-export type OpenApproval = ServerMessage & Approval & { subject: PermissionSubject }
+export type OpenApproval = ServerMessage & Approval & { subject: PermissionSubject; action?: string }
+
+/**
+ * Names what a card asks about, by which the engine remembers what was allowed for the session. Nothing for what can't be
+ * told apart from another request. `toolArg`: as for `subjectOf`.
+ */
+export function actionOf({ method, params, kind }: ServerMessage & Approval, toolArg?: string): string | undefined {
+  const tool = calledTool(params)
+  if (tool || kind === 'question') return tool
+  const { kind: asked = 'command', command, cwd, networkApprovalContext, permissions, grantRoot } = params
+  if (method === FILE_CHANGE ? !toolArg : asked !== 'command') return undefined
+  return JSON.stringify([method, toolArg, command, cwd, networkApprovalContext, permissions, grantRoot])
+}
 
 /** `toolArg`: the request for a change of files does not name them, only its tool does. */
 export function subjectOf(

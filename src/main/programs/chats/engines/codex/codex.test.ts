@@ -24,14 +24,14 @@ test.each([
 test('the app server is greeted, and an approval is answered under its id as it came', async () => {
   const chat = standIns.open('codex', { env: { AGENT_CODEX_VERSION: '0.100.0', AGENT_CODEX_FIRST_ID: '7' } })
   expect(await chat.card('спроси ls')).toMatchObject({ requestId: '7', kind: 'command', title: 'Выполнить команду' })
-  chat.engine.respond('7', { behavior: 'allow', forSession: true })
+  chat.engine.respond('7', { behavior: 'allow' })
   await chat.ended()
   expect(standIns.sent('codex')).toMatchObject([
     { method: 'initialize', params: { clientInfo: { name: 'yeltocode' } } },
     { method: 'initialized' },
     { method: 'thread/start', params: { approvalPolicy: 'untrusted', developerInstructions: 'Будь краток' } },
     { method: 'turn/start' },
-    { id: 7, result: { decision: 'acceptForSession' } },
+    { id: 7, result: { decision: 'accept' } },
   ])
 })
 
@@ -162,12 +162,31 @@ test('edits, plans and all calls of the model count; another thread and a retrie
 test('an unknown request is refused, and permissions are granted as they were asked for', async () => {
   const chat = standIns.open('codex')
   const card = await chat.card('запроси x/y {}; запроси item/permissions/requestApproval {"permissions":{"net":true}}')
-  chat.engine.respond(card.requestId, { behavior: 'allow', forSession: true })
+  chat.engine.respond(card.requestId, { behavior: 'allow' })
   await chat.ended()
   expect(answers()).toEqual([
     { id: 0, error: { code: -32601, message: 'Unsupported request: x/y' } },
-    { id: 1, result: { permissions: { net: true }, scope: 'session' } },
+    { id: 1, result: { permissions: { net: true }, scope: 'turn' } },
   ])
+})
+
+test.each([
+  ['commandExecution', { command: 'ls', cwd: '/p' }, { command: 'ls', cwd: '/q' }],
+  ['commandExecution', { networkApprovalContext: { host: 'a' } }, { networkApprovalContext: { host: 'b' } }],
+  ['permissions', { permissions: { net: true } }, { permissions: { files: true } }],
+])('what is allowed of %s for the session is that alone, until the rights change', async (item, params, others) => {
+  const chat = standIns.open('codex')
+  const ask = (given: object) => `запроси item/${item}/requestApproval ${JSON.stringify(given)}`
+  const answerCard = async (text: string, forSession = false) => {
+    chat.engine.respond((await chat.card(text)).requestId, { behavior: 'allow', forSession })
+    await chat.ended()
+  }
+  await answerCard(ask(params), true)
+  expect(await chat.turn(ask(params))).toMatchObject({ status: 'ok' })
+  await answerCard(ask(others))
+  await chat.engine.setOptions({ permissionMode: 'acceptEdits' })
+  await answerCard(ask(params))
+  expect(chat.all('permission.request')).toHaveLength(3)
 })
 
 test("the human is asked for the tools of a server and for what it wants to know itself, not for the team's own", async () => {
@@ -184,7 +203,7 @@ test("the human is asked for the tools of a server and for what it wants to know
   await chat.ended()
   expect(answers().map(({ result }) => result)).toEqual([
     { action: 'accept', content: {}, _meta: null },
-    { action: 'accept', content: {}, _meta: { persist: 'session' } },
+    { action: 'accept', content: {}, _meta: null },
     { action: 'accept', content: { n: 2.5 }, _meta: null },
   ])
 })

@@ -126,7 +126,7 @@ export function createCodexExecEngine(path: string, given: ChatEngineConfig): Ch
     chatId: config.chatId,
     send,
     respond: () => false,
-    setOptions: async (options) => takeOptions(config, options, emit, turn && 'working'),
+    setOptions: async (options) => void takeOptions(config, options, emit, turn && 'working'),
     async stop() {
       if (!turn) return
       kill()

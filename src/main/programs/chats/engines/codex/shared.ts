@@ -13,10 +13,11 @@ export const START_CANCELLED = 'Запуск Codex отменён'
 const OLD_RIGHTS =
   'Новые права Codex получает со следующим ходом. Ход, который уже идёт, заканчивается с прежними, если его не остановить.'
 
-/** Codex takes options with each turn. `status`: that of the turn under way. */
-export function takeOptions(config: ChatEngineConfig, options: EngineOptions, emit: Emit, status?: ChatStatus): void {
+/** Codex takes options with each turn. `status`: that of the turn under way. Answers those that have changed. */
+export function takeOptions(config: ChatEngineConfig, options: EngineOptions, emit: Emit, status?: ChatStatus) {
   const changed = applyOptions(config, options)
   if (status && changed.includes('permissionMode')) emit({ type: 'status', status, detail: OLD_RIGHTS })
+  return changed
 }
 
 export const TEAM_SERVER = 'yelto_team'
