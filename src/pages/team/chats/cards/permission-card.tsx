@@ -13,7 +13,7 @@ import {
 } from '#shared/programs/chats'
 import { Card, ChatOfCards, type Decide, keepButtonsInView, type RequestProps, useBegun } from './card.tsx'
 import { PlanApproval } from './plan-cards.tsx'
-import { previewInput, toolLabel } from './preview.ts'
+import { longerInput, previewInput, toolLabel } from './preview.ts'
 import { QuestionCard, remarksIn } from './question-card.tsx'
 
 type Request = ChatItem<'permission'>
@@ -61,7 +61,9 @@ function ToolApproval({ item, onAnswer }: RequestProps) {
   const detail = asWritten(item.detail ?? '')
   const [reason, setReason] = useBegun(item)
   const [isRefusing, setRefusing] = useState(reason !== '')
+  const [isWhole, setWhole] = useState(false)
   const preview = previewInput(toolName, input)
+  const longer = permKind === 'tool' && longerInput(toolName, input, `${detail}\n${preview}`)
   const deny = (message: string) => onAnswer({ behavior: 'deny', message })
   return (
     <Card
@@ -100,7 +102,12 @@ function ToolApproval({ item, onAnswer }: RequestProps) {
     >
       {/* The detail of a command is its first line, which the preview shows anyway. */}
       {detail && !preview.startsWith(detail) && <p className="chat-card-detail">{detail}</p>}
-      {preview && <pre className="chat-output">{preview}</pre>}
+      {(preview || isWhole) && <pre className="chat-output">{isWhole ? longer : preview}</pre>}
+      {longer && (
+        <Button kind="link" aria-expanded={isWhole} onClick={() => setWhole(!isWhole)}>
+          {isWhole ? 'Свернуть' : 'Здесь не всё. Показать целиком'}
+        </Button>
+      )}
       {isRefusing && (
         <TextArea
           label="Замечание"

@@ -24,15 +24,20 @@ function edit(input: Input): string {
   return before || after ? `− ${before}\n+ ${after}` : ''
 }
 
-const PREVIEWS = new Map<string, (input: Input) => string>([
+type Previews = ReadonlyMap<string, (input: Input) => string>
+
+/** All that counts of the input. */
+const WHOLE: Previews = new Map([
   ['bash', command],
   ['powershell', command],
   ['commandexecution', command],
   ['permissions', (input) => JSON.stringify(input.permissions, null, 2) ?? ''],
+  ['webfetch', (input) => textOrEmpty(input.url)],
+])
+const BEGINNINGS: Previews = new Map([
   ['write', (input) => clip(input.content, 14)],
   ['edit', edit],
   ['multiedit', edit],
-  ['webfetch', (input) => textOrEmpty(input.url)],
 ])
 
 const firstValues = (input: Input): string =>
@@ -42,6 +47,22 @@ const firstValues = (input: Input): string =>
     .map(([name, value]) => `${name}: ${clip(value, 2)}`)
     .join('\n')
 
+const keyOf = (toolName: string) => toolLabel(toolName).toLowerCase()
+
 /** What a card shows of a tool's input; empty when there is nothing to show. */
-export const previewInput = (toolName: string, input?: Input): string =>
-  inWrittenOrder((PREVIEWS.get(toolLabel(toolName).toLowerCase()) ?? firstValues)(input ?? {}))
+export function previewInput(toolName: string, input: Input = {}): string {
+  const key = keyOf(toolName)
+  return inWrittenOrder((WHOLE.get(key) ?? BEGINNINGS.get(key) ?? firstValues)(input))
+}
+
+/** The whole input, when `shown` lacks a part of it: the user allows all of it. */
+export function longerInput(toolName: string, input: Input = {}, shown: string): string {
+  if (WHOLE.has(keyOf(toolName))) return ''
+  const values = Object.entries(input).flatMap(([name, value]) => {
+    const text = typeof value === 'string' ? value : (JSON.stringify(value, null, 2) ?? '')
+    return text && value !== null && value !== false ? [{ name, text: inWrittenOrder(text) }] : []
+  })
+  return values.every(({ text }) => shown.includes(text))
+    ? ''
+    : values.map(({ name, text }) => `${name}: ${text}`).join('\n')
+}

@@ -128,6 +128,23 @@ test('a refusal takes two presses, and carries its reason', async () => {
   ])
 })
 
+test('what is to be allowed can be read as a whole', async () => {
+  const query = 'select 1;\nselect 2;\nselect 3;\ndrop table users'
+  await show(asks({ kind: 'tool', toolName: 'mcp__db__run', detail: 'select 1;', input: { query, tables: ['users'] } }))
+  const card = screen.getByRole('region', { name: 'Команда' })
+  expect(card.textContent).not.toContain('drop table')
+  press('Здесь не всё. Показать целиком')
+  expect(card.textContent).toContain(`query: ${query}\ntables: [\n  "users"\n]`)
+})
+
+test.each([
+  ['Bash', { command: 'ls', description: 'Файлы' }, 'ls'],
+  ['Edit', { file_path: '/a.ts', old_string: 'a', new_string: 'b', replace_all: false }, '/a.ts'],
+])('a card that shows all of %s offers no more', async (toolName, input, detail) => {
+  await show(asks({ kind: 'tool', toolName, detail, input }))
+  expect(screen.queryByText(/Показать целиком/)).toBeNull()
+})
+
 test('a request that comes after its turn can be answered', async () => {
   await show(END, asks({}))
   press('Разрешить')
