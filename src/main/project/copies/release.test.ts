@@ -469,6 +469,13 @@ test('an agent reads no release rules that a stranger’s link takes from anothe
   expect(await rules()).toMatch(/^SECRET\n/)
 })
 
+test('an agent is told where long release rules go on', async () => {
+  const { main, app } = await openProject({ '.yelto/release.md': `${'шаг\n'.repeat(1500)}не забудь миграции` })
+  await app.launch('pane-a')
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain(`прочитай их целиком: ${main.path('.yelto/release.md')}\n`)
+})
+
 test('a release with an edit beside it is one commit with its own message, whatever encoding the user’s terminal needs', async () => {
   const { main, app } = await openProject()
   main.git('config', 'i18n.logOutputEncoding', 'cp1251')

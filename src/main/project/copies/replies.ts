@@ -35,7 +35,12 @@ export async function releaseRules(repo: string): Promise<string> {
   for (const name of ['release.md', 'release.txt']) {
     const unread = (error: unknown) => `(не прочитаны: ${fileFailure(error)})`
     const rules = (await projectText(repo, join('.yelto', name)).catch(unread))?.trim()
-    if (rules) return `\nПравила выкатки проекта (.yelto/release.md):\n${rules.slice(0, RULES_LENGTH)}\n`
+    if (!rules) continue
+    const rest =
+      rules.length > RULES_LENGTH
+        ? `\n… Это только начало правил. До выкатки прочитай их целиком: ${join(repo, '.yelto', name)}`
+        : ''
+    return `\nПравила выкатки проекта (.yelto/release.md):\n${rules.slice(0, RULES_LENGTH)}${rest}\n`
   }
   return ''
 }
