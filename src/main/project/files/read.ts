@@ -7,7 +7,7 @@ import type { FsReadResult } from '#shared/project/files'
 
 /** The editor gets no more of a file: the whole text travels to the page, and back with each save. */
 export const FS_READ_CAP = 2 * 1024 * 1024
-const BINARY_TEST_BYTES = 8192
+export const BINARY_TEST_BYTES = 8192
 
 /** Text, though every other byte of it is a zero. */
 const UTF_16_MARKS = ['\xff\xfe', '\xfe\xff']

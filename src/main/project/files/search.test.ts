@@ -59,9 +59,14 @@ describe.each(['a repository', 'a plain folder'])('searching %s', (kind) => {
     ])
   })
 
-  test('only git reads a very large file', async () => {
-    const { hits } = await fsSearch(project({ a: 'hit\n'.padEnd(512 * 1024 + 1) })(), 'hit', { limit: 1 })
-    expect(hits).toHaveLength(kind === 'a repository' ? 1 : 0)
+  test('only git reads a very large text, and without it the answer says that it is not whole', async () => {
+    const large = { text: 'hit\n'.padEnd(512 * 1024 + 1), picture: '\0'.repeat(512 * 1024 + 1) }
+    const found = async (files: Record<string, string>) => {
+      const { hits, truncated } = await fsSearch(project(files)(), 'hit', { limit: 1 })
+      return [hits.length, truncated]
+    }
+    expect(await found(large)).toEqual(kind === 'a repository' ? [1, false] : [0, true])
+    expect(await found({ picture: large.picture })).toEqual([0, false])
   })
 })
 

@@ -3,7 +3,7 @@ import { assertPlainPath, holdInside, resolveRoot } from '#main/base/path-guards
 import { fileFailure } from '#shared/platform'
 import type { FsSearchResult } from '#shared/project/files'
 import { type FoundLine, gitGrep } from './git-grep.ts'
-import { looksBinary, readStart } from './read.ts'
+import { BINARY_TEST_BYTES, looksBinary, readStart } from './read.ts'
 import { walkFiles } from './walk.ts'
 
 const MOST_HITS = 2000
@@ -14,32 +14,36 @@ const WALK_CAP = 20_000
 const SEARCH_FILE_CAP = 512 * 1024
 const FILES_AT_ONCE = 8
 
-/** Empty for a file that is too large, binary or unreadable. */
-const searchedText = (top: string, name: string): Promise<string> =>
+/** Empty for a file that is binary or unreadable; nothing for a text that is too long. */
+const searchedText = (top: string, name: string): Promise<string | undefined> =>
   holdInside(top, join(top, name), 'file', async (file) => {
     const facts = await file.stat()
-    if (!facts.isFile() || facts.size > SEARCH_FILE_CAP) return ''
-    const bytes = await readStart(file, facts.size)
-    return looksBinary(bytes) ? '' : bytes.toString()
+    if (!facts.isFile()) return ''
+    const isTooLong = facts.size > SEARCH_FILE_CAP
+    const bytes = await readStart(file, isTooLong ? BINARY_TEST_BYTES : facts.size)
+    if (looksBinary(bytes)) return ''
+    return isTooLong ? undefined : bytes.toString()
   }).catch(() => '')
 
-async function linesWith(top: string, name: string, lowerQuery: string): Promise<FoundLine[]> {
-  const whole = await searchedText(top, name)
-  if (!whole.toLowerCase().includes(lowerQuery)) return []
-  return whole
-    .split('\n')
-    .flatMap((text, at) => (text.toLowerCase().includes(lowerQuery) ? { name, line: at + 1, text } : []))
-}
+const linesWith = (name: string, whole: string, lowerQuery: string): FoundLine[] =>
+  whole.toLowerCase().includes(lowerQuery)
+    ? whole
+        .split('\n')
+        .flatMap((text, at) => (text.toLowerCase().includes(lowerQuery) ? { name, line: at + 1, text } : []))
+    : []
 
 async function searchByWalking(root: string, query: string, enough: number) {
   const top = await resolveRoot(root)
   const names = await walkFiles(top, WALK_CAP)
   let found: FoundLine[] = []
+  let partial = names.length === WALK_CAP
   for (let at = 0; at < names.length && found.length < enough; at += FILES_AT_ONCE) {
     const next = names.slice(at, at + FILES_AT_ONCE)
-    found = found.concat(...(await Promise.all(next.map((name) => linesWith(top, name, query.toLowerCase())))))
+    const texts = await Promise.all(next.map((name) => searchedText(top, name)))
+    partial ||= texts.includes(undefined)
+    found = found.concat(texts.flatMap((text = '', place) => linesWith(next[place]!, text, query.toLowerCase())))
   }
-  return { found, partial: names.length === WALK_CAP }
+  return { found, partial }
 }
 
 /** The lines that hold a text, in either case: through git in a repository, else by reading the files. */
