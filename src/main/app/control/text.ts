@@ -1,6 +1,6 @@
-import { foldSpaces } from '#shared/base'
+import { cut, foldSpaces } from '#shared/base'
 
 const MAX_LENGTH = 2000
 
 /** Outside text that is typed into a terminal or shown as a title: one line without control characters. */
-export const sanitize = (text: string): string => foldSpaces(text.replace(/[\x00-\x1f\x7f]/g, ' ')).slice(0, MAX_LENGTH)
+export const sanitize = (text: string): string => cut(foldSpaces(text.replace(/[\x00-\x1f\x7f]/g, ' ')), MAX_LENGTH)
