@@ -112,17 +112,21 @@ export async function pursue(run: Run): Promise<void> {
     return page
   }
 
-  const situation = (page: Page) =>
-    [
+  /** The helper reads the page as a whole; `most`: characters of it for the model. */
+  function situation({ title, url, text, omitted }: Page, most = text.length): string {
+    const isPart = omitted > 0 || text.length > most
+    return [
       `Задача: ${request.goal}`,
       plan.length > 0 && `План:\n${plan.map((step, at) => `${at + 1}. ${step}`).join('\n')}`,
       Object.keys(request.inputs).length > 0 &&
         `Подписи данных пользователя: ${Object.keys(request.inputs).join(', ')}`,
       done.length > 0 && `Уже сделано:\n${done.slice(-REMEMBERED).join('\n')}`,
-      `Страница: ${page.title}\nАдрес: ${page.url}\n${page.text.slice(0, PAGE_LENGTH)}`,
+      `Страница: ${title}\nАдрес: ${url}\n${text.slice(0, most)}`,
+      isPart && 'Это только начало страницы: дальше на ней есть ещё.',
     ]
       .filter(Boolean)
       .join('\n\n')
+  }
 
   /** Asks the helper, and counts what that costs. */
   async function asked<T>(question: Promise<T>): Promise<T> {
@@ -147,7 +151,7 @@ export async function pursue(run: Run): Promise<void> {
 
   async function decide(page: Page): Promise<Decision> {
     const startedAt = performance.now()
-    const answer = await command(() => model.ask(ROLE, situation(page), signal))
+    const answer = await command(() => model.ask(ROLE, situation(page, PAGE_LENGTH), signal))
     record.modelCalls++
     record.inputTokens += answer.inputTokens
     record.outputTokens += answer.outputTokens

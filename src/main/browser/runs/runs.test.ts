@@ -108,6 +108,16 @@ test.each([
   expect(await run({})).toMatchObject(found)
 })
 
+test('a result is checked on the whole page, of which the model knows that it has the beginning', async () => {
+  const { driver, ask, helper, run } = await setUp(DONE)
+  const text = `${'paragraph "Товар за 900 ₽"\n'.repeat(1000)}paragraph "Товар за 100 ₽"`
+  driver.snapshot.mockResolvedValue({ url: 'https://shop.test/a', title: '', text, omitted: 0 })
+  helper.verify.mockResolvedValue({ done: true, answer: '', evidence: [{ quote: 'Товар за 100 ₽' }] })
+  expect(await run({})).toMatchObject({ state: 'completed' })
+  expect(ask.mock.calls[0]![1]).toMatch(/900 ₽[^1]*Это только начало страницы/)
+  expect(helper.verify.mock.calls[0]![0]).toContain('Товар за 100 ₽')
+})
+
 test.each([
   {
     name: 'the model needs the human',
