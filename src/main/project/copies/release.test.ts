@@ -9,6 +9,7 @@ import { gitToTrust } from '#main/base/git'
 import { folderAt, initRepo, ODD_NAMES, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import { ReleaseLocks } from './release-locks.ts'
+import { blockedReply } from './replies.ts'
 import { openProject, startCopies } from './testing.ts'
 
 const WAIT = { timeout: 60_000 }
@@ -467,6 +468,11 @@ test('an agent reads no release rules that a stranger’s link takes from anothe
   expect(await rules()).toMatch(/^\(не прочитаны: путь \(через ссылку\) выходит за пределы папки\)\n/)
   await trustFolder(main.root)
   expect(await rules()).toMatch(/^SECRET\n/)
+})
+
+test('an agent hears how many more files hold up its release than it can name', () => {
+  const files = Array.from({ length: 23 }, (_, at) => `${at}.txt`)
+  expect(blockedReply({ kind: 'blocked', reason: '', files }).text).toContain('\n  19.txt\n  и ещё 3\n')
 })
 
 test('an agent is told where long release rules go on', async () => {

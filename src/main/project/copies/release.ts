@@ -132,7 +132,7 @@ function refusalOf(said: string): Blocked {
   const reason = /overwritten|untracked/i.test(said)
     ? BEING_EDITED
     : `Основная папка не приняла работу: ${said.slice(0, 300)}`
-  return blocked(reason, files.slice(0, MOST_NAMED))
+  return blocked(reason, files)
 }
 
 function fastForward(paneCopy: PaneCopy, start: BranchTip, commit: string): Promise<Way> {
@@ -347,7 +347,7 @@ async function carryOver(
     try {
       const way = await whenUnlocked(() => withGitTurn(repo, step))
       if (!way) return blocked('Окно закрыто, его работа осталась в копии.')
-      if (way.inTheWay.length > 0) return blocked(BEING_EDITED, way.inTheWay.slice(0, MOST_NAMED))
+      if (way.inTheWay.length > 0) return blocked(BEING_EDITED, way.inTheWay)
       taken = way.taken
     } catch (error) {
       // What is new there would look taken back.

@@ -11,6 +11,7 @@ import type { Found } from './pane-copy.ts'
 import type { Blocked, OtherBranch, Released } from './release.ts'
 
 const RULES_LENGTH = 4000
+const MOST_FILES = 20
 
 export interface ReleaseReply {
   /** 0 done, 1 failed, 2 wrong call, 3 queued, 4 conflict, 5 blocked */
@@ -83,7 +84,8 @@ export const blockedReply = ({ reason, files }: Blocked) =>
     5,
     `ОСТАНОВЛЕНО: ${reason}`,
     files.length > 0 && 'Файлы:',
-    ...listed(files),
+    ...listed(files.slice(0, MOST_FILES)),
+    files.length > MOST_FILES && `  и ещё ${files.length - MOST_FILES}`,
     `Твоя работа цела и сохранена в копии. Повтори start позже. Если закончишь раньше, коротко скажи пользователю: выпуск ждёт, пока в основной папке ${files.length > 0 ? 'закончат с этими файлами (закоммитят или уберут свои правки)' : 'с этим разберутся'}, и сам не продолжится — потом пусть попросит о нём снова.`,
   )
 
