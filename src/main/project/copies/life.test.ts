@@ -56,14 +56,17 @@ test.runIf(process.getuid?.())('nothing that can’t be deleted makes work of a 
 })
 
 test('of a copy that git has forgotten a release deletes no missing file', async () => {
-  const { main, app } = await openProject({ 'src/a.ts': '' })
+  const { main, app } = await openProject({ 'src/a.ts': '', 'lib/a.ts': '' })
   const copy = await app.launch('pane-a')
-  copy.write({ 'b.txt': 'работа' })
+  rmSync(copy.path('lib'), { recursive: true })
+  copy.write({ 'b.txt': 'работа', lib: 'файл на месте папки' })
   // So far `git worktree remove` came before it met a file that it could not delete.
   rmSync(copy.path('src'), { recursive: true })
   rmSync(main.path('.git/worktrees'), { recursive: true })
+  // A call that should have brought the file back was cut off.
+  mkdirSync(`${copy.root}.new/known`, { recursive: true })
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
-  expect([main.has('src/a.ts'), main.read('b.txt')]).toEqual([true, 'работа'])
+  expect([main.has('src/a.ts'), main.read('b.txt'), main.read('lib')]).toEqual([true, 'работа', 'файл на месте папки'])
 })
 
 test('a conversation opened again right after its pane was closed waits for the old program, and only one pane gets the copy', async () => {

@@ -77,10 +77,11 @@ async function likeliestBase(copy: string): Promise<string> {
  */
 async function adoptFiles(repo: string, copy: string, branch: string): Promise<void> {
   const unfinished = unfinishedOf(copy)
+  // Tells the next call that this one has not made the branch.
+  const known = join(unfinished, 'known')
   const hasBranch = (await tipOf(repo, branch)) !== ''
-  // The call that was cut off may have made the branch.
-  const wasKnown = hasBranch && !existsSync(unfinished)
-  await mkdir(unfinished, { recursive: true })
+  const wasKnown = hasBranch && (!existsSync(unfinished) || existsSync(known))
+  await mkdir(wasKnown ? known : unfinished, { recursive: true })
   if (!(await hasRepository(copy))) {
     // Git names its folder for the copy by the last part of the path.
     const aside = join(unfinished, basename(copy))
@@ -94,7 +95,13 @@ async function adoptFiles(repo: string, copy: string, branch: string): Promise<v
   await runGit(copy, ['read-tree', 'HEAD'])
   if (wasKnown) {
     // `git worktree remove` forgets also a copy that it could delete only in part: a release would delete the rest.
-    await writeMissing(copy, await gitList(copy, ['ls-files', '-z', '--deleted']))
+    const inPlaceOfFolders = await gitList(copy, ['ls-files', '-z', '--killed'])
+    const missing = await gitList(copy, ['ls-files', '-z', '--deleted'])
+    const isReplaced = (path: string) => inPlaceOfFolders.some((file) => path.startsWith(`${file}/`))
+    await writeMissing(
+      copy,
+      missing.filter((path) => !isReplaced(path)),
+    )
   } else {
     const base = await likeliestBase(copy).catch(() => 'HEAD')
     await runGit(copy, ['reset', '-q', base], { long: true })
