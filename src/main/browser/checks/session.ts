@@ -34,15 +34,16 @@ export async function openBrowserCheckSession(
   })
   let downloads = 0
   let arrive = (_file: Promise<Downloaded>) => {}
-  async function take({ name, done }: Download, path: string): Promise<Downloaded> {
-    if (typeof (await done) === 'string') throw new Error(`the download of ${name} did not end well`)
-    return { name, path }
+  async function take({ name, done }: Download): Promise<Downloaded> {
+    const outcome = await done
+    if (typeof outcome === 'string') throw new Error(`the download of ${name} did not end well`)
+    return { name, path: outcome.path }
   }
   const view = partition.createView({
     windowOpen: () => {},
     download(download) {
       const path = join(folder, String(++downloads))
-      const file = take(download, path)
+      const file = take(download)
       file.catch(() => {}) // no step may be waiting for the file
       arrive(file)
       return path
