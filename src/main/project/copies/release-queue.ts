@@ -57,12 +57,13 @@ type Work = Awaited<ReturnType<typeof unreleasedWork>>
 
 const workIn = (copy: PaneCopy): Promise<Work> => requireAttached(copy).then(() => unreleasedWork(copy))
 
-/** What a further start would take. Told of a file that no release takes, its agent would repeat the start for ever. */
+/** What another start would bring: of the files that nobody commits unasked the last one has told. */
 async function releasableIn(copy: PaneCopy): Promise<Work> {
-  const { commits } = await workIn(copy)
-  const given = new Set((await givenFiles(copy)).map(({ path }) => path))
+  const work = await workIn(copy)
+  if (work.files === 0) return work
   const { paths } = await committable(copy.copy, copy.repo)
-  return { commits, files: paths.filter((path) => !given.has(path)).length }
+  const given = new Set((await givenFiles(copy)).map(({ path }) => path))
+  return { ...work, files: paths.filter((path) => !given.has(path)).length }
 }
 
 const amountOf = ({ files, commits }: Work) => `${files} несохранённых файлов, ${commits} сохранений`
