@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs'
 import { lstat, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { fileDigest, isThere } from '#shared/platform'
 import { differences } from './commits.ts'
 import { runGitWithoutHooks } from './hooks.ts'
@@ -81,10 +81,28 @@ export async function replacedByFolders(dir: string, paths: readonly string[]): 
   return folders
 }
 
+/** Those of the paths in whose folder's place a link stands by now, wherever that leads. */
+async function behindLinks(dir: string, paths: readonly string[]): Promise<string[]> {
+  const known = new Map<string, Promise<boolean>>([['.', Promise.resolve(false)]])
+  const isBehind = (path: string): Promise<boolean> => {
+    const folder = dirname(path)
+    const found =
+      known.get(folder) ??
+      lstat(join(dir, folder)).then(
+        (entry) => entry.isSymbolicLink() || isBehind(folder),
+        () => isBehind(folder),
+      )
+    known.set(folder, found)
+    return found
+  }
+  const are = await Promise.all(paths.map(isBehind))
+  return paths.filter((_, at) => are[at])
+}
+
 /** Takes the files into the index as they are now, also a new one outside of a sparse checkout. */
 export async function addToIndex(dir: string, paths: readonly string[]): Promise<void> {
-  // Git would take all that is in the folder along.
-  const gone = await replacedByFolders(dir, paths)
+  // Git would take all that is in the folder along, and refuses what lies behind a link.
+  const gone = new Set([...(await replacedByFolders(dir, paths)), ...(await behindLinks(dir, paths))])
   const remove = ['update-index', '--force-remove', '-z', '--stdin']
   if (gone.size > 0) await runGit(dir, remove, { input: [...gone].join('\0') })
   const files = paths.filter((path) => !gone.has(path))

@@ -640,8 +640,13 @@ async function findWay(
     const [one, other] = await Promise.all([path, former].map((each) => entryAt(join(repo, each))))
     return one !== undefined && one.ino === other?.ino
   }
+  /** A folder whose place a file takes is none: git itself refuses where anything in it would be lost. */
+  const isObstacle = async (path: string) => {
+    const entry = await entryAt(join(repo, path))
+    return entry !== undefined && !entry.isDirectory() && !(await isRenamed(path))
+  }
   for (const [path, [before, after]] of coming) {
-    if (!changed.has(path) && (before || !(await entryAt(join(repo, path))) || (await isRenamed(path)))) {
+    if (!changed.has(path) && (before || !(await isObstacle(path)))) {
       // The user has dropped an edit that the commits still hold.
       if (after && built.get(path)?.[0] === before) way.taken.push(path)
       continue

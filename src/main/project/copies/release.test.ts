@@ -268,6 +268,21 @@ test('a release that cannot go on says why, frees the queue and leaves the main 
   expect([main.read('a.txt'), (await app.view('pane-a'))?.phase]).toEqual(['руками\n', 'blocked'])
 })
 
+test('a link or a file in the place of a folder is released, unless the user has something of his own in that', async () => {
+  const { main, app } = await openProject({ '.claude/skills/a.md': 'раз', 'bin/run.sh': '' })
+  const copy = await app.launch('pane-a')
+  for (const folder of ['.claude/skills', 'bin']) rmSync(copy.path(folder), { recursive: true })
+  copy.write({ 'skills/a.md': 'раз', bin: 'файл' })
+  symlinkSync('../skills', copy.path('.claude/skills'))
+  main.write({ '.claude/skills/own.md': 'пользователь' })
+  expect((await app.ask('pane-a', 'start')).text).toContain('правят те же файлы')
+  expect([main.read('.claude/skills/own.md'), main.has('bin/run.sh')]).toEqual(['пользователь', true])
+
+  rmSync(main.path('.claude/skills/own.md'))
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([readlinkSync(main.path('.claude/skills')), main.read('bin')]).toEqual(['../skills', 'файл'])
+})
+
 test('a hook that checks the whole project doesn’t see what the user is just writing, and sees all of the work', async () => {
   const { main, app } = await openProject()
   main.hook('pre-commit', 'git diff --cached --name-only > ~/seen; ! grep "= $" *.txt')
