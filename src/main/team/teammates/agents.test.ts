@@ -162,6 +162,20 @@ test('an agent whose files cannot all be moved to safety stays, with all that is
   expect(readdirSync(agent.home).sort()).toEqual(names)
 })
 
+test('a removed agent is not back at the next start, also where files beside its home can’t be moved', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 0 })
+  onTestFinished(() => void vi.useRealTimers())
+  const { create, requests } = startAgents()
+  const { id, home } = await create()
+  const draft = join(`${home}-worktrees`, 'draft.txt')
+  write(draft, 'draft')
+  write(join(data, 'trash', `agent-${id}-1970-01-01T00-00-00-000Z`, 'home-worktrees', 'other'), '')
+  vi.spyOn(console, 'error').mockReturnValue()
+  await requests['agent:delete'](id)
+  expect(await startAgents().requests['agents:list']()).toEqual([])
+  expect(readFileSync(draft, 'utf8')).toBe('draft')
+})
+
 test('an agent gets no new chats while it is removed, and is back when that fails', async () => {
   const removeDependents = vi.fn(async () => {
     expect(await registry.context(agent.id)).toBeUndefined()

@@ -13,8 +13,10 @@ import { bringProgramMemory } from './program-memory.ts'
 const MAX_AGENTS = 100
 /** What goes with the agent. All else in its home is the user's. */
 const HOME_SERVICE_FILE = /^(memory|skills)$/
+/** The agent's card, with its backups. */
+const CARD_FILE = /^agent\.json(\..+)?$/
 /** The same in the agent's folder, where copies of its home may lie in which agents of panes work. */
-const AGENT_SERVICE_FILE = /^(agent\.json(\..+)?|home|chats)$/
+const AGENT_SERVICE_FILE = new RegExp(`${CARD_FILE.source}|^(home|chats)$`)
 
 const agentsRoot = () => yeltoPath('agents')
 const folderOf = (id: string) => join(agentsRoot(), id)
@@ -133,9 +135,18 @@ export class AgentsRegistry {
         await rm(folderOf(id), { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
       } catch (error) {
         console.error('[agents] папка агента не удалилась:', error)
+        await this.removeCard(id)
       }
       this.announce()
     })
+  }
+
+  /** Of a folder that stays for the user's files in it: with its card the agent would be back at the next start. */
+  private async removeCard(id: string) {
+    const names = await readdir(folderOf(id)).catch(() => [])
+    for (const name of names.filter((name) => CARD_FILE.test(name))) {
+      await rm(join(folderOf(id), name), { recursive: true, force: true }).catch(console.error)
+    }
   }
 
   /** Resolves when the changes asked for so far have ended. */
