@@ -186,6 +186,8 @@ test('a trained model is in the trash when the copy goes, also from among build 
   const { main, app } = await openProject({ '.gitignore': 'deps/\nlogs/\n' })
   const copy = await app.launch('pane-a')
   copy.write({ 'logs/run 1/last.ckpt': 'веса', 'logs/run 1/out.txt': '' })
+  // Beside a file whose name is no UTF-8, which only Linux takes.
+  if (process.platform === 'linux') writeFileSync(Buffer.from(`${copy.root}/logs/run 1/\xc4.txt`, 'latin1'), '')
   await app.closeAll()
   const kept = folderAt(join(main.home, 'trash'))
   expect([copy.has('.'), kept.read('logs/run 1/last.ckpt')]).toEqual([false, 'веса'])

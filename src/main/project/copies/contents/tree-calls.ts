@@ -12,8 +12,11 @@ interface Watched {
   since: number
 }
 
-/** The files and links that were made or changed since then, and as a whole the folders with files that can't be named. */
-function changedIn(copy: string, watched: readonly Watched[]): string[] {
+/**
+ * The files and links that were made or changed since then. With `hasWholeFolders` a folder with files that can't be named
+ * stands for all that it holds.
+ */
+function changedIn(copy: string, watched: readonly Watched[], hasWholeFolders = false): string[] {
   const changed: string[] = []
   // The list grows while it is read.
   const waiting = [...watched]
@@ -22,7 +25,7 @@ function changedIn(copy: string, watched: readonly Watched[]): string[] {
     const entry = lstatSync(place, { throwIfNoEntry: false })
     if (entry?.isDirectory()) {
       const names = readdirSync(place)
-      if (names.some((name) => hasLostName(join(place, name)))) changed.push(path)
+      if (hasWholeFolders && names.some((name) => hasLostName(join(place, name)))) changed.push(path)
       else for (const name of names) waiting.push({ path: `${path}/${name}`, since })
     } else if (entry ? Math.floor(entry.ctimeMs) > since : hasLostName(place)) changed.push(path)
   }
@@ -53,7 +56,8 @@ export interface Places {
 
 /** The changed files that the main folder hasn't got in the same state; with `wanted` only those of such paths. */
 function onlyInCopy({ repo, copy }: Places, watched: readonly Watched[], wanted?: RegExp): string[] {
-  return changedIn(copy, watched).filter((path) => {
+  // Of a folder only some files may be wanted.
+  return changedIn(copy, watched, !wanted).filter((path) => {
     if (wanted && !wanted.test(path)) return false
     const [own, main] = [copy, repo].map((root) => lstatSync(join(root, path), { throwIfNoEntry: false }))
     const isSame = own?.isFile() && main?.isFile() && own.size === main.size
