@@ -89,9 +89,12 @@ export type OpenApproval = ServerMessage & Approval & { subject: PermissionSubje
 export function actionOf({ method, params, kind }: ServerMessage & Approval, toolArg?: string): string | undefined {
   const tool = calledTool(params)
   if (tool || kind === 'question') return tool
-  const { kind: asked = 'command', command, cwd, networkApprovalContext, permissions, grantRoot } = params
+  const { kind: asked = 'command', command, cwd, networkApprovalContext, grantRoot } = params
   if (method === FILE_CHANGE ? !toolArg : asked !== 'command') return undefined
-  return JSON.stringify([method, toolArg, command, cwd, networkApprovalContext, permissions, grantRoot])
+  const { permissions = params.additionalPermissions, reason } = params
+  // What is to run outside the sandbox comes with a reason, in other words each time.
+  const isOutside = !!reason
+  return JSON.stringify([method, toolArg, command, cwd, networkApprovalContext, permissions, grantRoot, isOutside])
 }
 
 /** `toolArg`: the request for a change of files does not name them, only its tool does. */

@@ -172,6 +172,7 @@ test('an unknown request is refused, and permissions are granted as they were as
 
 test.each([
   ['commandExecution', { command: 'ls', cwd: '/p' }, { command: 'ls', cwd: '/q' }],
+  ['commandExecution', { command: 'ls' }, { command: 'ls', reason: 'Нужна сеть' }],
   ['commandExecution', { networkApprovalContext: { host: 'a' } }, { networkApprovalContext: { host: 'b' } }],
   ['permissions', { permissions: { net: true } }, { permissions: { files: true } }],
 ])('what is allowed of %s for the session is that alone, until the rights change', async (item, params, others) => {
