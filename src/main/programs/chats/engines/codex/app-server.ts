@@ -8,7 +8,7 @@ import { AGAIN, createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { appServerArgs, codexPermissions } from './access.ts'
-import { actionOf, approvalOf, isOwnCall, type OpenApproval, questionsIn, subjectOf } from './approvals.ts'
+import { actionsOf, approvalOf, isOwnCall, type OpenApproval, questionsIn, subjectOf } from './approvals.ts'
 import { type Connection, connect, NoAnswer, type ServerMessage } from './connection.ts'
 import { START_CANCELLED, STILL_ANSWERING, takeOptions } from './shared.ts'
 import {
@@ -146,7 +146,9 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     const approval = approvals.get(requestId)
     if (!approval || !answer(approval, decision)) return false
     approvals.delete(requestId)
-    if (decision.behavior === 'allow' && decision.forSession && approval.action) allowedForSession.add(approval.action)
+    if (decision.behavior === 'allow' && decision.forSession) {
+      for (const action of approval.actions) allowedForSession.add(action)
+    }
     const remembered = withoutSecrets(decision, questionsIn(approval.params))
     emit({ type: 'permission.resolved', requestId, decision: remembered, by: 'human' })
     tellWork()
@@ -166,10 +168,10 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     const requestId = text(id)
     const toolArg = asking.reader.argOf(params.itemId)
     const asked = { ...request, ...known }
-    const approval = { ...asked, subject: subjectOf(asked, toolArg), action: actionOf(asked, toolArg) }
-    if (isOwnCall(request) || allowedForSession.has(approval.action ?? '')) {
-      return void answer(approval, { behavior: 'allow' })
-    }
+    const approval = { ...asked, subject: subjectOf(asked, toolArg), actions: actionsOf(asked, toolArg) }
+    const { actions } = approval
+    const isAllowed = actions.length > 0 && actions.every((action) => allowedForSession.has(action))
+    if (isOwnCall(request) || isAllowed) return void answer(approval, { behavior: 'allow' })
     approvals.set(requestId, approval)
     if (config.readOnly && known.kind !== 'question') {
       if (!respond(requestId, DENY)) approvals.delete(requestId) // nobody may allow it later

@@ -80,21 +80,24 @@ export function approvalOf({ method, params }: ServerMessage): Approval | undefi
 
 export const isOwnCall = ({ params }: ServerMessage): boolean => isOwnTool(calledTool(params) ?? '')
 
-export type OpenApproval = ServerMessage & Approval & { subject: PermissionSubject; action?: string }
+export type OpenApproval = ServerMessage & Approval & { subject: PermissionSubject; actions: string[] }
 
 /**
- * Names what a card asks about, by which the engine remembers what was allowed for the session. Nothing for what can't be
- * told apart from another request. `toolArg`: as for `subjectOf`.
+ * Names what a card asks about, each file by itself, by which the engine remembers what was allowed for the session. Nothing
+ * for what can't be told apart from another request. `toolArg`: as for `subjectOf`.
  */
-export function actionOf({ method, params, kind }: ServerMessage & Approval, toolArg?: string): string | undefined {
+export function actionsOf({ method, params, kind }: ServerMessage & Approval, toolArg?: string): string[] {
   const tool = calledTool(params)
-  if (tool || kind === 'question') return tool
-  const { kind: asked = 'command', command, cwd, networkApprovalContext, grantRoot } = params
-  if (method === FILE_CHANGE ? !toolArg : asked !== 'command') return undefined
-  const { permissions = params.additionalPermissions, reason } = params
+  if (tool) return [tool]
+  const { kind: asked = 'command', command, cwd, networkApprovalContext, grantRoot, reason } = params
+  if (kind === 'question' || asked !== 'command') return []
   // What is to run outside the sandbox comes with a reason, in other words each time.
   const isOutside = !!reason
-  return JSON.stringify([method, toolArg, command, cwd, networkApprovalContext, permissions, grantRoot, isOutside])
+  if (method === FILE_CHANGE) {
+    return toolArg ? toolArg.split(', ').map((path) => JSON.stringify([method, path, grantRoot, isOutside])) : []
+  }
+  const { permissions = params.additionalPermissions } = params
+  return [JSON.stringify([method, toolArg, command, cwd, networkApprovalContext, permissions, isOutside])]
 }
 
 /** `toolArg`: the request for a change of files does not name them, only its tool does. */

@@ -190,6 +190,18 @@ test.each([
   expect(chat.all('permission.request')).toHaveLength(3)
 })
 
+test('files whose change is allowed for the session may be changed one by one, and no others with them', async () => {
+  const chat = standIns.open('codex')
+  const edit = (id: string, ...paths: string[]) => {
+    const item = { id, type: 'fileChange', changes: paths.map((path) => ({ path })) }
+    return `сообщи item/started ${JSON.stringify({ item })}; запроси item/fileChange/requestApproval {"itemId":"${id}"}`
+  }
+  chat.engine.respond((await chat.card(edit('1', 'a', 'b'))).requestId, { behavior: 'allow', forSession: true })
+  await chat.ended()
+  expect(await chat.turn(edit('2', 'b'))).toMatchObject({ status: 'ok' })
+  expect((await chat.card(edit('3', 'a', 'c'))).detail).toBe('a, c')
+})
+
 test("the human is asked for the tools of a server and for what it wants to know itself, not for the team's own", async () => {
   const chat = standIns.open('codex')
   const ask = (params: object) => `запроси mcpServer/elicitation/request ${JSON.stringify({ message: 'm', ...params })}`
