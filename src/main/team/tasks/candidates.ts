@@ -376,10 +376,9 @@ export const acceptMergeCandidate = (workspace: TaskWorkspace, candidate: MergeC
 
 const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<string> =>
   withGitTurn(workspace.root, async (project) => {
-    const [{ project: target, copy: task }, built] = await Promise.all([
-      verifyWorkspace(workspace),
-      standOf(candidate.worktree),
-    ])
+    // Before the candidate, whose repository may be gone too: this says what has happened.
+    const { project: target, copy: task } = await verifyWorkspace(workspace)
+    const built = await standOf(candidate.worktree)
     requireTarget(target, candidate)
     if (task.head !== candidate.sourceCommit) {
       throw new MergeCandidateOutdatedError('Результат задачи изменился. Требуется повторная проверка.')

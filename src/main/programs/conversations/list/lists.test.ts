@@ -72,7 +72,8 @@ test('of several folders the first eight different ones are listed', async () =>
   const discover = vi.spyOn(opencode.adapter, 'discover').mockResolvedValue([OPENCODE])
   const more = Array.from({ length: 10 }, (_, at) => `/copy${at}`)
   const list = await conversations.lists.listSessionsInRoots(['', PROJECT, `${PROJECT.toUpperCase()}/`, ...more], {})
-  expect(discover.mock.calls.map(([{ cwd }]) => cwd)).toEqual([PROJECT, ...more.slice(0, 7)])
+  // In no order: each folder's links are looked up first.
+  expect(discover.mock.calls.map(([{ cwd }]) => cwd).sort()).toEqual([PROJECT, ...more.slice(0, 7)].sort())
   expect(list.sessions.map(({ title }) => title)).toEqual(['в1', '(без заголовка)'])
   expect(list.partial).toBe(true)
 })
