@@ -214,8 +214,8 @@ export async function gitAction(request: unknown): Promise<GitActionResult> {
       if ((await gitRevision(repo)) !== revision) {
         throw new Error('HEAD или индекс изменился. Обновите список и проверьте изменения перед повтором.')
       }
-      // Another branch may stand at the same commit.
-      if (branch !== undefined && branch !== ((await branchOf(repo)) || 'HEAD')) {
+      // Another branch may stand at the same commit. Without one, git's status has this name.
+      if (branch !== undefined && branch !== ((await branchOf(repo)) || '(detached)')) {
         throw new Error('Текущая ветка сменилась. Проверьте изменения перед повтором.')
       }
       const action = objectOrEmpty(asked)

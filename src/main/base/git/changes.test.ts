@@ -164,14 +164,19 @@ test.each([...ODD_NAMES, 'dev-disk\\x2dby.swap'])(
   },
 )
 
-test('what is meant for one branch is not done on another one that stands at the same commit', async () => {
+test.each([
+  ['a branch', ['switch', '-q', 'main']],
+  ['no branch', ['switch', '-q', '--detach']],
+])('what is meant for %s is not done on another one that stands at the same commit', async (_, back) => {
   const repo = testRepo(A)
+  repo.git('branch', '-M', 'main')
   repo.write({ 'a.txt': 'two\n' })
+  repo.git(...back)
   const { revision = '', branch } = await gitStatus(repo.root)
   const stage = () => gitAction({ root: repo.root, revision, branch, action: { kind: 'stage', paths: ['a.txt'] } })
   repo.git('switch', '-q', '-c', 'other')
   expect((await stage()).error).toMatch('Текущая ветка сменилась.')
-  repo.git('switch', '-q', '-')
+  repo.git(...back)
   expect(await stage()).toEqual({ ok: true })
 })
 
