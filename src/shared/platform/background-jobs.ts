@@ -1,4 +1,4 @@
-import { lastingPrograms } from './lasting-programs.ts'
+import { lastingPrograms, signsOnLinux } from './lasting-programs.ts'
 import { environmentOf } from './process-marks.ts'
 import { descendants } from './process-tree.ts'
 import { commandLineOf, readProcesses } from './processes.ts'
@@ -28,7 +28,10 @@ export function backgroundJobs(
 ): RunningProcess[] {
   const ofPane = processes.filter(({ environment }) => marks.every((mark) => environment.includes(mark)))
   const marked = new Set(ofPane.map(({ pid }) => pid))
-  const first = ofPane.find(({ pid, ppid, group, terminal }) => terminal && pid === group && !marked.has(ppid))
+  const signs = signsOnLinux(deps)
+  const first = ofPane.find(
+    ({ pid, ppid, group, terminal }) => terminal && pid === group && !marked.has(ppid) && !signs.hasWindows(ppid),
+  )
   const below = new Set(first && descendants(first.pid, processes))
   const jobs = ofPane.filter(({ pid, ppid, group, foreground, terminal, name }) => {
     if (pid === first?.pid) return false
@@ -39,7 +42,7 @@ export function backgroundJobs(
   const away = jobs.map(({ pid }) => pid).filter((pid) => !below.has(pid))
   const ready = jobs.filter(({ pid, name }) => KEPT_READY.test(`${name} ${commandLineOf(deps, pid)}`))
   const others = new Set([
-    ...lastingPrograms(deps, away, processes),
+    ...lastingPrograms(signs, away, processes),
     ...ready.flatMap(({ pid }) => [pid, ...descendants(pid, processes)]),
   ])
   return jobs.filter(({ pid }) => !others.has(pid))

@@ -12,19 +12,54 @@ const SHARED = /^(?:tmux|screen|zellij|abduco|dtach|gpg-agent|ssh-agent|xclip|xs
 const SHARED_SERVER = /^(?:\S*\/)?(?:adb .*\bfork-server\b|codex app-server .*(?:--managed-daemon|\bpid-update-loop)\b)/
 
 /**
- * The programs among these that serve the user beyond the pane, and all that they run: what all terminals share and, on
- * Linux, what has windows. The browser in which he signed in to an agent and the editor that he opened from a pane have the
- * pane's marks, but hold work of his that has nothing to do with it.
+ * A program of an application's bundle on macOS. Every `python3` that came as a framework runs in one too, and whoever drives
+ * a browser names it among its arguments.
+ */
+const IN_BUNDLE = /^\/(?:(?! [-./]).)*?\.app\/Contents\/MacOS\/(?!Python\b)[^/ ]+(?: |$)/
+
+/** What a program shows of itself. */
+export interface ProgramSigns {
+  commandOf(pid: number): string
+  hasWindows(pid: number): boolean
+}
+
+export function signsOnLinux(deps: PlatformDeps): ProgramSigns {
+  const commandOf = (pid: number) => commandLineOf(deps, pid)
+  return {
+    commandOf,
+    hasWindows: (pid) =>
+      KEYBOARD_LIBRARY.test(deps.readTextSync(`/proc/${pid}/maps`) ?? '') && !UNSEEN.test(commandOf(pid)),
+  }
+}
+
+/** `rows`: from `environmentRows`. The environment may name an editor, in one of whose terminals the application began. */
+export function signsOnMac(rows: ReadonlyMap<number, string>): ProgramSigns {
+  const commandOf = (pid: number) => (rows.get(pid) ?? '').replace(/ [a-z_]\w*=.*/i, '').trim()
+  return { commandOf, hasWindows: (pid) => IN_BUNDLE.test(commandOf(pid)) && !UNSEEN.test(commandOf(pid)) }
+}
+
+/**
+ * The programs among these that serve the user beyond the pane, and all that they run: what all terminals share, and what has
+ * windows. The browser in which he signed in to an agent and the editor that he opened from a pane have the pane's marks, but
+ * hold work of his that has nothing to do with it. So do the terminals in a new window of an editor that ran already: it
+ * gives them the environment of whoever has opened the window.
  */
 export function lastingPrograms(
-  deps: PlatformDeps,
+  { commandOf, hasWindows }: ProgramSigns,
   pids: readonly number[],
   processes: readonly RunningProcess[],
 ): number[] {
-  const hasWindows = (pid: number) =>
-    KEYBOARD_LIBRARY.test(deps.readTextSync(`/proc/${pid}/maps`) ?? '') && !UNSEEN.test(commandLineOf(deps, pid))
-  const names = new Map(processes.map(({ pid, name }) => [pid, name]))
-  const outlasts = (pid: number) =>
-    SHARED.test(names.get(pid) ?? '') || SHARED_SERVER.test(commandLineOf(deps, pid)) || hasWindows(pid)
-  return pids.filter(outlasts).flatMap((pid) => [pid, ...descendants(pid, processes)])
+  const all = new Map(processes.map((program) => [program.pid, program]))
+  const asked = new Set(pids)
+  const terminals = new Set(pids.map((pid) => all.get(pid)?.terminal))
+  const outlasts = ({ pid, name }: RunningProcess) =>
+    SHARED.test(name) || SHARED_SERVER.test(commandOf(pid)) || hasWindows(pid)
+  // Some desktops, such as LXQt, adopt what has lost its parent. That begins no terminal.
+  const beginsInWindow = ({ pid, ppid, group, terminal }: RunningProcess) =>
+    terminal && pid === group && terminals.has(terminal) && all.get(ppid)?.terminal !== terminal && hasWindows(ppid)
+  // The application may have been started in such an editor. Its panes are no work of the editor's.
+  const others = processes.filter(({ pid }) => pid !== process.pid)
+  return others
+    .filter((program) => (asked.has(program.pid) && outlasts(program)) || beginsInWindow(program))
+    .flatMap(({ pid }) => [pid, ...descendants(pid, others)])
 }

@@ -5,11 +5,12 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { backgroundJobs } from './background-jobs.ts'
 import { defaultDeps } from './deps.ts'
-import { lastingPrograms } from './lasting-programs.ts'
+import { lastingPrograms, signsOnLinux } from './lasting-programs.ts'
 import { mergeLoginPath, searchesWorkingFolder } from './login-path.ts'
 import { createMacPlatform } from './posix.ts'
-import { markedRows } from './process-marks.ts'
+import { environmentRows, markedRows } from './process-marks.ts'
 import { descendants, terminalMates } from './process-tree.ts'
 import { parseProcesses, parseProcessRows, readStat } from './processes.ts'
 
@@ -220,7 +221,7 @@ test('process tables: cycles end, terminals without a name or shared with us joi
     { pid: 7, ppid: 1, cmd: '/bin/sh -c  x' },
     { pid: 8, ppid: 1, cmd: '' },
   ])
-  expect(markedRows('5 node A=1 M=x B=2\n6 node M=xy\n7 M=x\n8 node AM=x', 'M=x')).toEqual([5, 7])
+  expect(markedRows(environmentRows('5 node A=1 M=x B=2\n6 node M=xy\n7 M=x\n8 node AM=x'), 'M=x')).toEqual([5, 7])
 })
 
 test.each([
@@ -243,8 +244,53 @@ test.each([
 ])('what all terminals share outlives the pane that has started it: %s %s', (name, args, outlives) => {
   const readTextSync = (path: string) =>
     path === '/proc/7/cmdline' ? `/bin/${name} ${args}`.replaceAll(' ', '\0') : null
-  const found = lastingPrograms({ ...defaultDeps, readTextSync }, [7], parseProcesses(`7 1 7 -1 Ss ?? ${name}`))
-  expect(found).toEqual(outlives ? [7] : [])
+  const signs = signsOnLinux({ ...defaultDeps, readTextSync })
+  expect(lastingPrograms(signs, [7], parseProcesses(`7 1 7 -1 Ss ?? ${name}`))).toEqual(outlives ? [7] : [])
+})
+
+test('what runs in the terminal of an editor outlives the pane from which its window was opened', () => {
+  // The editor ran already. What has lost its parent may be the pane's; some desktops with windows adopt it.
+  const table = `
+    6 1 6 -1 S ?? code
+    7 6 7 8 Ss pts/9 bash
+    8 7 8 8 S+ pts/9 node
+    9 8 9 -1 Ss ?? esbuild
+    10 1 10 -1 Ss ?? node
+    20 1 20 -1 Ss ?? node
+    21 20 21 21 Ss pts/5 bash
+    22 6 20 -1 S pts/5 node`
+  const signs = { commandOf: () => '', hasWindows: (pid: number) => pid === 6 }
+  expect(lastingPrograms(signs, [8, 10, 21, 22], parseProcesses(table)).sort()).toEqual([7, 8, 9])
+})
+
+test('what runs in the terminal of an editor is no job of the pane from which its window was opened', () => {
+  // The pane was restarted since.
+  const table = `
+    6 1 6 -1 S ?? code
+    7 6 7 8 Ss pts/9 bash
+    8 7 8 8 S+ pts/9 node
+    20 1 20 -1 Ss ?? node
+    21 20 21 21 Ss pts/5 bash
+    22 21 22 21 S pts/5 make
+    23 1 23 -1 Ss ?? vite`
+  const processes = parseProcesses(table).map((row) => ({
+    ...row,
+    environment: [6, 20].includes(row.pid) ? [] : ['M=x'],
+  }))
+  const readTextSync = (path: string) => (path === '/proc/6/maps' ? '/usr/lib/libxkbcommon.so.0' : null)
+  const jobs = backgroundJobs({ ...defaultDeps, readTextSync }, ['M=x'], processes)
+  expect(jobs.map(({ name }) => name)).toEqual(['make', 'vite'])
+})
+
+test('an application that was started in an editor or tmux still ends what its own panes have left', () => {
+  const table = `
+    6 1 6 -1 S ?? code
+    7 6 7 7 Ss pts/9 bash
+    ${process.pid} 7 ${process.pid} -1 Ss ?? node
+    20 ${process.pid} 20 -1 Ss ?? node
+    21 20 21 21 Ss pts/5 bash`
+  const signs = { commandOf: () => '', hasWindows: (pid: number) => pid === 6 }
+  expect(lastingPrograms(signs, [6, 7, 21], parseProcesses(table))).not.toContain(21)
 })
 
 test('no tree kill reaches beyond a real process', async () => {
@@ -342,12 +388,33 @@ test('on macOS, questions about the environments of many processes start one pro
   expect([answers, run.mock.calls.length]).toEqual([[true, false, false], 1])
 })
 
-test('on macOS too, what all terminals share outlives the application in which it was begun', async () => {
+test('on macOS too, what serves the user beyond the panes outlives the application in which it was begun', async () => {
   const kill = vi.fn()
-  const run = async (_: string, args: readonly string[]) =>
-    args.includes('-E')
-      ? '5 tmux new M=x\n6 vim M=x\n7 node M=x'
-      : '5 1 5 -1 Ss ?? tmux\n6 5 6 6 S+ ttys001 vim\n7 1 7 -1 S ?? node'
-  expect(await createMacPlatform({ kill, run, readTextSync: () => null }).killMarked!('M=x')).toBe(1)
-  expect(kill.mock.calls).toEqual([[7, 'SIGKILL']])
+  const editor = '/Applications/Visual Studio Code.app/Contents/MacOS/Electron'
+  const browser = '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome'
+  const python = '/opt/Python.framework/Resources/Python.app/Contents/MacOS/Python'
+  const rows: [columns: string, program: string, rest: string][] = [
+    ['5 1 5 -1 Ss ??', 'tmux', 'new M=x'],
+    ['6 5 6 6 S+ ttys001', 'vim', 'M=x'],
+    ['7 1 7 -1 Ss ??', '/opt/android/adb', '-L tcp:5037 fork-server server M=x'],
+    ['8 1 8 -1 S ??', editor, 'M=x'],
+    // Another editor ran already. Shells of the system don't show their environment.
+    ['9 1 9 -1 S ??', editor, '--type=utility'],
+    ['10 9 10 11 Ss ttys002', '/bin/zsh', '-il'],
+    ['11 10 11 11 S+ ttys002', 'claude', 'M=x'],
+    ['20 1 20 -1 S ??', 'node', 'server.js M=x'],
+    ['21 1 21 -1 S ??', python, '-m http.server M=x'],
+    ['22 1 22 -1 S ??', browser, '--headless M=x'],
+    ['23 1 23 -1 S ??', '/opt/bin/node', `tools.js --browser ${browser} M=x`],
+    ['24 30 24 24 Ss+ ttys003', 'claude', 'M=x'],
+    ['25 1 25 -1 S ??', '/opt/bin/node', `server.js VSCODE_GIT_ASKPASS_NODE=${editor} M=x`],
+    ['30 1 30 -1 Ss ??', '/opt/bin/node', 'daemon.js'],
+  ]
+  const run = async (_: string, args: readonly string[]) => {
+    const lineOf = ([columns, program, rest]: (typeof rows)[number]) =>
+      args.includes('-E') ? `${Number.parseInt(columns, 10)} ${program} ${rest}` : `${columns} ${program}`
+    return rows.map(lineOf).join('\n')
+  }
+  await createMacPlatform({ kill, run, readTextSync: () => null }).killMarked!('M=x')
+  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([20, 21, 22, 23, 24, 25])
 })

@@ -44,5 +44,5 @@ export const environmentRows = (output: string): Map<number, string> =>
   new Map(Array.from(output.matchAll(/^\s*(\d+)\s+(.*)$/gm), ([, pid, text]) => [Number(pid), ` ${text} `]))
 
 /** Process ids whose listed command and environment hold the marker as a whole word. */
-export const markedRows = (output: string, marker: string): number[] =>
-  [...environmentRows(output)].filter(([, text]) => text.includes(` ${marker} `)).map(([pid]) => pid)
+export const markedRows = (rows: ReadonlyMap<number, string>, marker: string): number[] =>
+  [...rows].filter(([, text]) => text.includes(` ${marker} `)).map(([pid]) => pid)
