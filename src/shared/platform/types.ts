@@ -121,6 +121,8 @@ export interface Platform {
   runningProcesses?(): Promise<RunningProcess[]>
   /** Whether the process was started with all of these `NAME=value`. Absent on Windows. */
   hasEnvironment?(pid: number, entries: readonly string[]): Promise<boolean>
+  /** Whether the user sees the program on his desktop, as he does an editor or a terminal. Absent on Windows. */
+  hasWindows?(pid: number): Promise<boolean>
   /**
    * What goes on in the background with all of these `NAME=value`, and ends with the pane that they mark: in a session of its
    * own, without its parent, as after `nohup`, or behind the prompt of the pane's shell. Only Linux tells.

@@ -1,3 +1,4 @@
+import { spawn as startEditor } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, mkdtempSync, realpathSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -80,6 +81,25 @@ test('a program that hides its environment, as one of another user does, is seen
   program?.write('env -i /bin/sleep 100\r')
   await vi.waitFor(async () => expect(await programInShell(pane)).toBe('sleep'), { timeout: 10_000 })
 })
+
+test.runIf(process.platform === 'linux')(
+  'the terminals of an editor that was opened from the pane are no part of it',
+  async () => {
+    // It ran already, and gives the new window the pane's environment.
+    const opened = Object.fromEntries(marksOf(pane).map((mark) => mark.split('=')))
+    const script = `const shell = require('node-pty').spawn('bash', ['--norc', '-i'], {
+    env: { ...process.env, ...${JSON.stringify(opened)}, PS1: 'ready', HISTFILE: '' } })
+    shell.onData((text) => process.stdout.write(text))
+    process.on('SIGTERM', () => process.exit(shell.kill()))`
+    const editor = startEditor(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
+    onTestFinished(() => void editor.kill())
+    await vi.waitFor(() => expect(String(editor.stdout.read())).toContain('ready'), { timeout: 10_000 })
+    const isEditor = vi.spyOn(platform, 'hasWindows').mockImplementation(async (pid) => pid === editor.pid)
+    onTestFinished(() => isEditor.mockRestore())
+    await run('/bin/sh', ['-c', 'echo re"ady"; read line'])
+    expect([await shellTakesInput(pane), await panesLeftToShell([pane])]).toEqual([false, []])
+  },
+)
 
 test.runIf(process.platform === 'linux')('what a shell runs behind its prompt is a job in the background', async () => {
   await run('/bin/bash', ['--norc', '-i'])

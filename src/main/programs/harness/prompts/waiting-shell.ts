@@ -65,12 +65,13 @@ const belongsTo = async (pid: number, paneId: string): Promise<boolean> =>
 
 /**
  * An agent may keep a shell in a terminal of its own. What runs as another user, as by sudo, shows nobody its environment, but
- * the first process of its terminal does.
+ * the first process of its terminal does. An editor whose window was opened from the pane gives its own terminals the same
+ * environment.
  */
 async function isInOwnTerminal(rows: readonly RunningProcess[], process: RunningProcess, paneId: string) {
   const first = firstOf(rows, process)
   const isPanes = (await belongsTo(process.pid, paneId)) || (first !== process && (await belongsTo(first.pid, paneId)))
-  return isPanes && !(await belongsTo(first.ppid, paneId))
+  return isPanes && !(await belongsTo(first.ppid, paneId)) && !(await platform.hasWindows?.(first.ppid))
 }
 
 /**
