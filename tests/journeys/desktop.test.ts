@@ -8,7 +8,7 @@ import { freePort } from '../free-port.ts'
 import { removeFolder } from '../remove-folder.ts'
 import { attachTo, untilOnScreen, windowGone } from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
-import { onScreen } from './support/screen.ts'
+import { onScreen, showTrueFocus } from './support/screen.ts'
 
 const PAGE = `<!doctype html><title>Страница</title><a id=out href="https://example.com/a?b=1&c">out</a><script type=module src=./page.js></script>`
 const PAGE_SCRIPT = `document.body.dataset.found = Object.getOwnPropertyNames(window).filter((name) => /yelto|receiver_/i.test(name))`
@@ -55,6 +55,9 @@ async function attach(title: string): Promise<Page> {
 }
 
 const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 60_000)
+
+/** The title of the window that has the keyboard. */
+const titleInFront = () => onScreen(display.name, 'xdotool', 'getactivewindow', 'getwindowname')
 
 const loaded = (page: AppPage) => new Promise<void>((done) => page.on('loaded', done))
 
@@ -192,6 +195,22 @@ test('the button of a message box is pressed through the test port', async () =>
   expect(await answer).toBe(0)
 })
 
+test('a question that came while its window was minimised stands before the window when the user is back', async () => {
+  window.minimize()
+  const question = { type: 'question', title: 'Вопрос', message: 'Продолжить?', careful: true } as const
+  const answer = desktop.dialogs.message({ ...question, buttons: ['Да', 'Нет'] }, window)
+  const box = await attach('Вопрос')
+  await showTrueFocus(await find('Проба'))
+  await soon(() => expect(window.isFocused()).toBe(false))
+  const back = new Promise<void>((done) => window.on('focus', done))
+  window.restore()
+  window.focus()
+  await back
+  await soon(async () => expect(await titleInFront()).toBe('Вопрос'))
+  await box.getByRole('button', { name: 'Да' }).click().catch(windowGone)
+  expect(await answer).toBe(0)
+})
+
 test('a folder is chosen by its typed path, once it is there', async () => {
   const answer = desktop.dialogs.openFolder({ title: 'Папка' }, window)
   const page = await attach('Папка')
@@ -208,9 +227,7 @@ test('a folder is chosen by its typed path, once it is there', async () => {
 test('a dialog whose page does not load comes to the screen all the same, where it can be closed', async () => {
   await writeFile(join(folder, 'dialog.html'), '<title>Пусто</title>')
   const answer = desktop.dialogs.openFolder({ title: 'Пусто' }, window)
-  await soon(async () =>
-    expect(await onScreen(display.name, 'xdotool', 'getactivewindow', 'getwindowname')).toBe('Пусто'),
-  )
+  await soon(async () => expect(await titleInFront()).toBe('Пусто'))
   await onScreen(display.name, 'xdotool', 'key', 'alt+F4')
   expect(await answer).toBeUndefined()
 })

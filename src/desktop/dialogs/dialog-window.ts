@@ -89,8 +89,10 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   signal?.addEventListener('abort', cancel)
   // A dialog that is closing needs no focus.
   const raise = () => void session.send('Page.bringToFront').catch(() => {})
+  /** A window manager would hide the dialog together with an owner that is not on the screen. */
+  const above = owner?.isVisible() && !owner.isMinimized() ? owner : undefined
   /** The page that keeps the keyboard. */
-  const below = view.careful && owner ? deps.sessionOf(owner) : undefined
+  const below = view.careful && above ? deps.sessionOf(above) : undefined
   const inOwner = async (expression: string) =>
     (await below?.send('Runtime.evaluate', { expression, awaitPromise: true, silent: true }))?.result.value
   // The call rejects when the owner reloads or goes.
@@ -107,10 +109,10 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   const prepared = nativeWindowOf(target, deps.displays).then(async (native) => {
     native?.resizeUnseen(size)
     // A window manager hands the keyboard of the owner on to its modal dialogs.
-    await (native ? native.makeDialog(owner && deps.nativeOf(owner), !below) : moveTo(size))
+    await (native ? native.makeDialog(above && deps.nativeOf(above), !below) : moveTo(size))
     return native
   })
-  // The owner stays below its question, whatever the window manager makes of WM_TRANSIENT_FOR.
+  // The owner stays below its question, also without WM_TRANSIENT_FOR and whatever the window manager makes of it.
   const stopRaising = owner?.on('focus', async () => {
     if (!(below && (await prepared))) raise()
   })

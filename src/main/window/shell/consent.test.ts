@@ -3,6 +3,8 @@ import { createSettingsInForce } from '#main/base/platform'
 import { askConsent } from './consent.ts'
 import { createTestShell } from './testing.ts'
 
+const REMOVAL = { title: 'Удаление', message: 'Агент хочет удалить', detail: '', action: 'Удалить' }
+
 test('the time for an answer begins when the question is seen, however long another one stood before it', async () => {
   const { shell, desktop } = await createTestShell(createSettingsInForce())
   const answers: ((button: number) => void)[] = []
@@ -15,10 +17,7 @@ test('the time for an answer begins when the question is seen, however long anot
   )
   const limit = new AbortController()
   const timeout = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(limit.signal)
-  const ask = (patienceMs?: number) => {
-    const request = { title: 'Удаление', message: 'Агент хочет удалить', detail: '', action: 'Удалить', patienceMs }
-    return askConsent(shell.ui(), request, new AbortController().signal)
-  }
+  const ask = (patienceMs?: number) => askConsent(shell.ui(), { ...REMOVAL, patienceMs }, new AbortController().signal)
   const [upload, removal] = [ask(), ask(300_000)]
   await vi.waitFor(() => expect(answers).toHaveLength(1))
   expect(timeout).not.toHaveBeenCalled()
@@ -28,4 +27,12 @@ test('the time for an answer begins when the question is seen, however long anot
   expect(timeout).toHaveBeenCalledExactlyOnceWith(300_000)
   limit.abort()
   expect(await removal).toBe(false)
+})
+
+test('a question that comes while the window is minimised belongs to it too, and so comes up with it', async () => {
+  const { shell, desktop, main } = await createTestShell(createSettingsInForce())
+  const message = vi.spyOn(desktop.dialogs, 'message')
+  main.minimize()
+  await askConsent(shell.ui(), REMOVAL, new AbortController().signal)
+  expect(message.mock.lastCall?.[1]?.id).toBe(main.id)
 })

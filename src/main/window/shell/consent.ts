@@ -30,7 +30,6 @@ async function ask(
   const window = windows.inUse()
   if (!window || window.isDestroyed() || given.aborted) return undefined
   const signal = patienceMs ? AbortSignal.any([given, timeLimit(patienceMs)]) : given
-  const isShown = window.isVisible() && !window.isMinimized()
   if (!desktop.windows.focused() && desktop.notifications.supported()) {
     // Behind other windows the question would be refused by time alone.
     const notice = { title: oneLine(title), body: oneLine(message), silent: false }
@@ -54,7 +53,7 @@ async function ask(
   // An agent's question is refused by time alone, and not every desktop shows notices.
   if (!desktop.windows.focused()) window.flash(true)
   const answer = await desktop.dialogs
-    .message({ ...box, buttons: [...box.buttons] }, isShown ? window : undefined)
+    .message({ ...box, buttons: [...box.buttons] }, window)
     .finally(() => window.isDestroyed() || window.flash(false))
   return answer < 0 || signal.aborted ? undefined : answer === 0
 }
