@@ -34,6 +34,8 @@ export class EventPath {
   private readonly times = new Map<string, number>()
   /** By chat: why its last turn has failed. A timer may begin a turn every minute, and each fails in the same way. */
   private readonly failures = new Map<string, string>()
+  /** By chat: the open requests, the newest last. With the words of that one the user is called. */
+  private readonly requests = new Map<string, ChatEvent<'permission.request'>[]>()
   private readonly unattended = new UnattendedRequests((chatId, requestId, decision) =>
     this.live.engineOf(chatId)?.respond(requestId, decision),
   )
@@ -94,6 +96,7 @@ export class EventPath {
     this.times.delete(chatId)
     this.failures.delete(chatId)
     this.pendingExtra.delete(chatId)
+    this.requests.delete(chatId)
     this.unattended.forget(chatId)
   }
 
@@ -139,10 +142,25 @@ export class EventPath {
     if (type === 'turn.end') this.tellTurnEnd({ ...meta, status: before.status }, event)
     // Who tries again hears how that ends, also when it fails in the same way.
     if (type === 'turn.start' && event.source !== 'self') this.failures.delete(chatId)
-    if (type === 'permission.request') this.deps.attention(attentionFor(meta, event), meta)
-    else if (isAsking) return
-    else if (type === 'permission.resolved') this.deps.attentionDrop(chatId)
-    else if (type === 'turn.start' || type === 'turn.end') this.callForTurn(meta, event)
+    if (type === 'permission.request') {
+      this.requests.set(chatId, [...(this.requests.get(chatId) ?? []), event])
+      this.deps.attention(attentionFor(meta, event), meta)
+    } else if (type === 'permission.resolved') this.callForRest(meta, event, isAsking)
+    else if (!isAsking && (type === 'turn.start' || type === 'turn.end')) this.callForTurn(meta, event)
+  }
+
+  /** One request is closed, and others may be open still. */
+  private callForRest(meta: ChatMeta, { chatId, requestId }: ChatEvent<'permission.resolved'>, isAsking: boolean) {
+    if (!isAsking) {
+      this.requests.delete(chatId)
+      this.deps.attentionDrop(chatId)
+      return
+    }
+    const before = this.requests.get(chatId) ?? []
+    const open = before.filter((request) => request.requestId !== requestId)
+    this.requests.set(chatId, open)
+    const newest = open.at(-1)
+    if (newest && newest !== before.at(-1)) this.deps.attention(attentionFor(meta, newest), meta)
   }
 
   private callForTurn(meta: ChatMeta, event: ChatEvent<'turn.start' | 'turn.end'>) {

@@ -181,6 +181,15 @@ test('whoever tries again is called when it fails in the same way, also when a h
   expect(deps.attention.mock.lastCall?.[0]).toMatchObject({ reason: 'error', text: 'Лимит исчерпан' })
 })
 
+test('who has answered one of several requests is called with the words of one that is open', async () => {
+  const { manager, deps, thread, say } = createTestManager()
+  const engine = await say(await thread())
+  engine.ask('a', 'npm test')
+  engine.ask('b', 'git push')
+  await manager.permission(engine.chatId, 'b', { behavior: 'allow' })
+  expect(deps.attention.mock.lastCall?.[0]).toMatchObject({ text: 'Выполнить команду: npm test' })
+})
+
 test('what a helper asks waits for the user also while the agent goes on by itself', async () => {
   const { manager, deps, thread, say } = createTestManager()
   const engine = await say(await thread())

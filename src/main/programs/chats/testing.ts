@@ -75,9 +75,9 @@ export class FakeEngine implements ChatEngine {
     this.emit({ type: 'session.init', engine: this.engine, sessionId: this.config.sessionId ?? `s-${this.chatId}` })
   }
 
-  ask(requestId: string): void {
+  ask(requestId: string, detail = 'ls'): void {
     this.pendingRequests.push(requestId)
-    const subject = { kind: 'command', toolName: 'Bash', title: 'Выполнить команду', detail: 'ls' } as const
+    const subject = { kind: 'command', toolName: 'Bash', title: 'Выполнить команду', detail } as const
     this.emit({ type: 'permission.request', turnId: this.turnId, requestId, ...subject })
   }
 
