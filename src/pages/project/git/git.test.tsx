@@ -9,6 +9,7 @@ import { useChatSessions } from '#pages/model/chats'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
+import { useFiles } from '#pages/project/files/testing'
 import type { ChatMeta, ChatTurn, ChatViewRecord } from '#shared/programs/chats'
 import type { AgentStatus } from '#shared/programs/harness'
 import type {
@@ -328,6 +329,18 @@ test('a pane is closed without a question unless its work is in its copy alone',
     await press(answer)
     expect(await may).toBe(expected)
   }
+})
+
+test('the question before a pane closes names what the user has not saved in its copy', async () => {
+  const bridge = fakeBridge({ parallelUnreleased: async () => [] })
+  onTestFinished(startParallelSync())
+  const path = '/app-worktrees/p-1/cart.ts'
+  useFiles.setState({ docs: { [path]: { path, text: 'mine', saved: '', mtime: 1 } } })
+  onTestFinished(() => useFiles.setState({ docs: {} }))
+  act(() => bridge.emit('onParallelState', [{ paneId: 'p', inCopy: true, copyPath: '/app-worktrees/p-1' }]))
+  await act(async () => void mayClosePane('p'))
+  expect(screen.getByRole('alertdialog').textContent).toContain('Несохранённые правки: cart.ts')
+  await press('Отмена')
 })
 
 test('before a browser closes, its web pages are asked', async () => {

@@ -6,7 +6,7 @@ import { findPane } from '#pages/model/records'
 import { runningIn, useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { unsentLine, unsentText } from '#pages/programs/terminal'
-import { unsavedInPane } from '#pages/project/files'
+import { unsavedBelow, unsavedInPane } from '#pages/project/files'
 import { plural, sameFolder } from '#shared/base'
 import type { UnreleasedWork } from '#shared/project/git'
 import { isTerminalKind, type Pane } from '#shared/window/state'
@@ -104,8 +104,9 @@ export function mayClosePane(paneId: string): boolean | Promise<boolean> {
   const pane = findPane(useStore.getState().workspaces, paneId)?.pane
   if (pane?.agent === 'browser') return mayLeavePages([pane])
   const work = pane ? workIn(pane) : ''
-  const unsaved = unsavedInPane(paneId)
-  if (!work && !unsaved && !useParallel.getState().byPane[paneId]?.inCopy) return true
+  const copy = useParallel.getState().byPane[paneId]
+  const unsaved = unsavedInPane(paneId) || unsavedBelow(copy?.copyPath ?? '')
+  if (!work && !unsaved && !copy?.inCopy) return true
   return askAbout(pane, work, unsaved, unreleasedLines([paneId]))
 }
 
