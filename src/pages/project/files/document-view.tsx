@@ -3,7 +3,7 @@ import { baseName } from '#pages/kit/format'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { openFileOutside, viewerKind } from '#pages/kit/links'
 import { modLabel } from '#pages/kit/system'
-import { askUser, Button, IconButton, lazyView, Notice, Progress, tip } from '#pages/kit/ui'
+import { askUser, Button, IconButton, lazyView, Notice, Progress, tellUser, tip } from '#pages/kit/ui'
 import type { ShownFile } from '#pages/model/files'
 import { MediaPreview } from '#pages/project/media'
 import { inWrittenOrder } from '#shared/base'
@@ -34,7 +34,10 @@ async function createAnew(path: string) {
   // It is there again, and the user sees now what stands in it.
   if (!conflict || disk) return
   const { exists } = await yelto.fsStat(path)
-  await (exists ? takeDraft(path) : save(path, true))
+  if (exists) return takeDraft(path)
+  const present = await yelto.pathResolve(path, '')
+  if (!present.exists || present.path === path) return save(path, true)
+  await tellUser(`Копии агента больше нет. В проекте этот файл: ${present.path}. Перенесите правки туда.`)
 }
 
 async function dropDraft(path: string) {

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 
-import { act } from '@testing-library/react'
+import { act, screen } from '@testing-library/react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
 import { showFile } from '#pages/model/files'
 import { WorkspaceVisibility } from '#pages/model/panes'
 import { useStore } from '#pages/model/workspaces'
@@ -70,4 +70,34 @@ test('a file of an agent’s copy, which lies beside the project, is followed, a
   mtime = 3
   await pass(2500)
   expect(useFiles.getState().docs['/shop/out/plot.bin']?.mtime).toBe(3)
+})
+
+test('a draft of an agent’s copy that has gone is not saved there anew: the user hears where the project has the file', async () => {
+  const fsWrite = vi.fn(async () => ({ ok: true, mtime: 2 }) as const)
+  const path = '/shop-worktrees/p-0123456789ab/cart.ts'
+  let inProject = { exists: true, isDir: false, path: '/shop/cart.ts' }
+  fakeBridge({
+    fsTree: async () => [],
+    fsWatch: async () => {},
+    fsUnwatch: async () => {},
+    fsStat: async () => ({ exists: false }),
+    fsRead: async () => ({ ok: false, path, size: 0, mtime: 0, error: 'ENOENT', missing: true }),
+    pathResolve: async () => inProject,
+    fsWrite,
+  })
+  useStore.setState({ workspaces: [workspace('shop')] })
+  useFiles.setState({ docs: { [path]: { path, text: 'mine', saved: '', mtime: 1 } } })
+  showFile('p', path)
+  await renderPage(
+    <FilesPane pane={pane('p', { agent: 'files' })} workspaceId="shop" root="/shop" active onFocus={() => {}} />,
+  )
+  await press('Создать файл заново')
+  expect(screen.getByRole('alertdialog').textContent).toContain('/shop/cart.ts')
+  await press('Закрыть')
+  expect(fsWrite).not.toHaveBeenCalled()
+
+  // The agent had made it, and the project has none.
+  inProject = { exists: false, isDir: false, path: '' }
+  await press('Создать файл заново')
+  expect(fsWrite).toHaveBeenCalledOnce()
 })
