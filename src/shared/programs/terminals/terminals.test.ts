@@ -1,6 +1,6 @@
 import headless from '@xterm/headless'
 import { describe, expect, test } from 'vitest'
-import { resizeForFullRepaint, resizeTerminal, shellAsks, tagSnapshotSize, untagSnapshot } from './index.ts'
+import { resizeForFullRepaint, resizeTerminal, shellAsks, tagSnapshotSize, untagSnapshot, wholeDraft } from './index.ts'
 
 const tag = (size: string) => `\x1b]7787;size=${size}\x07`
 
@@ -35,6 +35,16 @@ test.each([
   ['', false],
 ])('what a shell shows before its command, %j, is a question: %s', (row, isQuestion) => {
   expect(shellAsks(row)).toBe(isQuestion)
+})
+
+test.each([
+  ['[Image #1] почини', '/p/1.png почини', '/p/1.png почини'],
+  ['вот[Image #3] [Image #4] /w/l.png', 'вот/p/1.png "/a b/2.jpg" /w/l.png', 'вот/p/1.png "/a b/2.jpg" /w/l.png'],
+  ['[Image #2] новое', 'C:\\p\\1.png староеC:\\p\\2.png новое', 'C:\\p\\2.png новое'],
+  ['[Image #1] и [Image #2]', '/p/2.png', '[Image #1] и /p/2.png '],
+  ['[Image #1] почини', '', '[Image #1] почини'],
+])('a rearranged prompt that shows %j, of which the keys tell %j, keeps its pictures', (shown, text, whole) => {
+  expect(wholeDraft({ shown, text })).toBe(whole)
 })
 
 const write = (term: headless.Terminal, text: string) => new Promise<void>((done) => term.write(text, done))

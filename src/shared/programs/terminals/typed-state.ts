@@ -52,9 +52,28 @@ export const PASTE_END = '\x1b[201~'
 /** Whether an agent program shows a long paste in short: "[Pasted text #1 +20 lines]". */
 export const showsShortened = (text: string): boolean => /\[(?:Pasted|\.{3}Truncated)\s[^\]]+\]/i.test(text)
 
+/** As agent programs show a picture whose path was pasted: "[Image #1]". */
+const PICTURE_MARKS = /\[Image\s[^\]]+\] ?/gi
+/** In quotes where they hold blanks. A pasted one may stand right behind a word. */
+const PATHS = /"[^"\n]+"|(?:[a-z]:)?[\\/][^\s"]*/gi
+const IS_PICTURE = /\.(?:png|jpe?g|gif|webp)"?$/i
+
+/** The text of the screen with the paths of its pictures, which only the keys tell: no other program knows the marks. */
+function withPictures(shown: string, text: string): string {
+  const marks = shown.match(PICTURE_MARKS)
+  if (!marks) return shown
+  const paths = (text.match(PATHS) ?? []).filter((path) => IS_PICTURE.test(path) && !shown.includes(path))
+  // The last ones belong together: the keys may lack earlier pictures, or still have some that he has taken out.
+  let at = paths.length - marks.length
+  return shown.replace(PICTURE_MARKS, (mark) => {
+    const path = paths[at++]
+    return path ? `${path} ` : mark
+  })
+}
+
 /** What stands in an input line, by its screen and by the keys of the user; nothing when neither has all of it. */
 export const wholeDraft = ({ shown, text }: Pick<PaneDraft, 'shown' | 'text'>): string | undefined =>
-  showsShortened(shown) ? text || undefined : shown || text
+  showsShortened(shown) ? text || undefined : withPictures(shown, text) || text
 
 export const emptyTyped = (): TypedState => ({ draft: '', submitted: [] })
 

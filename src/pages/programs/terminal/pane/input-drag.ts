@@ -1,6 +1,6 @@
 import { tellWhy } from '#pages/kit/ui'
 import { eraseSeq } from '#shared/programs/input-box'
-import { showsShortened, wholeDraft } from '#shared/programs/terminals'
+import { wholeDraft } from '#shared/programs/terminals'
 import { startInputDrag } from '../support/input-drag.ts'
 import { cellAt } from '../support/widget-inside.ts'
 import { INPUT_DRAG_PRESS_MS, INPUT_DRAG_SLOP_PX } from './constants.ts'
@@ -67,8 +67,9 @@ export function dragInput(core: PaneCore): () => boolean {
         if (!pane) return
         // So does one that is only known in short.
         if (!whole) return tellWhy('Перенести не удалось')(ONLY_SHORT)
-        // Nor can it be erased while a part of it is out of view.
-        if (!copy && (showsShortened(text) || withoutBlanks(text) === withoutBlanks(whole))) eraseTyped(text)
+        // Nor can it be erased while a part of it is out of view. Long pastes and pictures stand there in short.
+        const inView = wholeDraft({ shown: text, text: whole }) ?? ''
+        if (!copy && withoutBlanks(inView) === withoutBlanks(whole)) eraseTyped(text)
         pane.drop(whole)
         debug({ ev: 'input-drag-drop', to: target, copy, len: text.length })
         yelto.statsRecord('input_dragged', { copy, chars: text.length, agent: page.pane().agent })

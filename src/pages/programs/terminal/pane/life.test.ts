@@ -445,6 +445,7 @@ test('Ctrl+A is for the program of a shell when there is nothing to select, and 
 test.each([
   ['as it stands there', 'почини вход', '', 'почини вход', true],
   ['whole where the screen shortens it', '[Pasted text #1 +9 lines]', 'весь текст', 'весь текст', true],
+  ['with its pictures', '[Image #1] почини', '/p/1.png почини', '/p/1.png почини', true],
   ['with its lines', 'вход\r\n  выход', 'вход\nвыход', 'вход\nвыход', true],
   ['with the lines out of view, and stays', 'вход\r\n  выход', 'почини\nвход\nвыход', 'почини\nвход\nвыход', false],
   ['not at all when nobody has all of it', '[Pasted text #1 +9 lines]', '', undefined, false],
