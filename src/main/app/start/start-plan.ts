@@ -3,7 +3,7 @@ import type { OpenDesktop } from '#desktop'
 import { configuration, markInstanceAlive, startTempCleaner, yeltoPath } from '#main/base/platform'
 import type { StartStep } from '#main/base/subsystem'
 import { renewTimeZone } from '#main/base/timing'
-import { begunTexts } from '#main/window/profile-data'
+import { textsInUse } from '#main/window/profile-data'
 import { withDeadline } from '#shared/base'
 import { platform } from '#shared/platform'
 import { removeRunLeftovers } from './run-leftovers.ts'
@@ -62,7 +62,7 @@ export const startPlan = (
   {
     name: 'temp-cleaner',
     after: ['window'],
-    run: () => startTempCleaner(tmpdir(), begunTexts),
+    run: () => startTempCleaner(tmpdir(), textsInUse),
   },
   {
     name: 'run-leftovers',

@@ -27,9 +27,9 @@ export async function writePromptPicture(kind: PictureKind, name: string, data: 
   return path
 }
 
-/** `begun`: what the user has begun to write. It may wait for long, and so do the pictures that it names. */
-export async function tidyPromptPictures(begun: string): Promise<void> {
+/** `inUse`: begun prompts, which may wait for long, and lists of what is shown. The pictures that they name stay. */
+export async function tidyPromptPictures(inUse: string): Promise<void> {
   for (const kind of KINDS) {
-    await cleanOldFiles({ dir: promptPictures(kind), maxAgeMs: KEPT_MS, maxBytes: FOLDER_CAP, needed: begun })
+    await cleanOldFiles({ dir: promptPictures(kind), maxAgeMs: KEPT_MS, maxBytes: FOLDER_CAP, needed: inUse })
   }
 }

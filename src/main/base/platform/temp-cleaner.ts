@@ -39,14 +39,14 @@ let started = false
 
 /**
  * Sweeps now and every six hours while the process lives. Of all open profiles the one that was opened first does it.
- * `begun`: what the user has begun to write. It may wait for days, and so do the pictures that it names.
+ * `inUse`: begun prompts, which may wait for days, and lists of what is shown. The pictures that they name stay.
  */
-export function startTempCleaner(tempDir: string, begun: () => Promise<string>): void {
+export function startTempCleaner(tempDir: string, inUse: () => Promise<string>): void {
   if (started) return
   started = true
   const sweep = async () => {
     if (!isPrimaryProfileInstance()) return
-    const needed = await begun()
+    const needed = await inUse()
     for (const rule of defaultRules(tempDir)) void cleanOldFiles({ ...rule, needed })
   }
   void sweep()

@@ -1,2 +1,2 @@
-export { begunTexts } from './lasting-values.ts'
+export { textsInUse } from './lasting-values.ts'
 export { createProfileData, type ProfileData } from './subsystem.ts'

@@ -1,9 +1,9 @@
 import { rmSync } from 'node:fs'
-import { mkdtemp } from 'node:fs/promises'
+import { mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { begunTexts, createLastingValues } from './lasting-values.ts'
+import { createLastingValues, textsInUse } from './lasting-values.ts'
 
 async function newFolder() {
   const folder = await mkdtemp(join(tmpdir(), 'lasting-'))
@@ -28,12 +28,16 @@ test('edits that the user has given up stay away, whatever the closing pages sti
   expect([await values.read('drafts'), await values.read('typed')]).toEqual([['of the next window'], ['kept']])
 })
 
-test('what was begun is known of every profile', async () => {
+test('what was begun, and what media panes show, is known of every profile', async () => {
   const folder = await newFolder()
   onTestFinished(() => void vi.unstubAllEnvs())
   vi.stubEnv('YELTO_DATA_DIR', folder)
+  const work = join(folder, 'profiles', 'work', 'app')
   await createLastingValues(join(folder, 'app', 'common')).keep('chat-inputs', 'chat', 'img-1.png')
-  await createLastingValues(join(folder, 'profiles', 'work', 'app', 'common')).keep('left-input', 'pane', 'img-2.png')
-  await createLastingValues(join(folder, 'profiles', 'work', 'app', 'common')).keep('first-tasks', 'pane', 'img-3.png')
-  expect(await begunTexts()).toBe('img-1.png\nimg-2.png\nimg-3.png')
+  await createLastingValues(join(work, 'common')).keep('left-input', 'pane', 'img-2.png')
+  await createLastingValues(join(work, 'common')).keep('first-tasks', 'pane', 'img-3.png')
+  const media = { items: [{ path: '/tmp/yelto-browser/shot-1.png' }], index: 0 }
+  const workspaces = JSON.stringify({ workspaces: [{ panes: [{ media }] }] })
+  await writeFile(join(work, 'state.json'), workspaces)
+  expect(await textsInUse()).toBe(`img-1.png\nimg-2.png\nimg-3.png\n${workspaces}`)
 })

@@ -51,12 +51,19 @@ export function createLastingValues(folder: string) {
 /** Of these, what holds messages, prompts and tasks. */
 const BEGUN: LastingName[] = ['typed', 'chat-inputs', 'left-input', 'new-task', 'first-tasks']
 
-/** What the users of all profiles have begun to write, or sent and not seen taken. */
-export async function begunTexts(): Promise<string> {
+/**
+ * Texts of all profiles that name pictures which are still needed: what the users have begun to write, or sent and not
+ * seen taken, and their workspaces, whose media panes show what agents have made.
+ */
+export async function textsInUse(): Promise<string> {
   const profiles = [DEFAULT_PROFILE_ID, ...(await readdir(profilesDir()).catch(() => []))]
-  const values = profiles.map((id) => createLastingValues(lastingFolder(pathsFor(id).app)))
-  const texts = values.flatMap(({ read }) => BEGUN.map(read))
-  return (await Promise.all(texts)).flat().join('\n')
+  const texts = profiles.flatMap((id) => {
+    const { app } = pathsFor(id)
+    const { read } = createLastingValues(lastingFolder(app))
+    const workspaces = readTextRetry(join(app, 'state.json')).catch(() => '')
+    return [...BEGUN.map(read), workspaces]
+  })
+  return (await Promise.all(texts)).flat().filter(Boolean).join('\n')
 }
 
 export type LastingValues = ReturnType<typeof createLastingValues>

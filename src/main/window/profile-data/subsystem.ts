@@ -13,7 +13,7 @@ import type { Shell } from '#main/window/shell'
 import { createEvents, withDeadline } from '#shared/base'
 import { type LastingName, type LoadedState, lastingText, type Pane, type PaneBrowser } from '#shared/window/state'
 import { warnOfDamagedFiles } from './damage-notice.ts'
-import { begunTexts, createLastingValues, lastingFolder } from './lasting-values.ts'
+import { createLastingValues, lastingFolder, textsInUse } from './lasting-values.ts'
 import { createLateKeychain } from './late-keychain.ts'
 import { ownMediaRequests } from './own-media.ts'
 import { storedRequests } from './requests.ts'
@@ -86,7 +86,7 @@ export function createProfileData({ userData, settings, shell, life, hasPrograms
     ],
     upkeep: [
       { name: 'removed-profiles', run: sweepRemovedProfiles },
-      { name: 'pictures', run: async () => tidyPromptPictures(await begunTexts()) },
+      { name: 'pictures', run: async () => tidyPromptPictures(await textsInUse()) },
     ],
     quit: { saves: [{ name: 'state', run: () => state.flush() }] },
   } satisfies Subsystem
