@@ -109,3 +109,17 @@ test('errors outside of drawing are reported, and a stray drop does not leave th
   dispatchEvent(drop)
   expect(drop.defaultPrevented).toBe(true)
 })
+
+test.each([
+  ['a text', '<textarea></textarea>', { types: ['text/plain'] }, true],
+  ['a file', '<input>', { types: ['Files'] }, false],
+  ['a workspace’s row', '<input>', { types: ['text/plain'], effectAllowed: 'move' }, false],
+  ['an address', '<textarea readonly></textarea>', { types: ['text/uri-list'] }, false],
+  ['a text', '<p></p>', { types: ['text/plain'] }, false],
+])('%s that is dropped on %s is left to the browser: %j %s', async (_, html, dataTransfer, isLeft) => {
+  await act(async () => startPage([{ fits: () => true, load: async () => ({ View: Main }) }]))
+  document.body.insertAdjacentHTML('beforeend', html)
+  const drop = Object.assign(new Event('drop', { bubbles: true, cancelable: true }), { dataTransfer })
+  document.body.lastElementChild?.dispatchEvent(drop)
+  expect(drop.defaultPrevented).toBe(!isLeft)
+})

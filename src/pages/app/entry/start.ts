@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react'
+import { TEXT_FIELDS } from '#pages/kit/keyboard'
 import { completeBridge, isNotifyWindow, isPopoutWindow, isShotWindow, reportCrash } from '#pages/kit/system'
 import { lastTheme, wearTheme } from '#pages/kit/themes'
 import './page.css'
@@ -14,9 +15,27 @@ interface WindowKind {
   load(): Promise<Loaded>
 }
 
-/** A file dropped beside every view that takes files must not replace the page. */
+/** The browser puts no text into these, and would open an address that is dropped on them. */
+const CLOSED_FIELDS = ':disabled, [readonly], [type="time"]'
+
+/**
+ * A text that is dropped on a field is for the field, and the browser puts it there. What may only be moved, as a
+ * workspace's row within its list, has an id for its text.
+ */
+const isForField = ({ target, dataTransfer }: DragEvent): boolean =>
+  target instanceof Element &&
+  target.matches(TEXT_FIELDS) &&
+  !target.matches(CLOSED_FIELDS) &&
+  !dataTransfer?.types.includes('Files') &&
+  dataTransfer?.effectAllowed !== 'move'
+
+/** What is dropped beside every view that takes it must not replace the page. */
 function ignoreStrayDrops() {
-  for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault())
+  for (const type of ['dragover', 'drop'] as const) {
+    addEventListener(type, (event) => {
+      if (!isForField(event)) event.preventDefault()
+    })
+  }
 }
 
 /** A window whose script didn't load says so and offers a reload, like one that fails while rendering. */
