@@ -25,8 +25,8 @@ const field = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'С
 const type = (value: string) => fireEvent.change(field(), { target: { value } })
 const press = (key: string, more = {}) => act(async () => void fireEvent.keyDown(field(), { key, ...more }))
 const sent = (t: string) => rtRequest.mock.calls.flatMap(([frame]) => (frame.t === t ? [frame] : []))
-const paste = (file: File) =>
-  act(async () => void fireEvent.paste(field(), { clipboardData: { files: [file], types: ['Files'] } }))
+const paste = (...files: File[]) =>
+  act(async () => void fireEvent.paste(field(), { clipboardData: { files, types: ['Files'] } }))
 
 beforeEach(() => {
   vi.clearAllMocks()
@@ -230,4 +230,11 @@ test('a message that waits for the connection says so', async () => {
   await show()
   type('')
   expect(waits()).toBe(true)
+})
+
+test('of several files that are pasted at once the first is sent, and the user is told', async () => {
+  await show()
+  await paste(new File(['x'], '1.png'), new File(['x'], '2.png'))
+  expect(rtUpload.mock.calls.map(([{ name }]) => name)).toEqual(['1.png'])
+  screen.getByText(/только первый файл/)
 })

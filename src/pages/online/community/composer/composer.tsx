@@ -13,6 +13,7 @@ const LONGEST_TEXT = 4_000
 const LARGEST_FILE = 10 * 1024 * 1024
 const LONGEST_EXCERPT = 80
 const TYPING_EVERY_MS = 3_000
+const FIRST_ALONE = 'Отправлен только первый файл: остальные вставьте по одному'
 
 interface ComposerProps {
   chat: CommunityChat
@@ -117,11 +118,18 @@ export function Composer({ chat, reply, edit, onDone }: ComposerProps) {
     if (text.trim()) void run(() => send())
   }
 
-  function attach(file: File | undefined) {
+  /** A message takes one file. */
+  function attach(files: FileList | null) {
+    const [file, ...others] = [...(files ?? [])]
     if (!file) return
     if (edit) tell('К исправленному сообщению файл не приложить: отправьте его новым')
     else if (busy) tell('Сначала должно уйти предыдущее сообщение')
-    else void run(async () => send({ attach: [await upload(file)] }))
+    else {
+      void run(async () => {
+        await send({ attach: [await upload(file)] })
+        return others.length > 0 && FIRST_ALONE
+      })
+    }
   }
 
   function cancel() {
@@ -131,10 +139,10 @@ export function Composer({ chat, reply, edit, onDone }: ComposerProps) {
   }
 
   function onPaste(event: ClipboardEvent) {
-    const file = event.clipboardData.files[0]
-    if (!file) return
+    const { files } = event.clipboardData
+    if (files.length === 0) return
     event.preventDefault()
-    attach(file)
+    attach(files)
   }
 
   return (
@@ -163,7 +171,7 @@ export function Composer({ chat, reply, edit, onDone }: ComposerProps) {
           type="file"
           hidden
           onChange={({ currentTarget }) => {
-            attach(currentTarget.files?.[0])
+            attach(currentTarget.files)
             // Or the same file could not be chosen again.
             currentTarget.value = ''
           }}
