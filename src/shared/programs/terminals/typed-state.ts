@@ -58,11 +58,17 @@ const PICTURE_MARKS = /\[Image\s[^\]]+\] ?/gi
 const PATHS = /"[^"\n]+"|(?:[a-z]:)?[\\/][^\s"]*/gi
 const IS_PICTURE = /\.(?:png|jpe?g|gif|webp)"?$/i
 
+export const showsPicture = (text: string): boolean => text.search(PICTURE_MARKS) >= 0
+
+export const picturePaths = (text: string): string[] =>
+  (text.match(PATHS) ?? []).filter((path) => IS_PICTURE.test(path))
+
 /** The text of the screen with the paths of its pictures, which only the keys tell: no other program knows the marks. */
 function withPictures(shown: string, text: string): string {
   const marks = shown.match(PICTURE_MARKS)
   if (!marks) return shown
-  const paths = (text.match(PATHS) ?? []).filter((path) => IS_PICTURE.test(path) && !shown.includes(path))
+  // One that he typed by hand is shown as it is.
+  const paths = picturePaths(text).filter((path) => !shown.includes(path))
   // The last ones belong together: the keys may lack earlier pictures, or still have some that he has taken out.
   let at = paths.length - marks.length
   return shown.replace(PICTURE_MARKS, (mark) => {

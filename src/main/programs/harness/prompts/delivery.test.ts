@@ -487,6 +487,19 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
     { text: 'глянь вхоы', shown: '' },
   ],
   [
+    'nothing of a picture that he has taken out',
+    [
+      'глянь ',
+      '\x1b[200~"/a b/1.png" \x1b[201~',
+      boxWith('❯ глянь [Image #1]'),
+      '\x7f',
+      '\x7f',
+      boxWith('❯ глянь'),
+      'вход',
+    ],
+    { text: 'глянь вход', shown: '' },
+  ],
+  [
     'a paste that the program shows whole, letter by letter',
     [LONG_PASTE, boxWith('❯ раз', '  два', '  три'), '\x7f\x7f'],
     { text: 'раз\nдва\nт', shown: '' },

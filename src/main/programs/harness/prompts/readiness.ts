@@ -1,4 +1,4 @@
-import { shellAsks, showsShortened } from '#shared/programs/terminals'
+import { shellAsks, showsPicture, showsShortened } from '#shared/programs/terminals'
 import { blockingDialog } from '../screens/blocking-dialog.ts'
 import { claudeAsksToChoose, claudeInputBox, claudeInputLine } from '../screens/claude.ts'
 import { GENERIC_INPUT, genericAsks } from '../screens/generic.ts'
@@ -73,9 +73,11 @@ const MORE_LINES = /^─+ [↑↓] \d+ more ─+$/
 /** Whether the input box shows a part of what it holds. */
 export const showsPart = (rows: Rows): boolean => rows.some((row) => MORE_LINES.test(row.trim()))
 
-/** Whether the input box shows a long paste in short. */
-export const shortensPaste = (harness: string | undefined, rows: Rows): boolean =>
-  showsShortened(screenOf(harness)?.inputText?.(rows, rows) ?? filled(rows).slice(-INPUT_ROWS).join(' '))
+/** Whether the input box shows a long paste or a picture in short. */
+export function shortensPaste(harness: string | undefined, rows: Rows): boolean {
+  const text = screenOf(harness)?.inputText?.(rows, rows) ?? filled(rows).slice(-INPUT_ROWS).join(' ')
+  return showsShortened(text) || showsPicture(text)
+}
 
 /**
  * Whether the last row asks something: a program without a screen of its own, as "rm -i" does, or a shell that starts, whose

@@ -1,4 +1,4 @@
-import { emptyTyped, feedTyped, type TypedState } from '#shared/programs/terminals'
+import { emptyTyped, feedTyped, picturePaths, type TypedState } from '#shared/programs/terminals'
 
 /** Shift+Enter, and a line end inside a paste, begin a new line of the same draft. */
 const NEW_LINES = /\x1b\r|\x1b\[200~[\s\S]*?\x1b\[201~/g
@@ -48,10 +48,11 @@ const PASTE = /\x1b\[200~([\s\S]*?)\x1b\[201~/g
 const LONG_LINE = 500
 const BACKSPACE = /([\x7f\b])/
 
-const longPastes = (data: string): string[] =>
+/** Long texts and paths of pictures. */
+const shownInShort = (data: string): string[] =>
   [...data.matchAll(PASTE)]
     .map(([, text = '']) => text.replace(/\r\n?/g, '\n'))
-    .filter((text) => text.includes('\n') || text.length > LONG_LINE)
+    .flatMap((text) => (text.includes('\n') || text.length > LONG_LINE ? text : picturePaths(text)))
 
 /** Without the paste that ends at the cursor; nothing when none does. */
 function withoutPaste({ draft, behind = 0, submitted }: TypedState, pastes: readonly string[]): TypedState | undefined {
@@ -69,7 +70,7 @@ export function afterKeys(line: BegunLine | undefined, data: string, isShortened
   const stopped = data.lastIndexOf(CTRL_C)
   const before: BegunLine = (stopped < 0 && line) || emptyTyped()
   const keys = data.slice(stopped + 1)
-  const pastes = [...(before.pastes ?? []), ...longPastes(keys)]
+  const pastes = [...(before.pastes ?? []), ...shownInShort(keys)]
   const erasesWhole = pastes.length > 0 && BACKSPACE.test(keys) && isShortened()
   const press = (typed: TypedState, key: string) =>
     (BACKSPACE.test(key) && withoutPaste(typed, pastes)) || feedTyped(typed, key)
