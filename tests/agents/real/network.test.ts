@@ -1,17 +1,20 @@
 import { realpathSync } from 'node:fs'
 import { request } from 'node:http'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startTarget } from '#main/base/http/testing'
 import { startSocks } from '#main/programs/network/testing'
 import { sessionRegistry } from '#main/programs/sessions'
+import { openChat } from '../../../src/main/programs/chats/engines/test-chat.ts'
 import { type RealPanes, startPanes } from './panes.ts'
 import { PROGRAMS as PROGRAM_FOLDER } from './programs.ts'
+import { subscriptionFiles } from './subscriptions.ts'
 
 let panes: RealPanes
 let socks: Awaited<ReturnType<typeof startSocks>>
 /** The model service, at an address that does not go round a proxy. */
 let vendor: Awaited<ReturnType<typeof startTarget>>
-/** The logins that the model service was shown. */
+/** The logins that came with questions to a model. */
 let logins: unknown[]
 
 beforeEach(async () => {
@@ -19,7 +22,7 @@ beforeEach(async () => {
   socks = await startSocks()
   logins = []
   vendor = await startTarget((asked, answer) => {
-    logins.push(asked.headers['x-api-key'] ?? asked.headers.authorization)
+    if (asked.url?.includes('/v1/messages')) logins.push(asked.headers['x-api-key'] ?? asked.headers.authorization)
     const passed = request(new URL(asked.url ?? '', panes.model.url), { method: asked.method }, (response) =>
       response.pipe(answer.writeHead(response.statusCode ?? 502, response.headers)),
     )
@@ -100,6 +103,24 @@ test('an account of Claude Code is used although other keys lie about', async ()
   await panes.submit('ответь 42')
   await panes.until(() => panes.rows().some((row) => /^● 42/.test(row)))
   expect(new Set(logins)).toEqual(new Set([`Bearer ${token}`]))
+})
+
+test('without a terminal Claude Code works on the subscription, not by a key that is only exported', async () => {
+  const files = subscriptionFiles(new URL(vendor.url).origin, panes.project)
+  for (const file of ['.claude.json', '.claude/.credentials.json']) panes.write(file, files[file]!)
+  vi.stubEnv('ANTHROPIC_API_KEY', 'for-scripts')
+  const env = {
+    ...(process.env as Record<string, string>),
+    ...(await panes.network.envForProvider('claude')),
+    ANTHROPIC_BASE_URL: vendor.url,
+    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+    CLAUDE_CODE_MAX_RETRIES: '0',
+  }
+  panes.write('prompt.md', 'Будь краток')
+  const systemPromptFile = join(panes.home, 'prompt.md')
+  const chat = openChat('claude', { cwd: panes.project, env, trusted: true, systemPromptFile })
+  expect(await chat.turn('ответь 42').finally(chat.close)).toMatchObject({ status: 'ok', text: '42' })
+  expect(new Set(logins)).toEqual(new Set(['Bearer sk-ant-oat01-local']))
 })
 
 test('OpenCode, asked for its sessions, fetches no list of models', async () => {

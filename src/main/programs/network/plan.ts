@@ -28,6 +28,8 @@ export interface PlannedLaunch {
   accountId?: string
   customCommand?: string
   engineId?: string
+  /** In which the program can ask the user. */
+  hasTerminal?: boolean
 }
 
 /** What the guard adds to one launch, or why it forbids it. */
@@ -84,9 +86,9 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     return { env, loginWatch: { accountId: id, provider, name } }
   }
 
-  async function accountPart(account: NetAccount): Promise<Partial<SpawnPlan>> {
+  async function accountPart(account: NetAccount, hasTerminal?: boolean): Promise<Partial<SpawnPlan>> {
     if (account.id === CLAUDE_ROUTER_ID) return routerPart()
-    return (await accounts.loginOf(account)) ?? { block: notSignedIn(account) }
+    return (await accounts.loginOf(account, hasTerminal)) ?? { block: notSignedIn(account) }
   }
 
   /** A plain terminal always starts. In the strict mode it gets the proxy too: an agent can be started in it by hand. */
@@ -99,7 +101,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
   }
 
   async function partsOf(launch: PlannedLaunch): Promise<Partial<SpawnPlan>[]> {
-    const { agent, accountId = '', customCommand = '' } = launch
+    const { agent, accountId = '', customCommand = '', hasTerminal } = launch
     if (agent === 'shell') return [await shellPart()]
     const named = accounts.getAccount(accountId)
     const login = agent === 'custom' && named && !named.builtin && signsIn(named, customCommand) ? named : undefined
@@ -112,7 +114,8 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     if (route.way === 'fallback') parts.push({ note: `Защита сети: ${route.reason}. Агент идёт в сеть напрямую.` })
     if (account && accountId && !named) parts.push({ note: `Аккаунт панели удалён: работает «${account.name}».` })
     if (account) await accounts.prepare(account)
-    if (account) parts.push({ accountId: account.id }, login ? loginPart(login) : await accountPart(account))
+    if (account)
+      parts.push({ accountId: account.id }, login ? loginPart(login) : await accountPart(account, hasTerminal))
     else if (harnessOf(launch) === 'opencode') parts.push(await opencodePart())
     return parts
   }

@@ -91,6 +91,32 @@ test('who has switched the terminal pool on is not sent out without it', async (
   expect(terminals.has('p')).toBe(false)
 })
 
+test('who has a subscription pays by an exported key only where he has allowed it, or will be asked', async () => {
+  const key = `sk-ant-api03-${'x'.repeat(20)}-for-my-own-scripts`
+  vi.stubEnv('ANTHROPIC_API_KEY', key)
+  vi.stubEnv('CLAUDE_CONFIG_DIR', folder)
+  const write = (file: string, content: object) => writeFileSync(join(folder, file), JSON.stringify(content))
+  const keyIn = (env: Record<string, string> | null) => env?.ANTHROPIC_API_KEY ?? key
+  /** The keys that a pane, a chat and a single question get. */
+  async function given() {
+    const extras = { env: {}, settingsEnv: {} }
+    await network.stages.plan.run({ options: { paneId: 'p', agent: 'claude' }, extras } as never)
+    const { env } = await network.planSpawn({ paneId: 'chat', agent: 'claude' })
+    return [extras.env, env, await network.envForProvider('claude')].map(keyIn)
+  }
+  // It is his only sign-in.
+  expect(await given()).toEqual([key, key, key])
+  write('.credentials.json', { claudeAiOauth: { accessToken: 'subscription' } })
+  expect(await given()).toEqual([key, '', ''])
+  write('settings.json', { env: { ANTHROPIC_BASE_URL: 'https://other.example' } })
+  expect(await given()).toEqual([key, key, key])
+  write('settings.json', {})
+  write('.claude.json', { customApiKeyResponses: { approved: [], rejected: [key.slice(-20)] } })
+  expect(await given()).toEqual([key, '', ''])
+  write('.claude.json', { customApiKeyResponses: { approved: [key.slice(-20)], rejected: [] } })
+  expect(await given()).toEqual([key, key, key])
+})
+
 test('an agent does not start on a way that the user has closed since it was planned', async () => {
   let isStrict = false
   const choose = async () => void (isStrict && (await network.setPolicy({ mode: 'strict' })))

@@ -124,7 +124,8 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       const { paneId, agent } = options
       // Before the plan: what is chosen meanwhile makes the program one that has to start anew.
       const terms = agent === 'shell' ? undefined : guard.termsOf(agent, options.accountId)
-      const { env, settingsEnv, model, note, block, loginWatch, accountId } = await guard.planSpawn(options)
+      const launch = await guard.planSpawn({ ...options, hasTerminal: true })
+      const { env, settingsEnv, model, note, block, loginWatch, accountId } = launch
       const pooled = agent === 'claude' && accountId === builtinAccountId('claude')
       const refuse = block ?? (pooled ? terminalPoolBlock() : undefined)
       if (refuse) return { refuse }

@@ -12,7 +12,7 @@ import { type NetAccount, type PolicyFile, proxyIdIn } from '../policy-file.ts'
 import { cleanName } from '../proxies.ts'
 import { bringConversations, holdsConversations, shareCodexSetup } from './codex-homes.ts'
 import { isLoginToken } from './login-token.ts'
-import { otherSignIn } from './other-sign-in.ts'
+import { otherSignIn, withoutUnaskedKey } from './other-sign-in.ts'
 import { builtinSignIn, codexLoginFile, codexSignIn } from './sign-ins.ts'
 
 /** The argument by which each program signs in. */
@@ -79,8 +79,11 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
     },
 
     /** What makes a program use the account; nothing while nobody is signed in to it. */
-    async loginOf(account: NetAccount): Promise<Login | undefined> {
-      if (account.builtin) return { env: {}, settingsEnv: {} }
+    async loginOf(account: NetAccount, hasTerminal = false): Promise<Login | undefined> {
+      if (account.builtin) {
+        const isUnasked = account.provider === 'claude' && !hasTerminal
+        return { env: isUnasked ? await withoutUnaskedKey() : {}, settingsEnv: {} }
+      }
       if (account.provider === 'codex') {
         if (codexLogin(account.id) === undefined) return undefined
         return { env: { CODEX_HOME: codexHomeFor(account.id) }, settingsEnv: {} }

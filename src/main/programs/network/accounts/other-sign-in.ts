@@ -1,7 +1,8 @@
 import { join } from 'node:path'
-import { claudeHome } from '#main/base/platform'
-import { objectOrEmpty, parsedOrNothing } from '#shared/base'
+import { claudeConfigJson, claudeHome, readForeignObject } from '#main/base/platform'
+import { objectOrEmpty, onlyTexts, parsedOrNothing } from '#shared/base'
 import { orMissing, readTextRetry } from '#shared/platform'
+import { readClaudeOauth } from './sign-ins.ts'
 
 type Env = Record<string, string>
 
@@ -48,6 +49,20 @@ export async function otherSignIn(): Promise<Env> {
     (set.ANTHROPIC_BASE_URL && set.ANTHROPIC_API_KEY) ||
     CLOUDS.some((name) => /^(?:1|true|yes|on)$/i.test(String(all[name])))
   return { ...emptied([...KEYS, ...(isElsewhere ? ofVendor(all) : [])]), ...WITHOUT_CLOUDS }
+}
+
+/**
+ * In a terminal Claude Code asks whether it may use an exported key, and notes the end of an allowed one. Without a
+ * terminal it uses any, even a refused one, and the user would pay for what his subscription includes.
+ */
+export async function withoutUnaskedKey(): Promise<Env> {
+  const { ANTHROPIC_API_KEY: key } = process.env
+  if (!key || !(await readClaudeOauth(claudeHome()))) return {}
+  const { customApiKeyResponses } = (await readForeignObject(claudeConfigJson())) ?? {}
+  const isAllowed = onlyTexts(objectOrEmpty(customApiKeyResponses).approved).includes(key.slice(-20))
+  // Another vendor must not get the login of his subscription instead.
+  const isElsewhere = !!{ ...process.env, ...(await settingsOfUser()) }.ANTHROPIC_BASE_URL
+  return isAllowed || isElsewhere ? {} : emptied(['ANTHROPIC_API_KEY'])
 }
 
 /**
