@@ -1,5 +1,6 @@
 import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { join, resolve, sep } from 'node:path'
+import { reviseForeignText } from '#main/base/platform'
 import { shellWord } from '#shared/platform'
 import type { GitOptions } from './process.ts'
 import { commonDirOf } from './repository.ts'
@@ -30,5 +31,19 @@ export async function runGitWithoutHooks(
     return await runGitWithHooks(root, ['-c', `core.hooksPath=${others}`, ...args], options)
   } finally {
     await rm(others, { recursive: true, force: true })
+  }
+}
+
+/**
+ * All copies of a project have the same hooks, and `pre-commit` writes into its own which Python has installed it. Once the
+ * copy with that Python has gone, no commit would succeed anywhere: the hook is to take the project's.
+ */
+export async function leadHooksBack(repo: string, copy: string): Promise<void> {
+  const folder = join(await commonDirOf(repo), 'hooks')
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    if (!entry.isFile()) continue
+    await reviseForeignText(join(folder, entry.name), (text) =>
+      text.startsWith('#!') ? text.replaceAll(resolve(copy) + sep, resolve(repo) + sep) : text,
+    )
   }
 }

@@ -19,6 +19,7 @@ import {
   type WorktreeRemoval,
 } from '#shared/project/git'
 import { guardFor, WITHOUT_LFS_SERVER } from './guard.ts'
+import { leadHooksBack } from './hooks.ts'
 import { plainFilesIn } from './index-file.ts'
 import { linkNeighbours } from './neighbours.ts'
 import { requireNoObstacle } from './obstacles.ts'
@@ -217,6 +218,7 @@ async function removeCheckout(repo: string, copy: string, force = false): Promis
     })
   }
   await runGit(repo, ['worktree', 'remove', '--force', '--', copy])
+  await leadHooksBack(repo, copy).catch((error: unknown) => console.warn('[git] хуки не проверены:', error))
   if (existsSync(dirname(copy))) await deleteGone(repo, dirname(copy))
 }
 
