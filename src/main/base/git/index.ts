@@ -10,6 +10,7 @@ export { committedChanges, committedDiff } from './committed.ts'
 export { whenUnlocked, withGitTurn } from './git-turn.ts'
 export { agentGitEnvironment, guardFor, leavesOutHooks, type OwnStep } from './guard.ts'
 export { openJournal } from './journal.ts'
+export { moveTo, pastUntouched, wholly } from './moves.ts'
 export { gitToTrust, obstacleTo } from './obstacles.ts'
 export { requireOwnRepository } from './ownership.ts'
 export { GIT_ENV, GIT_SAFE_ARGS, type GitGuard, gitBin, isGitLocked, TEXT_GREP } from './process.ts'
@@ -76,8 +77,6 @@ export {
   conflictedFiles,
   conflictsIn,
   looseEntries,
-  moveTo,
-  pastUntouched,
   runAsAuthor,
   SAFE_WRITE,
   trackedIn,

@@ -4,6 +4,7 @@
 import { existsSync } from 'node:fs'
 import { cp, link, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
+import { wholly } from './moves.ts'
 import { branchOf, gitDirOf, headOf } from './repository.ts'
 import { safeFile } from './revisions.ts'
 import { eachRecord, gitLine, gitLineOrEmpty, gitList, runGit } from './runner.ts'
@@ -110,7 +111,7 @@ async function fill(submodule: Submodule, { from, to, before = 'HEAD', after = '
     const move = goesAlong
       ? ['-c', 'merge.autoStash=false', 'merge', '--quiet', '--ff-only', '--no-overwrite-ignore', wanted]
       : ['checkout', '--quiet', isNew ? '--force' : '--no-overwrite-ignore', '--detach', wanted, '--']
-    await runGit(target, [...SAFE_WRITE, ...move], { long: true })
+    await wholly(target, wanted, () => runGit(target, [...SAFE_WRITE, ...move], { long: true }))
   }
   await fillSubmodules({ from: source, to: target, ...(standsAt && { before: standsAt }) })
 }

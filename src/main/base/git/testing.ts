@@ -120,6 +120,15 @@ export function testRepo(files?: Record<string, string | Buffer>, name = 'app') 
   return { ...initRepo(join(home, name), files), home }
 }
 
+/** From now on git is cut off when it comes to writing this file, as by a full disk, until the answer is called. */
+export function cutOffAt(repo: TestFolder, file: string): () => void {
+  const room = '.git/room'
+  repo.write({ '.git/info/attributes': `${file} filter=late\n` })
+  const settings = { clean: 'cat', smudge: `test -e '${repo.path(room)}' && cat`, required: 'true' }
+  for (const [name, value] of Object.entries(settings)) repo.git('config', `filter.late.${name}`, value)
+  return () => repo.write({ [room]: '' })
+}
+
 const HOOKS =
   'pre-commit pre-merge-commit prepare-commit-msg commit-msg post-commit post-checkout post-merge post-rewrite ' +
   'reference-transaction post-index-change pre-auto-gc pre-push'

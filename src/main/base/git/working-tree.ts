@@ -3,13 +3,12 @@ import { lstat, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileDigest, isThere } from '#shared/platform'
-import { differences } from './commits.ts'
 import { runGitWithoutHooks } from './hooks.ts'
 import { plainFilesIn } from './index-file.ts'
 import { settingsInForce } from './own-settings.ts'
 import { Answers, stateOf } from './place.ts'
 import type { GitOptions } from './process.ts'
-import { gitDirOf, lastCommitOf, prefixOf, topLevelOf } from './repository.ts'
+import { gitDirOf, prefixOf, topLevelOf } from './repository.ts'
 import { gitFailure, gitList, runGit, runGitOnPaths } from './runner.ts'
 
 /** Reaches nobody. */
@@ -223,34 +222,3 @@ export async function changedEntries(dir: string, ...options: string[]) {
 /** Writes those of the files that are missing, as the index has them. Fails for the others. */
 export const writeMissing = (dir: string, paths: readonly string[]): Promise<string> =>
   runGit(dir, [...SAFE_WRITE, 'checkout-index', '-q', '-z', '--stdin'], { input: paths.join('\0'), long: true })
-
-/**
- * Runs a step of git that takes the folder to this commit or merges that. Git would refuse for files that nobody has
- * changed, but where one is gone it writes the coming one.
- */
-export async function pastUntouched(dir: string, commit: string, step: () => Promise<unknown>): Promise<void> {
-  const loose = await looseEntries(dir, '--untracked-files=no', '--ignore-submodules=all')
-  const coming = loose.length > 0 ? await differences(dir, await lastCommitOf(dir), commit) : new Map()
-  const inTheWay = [
-    ...(await untouchedIn(
-      dir,
-      loose.filter(({ path }) => coming.has(path)),
-    )),
-  ]
-  try {
-    for (const path of inTheWay) await rm(join(dir, path))
-    await step()
-  } finally {
-    if (inTheWay.length > 0) await writeMissing(dir, inTheWay).catch(() => {}) // the step has written some
-  }
-}
-
-/** Takes a checkout and its branch to another commit. Rejects for a loose edit in a file that would change. */
-export function moveTo(dir: string, commit: string): Promise<unknown> {
-  const move = () => runGit(dir, [...SAFE_WRITE, 'reset', '--quiet', '--keep', commit], { long: true })
-  // Git refuses, with nothing changed, also for a file that a build has written anew with the same text.
-  return move().catch(async () => {
-    await runGit(dir, ['update-index', '-q', '--refresh']).catch(() => {}) // fails for every loose edit
-    await pastUntouched(dir, commit, move)
-  })
-}

@@ -1,7 +1,7 @@
 import { existsSync, linkSync, rmSync, utimesSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { commitUnasked, runGit } from '#main/base/git'
-import { folderAt, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/testing'
+import { cutOffAt, folderAt, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import { bringEdits, hidePrivateIn, liftEdits, MovedOnError, moveBeside, takeUp } from './edits.ts'
 import { copyLocation } from './pane-copy.ts'
@@ -125,6 +125,19 @@ test('a release that git refuses leaves the user’s files and his next commit a
   const before = state()
   await expect(release()).rejects.toThrow()
   expect(state()).toEqual(before)
+})
+
+test('a release in whose midst git was cut off leaves nothing of itself in the project', async () => {
+  const { main, own, place, before } = await project({ 'price.ts': 'a\nb\nc\nmine\n' })
+  own.commit({ 'new.ts': '', 'other.ts': '2\n', 'price.ts': 'A\nb\nc\nmine\n', 'z.ts': 'z\n' })
+  await liftEdits(place)
+  await trustFolder(main.root)
+  cutOffAt(main, 'z.ts')
+  const commit = own.head()
+  const move = () => runGit(main.root, ['merge', '-q', '--ff-only', commit])
+  const moved = moveBeside(place, { branch: 'main', tip: main.head() }, commit, move)
+  await expect(moved).rejects.toThrow('smudge filter')
+  expect([main.git('status', '--porcelain', '-z'), main.read('price.ts')]).toEqual([before, 'a\nb\nc\nmine\n'])
 })
 
 test('a line that the user saves while the work arrives stays, and nothing else has changed', async () => {

@@ -40,6 +40,7 @@ import {
   untouchedIn,
   type Version,
   whenUnlocked,
+  wholly,
 } from '#main/base/git'
 import { plural } from '#shared/base'
 import { copyFileAtomic } from '#shared/platform'
@@ -558,7 +559,7 @@ export async function moveBeside(
       if (!(await replaceContent(repo, rewrite.path, rewrite.own, rewrite.wanted))) throw new MovedOnError()
       written.push(rewrite)
     }
-    await move()
+    await wholly(repo, commit, move)
   } catch (error) {
     // Git may have been stopped in one of the project's hooks when the branch had moved already.
     if ((await gitLineOrEmpty(repo, ['merge-base', commit, 'HEAD'])) !== commit) {

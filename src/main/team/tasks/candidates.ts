@@ -23,6 +23,7 @@ import {
   runGitWithHooks,
   SAFE_WRITE,
   whenUnlocked,
+  wholly,
   withGitTurn,
 } from '#main/base/git'
 import { yeltoPath } from '#main/base/platform'
@@ -315,7 +316,7 @@ async function fastForward(project: string, commit: string): Promise<void> {
   // By itself git replaces ignored files without a word, and nobody else has them. It dies at its first word, halfway,
   // when the application has been killed meanwhile.
   const how = ['-c', 'merge.autoStash=false', 'merge', '--quiet', '--ff-only', '--no-squash', '--no-overwrite-ignore']
-  const merge = () => runGitWithHooks(project, [...how, commit])
+  const merge = () => wholly(project, commit, () => runGitWithHooks(project, [...how, commit]))
   const failure = await failureOf(merge())
   if (!failure || isGitLocked(failure)) {
     if (failure) throw failure

@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { folderAt, hostileRepository, type TestFolder } from '#main/base/git/testing'
+import { cutOffAt, folderAt, hostileRepository, type TestFolder } from '#main/base/git/testing'
+import { trustFolder } from '#main/base/trust'
 import {
   acceptMergeCandidate,
   discardMergeCandidate,
@@ -200,6 +201,18 @@ test('the user goes on working while a task is merged: only his edits of the sam
   expect(await acceptMergeCandidate(workspace, candidate)).toBe(project.git('rev-parse', 'HEAD^'))
   expect(project.git('status', '--porcelain').split('\n')).toEqual([' M b.txt', 'M  c.txt', '?? draft.txt'])
   expect(['a.txt', 'b.txt', 'data.db'].map(project.read)).toEqual(['два\n', 'моё', 'записи'])
+})
+
+test('a merge in whose midst git was cut off leaves nothing in the project, and can be repeated', async () => {
+  const { project, workspace, copy } = await taskCopy()
+  copy.commit({ 'README.md': 'новое\n' })
+  const candidate = await prepareMergeCandidate(workspace)
+  await trustFolder(project.root)
+  const goOn = cutOffAt(project, 'work.txt')
+  await expect(acceptMergeCandidate(workspace, candidate)).rejects.toThrow('smudge filter')
+  expect([project.git('status', '--porcelain'), project.read('README.md')]).toEqual(['', 'проект\n'])
+  goOn()
+  expect(await acceptMergeCandidate(workspace, candidate)).toBe(project.head())
 })
 
 test('what the user has taken back while a task ran does not return with it', async () => {

@@ -1,0 +1,116 @@
+// Steps of git that take a checkout to another commit. Git first looks whether somebody's edits are in the way. Then it
+// writes file by file, the branch last: where it is cut off, as by a full disk, what it has written would pass for edits.
+
+import { createHash } from 'node:crypto'
+import { lstat, rm, rmdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { fileDigest } from '#shared/platform'
+import { differences, type Version } from './commits.ts'
+import { GitError } from './process.ts'
+import { lastCommitOf } from './repository.ts'
+import { runGit, runGitBytes } from './runner.ts'
+import { looseEntries, SAFE_WRITE, untouchedIn, writeMissing } from './working-tree.ts'
+
+/** What git says only once it has begun to write. After a refusal an edit that equals the coming file is the user's. */
+const CUT_OFF = new RegExp(
+  [
+    '^(?:error|fatal): (?:unable to (?:create (?:file|symlink)|write (?:file|new index)|unlink old|stat just-written)',
+    'cannot create directory at|could not write new index|.*: smudge filter )',
+  ].join('|'),
+  'im',
+)
+
+const isCutOff = (error: unknown): boolean => error instanceof GitError && CUT_OFF.test(error.stderr)
+
+/** Such as the user's loose edits. */
+const looseFiles = (dir: string) => looseEntries(dir, '--untracked-files=no', '--ignore-submodules=all')
+
+/** What stands there is the commit's file, as far as git has come with it. */
+async function isPartOf(commit: string, version: Version, dir: string, path: string): Promise<boolean> {
+  const entry = await lstat(join(dir, path)).catch(() => undefined)
+  if (entry?.isSymbolicLink()) return version.startsWith('120000')
+  if (!entry?.isFile()) return false
+  const hash = createHash('sha256')
+  let left = entry.size
+  const onOutput = (piece: Buffer) => {
+    hash.update(piece.subarray(0, left))
+    left -= Math.min(left, piece.length)
+  }
+  await runGitBytes(dir, ['cat-file', '--filters', `${commit}:${path}`], { onOutput, long: true })
+  return left === 0 && hash.digest('hex') === (await fileDigest(join(dir, path)))
+}
+
+async function takeBack(dir: string, commit: string): Promise<void> {
+  const coming = await differences(dir, await lastCommitOf(dir), commit)
+  const loose = new Map((await looseFiles(dir)).map(({ letters, path }) => [path, letters]))
+  const written: string[] = []
+  for (const [path, [before, after]] of coming) {
+    const letters = loose.get(path)
+    // What is in the index is somebody's own: git would have changed that last.
+    const isLoose = before ? letters?.startsWith(' ') : letters === undefined
+    // Whatever else stands there somebody has saved since.
+    if (after && isLoose && (await isPartOf(commit, after, dir, path).catch(() => false))) written.push(path)
+  }
+  const remove = async (path: string) => {
+    await rm(join(dir, path))
+    if (coming.get(path)?.[0]) return
+    // Git has made these too. The first one that holds anything else ends it.
+    for (let at = dirname(path); at !== '.'; at = dirname(at)) await rmdir(join(dir, at))
+  }
+  // All of them first: then there is room again for what was there before.
+  await Promise.allSettled(written.map(remove))
+  const gone = (await looseFiles(dir)).filter(({ letters, path }) => letters === ' D' && coming.has(path))
+  await writeMissing(
+    dir,
+    gone.map(({ path }) => path),
+  )
+}
+
+/**
+ * Runs a step of git that takes the folder to this commit or merges that. Where it is cut off, the files are as they
+ * were before, but for what somebody has saved since.
+ */
+export async function wholly(dir: string, commit: string, step: () => Promise<unknown>): Promise<void> {
+  try {
+    await step()
+  } catch (error) {
+    if (isCutOff(error)) {
+      await takeBack(dir, commit).catch((failure: unknown) =>
+        console.warn(`[git] в ${dir} остались файлы шага, который git не закончил:`, failure),
+      )
+    }
+    throw error
+  }
+}
+
+/**
+ * Runs a step of git that takes the folder to this commit or merges that. Git would refuse for files that nobody has
+ * changed, but where one is gone it writes the coming one.
+ */
+export async function pastUntouched(dir: string, commit: string, step: () => Promise<unknown>): Promise<void> {
+  const loose = await looseFiles(dir)
+  const coming = loose.length > 0 ? await differences(dir, await lastCommitOf(dir), commit) : new Map()
+  const inTheWay = [
+    ...(await untouchedIn(
+      dir,
+      loose.filter(({ path }) => coming.has(path)),
+    )),
+  ]
+  try {
+    for (const path of inTheWay) await rm(join(dir, path))
+    await wholly(dir, commit, step)
+  } finally {
+    if (inTheWay.length > 0) await writeMissing(dir, inTheWay).catch(() => {}) // the step has written some
+  }
+}
+
+/** Takes a checkout and its branch to another commit. Rejects for a loose edit in a file that would change. */
+export function moveTo(dir: string, commit: string): Promise<void> {
+  const move = () => runGit(dir, [...SAFE_WRITE, 'reset', '--quiet', '--keep', commit], { long: true })
+  return wholly(dir, commit, move).catch(async (error: unknown) => {
+    if (isCutOff(error)) throw error
+    // Git refuses, with nothing changed, also for a file that a build has written anew with the same text.
+    await runGit(dir, ['update-index', '-q', '--refresh']).catch(() => {}) // fails for every loose edit
+    await pastUntouched(dir, commit, move)
+  })
+}
