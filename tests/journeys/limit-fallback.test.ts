@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { startTarget } from '#main/base/http/testing'
 import { createAgentUser } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { screenShows, typeLine } from './support/terminal.ts'
@@ -81,7 +82,10 @@ test('a pane in a window of its own moves to the other program too', async () =>
 })
 
 test('a wait outlives a crash and fires once, but never into a draft', async () => {
-  let page = await user.start()
+  const service = await startTarget()
+  onTestFinished(service.close)
+  const env = { YELTO_CLAUDE_SERVICE: service.url }
+  let page = await user.start(env)
   const free = await startPane(page, 'claude')
   const busy = await startPane(page, 'claude')
   const soon = clock(Date.now() + 10 * 60_000, { hour12: true }, 'en')
@@ -94,7 +98,7 @@ test('a wait outlives a crash and fires once, but never into a draft', async () 
 
   await user.crashMain()
   user.write(WAITS, { v: 1, waits: waits().map((wait: object) => ({ ...wait, fireAt: Date.now() - 1000 })) })
-  page = await user.start()
+  page = await user.start(env)
   await screenShows(page, free, /Готово: Продолжай/)
   await until(
     'the end of the wait',

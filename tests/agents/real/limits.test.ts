@@ -45,6 +45,7 @@ function start(env: Record<string, string> = {}): Promise<Page> {
     HTTPS_PROXY: NO_NETWORK,
     NO_PROXY: '127.0.0.1,localhost',
     YELTO_CLAUDE_SERVICE: model.url,
+    YELTO_CODEX_SERVICE: model.url,
     YELTO_CLAUDE_USAGE_URL: `${service}/api/oauth/usage`,
     ANTHROPIC_BASE_URL: service,
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
@@ -59,8 +60,8 @@ async function reachLimit(agent: string): Promise<string> {
   await givePrompt(user, paneId, 'лимит сразу')
   return paneId
 }
-const asked = (prompt: string) =>
-  until(prompt, () => model.requests.find(({ prompts }) => prompts.at(-1)?.startsWith(prompt)), START_MS)
+const asked = (prompt: string, limit = START_MS) =>
+  until(prompt, () => model.requests.find(({ prompts }) => prompts.at(-1)?.startsWith(prompt)), limit)
 
 test.each([
   ['claude', 'Лимит Claude (сессия, до ', 'codex', 'Codex · основной'],
@@ -85,7 +86,8 @@ test.each(['claude', 'codex'])('%s goes on after the reset, also when the applic
   await until('the written wait', () => existsSync(user.path(WAITS)))
   await user.crashMain()
   await start({ NODE_OPTIONS: HOURS_LATER })
-  await asked('Продолжай')
+  // A pane that is not ready is tried again a minute later.
+  await asked('Продолжай', 2 * START_MS)
   await until('the end of the wait', () => user.read(WAITS).waits.length === 0)
   expect(model.requests.filter(({ prompts }) => prompts.at(-1) === 'Продолжай')).toHaveLength(1)
 })

@@ -38,7 +38,7 @@ export interface LimitFallbackDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'inPage' | 'ui'>
   terminals: Terminals
-  network: Pick<Network, 'accountOfPane' | 'getPolicy'>
+  network: Pick<Network, 'accountOfPane' | 'getPolicy' | 'reachOf'>
   limits: Pick<Limits, 'candidates' | 'check' | 'noteRefusal' | 'noteServed' | 'isOfOthers'>
   conversations: Conversations
   harness: Pick<Harness, 'on' | 'prompts' | 'attention' | 'statusOf'>
@@ -128,6 +128,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
             const path = await sessionFile(link)
             return !path || (link.provider === 'codex' ? codexStandsStill(path) : claudeStandsStill(path))
           },
+          reachOf: network.reachOf,
           async check({ paneId, provider, accountId, model }, cwd) {
             // The account of the wait may have been removed, or the pane follows the user's default.
             const use = { provider, accountId: serving(paneId)?.accountId ?? accountId }

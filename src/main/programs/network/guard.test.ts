@@ -308,6 +308,23 @@ test('a model service that refuses the country counts as out of reach', async ()
   expect(await guard.checkNow()).toMatchObject({ ok: false, error: expect.stringContaining('VPN') })
 })
 
+test('a program is served unless its way is closed, its tunnel is down or its vendor refuses the country', async () => {
+  let answer: [status: number, text: string] = [404, '']
+  const service = await startTarget((_asked, response) => response.writeHead(answer[0]).end(answer[1]))
+  ends.push(service.close)
+  configuration.modelServices.claude = service.url
+  expect(await guard.reachOf('claude')).toBe('served')
+  expect(await guard.reachOf('claude', { proxy: DEAD_PROXY })).toBe('unserved')
+  answer = [403, 'Request not allowed']
+  expect(await guard.reachOf('claude')).toBe('unserved')
+  answer = [403, 'Just a moment...']
+  expect(await guard.reachOf('claude')).toBe('served')
+  await guard.setPolicy({ requireVpn: true })
+  expect(await guard.reachOf('claude')).toBe('closed')
+  vpn = ['wg0']
+  expect(await guard.reachOf('claude')).toBe('served')
+})
+
 test('subscriptions are followed, and their failures name no key', async () => {
   const list = Buffer.from('trojan://a@a.example#A\nnonsense\n').toString('base64')
   const service = await startTarget(({ url }, response) => response.writeHead(url === '/KEY' ? 200 : 403).end(list))

@@ -5,10 +5,11 @@ import { harnessOf } from '#shared/programs/harness'
 import { type AccountProvider, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import { type Accounts, signsIn } from './accounts/accounts.ts'
 import type { LoginWatch } from './accounts/login-watch.ts'
+import type { PaneStart } from './pane-starts.ts'
 import type { NetAccount, PolicyFile } from './policy-file.ts'
 import { accountFor, type Route } from './route.ts'
 import type { RouterHooks } from './router.ts'
-import { fetchThrough, type Way } from './tunnels/request.ts'
+import { fetchThrough, serves, type Way } from './tunnels/request.ts'
 import { proxyEnv } from './tunnels/tunnel.ts'
 
 type Env = Record<string, string>
@@ -44,6 +45,9 @@ export interface SpawnPlan {
   accountId?: string
   loginWatch?: LoginWatch
 }
+
+/** `closed`: the user allows no way out as things are. `unserved`: as far as we see; the program may have a proxy of its own. */
+export type Reach = 'served' | 'unserved' | 'closed'
 
 export interface PlanDeps {
   file: PolicyFile
@@ -162,6 +166,18 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     },
 
     wayForRunning,
+
+    /**
+     * Whether the program gets through to its model service now: one that was started so, or else a new one. After a
+     * sleep the network comes back late, and a VPN later still.
+     */
+    async reachOf(program: AccountProvider, { accountId = '', proxy }: Partial<PaneStart> = {}): Promise<Reach> {
+      const way = await wayForRunning(program, accountId)
+      if (!way) return 'closed'
+      const isRouter = accountFor(file.read(), program, accountId)?.id === CLAUDE_ROUTER_ID
+      const isServed = isRouter ? await router()?.reachable() : await serves(proxy ? { tunnel: proxy } : way, program)
+      return isServed ? 'served' : 'unserved'
+    },
 
     /**
      * The application's own request in the name of an account: by the route of that account, or not at all. Null when the

@@ -9,7 +9,7 @@ import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { serialQueue } from '#shared/base'
 import { pickEnv } from '#shared/platform'
-import { builtinAccountId, CLAUDE_ROUTER_ID, type NetSnapshot } from '#shared/programs/network'
+import { type AccountProvider, builtinAccountId, CLAUDE_ROUTER_ID, type NetSnapshot } from '#shared/programs/network'
 import type { Pane } from '#shared/window/state'
 import { createLoginWatch } from './accounts/login-watch.ts'
 import { createNetGuard } from './guard.ts'
@@ -242,6 +242,8 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     setPolicy,
     setRouterHooks,
     routerReachable,
+    /** Whether the pane's program gets through to its model service now, or without a pane one that starts. */
+    reachOf: (program: AccountProvider, paneId = '') => guard.reachOf(program, starts.get(paneId)),
     /** The account on which the pane's program was started, also when the pane names none. */
     accountOfPane,
     /** The pane's program was started on the model router's account. */

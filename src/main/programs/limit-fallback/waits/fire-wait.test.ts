@@ -18,7 +18,7 @@ const LIMIT_MENU = [
 const later = Date.now() + 3_600_000
 const refused = async () => ({ ok: false as const, reason: 'нет' })
 
-test.each<[string, Partial<FireWaitDeps>, object]>([
+test.each<[string, Partial<FireWaitDeps & { attempts: number }>, object]>([
   ['is ready', {}, { status: 'done' }],
   ['does not run yet', { isRunning: () => false }, { status: 'retry' }],
   [
@@ -29,6 +29,9 @@ test.each<[string, Partial<FireWaitDeps>, object]>([
   ['is not known yet', { pane: () => undefined }, { status: 'retry' }],
   ['runs another session', { pane: () => ({ ...pane, sessionId: 'other' }) }, { status: 'drop' }],
   ['went on meanwhile', { standsStill: async () => false }, { status: 'drop' }],
+  ['cannot reach its model service yet', { reachOf: async () => 'unserved' }, { status: 'retry' }],
+  ['may have a way that we do not see', { reachOf: async () => 'unserved', attempts: 5 }, { status: 'done' }],
+  ['may not go out without a VPN', { reachOf: async () => 'closed', attempts: 5 }, { status: 'retry' }],
   [
     'has another limit',
     { check: async () => ({ ...free, status: 'exhausted', retryAt: later }) },
@@ -44,7 +47,7 @@ test.each<[string, Partial<FireWaitDeps>, object]>([
   ['asks something', { rows: () => ['Do you trust this folder?', '› 1. Yes'] }, { status: 'retry' }],
   ['asks what to do about the limit', { rows: () => LIMIT_MENU }, { status: 'retry' }],
   ['holds a draft', { submit: refused }, { status: 'retry' }],
-])('a pane that %s', async (_, facts, outcome) => {
+])('a pane that %s', async (_, { attempts, ...facts }, outcome) => {
   const typed: string[] = []
   const pressed: unknown[] = []
   const resumed: string[] = []
@@ -53,6 +56,7 @@ test.each<[string, Partial<FireWaitDeps>, object]>([
     isRunning: () => true,
     raise: async () => ({ ok: true }),
     standsStill: async () => true,
+    reachOf: async () => 'served',
     check: async () => free,
     statusOf: () => 'idle',
     rows: () => IDLE,
@@ -64,7 +68,9 @@ test.each<[string, Partial<FireWaitDeps>, object]>([
     resumed: (paneId) => resumed.push(paneId),
     ...facts,
   }
-  expect(await fireLimitWait(deps, { ...wait, resetsAt: 1, armedAt: 1 }, new AbortController().signal)).toEqual(outcome)
+  expect(
+    await fireLimitWait(deps, { ...wait, resetsAt: 1, armedAt: 1, attempts }, new AbortController().signal),
+  ).toEqual(outcome)
   const done = 'status' in outcome && outcome.status === 'done'
   expect([typed, resumed]).toEqual(done ? [['Продолжай'], ['p']] : [[], []])
   expect(pressed).toEqual(deps.rows('p') === LIMIT_MENU ? ['\x1b'] : [])

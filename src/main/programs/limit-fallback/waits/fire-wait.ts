@@ -1,5 +1,6 @@
 import type { PaneLink } from '#main/programs/conversations'
 import { asksAboutLimit, continuationReady } from '#main/programs/harness'
+import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { AgentStatus } from '#shared/programs/harness'
 import { RESUME_TEXT } from '#shared/programs/harness'
@@ -9,12 +10,15 @@ import type { LimitWait, WaitOutcome } from './limit-waits.ts'
 
 /** An account's windows may be reset a moment after the time that it names. */
 const RESET_SLACK_MS = 60_000
+/** The look at the model service may be wrong: after so many tries, one a minute, the pane goes on regardless. */
+const UNSERVED_TRIES = 5
 
 export interface FireWaitDeps extends Pick<PaneHands, 'raise' | 'submit' | 'press'> {
   pane(paneId: string): PaneLink | undefined
   isRunning(paneId: string): boolean
   /** The pane's conversation still stands where its limit stopped it. */
   standsStill(pane: PaneLink): Promise<boolean>
+  reachOf: Network['reachOf']
   check(wait: LimitWait, cwd?: string): Promise<ProviderAvailability>
   statusOf(paneId: string): AgentStatus | undefined
   rows(paneId: string): readonly string[]
@@ -40,6 +44,9 @@ export async function fireLimitWait(deps: FireWaitDeps, wait: LimitWait, signal:
   }
   // Claude Code goes on by itself too, and so may have done while the application was closed.
   if (!(await deps.standsStill(pane))) return { status: 'drop' }
+  // The computer may have woken just now, and its VPN not yet: the turn would fail at once, and nobody go on with it.
+  const reach = await deps.reachOf(provider, paneId)
+  if (reach === 'closed' || (reach === 'unserved' && (wait.attempts ?? 0) < UNSERVED_TRIES)) return RETRY
   const found = await deps.check(wait, pane.cwd).catch(() => undefined)
   const { status, retryAt = 0 } = found ?? {}
   // Whoever waits for his subscription does not want to pay for what it includes.

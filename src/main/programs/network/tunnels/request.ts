@@ -1,11 +1,13 @@
 import type { Dispatcher } from 'undici'
-import { networkReason, programsWay } from '#main/base/http'
+import { fetchAsPrograms, networkReason, programsWay } from '#main/base/http'
 import { configuration } from '#main/base/platform'
 import { idOrNothing, objectOrEmpty } from '#shared/base'
 import { NOT_SERVED, OF_REGION } from '#shared/programs/harness'
-import type { Probe } from '#shared/programs/network'
+import type { AccountProvider, Probe } from '#shared/programs/network'
 
 const PROBE_MS = 10_000
+/** Who only waits for the network asks again soon. */
+const SERVES_MS = 5000
 
 const agents = new Map<string, Dispatcher>()
 
@@ -63,18 +65,30 @@ async function exitOf(ask: Fetch): Promise<Pick<Probe, 'exitIp' | 'location'>> {
 export const refusesCountry = async (response: Response): Promise<boolean> =>
   response.status === 403 && OF_REGION.test(await response.text().catch(() => ''))
 
+/** Whether the model service refuses everybody who asks it so. Fails when it is out of reach. */
+async function refusesAll(ask: Fetch, service: string, withinMs: number): Promise<boolean> {
+  const signal = AbortSignal.timeout(withinMs)
+  const { status } = await ask(service, { method: 'HEAD', redirect: 'manual', signal })
+  // Only a whole answer says why.
+  return status === 403 && refusesCountry(await ask(service, { redirect: 'manual', signal }))
+}
+
+/** Whether a program that goes out this way gets through to its model service, and is not refused for its country. */
+export function serves({ tunnel }: Way, program: AccountProvider): Promise<boolean> {
+  const ask: Fetch = tunnel ? (address, init) => fetchThrough(tunnel, address, init) : fetchAsPrograms
+  return refusesAll(ask, configuration.modelServices[program], SERVES_MS).then(
+    (isRefused) => !isRefused,
+    () => false,
+  )
+}
+
 /** Any other answer of the model service shows that it can be reached. `geo`: also asks where the route comes out. */
 export async function probe(ask: Fetch, geo: boolean): Promise<Probe> {
   const started = performance.now()
   try {
-    const signal = AbortSignal.timeout(PROBE_MS)
-    const service = configuration.modelServices.claude
-    const { status } = await ask(service, { method: 'HEAD', redirect: 'manual', signal })
+    const isRefused = await refusesAll(ask, configuration.modelServices.claude, PROBE_MS)
     const latencyMs = Math.round(performance.now() - started)
-    // Only a whole answer says why.
-    if (status === 403 && (await refusesCountry(await ask(service, { redirect: 'manual', signal })))) {
-      return { checkedAt: Date.now(), reachable: false, latencyMs, error: NOT_SERVED }
-    }
+    if (isRefused) return { checkedAt: Date.now(), reachable: false, latencyMs, error: NOT_SERVED }
     const exit = geo && configuration.exitLocation ? await exitOf(ask) : {}
     return { checkedAt: Date.now(), reachable: true, latencyMs, ...exit }
   } catch (error) {
