@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { startTarget } from '#main/base/http/testing'
 import type { ChatMeta } from '#shared/programs/chats'
 import { createAgentUser } from './support/agents.ts'
 import { until } from './support/application.ts'
@@ -60,7 +61,9 @@ test('an agent has a chat, writes to another one, keeps its routines over a rest
   const late = { ...stored.routines[0], id: 'rt-late', name: 'Ночь', nextRunAt: Date.now() - HOUR, runs: [] }
   stored.routines[0].nextRunAt = Date.now() - 60_000
   user.write('.yeltocode/routines.json', { routines: [stored.routines[0], late] })
-  page = await user.start()
+  const service = await startTarget()
+  onTestFinished(service.close)
+  page = await user.start({ YELTO_CLAUDE_SERVICE: service.url })
   const runs = () =>
     page.evaluate(async () => (await yelto.routinesList()).map(({ runs }) => runs.map(({ status }) => status)))
   await expect.poll(runs).toEqual([['missed'], ['done', 'done']])

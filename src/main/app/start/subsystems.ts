@@ -259,7 +259,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       threads,
     }),
   )
-  const routines = add(createRoutines({ settings, shell, agents, threads, harness }))
+  const routines = add(createRoutines({ settings, shell, agents, threads, harness, network }))
   const tasks = add(createTasks({ threads, trees, backgroundTasks: executor.tasks.known }))
   const taskBoard = add(createTaskBoard({ shell, tasks, background: executor.tasks }))
   const appTools = add(

@@ -35,6 +35,7 @@ function startLife(given: Partial<SchedulerDeps> = {}, file = routinesFile(fileO
     enabled: () => true,
     run: vi.fn<SchedulerDeps['run']>(async () => ({ chatId: `chat-${++chats}` })),
     hasPlace: () => true,
+    isServed: async () => true,
     isRunActive: () => false,
     missed: vi.fn<SchedulerDeps['missed']>(),
     ...given,
@@ -372,5 +373,31 @@ test.each([
   expect(runs(id)).toEqual([])
   await vi.advanceTimersByTimeAsync(10_000)
   expect(runs(id)).toHaveLength(1)
+  scheduler.stop()
+})
+
+test.each([
+  ['as soon as the network is back', 1, 1],
+  ['after two minutes even without a network', 60, 2],
+])('a run that came due in a short sleep begins %s', async (_, back, begins) => {
+  const woken = at('2026-01-01T09:05')
+  const { scheduler, save, runs } = startLife({ isServed: async () => Date.now() >= woken + back * MINUTE })
+  const { id } = await save(daily('09:00'))
+  await scheduler.start()
+  vi.setSystemTime(woken)
+  await scheduler.poke()
+  await vi.advanceTimersByTimeAsync(begins * MINUTE - 5000)
+  expect(runs(id)).toEqual([])
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(runs(id)).toMatchObject([{ status: 'running' }])
+  scheduler.stop()
+})
+
+test('a run that comes due while the computer is awake begins without a look at the network', async () => {
+  const { scheduler, save, runs } = startLife({ isServed: async () => false })
+  const { id } = await save(daily('00:10'))
+  await scheduler.start()
+  await vi.advanceTimersByTimeAsync(10 * MINUTE)
+  expect(runs(id)).toMatchObject([{ status: 'running' }])
   scheduler.stop()
 })

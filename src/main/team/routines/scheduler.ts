@@ -1,5 +1,5 @@
 import { renewTimeZone } from '#main/base/timing'
-import { settledWithin } from '#shared/base'
+import { clamp, settledWithin } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import { INTERRUPTED } from '#shared/programs/chats'
 import { nextRun, type Routine, type RoutineRun, type RunStatus } from '#shared/team/teammates'
@@ -9,6 +9,10 @@ import type { RoutineProgress, RoutinesStore } from './store.ts'
 /** Found due later than this, as after a long sleep, a run is recorded as missed. */
 const MISS_WINDOW_MS = 15 * 60_000
 const [SHORTEST_WAIT_MS, LONGEST_WAIT_MS] = [1000, 60_000]
+/** A run that can't begin yet is tried again after this time. */
+const RETRY_MS = 10_000
+/** After a sleep the network comes back late, and a VPN later still. The look at them may be wrong, so no run waits longer. */
+const NETWORK_WAIT_MS = 2 * 60_000
 /** A start that takes longer goes on by itself, and no other routine waits for it. */
 const LAUNCH_WAIT_MS = 30_000
 /** A run that did not take place and is followed sooner by the next one is not worth a call. */
@@ -24,6 +28,8 @@ export interface SchedulerDeps {
   run(routine: Routine, runId: string): Promise<{ chatId: string }>
   /** Whether another chat could begin: only so many work at once. */
   hasPlace(): boolean
+  /** Whether the model service of the routine's agent can be reached. */
+  isServed(routine: Routine): Promise<boolean>
   /** Whether a run that is recorded as running still is. */
   isRunActive(run: RoutineRun): boolean
   /** The user may want to make up for a run that did not take place. */
@@ -62,6 +68,9 @@ export class RoutineScheduler {
   private isChecking = false
   /** The last check found routines turned off. */
   private wasOff = false
+  private checkedAt = 0
+  /** When a check found that the computer had slept, or the application not yet run. */
+  private awakeSince = 0
   private timer?: NodeJS.Timeout
 
   constructor(private readonly deps: SchedulerDeps) {}
@@ -85,6 +94,8 @@ export class RoutineScheduler {
       await this.deps.store.init()
       renewTimeZone()
       const now = Date.now()
+      if (now - this.checkedAt > 2 * LONGEST_WAIT_MS) this.awakeSince = now
+      this.checkedAt = now
       for (const { id } of this.deps.store.list()) this.takeUpRuns(id)
       const isOn = this.deps.enabled()
       if (isOn) for (const { id } of this.deps.store.list()) await this.attend(id, now)
@@ -122,8 +133,9 @@ export class RoutineScheduler {
     if (!this.isStarted || !enabled()) return
     const due = store.list().flatMap((routine) => (routine.enabled && routine.nextRunAt) || [])
     if (due.length === 0) return
-    const wait = Math.min(LONGEST_WAIT_MS, Math.min(...due) - Date.now())
-    this.timer = setTimeout(() => this.poke(), Math.max(SHORTEST_WAIT_MS, wait)).unref()
+    const wait = Math.min(...due) - Date.now()
+    const ms = wait < 0 ? RETRY_MS : clamp(wait, SHORTEST_WAIT_MS, LONGEST_WAIT_MS)
+    this.timer = setTimeout(() => this.poke(), ms).unref()
   }
 
   private async attend(id: string, now: number) {
@@ -153,8 +165,16 @@ export class RoutineScheduler {
       const error = 'прошлый прогон ещё идёт'
       return this.record(id, { ...closed, startedAt: now, status: 'skipped', error }, next)
     }
-    // Another chat may end any moment. The last try is refused, so that the user hears of it.
-    if (!this.deps.hasPlace() && now - due < MISS_WINDOW_MS - 2 * LONGEST_WAIT_MS) return
+    // The last try is refused, so that the user hears of it.
+    const isLastTry = now - due >= MISS_WINDOW_MS - 2 * LONGEST_WAIT_MS
+    // Another chat may end any moment.
+    if (!isLastTry && !this.deps.hasPlace()) return
+    if (!isLastTry && now - this.awakeSince < NETWORK_WAIT_MS) {
+      const present = store.get(id)
+      const isServed = await this.deps.isServed(routine)
+      // The user may have changed or started it meanwhile, or quit.
+      if (!isServed || store.get(id) !== present || !this.isStarted) return
+    }
     await settledWithin(this.launch(routine, now, next, TOO_MANY), LAUNCH_WAIT_MS)
   }
 

@@ -1,10 +1,12 @@
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Harness } from '#main/programs/harness'
+import type { Network } from '#main/programs/network'
 import type { ChatService } from '#main/team/chat-service'
 import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
 import { settledWithin, text } from '#shared/base'
+import { programCan } from '#shared/programs/harness'
 import { isRunActive, openRoutineChat, outcomeOf } from './routine-chats.ts'
 import { RoutineScheduler } from './scheduler.ts'
 import { RoutinesStore, routinesFile } from './store.ts'
@@ -18,10 +20,11 @@ export interface RoutinesDeps {
   agents: Pick<Teammates, 'registry'>
   threads: Pick<ChatService, 'chats' | 'manager' | 'on' | 'resumed'>
   harness: Pick<Harness, 'attention'>
+  network: Pick<Network, 'reachOf'>
 }
 
 /** What teammate agents do on a schedule. */
-export function createRoutines({ settings, shell, agents, threads, harness }: RoutinesDeps) {
+export function createRoutines({ settings, shell, agents, threads, harness, network }: RoutinesDeps) {
   const store = new RoutinesStore(routinesFile(yeltoPath('routines.json')), (routines) =>
     shell.broadcast('routines:changed', routines),
   )
@@ -35,6 +38,10 @@ export function createRoutines({ settings, shell, agents, threads, harness }: Ro
       return openRoutineChat(routine, runId, { chats: threads.chats, agents: agents.registry, routines: store.list() })
     },
     hasPlace: () => threads.manager.hasPlaceFor(''), // for a chat that is still to be made
+    async isServed({ agentId }) {
+      const engine = agents.registry.get(agentId)?.engine
+      return !programCan(engine, 'accounts') || (await network.reachOf(engine)) === 'served'
+    },
     isRunActive: (run) => isRunActive(run, threads.manager),
     missed({ id, agentId, name }, reason) {
       // The user has forbidden them to the agent himself.
