@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { failureText, programFailure } from './failures.ts'
 import { parseLimitReset, wallTime } from './limit-reset.ts'
 
@@ -70,7 +70,10 @@ it.each([
 it('says what has happened in the words of the user', () => {
   expect(failureText('claude', { kind: 'login' })).toBe('Claude Code не подключён: нужно войти в аккаунт.')
   const resetsAt = new Date(2026, 2, 7, 18, 5).getTime()
-  expect(failureText('codex', { kind: 'limit', resetsAt })).toBe(
-    'Codex остановился: лимит подписки исчерпан до 07.03 18:05.',
-  )
+  const text = 'Codex остановился: лимит подписки исчерпан до 07.03 18:05.'
+  expect(failureText('codex', { kind: 'limit', resetsAt })).toBe(text)
+  // On the day itself too: it is kept, and may be read on another one.
+  vi.useFakeTimers({ toFake: ['Date'], now: resetsAt - 60_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  expect(failureText('codex', { kind: 'limit', resetsAt })).toBe(text)
 })

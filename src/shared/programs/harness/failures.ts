@@ -77,9 +77,9 @@ const REASONS: Readonly<Record<FailureKind, string>> = {
   session: 'не нашёл свою часть беседы',
 }
 
-/** The failure in the user's words. */
+/** The failure in the user's words. They may be read on another day, so a time always has its date. */
 export const failureText = (program: HarnessId, { kind, resetsAt }: ProgramFailure): string =>
-  `${harnessCaps(program).label} ${REASONS[kind]}${resetsAt ? ` до ${fmtWhen(resetsAt)}` : ''}.`
+  `${harnessCaps(program).label} ${REASONS[kind]}${resetsAt ? ` до ${fmtWhen(resetsAt, 0)}` : ''}.`
 
 /** The program in which the user has to sign in, when the text says so in the words above. */
 export const loginAskedBy = (text: string): ProgramWith<'accounts'> | undefined =>
