@@ -35,7 +35,7 @@ export class Grants {
   private chatSettings: Partial<ExecutorSettings> = {}
   private choices = ''
   private configurations = 0
-  /** By a clock that stands still while the computer sleeps: both processes wake at the same moment. */
+  /** By a clock that nobody sets. After a sleep, which some systems count, the next sign of life renews it. */
   private desktopUntil = 0
 
   settings(): ExecutorSettings {

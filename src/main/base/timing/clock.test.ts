@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { steadyClock } from './clock.ts'
+import { awakeClock, steadyClock } from './clock.ts'
 
 test("the steady clock goes on when the system's is set back", () => {
   onTestFinished(() => void vi.useRealTimers())
@@ -7,4 +7,14 @@ test("the steady clock goes on when the system's is set back", () => {
   const before = steadyClock.now()
   vi.setSystemTime(Date.now() - 3_600_000)
   expect(steadyClock.now()).toBeGreaterThanOrEqual(before)
+})
+
+test('the time that the machine sleeps is left out where the system counts it', () => {
+  let time = 0
+  const now = awakeClock(() => time)
+  const after = (ms: number) => {
+    time += ms
+    return now()
+  }
+  expect([after(30_000), after(5 * 3_600_000), after(1000)]).toEqual([30_000, 30_000, 31_000])
 })

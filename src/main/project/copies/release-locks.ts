@@ -1,6 +1,7 @@
 import { readdir, rm } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import { activeProfileId, globalPath, liveProfiles } from '#main/base/platform'
+import { awakeClock } from '#main/base/timing'
 import { objectOrEmpty } from '#shared/base'
 import { readWithBackup, sha256, withFileLock, writeJsonAtomic } from '#shared/platform'
 
@@ -62,8 +63,10 @@ const isOf = (paneId: string) => (place: Place | undefined) =>
 export class ReleaseLocks {
   /** when each profile was first found closed */
   private readonly closed = new Map<string, number>()
-  /** by file: the sign of life that the holder gave last, and when that was in the time of `performance.now()` */
+  /** by file: the sign of life that the holder gave last, and when that was by `awakeNow` */
   private readonly signs = new Map<string, { touched: number; at: number }>()
+
+  private readonly awakeNow = awakeClock()
 
   constructor(private readonly alive: (paneId: string) => boolean) {}
 
@@ -152,7 +155,7 @@ export class ReleaseLocks {
 
   /** Without the time in which the machine slept: the holder did too, and deploys on when it wakes. */
   private silenceOf(file: string, holder: Place): number {
-    const now = performance.now()
+    const now = this.awakeNow()
     const { touched } = holder
     const known = this.signs.get(file)
     const at = known?.touched === touched ? known.at : now - agoOf(holder)

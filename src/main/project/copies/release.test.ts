@@ -319,7 +319,7 @@ test('a pane in the main folder that outlived the application shares the queue o
 
 test('a place is kept by asking again, a turn by acting, and neither by a pane that has ended', async () => {
   testRepo()
-  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
+  vi.useFakeTimers({ toFake: ['Date', 'performance', 'setInterval'] })
   onTestFinished(() => void vi.useRealTimers())
   const ended = new Set<string>()
   const locks = new ReleaseLocks((paneId) => !ended.has(paneId))
