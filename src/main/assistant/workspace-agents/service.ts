@@ -11,15 +11,15 @@ import type {
 import { stoppableQueues } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import { HARNESS_CAPS } from '#shared/programs/harness'
-import { escapeRegExp } from '#shared/programs/settings'
 import { type BrainsDeps, SWITCHED_OFF, WorkspaceBrains } from './brains.ts'
 import { oneLine, type PaneAnswer, requestTurn, resultTurn } from './briefing.ts'
+import { areSaid, shellCommand } from './commands.ts'
 import { type DecisionAction, keepFiles, parseDecision } from './decision.ts'
 import { type DeliveriesDeps, type DeliveryTarget, PaneDeliveries } from './deliveries.ts'
 import { DelegatedJobs } from './jobs.ts'
 import { WorkspaceLog } from './log.ts'
 import { AgentRecords, type PendingPaneTask, type TaskAnswer } from './records.ts'
-import { type RosterDeps, type RosterPane, type RosterWorkspace, rosterOf, routablePanes } from './roster.ts'
+import { type RosterDeps, type RosterWorkspace, rosterOf, routablePanes } from './roster.ts'
 
 export interface WorkspaceAgentsDeps
   extends Omit<BrainsDeps, 'records'>,
@@ -62,14 +62,11 @@ interface Turn {
   signal: AbortSignal
 }
 
-/** No argument may be cut short: who asks for `rm -rf /tmp/a` has not asked for `rm -rf /`. */
-const namesCommand = (words: string, command: string): boolean =>
-  new RegExp(String.raw`(?<![^\s;&|:("'«\x60])${escapeRegExp(command)}(?=[.,:!?)"'»\x60]*(?:$|[\s;&|]))`).test(words)
-
 const GONE = 'Воркспейс больше недоступен'
 const CLOSED = 'Приложение закрыто до ответа'
 const STOPPED = 'Агент воркспейса остановлен'
 const SINCE_STOPPED = 'вы остановили YeltoAgent'
+const NOT_SAID = 'такой команды вы не давали — не отправил'
 const LOST_MS = 7 * 86_400_000
 
 /**
@@ -394,8 +391,9 @@ export class WorkspaceAgents {
       this.log.add(workspaceId, { kind: 'note', text: 'YeltoAgent никому ничего не отправил — уточните запрос' })
     }
 
-    const shells = workspace.panes.flatMap(({ id, agent }) => (agent === 'shell' ? id : []))
-    const isCommand = (action: DecisionAction) => action.kind === 'send' && shells.includes(action.paneId)
+    const agents = new Map(workspace.panes.map(({ id, agent }) => [id, agent]))
+    const isCommand = (action: DecisionAction) =>
+      shellCommand(action.text, action.kind === 'new' ? action.agent : agents.get(action.paneId)) !== undefined
     for (const action of keepFiles(actions, request, isCommand)) {
       if (signal.aborted) return
       const target = await this.target(workspace, action, request, requestId)
@@ -415,15 +413,23 @@ export class WorkspaceAgents {
     request: string,
     requestId?: string,
   ): Promise<DeliveryTarget | string> {
-    if (action.kind === 'new') return this.newPane(workspace.id, action)
+    const told = this.jobs.saidFor(requestId)
+    // The human has just asked for it.
+    const isOrdered = request !== '' && told === undefined
+    const mayRun = (agent: string) => isOrdered || this.isSaid(workspace.id, action.text, agent, told)
+    if (action.kind === 'new') {
+      if (mayRun(action.agent)) return this.newPane(workspace.id, action)
+      const refusal = `«${oneLine(action.text, 80)}»: ${NOT_SAID}`
+      this.log.add(workspace.id, { kind: 'note', text: refusal })
+      return refusal
+    }
     const pane = workspace.panes.find(({ id }) => id === action.paneId)
     if (!pane) return 'Терминала больше нет'
     const { id: paneId, agent } = pane
     const title = pane.title || agent
-    const said = this.jobs.saidFor(requestId)
-    const isOrdered = request !== '' && said === undefined
-    const error = this.refusal(workspace.id, pane, action.text, isOrdered, said)
-    if (!error) return { paneId, title, agent, created: false }
+    const isAsking = this.deps.awaitsAnswer(paneId)
+    if (!isAsking && mayRun(agent)) return { paneId, title, agent, created: false }
+    const error = isAsking ? 'терминал ждёт вашего ответа — задачу не отправил' : NOT_SAID
     this.log.add(workspace.id, {
       kind: 'route',
       paneId,
@@ -436,16 +442,14 @@ export class WorkspaceAgents {
     return `«${title}»: ${error}`
   }
 
-  /** `isOrdered`: the human has just asked for it. `told`: what he has said elsewhere. */
-  private refusal(workspaceId: string, { id, agent }: RosterPane, text: string, isOrdered: boolean, told = '') {
-    if (this.deps.awaitsAnswer(id)) return 'терминал ждёт вашего ответа — задачу не отправил'
-    if (isOrdered || agent !== 'shell') return undefined
-    // The answer of a pane may hold strangers' words, and a shell runs whatever it gets.
+  /**
+   * The answer of a pane may hold strangers' words, and commands run at once: only those go on that the human has given.
+   * `told`: what he has said elsewhere.
+   */
+  private isSaid(workspaceId: string, text: string, agent: string, told = ''): boolean {
     const { log } = this.records.of(workspaceId)
-    const said = [told, ...log.flatMap((entry) => (entry.kind === 'user' && !entry.isHearsay ? entry.text : []))]
-    const commands = text.split(/&&|[;\n]/).flatMap((command) => command.trim() || [])
-    const areSaid = commands.every((command) => said.some((words) => namesCommand(words, command)))
-    return areSaid ? undefined : 'такой команды вы не давали — в shell не отправил'
+    const said = log.flatMap((entry) => (entry.kind === 'user' && !entry.isHearsay ? entry.text : []))
+    return areSaid(text, agent, [told, ...said])
   }
 
   private async newPane(workspaceId: string, action: DecisionAction & { kind: 'new' }) {
