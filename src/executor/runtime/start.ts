@@ -1,5 +1,6 @@
 import { ExecutionCoordinator, ExecutionServer, ExecutionStore } from '#executor/operations'
 import { yeltoPath } from '#main/base/platform'
+import { renewTimeZone } from '#main/base/timing'
 import { stackOf } from '#shared/base'
 import { leaveProgramUnit } from '#shared/platform'
 import { EXECUTOR_FOLDER } from '#shared/team/executor'
@@ -44,6 +45,8 @@ async function start(): Promise<void> {
   process.once('SIGINT', stop)
 
   setInterval(() => {
+    // Programs name the end of a limit by the clock on the wall.
+    renewTimeZone()
     const { grants } = runtime
     if (server.connections > 0) grants.desktopSeenAt = Date.now()
     else if (server.lastAttemptAt > grants.desktopSeenAt) grants.desktopSeenAt = server.lastAttemptAt
