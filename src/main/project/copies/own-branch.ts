@@ -1,5 +1,6 @@
 // Agents check out branches in their copies: a new one for a pull request, or one of the user's. What the application does in
 // a copy it does on the copy's own branch.
+import { mkdir } from 'node:fs/promises'
 import { branchOf, chosenBranch, fillSubmodules, gitLineOrEmpty, headOf, runGit, tipOf } from '#main/base/git'
 import { takeUp } from './edits.ts'
 import { hasMore } from './new-work.ts'
@@ -51,10 +52,10 @@ export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
  * own follows the main folder. `save` writes down what its record says.
  */
 export async function followProject(paneCopy: PaneCopy, save: () => Promise<void>): Promise<void> {
-  const { repo, copy, branch, target, base } = paneCopy
+  const { repo, copy, cwd, branch, target, base } = paneCopy
   const [{ branch: current, tip }, own, stood] = await Promise.all([chosenBranch(repo), branchOf(copy), headOf(copy)])
   // Another one with nothing new is only begun; with commits of its own it was a pull request, and is merged by now.
-  if (!current || !own || (own !== branch && stood === (await entriesOf(copy)).at(-1))) return
+  if (!current || !tip || !own || (own !== branch && stood === (await entriesOf(copy)).at(-1))) return
   const { files, commits } = await unreleasedWork(paneCopy)
   // The agent is at work by now, and may have committed or gone to another branch.
   const isAsSeen = (await branchOf(copy)) === own && (await headOf(copy)) === stood
@@ -67,5 +68,7 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
     await save()
   }
   await takeUp(paneCopy, tip, stood)
+  // The agent's program runs there, and the branch may lack the folder.
+  await mkdir(cwd, { recursive: true })
   await fillSubmodules({ from: repo, to: copy, before: stood })
 }

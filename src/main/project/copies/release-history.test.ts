@@ -1,7 +1,7 @@
 // Users switch branches, reset, rebase and squash while a copy lives.
 import { utimesSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
-import { folderAt, type TestFolder } from '#main/base/git/testing'
+import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
 import { followProject } from './own-branch.ts'
 import { unreleasedWork } from './removal.ts'
 import { openProject, startCopies } from './testing.ts'
@@ -373,6 +373,26 @@ test('a copy without work of its own has what the user has done since, when the 
   app.beginTurn('pane-a')
   await app.ask('pane-a', 'abort')
   expect([copy.has('d.txt'), copy.read('c.txt')]).toEqual([false, 'своё'])
+})
+
+test('an agent whose folder the user’s other branch lacks still has one to work in, and waits for a branch without a commit', async () => {
+  const main = testRepo({ 'a.txt': '' })
+  main.git('branch', 'release-1.0')
+  main.commit({ 'apps/web/index.html': '' }, 'сайт')
+  const app = await startCopies(main.path('apps/web'))
+  const web = await app.launch('pane-a', { cwd: main.path('apps/web') })
+  const goTo = async (...branch: string[]) => {
+    main.git('switch', '-q', ...branch)
+    app.beginTurn('pane-a')
+    await app.ask('pane-a', 'abort')
+    app.endTurn('pane-a')
+  }
+  await goTo('release-1.0')
+  expect([web.has('.'), web.has('index.html')]).toEqual([true, false])
+  await goTo('--orphan', 'gh-pages')
+  expect((await app.ask('pane-a', 'start')).text).toContain('ветка gh-pages, в которой ещё нет коммитов')
+  await goTo('main')
+  expect(web.has('index.html')).toBe(true)
 })
 
 test('an agent that has renamed its branch can release, and that branch stays', async () => {

@@ -300,6 +300,7 @@ async function carryOver(
   const start = await chosenBranch(repo)
   const { branch: target, tip } = start
   if (!target) return blocked('В основной папке не выбрана ветка (detached HEAD).')
+  if (!tip) return blocked(`В основной папке выбрана ветка ${target}, в которой ещё нет коммитов.`)
   const work = await newWork(paneCopy)
   const begun = await begunFor(paneCopy)
   const wanted = order.branch || begun
