@@ -1,12 +1,18 @@
-import { gitLineOrEmpty } from '#main/base/git'
+import { gitLineOrEmpty, tipOf } from '#main/base/git'
+import { isTargetRewritten } from '#main/team/tasks'
 import { type TaskChanges, type TaskRecord, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
 
-async function openChanges({ root, branch, targetBranch }: TaskWorkspace): Promise<TaskChanges | undefined> {
-  const [from, to] = await Promise.all([
-    gitLineOrEmpty(root, ['merge-base', `refs/heads/${targetBranch}`, `refs/heads/${branch}`]),
-    gitLineOrEmpty(root, ['rev-parse', '-q', '--verify', `refs/heads/${branch}`]),
-  ])
-  return from && to ? { root, range: { from, to }, targetBranch, accepted: false } : undefined
+/** `begunAt`: the commit at which the task's first copy began. */
+async function openChanges(
+  { root, branch, targetBranch }: TaskWorkspace,
+  begunAt: string,
+): Promise<TaskChanges | undefined> {
+  const [baseCommit, sourceCommit] = await Promise.all([tipOf(root, targetBranch), tipOf(root, branch)])
+  if (!baseCommit || !sourceCommit) return undefined
+  // Else the user's own commit would be among them as it was before he amended it.
+  const isRewritten = await isTargetRewritten(root, { baseCommit, sourceCommit }, begunAt).catch(() => false)
+  const from = isRewritten ? begunAt : await gitLineOrEmpty(root, ['merge-base', baseCommit, sourceCommit])
+  return from ? { root, range: { from, to: sourceCommit }, targetBranch, accepted: false } : undefined
 }
 
 /** The merge itself shows them: by now the target branch may have moved on, and the task's may be gone. */
@@ -28,13 +34,14 @@ async function acceptedChanges({ root, branch, targetBranch }: TaskWorkspace, me
 export async function changesIn(chatId: string, tasks: readonly TaskRecord[]): Promise<TaskChanges | undefined> {
   for (const task of tasks) {
     const { chatId: present, mode, workspace, mergedCommit, previousChats = [], previousWorkspaces = [] } = task
+    const begunAt = (previousWorkspaces[0] ?? workspace)?.checkpoint ?? ''
     if (present === chatId && workspace) {
       if (taskIsReadOnly(mode)) return undefined
-      return mergedCommit ? acceptedChanges(workspace, mergedCommit) : openChanges(workspace)
+      return mergedCommit ? acceptedChanges(workspace, mergedCommit) : openChanges(workspace, begunAt)
     }
     const earlier = previousWorkspaces[previousChats.indexOf(chatId)]
     if (!earlier) continue
-    const left = await openChanges(earlier)
+    const left = await openChanges(earlier, begunAt)
     return left?.range.from === left?.range.to ? undefined : left
   }
   return undefined

@@ -87,6 +87,7 @@ test('of a message that was refused the agent hears nothing: the user has it bac
 test('a task shows what its acceptance brings, before and after it, and nothing of what others did', async () => {
   const project = taskProject()
   const { service, reaches } = taskService(project, (copy) => copy.commit({ 'hello.txt': 'привет\n' }))
+  project.commit({ 'mine.txt': 'своё\n' })
   const { id, chatId = '' } = await service.create(taskInput(project.root, { autoMerge: false }))
   const shown = async () => {
     const { accepted, range, root } = (await changesIn(chatId, service.list()))!
@@ -96,6 +97,9 @@ test('a task shows what its acceptance brings, before and after it, and nothing 
   await service.start(id)
   await reaches(id, 'ready')
   project.commit({ 'other.txt': 'чужое\n' })
+  expect(await shown()).toEqual([false, ['hello.txt']])
+  project.git('reset', '-q', '--soft', 'HEAD~2')
+  project.git('commit', '-q', '-m', 'в одном')
   expect(await shown()).toEqual([false, ['hello.txt']])
   await service.check(id)
   await reaches(id, 'ready')

@@ -178,6 +178,17 @@ async function mergeInto(
   return gitFailure(unsigned)
 }
 
+/** Whether the target branch was amended, rebased or reset since the task began at this commit, and the task hasn't followed. */
+export async function isTargetRewritten(
+  repo: string,
+  { baseCommit: base, sourceCommit: source }: Pick<MergeCandidate, 'baseCommit' | 'sourceCommit'>,
+  begunAt: string,
+): Promise<boolean> {
+  const has = async (commit: string, part: string) =>
+    part === commit || !(await gitLine(repo, ['rev-list', '-n', '1', part, `^${commit}`, '--']))
+  return !(await has(base, begunAt)) && (await has(source, begunAt)) && !(await has(source, base))
+}
+
 /**
  * The task's work as one commit on the target branch. For a branch that was amended, rebased or reset since the task began:
  * a merge would bring back what was taken out of it.
@@ -252,10 +263,7 @@ export const prepareMergeCandidate = (
     const sourceCommit = task.head
     const worktree = join(dirname(copy), `check-${shortCopyName(randomUUID())}`)
     const candidate = { worktree, commit: baseCommit, sourceCommit, baseCommit, targetBranch }
-    const has = async (commit: string, part: string) =>
-      part === commit || !(await gitLine(repo, ['rev-list', '-n', '1', part, `^${commit}`, '--']))
-    const isRewritten =
-      !(await has(baseCommit, begunAt)) && (await has(sourceCommit, begunAt)) && !(await has(sourceCommit, baseCommit))
+    const isRewritten = await isTargetRewritten(repo, candidate, begunAt)
     await addWorktree(repo, worktree, ['--detach', worktree, baseCommit])
     try {
       await writeFile(await ownerNoteOf(worktree), yeltoPath())
