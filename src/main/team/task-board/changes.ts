@@ -1,12 +1,11 @@
 import { gitLineOrEmpty, tipOf } from '#main/base/git'
-import { isTargetRewritten } from '#main/team/tasks'
+import { isTargetRewritten, targetOf } from '#main/team/tasks'
 import { type TaskChanges, type TaskRecord, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
 
 /** `begunAt`: the commit at which the task's first copy began. */
-async function openChanges(
-  { root, branch, targetBranch }: TaskWorkspace,
-  begunAt: string,
-): Promise<TaskChanges | undefined> {
+async function openChanges(workspace: TaskWorkspace, begunAt: string): Promise<TaskChanges | undefined> {
+  const { root, branch } = workspace
+  const targetBranch = await targetOf(workspace)
   const [baseCommit, sourceCommit] = await Promise.all([tipOf(root, targetBranch), tipOf(root, branch)])
   if (!baseCommit || !sourceCommit) return undefined
   // Else the user's own commit would be among them as it was before he amended it.

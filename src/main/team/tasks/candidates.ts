@@ -36,6 +36,7 @@ import {
   OtherBranchError,
   shortCopyName,
   standOf,
+  targetOf,
   unsavedIn,
   verifyWorkspace,
 } from './worktrees.ts'
@@ -242,7 +243,8 @@ export const prepareMergeCandidate = (
   begunAt = workspace.checkpoint,
 ): Promise<MergeCandidate> =>
   withGitTurn(workspace.root, async (repo) => {
-    const { worktree: copy, targetBranch } = workspace
+    const { worktree: copy } = workspace
+    const targetBranch = await targetOf(workspace)
     const unsaved = unsavedIn(workspace)
     const author = authorIn(repo)
     const [verified] = await Promise.allSettled([verifyWorkspace(workspace), unsaved])
@@ -388,6 +390,9 @@ const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<st
     // Before the candidate, whose repository may be gone too: this says what has happened.
     const { project: target, copy: task } = await verifyWorkspace(workspace)
     const built = await standOf(candidate.worktree)
+    if ((await targetOf({ ...workspace, ...candidate })) !== candidate.targetBranch) {
+      throw new MergeCandidateOutdatedError('Целевую ветку переименовали. Требуется новый кандидат.')
+    }
     requireTarget(target, candidate)
     if (task.head !== candidate.sourceCommit) {
       throw new MergeCandidateOutdatedError('Результат задачи изменился. Требуется повторная проверка.')

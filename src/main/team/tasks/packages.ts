@@ -3,7 +3,7 @@ import { type TaskRecord, type TaskStatus, taskIsReadOnly } from '#shared/team/t
 import type { TaskServiceDeps } from './deps.ts'
 import type { TaskRecords } from './records.ts'
 import type { TaskRun } from './task-run.ts'
-import { named } from './worktrees.ts'
+import { named, targetOf } from './worktrees.ts'
 
 /** Copies them, and answers what stays out. */
 export type BringPackages = () => Promise<readonly string[]>
@@ -30,7 +30,7 @@ export class CopyPackages {
       return undefined
     }
     // For another branch the user may have installed others than the task's code needs.
-    const isFollowing = (await branchOf(root).catch(() => '')) === workspace.targetBranch
+    const isFollowing = (await branchOf(root).catch(() => '')) === (await targetOf(workspace))
     const bring = await this.deps.packages?.newIn({ repo: root, copy }, { former, isFollowing }).catch(failed)
     return bring && (async () => (await bring().catch(failed)) ?? [])
   }

@@ -672,6 +672,21 @@ test('what the user installs for the project, and changes there, is at hand in a
   ])
 })
 
+test('tasks that were given before the user has renamed his branch are accepted into it', async () => {
+  const project = taskProject()
+  const { service, reaches } = taskService(project, (copy) => copy.commit({ 'hello.txt': copy.root }))
+  const [ready, waiting] = [taskInput(project.root, { autoMerge: false }), taskInput(project.root)]
+  for (const input of [ready, waiting]) await service.create(input)
+  await service.start(ready.id)
+  await reaches(ready.id, 'ready')
+  for (const name of ['trunk', 'develop']) project.git('branch', '-m', name)
+  await service.merge(ready.id)
+  const { mergedCommit } = await reaches(ready.id, 'done')
+  expect(mergedCommit).toBe(project.head())
+  await service.start(waiting.id)
+  expect((await reaches(waiting.id, 'done')).workspace?.targetBranch).toBe('develop')
+})
+
 test('who has gone on to another branch hears of which one an answer is, and for which one a task works', async () => {
   const project = taskProject()
   const { service, reaches, prompts } = taskService(project, () => undefined)

@@ -269,13 +269,25 @@ export async function bringBackCopy({ root, worktree, branch }: TaskWorkspace): 
   })
 }
 
+/** The branch that the result is meant for. The user may have renamed it since, such as master to main. */
+export async function targetOf({ root, targetBranch }: Pick<TaskWorkspace, 'root' | 'targetBranch'>): Promise<string> {
+  if (await tipOf(root, targetBranch)) return targetBranch
+  const { branch } = await chosenBranch(root)
+  const journal = ['log', '--walk-reflogs', '--no-show-signature', '--format=%gs', `refs/heads/${branch}`, '--']
+  const steps = (await gitLineOrEmpty(root, journal)).split('\n')
+  const isIt = steps.some((step) => step.startsWith(`Branch: renamed refs/heads/${targetBranch} to `))
+  return isIt ? branch : targetBranch
+}
+
 /**
  * A copy without any work goes on to the present commit of the branch that its result is meant for: days may lie between a
  * task and its start, or between an analysis and the next question. `begunAt`: the commit at which the task's first copy
  * began. A later copy that begins at another one has the work of those before it, unless that branch has the commit too.
  */
-export async function followTarget(workspace: TaskWorkspace, begunAt = workspace.checkpoint): Promise<TaskWorkspace> {
-  const { root, worktree, branch, targetBranch, checkpoint } = workspace
+export async function followTarget(given: TaskWorkspace, begunAt = given.checkpoint): Promise<TaskWorkspace> {
+  const { root, worktree, branch, checkpoint } = given
+  const targetBranch = await targetOf(given)
+  const workspace = targetBranch === given.targetBranch ? given : { ...given, targetBranch }
   const target = await tipOf(worktree, targetBranch)
   if (!target || target === checkpoint) return workspace
   const ownWork = ['rev-list', '-n', '1', checkpoint, `^${target}`, '--']
