@@ -5,7 +5,7 @@ import { isRecord, textOrEmpty } from '#shared/base'
 import type { ClaudeConfig, ClaudeConfigPatch } from '#shared/programs/settings'
 import { claudeHome } from './data-roots.ts'
 import { inFileTurn } from './foreign-file.ts'
-import { type JsonObject, parseJsonText, reviseJson } from './json-object.ts'
+import { type JsonObject, parseJsonText, type Revise, reviseJson } from './json-object.ts'
 
 /** The script of our hooks, by whose name they are told from the user's. */
 export const CLAUDE_HOOK = 'yelto-hook.mjs'
@@ -72,15 +72,12 @@ function applyPatch(settings: JsonObject, patch: ClaudeConfigPatch): JsonObject 
  * Changes Claude Code's settings: whatever this process changes in them runs one after another, each on the file as
  * it is by then. `revise` may be called again when Claude Code wrote meanwhile, and answers nothing to leave the file.
  */
-export function changeClaudeSettings(
-  revise: (settings: JsonObject) => JsonObject | undefined,
-  home = claudeHome(),
-): Promise<boolean> {
+export function changeClaudeSettings(revise: Revise, home = claudeHome()): Promise<boolean> {
   const path = claudeSettingsPath(home)
   const read = () => readSettingsRaw(path)
   return inFileTurn(path, async () => {
     const settings = await read()
-    if (!revise(settings)) return false
+    if (!(await revise(settings))) return false
     await keepOriginal(path)
     return reviseJson(path, read, revise)
   })

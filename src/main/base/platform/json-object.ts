@@ -13,12 +13,10 @@ export function parseJsonObject(text: string): JsonObject {
   return parsed
 }
 
+export type Revise = (current: JsonObject) => JsonObject | undefined | Promise<JsonObject | undefined>
+
 /** Changes a JSON file that belongs to another program. False when `revise` has nothing to write. */
-export function reviseJson(
-  path: string,
-  read: () => Promise<JsonObject>,
-  revise: (current: JsonObject) => JsonObject | undefined,
-): Promise<boolean> {
+export function reviseJson(path: string, read: () => Promise<JsonObject>, revise: Revise): Promise<boolean> {
   const make = async () => revise(await read())
   return writeRevision(path, make, (next, check) =>
     writeJsonAtomic(path, next, { backup: false, foreign: true, check }),

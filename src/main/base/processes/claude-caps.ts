@@ -1,13 +1,19 @@
 import { stat } from 'node:fs/promises'
-import { globalPath, outputOf } from '#main/base/platform'
+import { globalPath, outputOf, programVersion } from '#main/base/platform'
 import { untilYes } from '#main/base/timing'
 import { platform, readJsonSync, writeJsonAtomic } from '#shared/platform'
 
-/** One answer for each installed program, which an update replaces. */
-type Caps = Record<string, { size: number; mtimeMs: number; options?: string[] }>
+interface Answers {
+  options?: string[]
+  version?: string
+}
+/** What each installed program has answered, until an update replaces it. */
+type Caps = Record<string, Answers & { size: number; mtimeMs: number }>
 
 /** On a busy machine the program takes long to start. Without its answer a file would come into the user's project. */
 const HELP_MS = 30_000
+/** The application's start waits for this one. */
+const VERSION_MS = 10_000
 
 const TAG = '[claude-caps]'
 const capsFile = () => globalPath('claude-caps.json')
@@ -22,17 +28,43 @@ export function claudeIn(command: string): string | null {
   return platform.findExecutable(double ?? single ?? plain, process.env)
 }
 
-async function optionsOf(path: string): Promise<string[]> {
+/** A program that said nothing at all is asked again, and so is one whose answer can't be kept. */
+async function answerOf<Name extends keyof Answers>(
+  path: string,
+  name: Name,
+  ask: () => Promise<Answers[Name]>,
+): Promise<Answers[Name]> {
   const { size, mtimeMs } = await stat(path)
-  const caps = readJsonSync<Caps>(capsFile()) ?? {}
-  const known = caps[path]
-  if (known?.options && known.size === size && known.mtimeMs === mtimeMs) return known.options
-  const { out, err } = await outputOf(path, ['--help'], { timeoutMs: HELP_MS })
-  const options = [...new Set(`${out}${err}`.match(/--[a-z][a-z-]*/g))]
-  const next = { ...caps, [path]: { size, mtimeMs, options } }
-  // A program that said nothing at all is asked again, and so is one whose answer can't be kept.
-  if (out) await writeJsonAtomic(capsFile(), next, { backup: false }).catch((error) => console.error(TAG, error))
-  return options
+  const read = () => {
+    const caps = readJsonSync<Caps>(capsFile()) ?? {}
+    const known = caps[path]
+    return { caps, known: known?.size === size && known.mtimeMs === mtimeMs ? known : undefined }
+  }
+  const kept = read().known?.[name]
+  if (kept) return kept
+  const answer = await ask()
+  if (!answer) return undefined
+  const { caps, known } = read() // it may have answered something else meanwhile
+  const next = { ...caps, [path]: { ...known, size, mtimeMs, [name]: answer } }
+  await writeJsonAtomic(capsFile(), next, { backup: false }).catch((error) => console.error(TAG, error))
+  return answer
+}
+
+const optionsOf = (path: string) =>
+  answerOf(path, 'options', async () => {
+    const { out, err } = await outputOf(path, ['--help'], { timeoutMs: HELP_MS })
+    return out ? [...new Set(`${out}${err}`.match(/--[a-z][a-z-]*/g))] : undefined
+  })
+
+/** Nothing where the program is not found or tells no number. */
+export async function claudeVersion(command: string): Promise<string | undefined> {
+  const path = claudeIn(command)
+  if (!path) return undefined
+  const ask = async () => {
+    const version = await programVersion(path, { timeoutMs: VERSION_MS })
+    return version && /^\d/.test(version) ? version : undefined
+  }
+  return answerOf(path, 'version', ask).catch(() => undefined) // it is just being replaced
 }
 
 /** An unknown option would end the program. */
@@ -42,7 +74,7 @@ async function takes(option: string, path: string): Promise<boolean> {
     questions.get(key) ??
     untilYes(() =>
       optionsOf(path).then(
-        (options) => options.includes(option),
+        (options) => !!options?.includes(option),
         (error) => {
           console.error(TAG, 'возможности Claude Code неизвестны:', error)
           return false

@@ -1,4 +1,4 @@
-export { claudeIn, supportsMcpConfigFlag, withPresentInstructions } from './claude-caps.ts'
+export { claudeIn, claudeVersion, supportsMcpConfigFlag, withPresentInstructions } from './claude-caps.ts'
 export { LOOPBACK, ownEnvironment, withDirectLoopback } from './environment.ts'
 export { type Exit, findProgram, type Place, type Program, startProgram } from './program.ts'
 export { readMessages } from './read-messages.ts'

@@ -107,6 +107,22 @@ it('comes back with the next pane when another program has written the file with
   await terminals.shutdown()
 })
 
+it('leaves out events that the installed Claude Code doesn’t know, for which it would ignore the whole file', async () => {
+  const program = join(home, 'claude')
+  const { harness, terminals } = createTestHarness(testSettings({ agentStatusHooks: true, claudeCmd: `"${program}"` }))
+  const leftOutFor = async (answer: string) => {
+    writeFileSync(program, `#!/bin/sh\necho "${answer}"\n`, { mode: 0o755 })
+    await harness.start[0]?.run()
+    return HOOK_EVENTS.filter((event) => !(event in settings().hooks))
+  }
+  expect(await leftOutFor('no number')).toEqual([])
+  const newer = ['PostToolUseFailure', 'PermissionRequest', 'PermissionDenied', 'StopFailure']
+  expect(await leftOutFor('2.0.44 (Claude Code)')).toEqual(newer)
+  expect(await leftOutFor('2.1.77 (Claude Code), updated')).toEqual(newer.slice(2))
+  expect(await leftOutFor('2.1.358 (Claude Code)')).toEqual([])
+  await terminals.shutdown()
+})
+
 it('reaches the home that the user has exported, where panes run with it', async () => {
   const exported = join(home, 'elsewhere')
   const events = () => Object.keys(JSON.parse(readFileSync(join(exported, 'settings.json'), 'utf8')).hooks ?? {})

@@ -11,6 +11,7 @@ import {
 } from '#main/base/platform'
 import { isRecord, listOrEmpty } from '#shared/base'
 import { platform } from '#shared/platform'
+import { compareVersions } from '#shared/programs/engines'
 import { literal } from './launch-parts.ts'
 import hookScript from './scripts/claude-hook.mjs?raw'
 
@@ -54,6 +55,20 @@ export const HOOK_EVENTS = [
   'PreCompact',
 ] as const
 type HookEvent = (typeof HOOK_EVENTS)[number]
+
+/**
+ * The first Claude Code that knows the event. Before 2.1.101 an unknown one makes it pass over the user's whole settings,
+ * with all that he has forbidden there.
+ */
+const KNOWN_SINCE: Partial<Record<HookEvent, string>> = {
+  PermissionRequest: '2.0.45',
+  PostToolUseFailure: '2.0.56',
+  StopFailure: '2.1.78',
+  PermissionDenied: '2.1.88',
+}
+
+const eventsKnownTo = (version: string) =>
+  HOOK_EVENTS.filter((event) => compareVersions(version, KNOWN_SINCE[event] ?? '') >= 0)
 
 /** Claude Code does not wait for these. */
 const ASYNC_EVENTS: readonly HookEvent[] = [
@@ -102,7 +117,12 @@ function hasRightEntry(list: readonly unknown[], event: HookEvent): boolean {
   return own.length === 1 && JSON.stringify(own[0]) === JSON.stringify(yeltoHookEntry(event).hooks[0])
 }
 
-export function applyYeltoHooks(settings: JsonObject, enable: boolean): { settings: JsonObject; changed: boolean } {
+/** `version`: of Claude Code, where it is known. */
+export function applyYeltoHooks(
+  settings: JsonObject,
+  enable: boolean,
+  version?: string,
+): { settings: JsonObject; changed: boolean } {
   const hooks: JsonObject = isRecord(settings.hooks) ? { ...settings.hooks } : {}
   let changed = false
   const put = (event: string, list: unknown[]) => {
@@ -111,13 +131,13 @@ export function applyYeltoHooks(settings: JsonObject, enable: boolean): { settin
     changed = true
   }
 
+  const wanted = enable ? (version ? eventsKnownTo(version) : HOOK_EVENTS) : []
   // Events that an earlier version used are cleaned as well.
-  const wanted: readonly string[] = enable ? HOOK_EVENTS : []
-  for (const event of Object.keys(hooks).filter((name) => !wanted.includes(name))) {
+  for (const event of Object.keys(hooks).filter((name) => !wanted.some((known) => known === name))) {
     const list = listOrEmpty(hooks[event])
     if (list.flatMap(commandsOf).some(isYeltoCmd)) put(event, withoutYelto(list))
   }
-  for (const event of enable ? HOOK_EVENTS : []) {
+  for (const event of wanted) {
     const list = listOrEmpty(hooks[event])
     if (!hasRightEntry(list, event)) put(event, [...withoutYelto(list), yeltoHookEntry(event)])
   }
@@ -139,9 +159,13 @@ export function ownsClaudeHooks(dataDirOverride: string | undefined, home: strin
  * Brings the hook script and Claude Code's settings into the wanted state; never fails. Nothing is waited for before
  * the changes take their place in the queue: of two calls the later one must have the last word.
  */
-export async function syncClaudeHooks(enable: boolean): Promise<void> {
-  const revise = (current: JsonObject) => {
-    const { settings, changed } = applyYeltoHooks(current, enable)
+export async function syncClaudeHooks(
+  enable: boolean,
+  claudeVersion?: () => Promise<string | undefined>,
+): Promise<void> {
+  const revise = async (current: JsonObject) => {
+    const version = enable ? await claudeVersion?.() : undefined
+    const { settings, changed } = applyYeltoHooks(current, enable, version)
     return changed ? settings : undefined
   }
   try {

@@ -3,7 +3,7 @@ import { networkInterfaces } from 'node:os'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Keychain } from '#desktop'
 import { configuration, type Settings, yeltoDir } from '#main/base/platform'
-import { claudeIn, withPresentInstructions } from '#main/base/processes'
+import { claudeIn, claudeVersion, withPresentInstructions } from '#main/base/processes'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { PaneLinks } from '#main/programs/conversations'
@@ -94,8 +94,10 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     keysSettled: stored.keysSettled,
   })
 
-  const syncHooks = () =>
-    syncClaudeHooks(settings.current().agentStatusHooks).catch((error) => console.error('[hooks]', error))
+  const syncHooks = () => {
+    const { agentStatusHooks, claudeCmd } = settings.current()
+    return syncClaudeHooks(agentStatusHooks, () => claudeVersion(claudeCmd))
+  }
   settings.on('saved', (now, before) => now.agentStatusHooks !== before.agentStatusHooks && syncHooks())
   function keepHooks() {
     // The user and other programs write Claude Code's settings too.
