@@ -75,6 +75,9 @@ const headIn = async (repo: string) => referenceIn((await placeOf(repo))?.gitDir
 /** `.invalid` stands in the file where git keeps its references in another way. */
 const chosenBy = (head: string) => /^ref: refs\/heads\/(?!\.invalid$)(.+)$/.exec(head)?.[1]
 
+/** Newer repositories may keep all references and their journals here. `common`: the git folder of all worktrees. */
+export const tableIn = (common: string): string => join(common, 'reftable')
+
 /**
  * The commit that git's files have for a reference, given by its full name; empty when there is no such reference. Nothing
  * where only git can tell.
@@ -83,8 +86,7 @@ export async function recordedAt(repo: string, reference: string): Promise<strin
   const common = (await placeOf(repo))?.common
   const said = await referenceIn(common, reference)
   if (COMMIT.test(said)) return said
-  // Newer repositories may keep all of them in one table.
-  if (!common || (await isThere(join(common, reference))) || (await isThere(join(common, 'reftable')))) return undefined
+  if (!common || (await isThere(join(common, reference))) || (await isThere(tableIn(common)))) return undefined
   // After its own file: git packs a reference before it takes that away.
   const packed = join(common, 'packed-refs')
   const entry = await lstat(packed).catch(() => undefined)

@@ -1,10 +1,10 @@
-import { readdirSync, type StatsFs } from 'node:fs'
+import { readdirSync, rmSync, type StatsFs } from 'node:fs'
 import { rename, statfs } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { listConfigFiles } from './config-files.ts'
 import { folderAt, initRepo, testRepo } from './testing.ts'
-import { createWorktrees, getGitInfo, listWorktrees, removeWorktree } from './worktrees.ts'
+import { createWorktrees, foldersOfCommits, getGitInfo, listWorktrees, removeWorktree } from './worktrees.ts'
 
 vi.mock('node:fs/promises', { spy: true })
 
@@ -43,6 +43,16 @@ test('a folder that can take none says why', async () => {
   expect(await getGitInfo(repo.home)).toEqual({ repo: false, message: expect.stringContaining('git init') })
   expect((await createWorktrees(repo.root, { count: 1 })).error).toMatch('ещё нет ни одного коммита')
   expect(await listWorktrees(' ')).toMatchObject({ ok: false, error: 'У воркспейса не задана папка.' })
+})
+
+test('a commit in a task’s copy finds its table where git keeps all references in one', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  const copy = `${repo.root}-worktrees/t-1`
+  repo.git('worktree', 'add', '-q', '-b', 'yelto/task-1', copy)
+  rmSync(repo.path('.git/refs/heads'), { recursive: true, force: true })
+  repo.write({ '.git/refs/heads': 'this repository uses the reftable format\n', '.git/reftable/tables.list': '' })
+  const folders = ['worktrees/t-1', 'objects', 'reftable']
+  expect(await foldersOfCommits(copy)).toEqual(folders.map((folder) => repo.path(`.git/${folder}`)))
 })
 
 test('a project that would fill the disk gets no worktree', async () => {

@@ -3,7 +3,7 @@ import { lstat, mkdir, readdir, realpath, rename, rm, stat, statfs } from 'node:
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fmtSize, type Result } from '#shared/base'
-import { isInside, pathKey, renameWithRetry, writeIfMissing } from '#shared/platform'
+import { isInside, isThere, pathKey, renameWithRetry, writeIfMissing } from '#shared/platform'
 import {
   type CreatedWorktree,
   type CreatedWorktrees,
@@ -25,7 +25,16 @@ import { linkNeighbours } from './neighbours.ts'
 import { requireNoObstacle } from './obstacles.ts'
 import { requireOwnRepository } from './ownership.ts'
 import { spawnGit, TIMED_OUT } from './process.ts'
-import { branchOf, commonDirOf, gitDirOf, headOf, prefixOf, topLevelOrNone, worktreesDirOf } from './repository.ts'
+import {
+  branchOf,
+  commonDirOf,
+  gitDirOf,
+  headOf,
+  prefixOf,
+  tableIn,
+  topLevelOrNone,
+  worktreesDirOf,
+} from './repository.ts'
 import { briefFailure, gitFailure, gitLine, gitLineOrEmpty, gitList, runGit, runGitWithHooks } from './runner.ts'
 import { fillSubmodules, requireKnownSubmodules } from './submodules.ts'
 import { changedEntries, SAFE_WRITE } from './working-tree.ts'
@@ -240,11 +249,14 @@ export async function foldersOfCommits(copy: string): Promise<string[]> {
   const branch = await branchOf(copy).catch(() => '')
   if (!isTaskWorktree(copy, branch)) return []
   const common = await commonDirOf(copy)
+  const always = [await gitDirOf(copy), join(common, 'objects')]
+  // There all branches lie together, also those that are no concern of the task.
+  if (await isThere(tableIn(common))) return [...always, tableIn(common)]
   const refs = dirname(`refs/heads/${branch}`)
   // Git takes away a folder whose branches it has packed.
   await mkdir(join(common, refs), { recursive: true })
   await mkdir(join(common, 'logs', refs), { recursive: true })
-  return [await gitDirOf(copy), ...['objects', refs, join('logs', refs)].map((folder) => join(common, folder))]
+  return [...always, join(common, refs), join(common, 'logs', refs)]
 }
 
 const branchName = (wanted: string) =>
