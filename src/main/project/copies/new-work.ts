@@ -199,7 +199,7 @@ export async function begunFor({ repo, target, lastRelease, createdAt }: PaneCop
   const since = Math.floor((lastRelease?.at ?? createdAt) / 1000)
   // Newest first: the last one that counts is the first change of the branch after that moment.
   const changes = lines(await gitLineOrEmpty(repo, journal)).flatMap((line) => {
-    const [, at, before] = /^HEAD@\{(\d+)\} checkout: moving from (?![0-9a-f]{40} )(\S+) to /.exec(line) ?? []
+    const [, at, before] = /^HEAD@\{(\d+)\} checkout: moving from (?![0-9a-f]{40,64} )(\S+) to /.exec(line) ?? []
     return before && Number(at) >= since ? [before] : []
   })
   return changes.at(-1) ?? branchOf(repo)

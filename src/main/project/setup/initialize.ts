@@ -10,7 +10,6 @@ import { inspectProjectSetup, JOURNAL } from './inspect.ts'
 const MOST_FILES = 10_000
 const NAME = /^[^\r\n\0<>]{1,100}$/
 const EMAIL = /^(?=.{1,200}$)[^\s<>@]+@[^\s<>@]+$/
-const NO_COMMIT = '0'.repeat(40)
 
 function checkedAuthor(input: Partial<ProjectSetupInput>) {
   const { name, email } = objectOrEmpty(input.author)
@@ -46,7 +45,7 @@ async function commitFiles(
   const author = ['-c', `user.name=${name}`, '-c', `user.email=${email}`, '-c', 'commit.gpgSign=false']
   const message = 'Initial project snapshot (reviewed in YeltoCode)'
   const commit = await gitId(repository, [...author, 'commit-tree', tree, '-m', message])
-  await git(repository, ['update-ref', 'refs/heads/main', commit, NO_COMMIT])
+  await git(repository, ['update-ref', 'refs/heads/main', commit, '']) // there is no such branch yet
   return commit
 }
 

@@ -97,6 +97,18 @@ test('only harmless files are offered, and the first commit holds what was chose
   expect(await inspectProjectSetup(join(root, 'src'))).toMatchObject({ state: 'nested', files: [] })
 })
 
+test('the first commit is made also where git names commits by the newer hash', async () => {
+  const program = execFileSync('/bin/sh', ['-c', 'command -v git'], { encoding: 'utf8' }).trim()
+  mkdirSync(join(home, 'bin'))
+  const script = `#!/bin/sh\nGIT_DEFAULT_HASH=sha256 exec '${program}' "$@"\n`
+  writeFileSync(join(home, 'bin/git'), script, { mode: 0o755 })
+  vi.stubEnv('PATH', `${home}/bin:${process.env.PATH}`)
+  vi.resetModules() // a process keeps the git that it has found
+  const { initializeProject: initialize } = await import('./initialize.ts')
+  const { commit } = await initialize(await request())
+  expect([commit.length, git('rev-parse', 'main')]).toEqual([64, commit])
+})
+
 test('installed packages are no reason to refuse a project that has no .gitignore yet', async () => {
   for (let file = 0; file < 10_000; file++) writeFileSync(join(root, 'node_modules', `${file}.js`), '')
   const { files } = await inspectProjectSetup(root)
