@@ -192,14 +192,20 @@ test.each([
 
 test('files whose change is allowed for the session may be changed one by one, and no others with them', async () => {
   const chat = standIns.open('codex')
-  const edit = (id: string, ...paths: string[]) => {
-    const item = { id, type: 'fileChange', changes: paths.map((path) => ({ path })) }
+  const change = (id: string, ...changes: object[]) => {
+    const item = { id, type: 'fileChange', changes }
     return `сообщи item/started ${JSON.stringify({ item })}; запроси item/fileChange/requestApproval {"itemId":"${id}"}`
   }
+  const edit = (id: string, ...paths: string[]) => change(id, ...paths.map((path) => ({ path })))
   chat.engine.respond((await chat.card(edit('1', 'a', 'b'))).requestId, { behavior: 'allow', forSession: true })
   await chat.ended()
   expect(await chat.turn(edit('2', 'b'))).toMatchObject({ status: 'ok' })
-  expect((await chat.card(edit('3', 'a', 'c'))).detail).toBe('a, c')
+  const asked = await chat.card(edit('3', 'a', 'c'))
+  expect(asked.detail).toBe('a, c')
+  chat.engine.respond(asked.requestId, { behavior: 'allow' })
+  await chat.ended()
+  const renamed = { path: 'a', kind: { type: 'update', move_path: 'd' } }
+  expect((await chat.card(change('4', renamed))).detail).toBe('a, d')
 })
 
 test("the human is asked for the tools of a server and for what it wants to know itself, not for the team's own", async () => {

@@ -1,4 +1,4 @@
-import { onlyObjects, textOnly, wholeNumber } from '#shared/base'
+import { objectOrEmpty, onlyObjects, textOnly, wholeNumber } from '#shared/base'
 import type { ChatStatus, EngineOptions } from '#shared/programs/chats'
 import type { ChatEngineConfig, McpServers } from '../../engine.ts'
 import { applyOptions } from '../options.ts'
@@ -27,9 +27,11 @@ export const mcpServersOf = ({ mcpUrl, mcpServers }: ChatEngineConfig): McpServe
   ...mcpServers,
 })
 
+/** Of a file that gets another name both. */
 export const changedPaths = (changes: unknown): string =>
   onlyObjects(changes)
-    .flatMap(({ path }) => textOnly(path) ?? [])
+    .flatMap(({ path, kind }) => [path, objectOrEmpty(kind).move_path])
+    .flatMap((path) => textOnly(path) ?? [])
     .join(', ')
 
 /** Codex counts the cached tokens among those of the input, and tells no cost. */
