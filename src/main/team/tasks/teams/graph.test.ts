@@ -25,4 +25,5 @@ test('a step reads what others have found as a whole, and is told where somethin
   for (const goal of ['Цель', 'ц'.repeat(70_000)]) {
     for (const part of heard(proposal.repeat(10), goal)) expect(part).toMatch(/^Шаг.*вырезано \d+ симв.*Вывод$/s)
   }
+  for (const part of heard('"\u001b[1m\n'.repeat(20_000))) expect(part).toContain('вырезано')
 })
