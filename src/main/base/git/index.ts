@@ -50,7 +50,7 @@ export {
   runGitWithHooks,
 } from './runner.ts'
 export { checkOutMore } from './sparse.ts'
-export { gitStatus } from './status.ts'
+export { gitStatus, operationIn } from './status.ts'
 export { fillSubmodules } from './submodules.ts'
 export { createGit } from './subsystem.ts'
 export { bringBackTakenOut, keepTakenOut } from './taken-out.ts'

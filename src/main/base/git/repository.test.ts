@@ -2,6 +2,7 @@ import { mkdirSync, rmSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { commitAt } from './commits.ts'
 import { prefixOf, recordedAt, tipOf, topLevelOrNone } from './repository.ts'
+import { operationIn } from './status.ts'
 import { testRepo } from './testing.ts'
 import { conflictsIn } from './working-tree.ts'
 
@@ -23,6 +24,15 @@ test('a branch is found wherever git keeps it, and no longer once it is gone', a
   // Only git itself can read such a table.
   mkdirSync(repo.path('.git/reftable'))
   expect(await recordedAt(repo.root, 'refs/heads/work/one')).toBeUndefined()
+})
+
+test('a cherry-pick under way is seen also where git notes it in its table of references', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  mkdirSync(repo.path('.git/reftable'))
+  expect(await operationIn(repo.root)).toBeUndefined()
+  // An older git reads no such table, but this file in the same way.
+  repo.write({ '.git/packed-refs': `${repo.head()} CHERRY_PICK_HEAD\n` })
+  expect(await operationIn(repo.root)).toBe('cherry-pick')
 })
 
 test('a repository that git cannot open is none that is missing', async () => {

@@ -4,9 +4,9 @@ import { isThere } from '#shared/platform'
 import type { GitLogEntry, GitOperation, GitStatusSnapshot } from '#shared/project/git'
 import { riskForStatus } from './guard.ts'
 import { mergeChanges, parseNumstat, parsePorcelainV2 } from './porcelain.ts'
-import { gitDirOf, prefixOf, topLevelOrNone } from './repository.ts'
+import { gitDirOf, prefixOf, tableIn, topLevelOrNone } from './repository.ts'
 import { gitRevision } from './revisions.ts'
-import { briefFailure, runGit } from './runner.ts'
+import { briefFailure, gitLineOrEmpty, runGit } from './runner.ts'
 import { isPrivateFile } from './unasked.ts'
 
 export const READ = { timeoutMs: 30_000 }
@@ -21,8 +21,8 @@ const refusal = (risky: readonly string[]) =>
   `В .git/config проекта есть команды (${risky.slice(0, 3).join(', ')}): автоматический статус отключён. ` +
   'Проверьте файл или задайте YELTO_GIT_TRUST_LOCAL=1.'
 
-/** By what git leaves in its folder meanwhile. A rebase also picks commits, so it comes first. */
-const TRACES: readonly (readonly [file: string, operation: GitOperation])[] = [
+/** By what git leaves in its folder meanwhile, or in its table of references. A rebase also picks commits, so it comes first. */
+const TRACES: readonly (readonly [trace: string, operation: GitOperation])[] = [
   ['rebase-merge', 'rebase'],
   ['rebase-apply', 'rebase'],
   ['MERGE_HEAD', 'merge'],
@@ -30,8 +30,14 @@ const TRACES: readonly (readonly [file: string, operation: GitOperation])[] = [
   ['CHERRY_PICK_HEAD', 'cherry-pick'],
 ]
 
-async function operationIn(gitDir: string): Promise<GitOperation | undefined> {
-  const found = await Promise.all(TRACES.map(([file]) => isThere(join(gitDir, file))))
+/** What was begun with git in a working tree and is not finished: files may hold both sides of a conflict, or be of another time. */
+export async function operationIn(repo: string): Promise<GitOperation | undefined> {
+  const gitDir = await gitDirOf(repo)
+  const isInTable = await isThere(tableIn(gitDir))
+  const isLeft = async (trace: string) =>
+    (await isThere(join(gitDir, trace))) ||
+    (isInTable && trace.endsWith('_HEAD') && !!(await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', trace])))
+  const found = await Promise.all(TRACES.map(([trace]) => isLeft(trace)))
   return TRACES[found.indexOf(true)]?.[1]
 }
 
@@ -44,8 +50,12 @@ async function readStatus(root: string, toplevel: string, withSubmodules: boolea
     runGit(toplevel, [...NUMSTAT, ...limits], READ),
     runGit(toplevel, [...NUMSTAT, ...limits, '--cached'], READ),
   ])
-  const gitDir = await gitDirOf(toplevel)
-  const [after, prefix, operation] = await Promise.all([gitRevision(toplevel), prefixOf(root), operationIn(gitDir)])
+  const [after, prefix, gitDir, operation] = await Promise.all([
+    gitRevision(toplevel),
+    prefixOf(root),
+    gitDirOf(toplevel),
+    operationIn(toplevel),
+  ])
   const { head, entries, ...branch } = parsePorcelainV2(status)
   // Without an ignore file the list holds all of node_modules: keys have their turn between its steps.
   await pause(0)

@@ -3,7 +3,6 @@
 // work over, and brings the edits anew afterwards.
 
 import { randomUUID } from 'node:crypto'
-import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
@@ -16,7 +15,6 @@ import {
   chosenBranch,
   commitAt,
   committable,
-  commonDirOf,
   conflictsIn,
   type Differences,
   differences,
@@ -30,6 +28,7 @@ import {
   type LeftOut,
   MOST_NEW_FILES,
   moveTo,
+  operationIn,
   recordedAt,
   referenceAt,
   runGit,
@@ -55,12 +54,6 @@ const MESSAGE = 'YeltoCode: снимок основной папки (правк
 const MERGE_UNFINISHED = 'В основной папке проекта не закончено слияние (конфликт). Его нужно разобрать вручную.'
 const REBASE_UNFINISHED =
   'В основной папке проекта не закончен git rebase. Его нужно продолжить (git rebase --continue) или отменить (git rebase --abort).'
-/** Files in git's folder. While one of them is there, files may hold both sides of a conflict, or be of another time. */
-const UNFINISHED: readonly (readonly [mark: string, reason: string])[] = [
-  ['rebase-merge', REBASE_UNFINISHED],
-  ['rebase-apply', REBASE_UNFINISHED],
-  ...['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD'].map((mark) => [mark, MERGE_UNFINISHED] as const),
-]
 /** Somebody who writes in a file saves it more often, and his editor would have only half of the truth. */
 const RESTS_MS = 2 * 60_000
 /** A model of the user's that git-lfs keeps: each copy would have it once more, at each change. */
@@ -92,10 +85,9 @@ export async function forgetEdits(place: Place): Promise<void> {
 
 /** What the user is in the middle of with git: nobody could work with his files as they are. Empty when there is nothing. */
 export async function unfinishedIn(repo: string): Promise<string> {
-  const gitDir = await commonDirOf(repo)
-  const begun = UNFINISHED.find(([mark]) => existsSync(join(gitDir, mark)))
-  if (begun) return begun[1]
-  return (await conflictsIn(repo)).length > 0 ? MERGE_UNFINISHED : ''
+  const operation = await operationIn(repo)
+  if (operation === 'rebase') return REBASE_UNFINISHED
+  return operation || (await conflictsIn(repo)).length > 0 ? MERGE_UNFINISHED : ''
 }
 
 /** Hides secrets from git, which would offer them to everybody who says "add all". */

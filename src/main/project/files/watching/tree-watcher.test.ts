@@ -26,12 +26,13 @@ test('noise and temporary files are not reported, and build folders are', async 
 })
 
 test("of git's own folder only commits, branches and the index are reported", async () => {
-  const at = folderWith({ '.git/index': '', '.git/objects/ab/c': '', '.git/refs/heads/main': '', '.git/config': '' })
+  const branches = ['refs/heads/main', 'reftable/tables.list']
+  const files = ['index.lock', 'objects/ab/c', 'config', 'index', ...branches]
+  const at = folderWith(Object.fromEntries(files.map((name) => [`.git/${name}`, ''])))
   const { names, heard } = await watching(at('.git'))
-  for (const name of ['index.lock', 'objects/ab/c', 'config', 'index', 'refs/heads/main'])
-    writeFileSync(at(`.git/${name}`), 'new')
-  await heard('refs/heads/main')
-  expect([...names].sort()).toEqual(['index', 'refs/heads/main'])
+  for (const name of files) writeFileSync(at(`.git/${name}`), 'new')
+  for (const name of branches) await heard(name)
+  expect([...names].sort()).toEqual(['index', ...branches])
 })
 
 test.each<[string, (at: (name: string) => string) => void]>([

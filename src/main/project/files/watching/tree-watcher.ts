@@ -9,7 +9,7 @@ import { isNoise } from '../names.ts'
 const MOST_FOLDERS = 20_000
 
 /** Of git's own folder only what tells of a commit, another branch or a changed index. Its other folders are huge. */
-const GIT_STATE = /^(?:HEAD|index|MERGE_HEAD|refs|rebase-merge)(?:[\\/]|$)/
+const GIT_STATE = /^(?:HEAD|index|MERGE_HEAD|refs|reftable|rebase-merge)(?:[\\/]|$)/
 
 /** Whether a path below this root is of no interest. */
 const quietIn = (root: string) =>
