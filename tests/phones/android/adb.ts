@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { SCRCPY_VERSION } from '#main/phone/tools'
 import { freePort } from '../../free-port.ts'
 import type { TestPhone } from './phone.ts'
 
@@ -50,4 +51,5 @@ export function installScrcpy(profileData: string): void {
   const folder = join(profileData, 'tools/scrcpy')
   mkdirSync(folder, { recursive: true })
   writeFileSync(join(folder, 'scrcpy-server.jar'), 'server')
+  writeFileSync(join(folder, 'version.txt'), SCRCPY_VERSION)
 }

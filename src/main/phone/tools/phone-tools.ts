@@ -1,4 +1,4 @@
-import { copyFile, mkdir, mkdtemp, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { downloadChecked, networkReason } from '#main/base/http'
@@ -6,6 +6,7 @@ import { PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
 import { PHONE_TOOLS, type PhoneToolId, type PhoneToolTable } from './releases.ts'
 
 const DOWNLOAD_MS = 180_000
+const VERSION_FILE = 'version.txt'
 
 const isFile = (path: string): Promise<boolean> =>
   stat(path).then(
@@ -28,10 +29,11 @@ export class PhoneTools {
   async find(id: PhoneToolId): Promise<string | null> {
     const known = this.inUse.get(id)
     if (known && (await isFile(known))) return known
-    const { onPath } = this.tools[id]
+    const { onPath, isExact, version } = this.tools[id]
     const installed = onPath && platform.findExecutable(onPath, process.env)
     const path = installed || this.ownPath(id)
     if (!installed && !(await isFile(path))) return null
+    if (isExact && (await this.downloadedVersion(id)) !== version) return null
     this.inUse.set(id, path)
     return path
   }
@@ -55,6 +57,10 @@ export class PhoneTools {
     return join(this.folder(id), this.tools[id].executable)
   }
 
+  private async downloadedVersion(id: PhoneToolId): Promise<string> {
+    return (await readFile(join(this.folder(id), VERSION_FILE), 'utf8').catch(() => '')).trim()
+  }
+
   private async install(id: PhoneToolId, onPercent: (percent: number) => void): Promise<string> {
     const { version, executable, releases, otherwise } = this.tools[id]
     const release = releases[platform.id] ?? releases.any
@@ -69,7 +75,7 @@ export class PhoneTools {
       await mkdir(fresh, { recursive: true, mode: PRIVATE_FOLDER })
       if (release.kind === 'file') await copyFile(download, join(fresh, executable))
       else if (!(await unzipProgram(download, executable, fresh))) throw new Error(`в архиве ${id} нет ${executable}`)
-      await writeFile(join(fresh, 'version.txt'), `${version}\n`)
+      await writeFile(join(fresh, VERSION_FILE), `${version}\n`)
       await rm(this.folder(id), { recursive: true, force: true })
       await rename(fresh, this.folder(id))
     } finally {

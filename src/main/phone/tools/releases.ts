@@ -16,6 +16,8 @@ interface ToolRelease {
 
 export interface PhoneTool {
   version: string
+  /** Any other version is of no use. */
+  isExact?: true
   executable: string
   /** The tool's folder among those of the profile. */
   folder: string
@@ -57,6 +59,7 @@ export const PHONE_TOOLS: PhoneToolTable = {
   },
   scrcpy: {
     version: SCRCPY_VERSION,
+    isExact: true,
     executable: 'scrcpy-server.jar',
     folder: 'scrcpy',
     releases: {

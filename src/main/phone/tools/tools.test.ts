@@ -77,6 +77,19 @@ test('the user’s own adb is used, also when it comes later, and no other while
   expect(requests).toBe(0)
 })
 
+test('a downloaded tool of an earlier version stays in use, but for the one that must be of ours', async () => {
+  const tools = await toolsFrom('/zip', digest())
+  const findWith = async (id: 'adb' | 'scrcpy', version: string) => {
+    const at = join(folder, 'tools', PHONE_TOOLS[id].folder)
+    mkdirSync(at, { recursive: true })
+    writeFileSync(join(at, id === 'adb' ? 'adb' : PHONE_TOOLS.scrcpy.executable), '')
+    writeFileSync(join(at, 'version.txt'), `${version}\n`)
+    return (await tools.find(id)) !== null
+  }
+  expect([await findWith('adb', '1.0'), await findWith('scrcpy', '1.0')]).toEqual([true, false])
+  expect(await findWith('scrcpy', PHONE_TOOLS.scrcpy.version)).toBe(true)
+})
+
 test('a system without a release is told what to install', async () => {
   const adb = { ...PHONE_TOOLS.adb, releases: {} }
   const tools = new PhoneTools(folder, { ...PHONE_TOOLS, adb })
