@@ -5,6 +5,7 @@ import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
 import { fileDigest, hasLostName, isInside, isThere } from '#shared/platform'
 import { findKeys, isHarmless, isSecretFile } from '#shared/secrets'
+import { ignoredAmong, ignoredBefore } from './ignored.ts'
 import { gitDirOf } from './repository.ts'
 import { eachRecord, gitList, runGit, runGitOnPaths } from './runner.ts'
 import { addToIndex, changedEntries, fitsOnLine, replacedByFolders, runAsAuthor } from './working-tree.ts'
@@ -190,14 +191,6 @@ export const isPrivateFile = async (dir: string, path: string): Promise<boolean>
   (await areSkillsOfOthers(dir, path)) ||
   isSecretIn(dir, path)
 
-/** Those of the files that the rules of a checkout ignore, and that it doesn't track. */
-export async function ignoredAmong(checkout: string, paths: readonly string[]): Promise<Set<string>> {
-  if (paths.length === 0) return new Set()
-  // Git ends with a failure when it ignores none of them.
-  const args = ['--no-literal-pathspecs', 'check-ignore', '-z', '--stdin']
-  return new Set(await gitList(checkout, args, { input: paths.join('\0') }).catch(() => []))
-}
-
 /** The new files that the last commit has under names which are gone now. Held back, they would be lost by the move. */
 async function movedIn(dir: string, files: readonly NewFile[], isAnyGone: boolean): Promise<Set<string>> {
   if (files.length === 0 || !isAnyGone) return new Set()
@@ -239,7 +232,9 @@ export async function committable(dir: string, original?: string): Promise<Commi
   const moved = await movedIn(dir, listed, isAnyGone)
   const found = listed.filter(({ path }) => !moved.has(path))
   const names = found.map(({ path }) => path)
-  const ignored = original ? await ignoredAmong(original, names) : new Set<string>()
+  const ignored = new Set(
+    original ? [...(await ignoredAmong(original, names)), ...(await ignoredBefore(dir, names))] : [],
+  )
   for (const file of found) {
     const against = await reasonAgainst(dir, file, original)
     if (against) left.push({ path: file.path, ...against })

@@ -1,7 +1,16 @@
 // Agents check out branches in their copies: a new one for a pull request, or one of the user's. What the application does in
 // a copy it does on the copy's own branch.
 import { mkdir } from 'node:fs/promises'
-import { branchOf, chosenBranch, fillSubmodules, gitLineOrEmpty, headOf, runGit, tipOf } from '#main/base/git'
+import {
+  branchOf,
+  chosenBranch,
+  fillSubmodules,
+  gitLineOrEmpty,
+  headOf,
+  keepRules,
+  runGit,
+  tipOf,
+} from '#main/base/git'
 import { takeUp } from './edits.ts'
 import { hasMore } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
@@ -68,6 +77,7 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
     await save()
   }
   await takeUp(paneCopy, tip, stood)
+  await keepRules(copy, base ?? tip, tip, target === current)
   // The agent's program runs there, and the branch may lack the folder.
   await mkdir(cwd, { recursive: true })
   await fillSubmodules({ from: repo, to: copy, before: stood })

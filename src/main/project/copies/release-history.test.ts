@@ -1,5 +1,6 @@
 // Users switch branches, reset, rebase and squash while a copy lives.
 import { utimesSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
 import { followProject } from './own-branch.ts'
@@ -373,6 +374,72 @@ test('a copy without work of its own has what the user has done since, when the 
   app.beginTurn('pane-a')
   await app.ask('pane-a', 'abort')
   expect([copy.has('d.txt'), copy.read('c.txt')]).toEqual([false, 'своё'])
+})
+
+const WITH_REPORTS = { '.gitignore': 'deps/\ndist/\n.env\nreport/\n*.log\n', 'apps/web/.gitignore': 'shots/\n' }
+
+test('reports and logs that an older branch doesn’t ignore are no work of the agent’s, and hold its copy nowhere', async () => {
+  const { main, app } = await openProject()
+  main.git('branch', 'release-1.0')
+  main.commit(WITH_REPORTS, 'отчёты')
+  const copy = await app.launch('pane-a')
+  copy.write({ 'report/index.html': 'отчёт', 'apps/web/shots/1.png': '' })
+  const goTo = async (branch: string) => {
+    main.git('switch', '-q', branch)
+    app.endTurn('pane-a')
+    app.beginTurn('pane-a')
+    await app.ask('pane-a', 'abort')
+    return copy.read('.gitignore').includes('report/')
+  }
+  expect(await goTo('release-1.0')).toBe(false)
+  copy.write({ 'fix.txt': '', 'test.log': 'журнал' })
+  expect((await app.ask('pane-a', 'start')).text).toContain('report/ (в проекте не под Git)')
+  expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'fix.txt'])
+  expect(await goTo('main')).toBe(true)
+  expect(await goTo('release-1.0')).toBe(false)
+  await app.closeAll()
+  const kept = folderAt(join(main.home, 'trash'))
+  expect([copy.has('.'), kept.read('report/index.html'), kept.read('test.log')]).toEqual([false, 'отчёт', 'журнал'])
+})
+
+test('reports stay out of an older branch also when it was a release that has brought the copy there', async () => {
+  const { main, app } = await openProject()
+  main.git('branch', 'release-1.0')
+  main.commit(WITH_REPORTS, 'отчёты')
+  const copy = await app.launch('pane-a')
+  copy.write({ 'report/index.html': 'отчёт', 'fix.txt': '' })
+  main.git('switch', '-q', 'release-1.0')
+  await app.ask('pane-a', 'start', { branch: 'release-1.0' })
+  copy.write({ 'more.txt': '' })
+  await app.ask('pane-a', 'start')
+  expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'fix.txt', 'more.txt'])
+})
+
+test.each<[how: string, takeOut: (main: TestFolder) => void]>([
+  [
+    'on a new branch',
+    (main) => {
+      main.git('switch', '-q', '-c', 'fix')
+      main.commit({ '.gitignore': 'deps/\n' })
+    },
+  ],
+  [
+    'by amending the commit that had it',
+    (main) => {
+      main.write({ '.gitignore': 'deps/\n' })
+      main.git('commit', '-q', '-a', '--amend', '--no-edit')
+    },
+  ],
+])('a file is released once the user has taken its folder out of .gitignore %s', async (_how, takeOut) => {
+  const { main, app } = await openProject({ '.gitignore': 'deps/\n' })
+  main.commit({ '.gitignore': 'deps/\nlib/\n', 'b.txt': '' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'lib/util.ts': 'export const a = 1\n' })
+  takeOut(main)
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort')
+  await app.ask('pane-a', 'start')
+  expect(main.committed()).toContain('lib/util.ts')
 })
 
 test('an agent whose folder the user’s other branch lacks still has one to work in, and waits for a branch without a commit', async () => {

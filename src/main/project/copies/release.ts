@@ -16,6 +16,7 @@ import {
   headOf,
   isGitLocked,
   isMerging,
+  keepRules,
   keepTakenOut,
   type LeftOut,
   leavesOutHooks,
@@ -324,6 +325,7 @@ async function carryOver(
   }
   if (hasMoved) await clearGiven(paneCopy, work.since || 'HEAD', tip)
   const files = await carryOnto(paneCopy, tip, work, order).catch(tellLeftOut(all))
+  await keepRules(copy, work.since || tip, tip, isSameBranch)
   found.incoming.push(...incoming)
   found.takenOut.push(...gone)
   // Else the agent's next commit would take back what others have done to them.

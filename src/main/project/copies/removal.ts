@@ -7,6 +7,7 @@ import {
   discardDirOf,
   gitLineOrEmpty,
   gitList,
+  ignoredBefore,
   lastCommitOf,
   referenceAt,
   removeOwnCopy,
@@ -20,6 +21,17 @@ import { newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
 import { entryAt, moveEntry } from './working-tree.ts'
+
+/** How many of the copy's loose files are work. `hidden`: those that are none, since the rules of a former branch ignore them. */
+async function looseIn(paneCopy: PaneCopy): Promise<{ files: number; hidden: ReadonlySet<string> }> {
+  const { copy } = paneCopy
+  const loose = await changedEntries(copy)
+  const given = await givenFiles(paneCopy, loose)
+  const known = new Set(given.map(({ path }) => path))
+  const added = loose.flatMap(({ letters, path }) => (letters === '??' && !known.has(path) ? path : []))
+  const hidden = await ignoredBefore(copy, added)
+  return { files: loose.length - given.length - hidden.size, hidden }
+}
 
 /**
  * The commits are those of the pane's branch, and of whatever else its agent has checked out. `serversCount`: without
@@ -36,9 +48,8 @@ export async function unreleasedWork(
   const heads = new Set([await lastCommitOf(copy), own].filter(Boolean))
   const found = await Promise.all([...heads].map((head) => newWork(paneCopy, head, serversCount)))
   const commits = new Set(found.flatMap((work) => work.commits))
-  const loose = await changedEntries(copy)
-  const given = await givenFiles(paneCopy, loose)
-  return { files: loose.length - given.length, commits: commits.size }
+  const { files } = await looseIn(paneCopy)
+  return { files, commits: commits.size }
 }
 
 /**
@@ -85,8 +96,9 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
   const { repo, copy, links } = paneCopy
   const keptIn = join(await discardDirOf(repo), keptAs(paneCopy))
   const taken = new Map<string, () => Promise<void>>()
+  const { hidden } = await looseIn(paneCopy)
   try {
-    for (const path of [...(await onlyHere(paneCopy)), ...(await overlookedIn(copy))]) {
+    for (const path of [...(await onlyHere(paneCopy)), ...(await overlookedIn(copy)), ...hidden]) {
       const [own, kept] = [join(copy, path), join(keptIn, path)]
       await moveEntry(own, kept)
       taken.set(own, () => moveEntry(kept, own))
