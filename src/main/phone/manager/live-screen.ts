@@ -43,11 +43,15 @@ export function createLiveScreen(driver: PhoneDriver, onAbandoned: () => void) {
   let stops = 0
   let agentWatchUntil = 0
   let abandoned: NodeJS.Timeout | undefined
+  /** When the last pane left. */
+  let leftAt = 0
+
+  const isShown = () => [...subscribers].some(({ pane }) => pane)
 
   const neededFps = () => {
     if (subscribers.size === 0 || !driver.ready()) return 0
     if (driver.os === 'android') return ANDROID_FPS
-    return [...subscribers].some(({ pane }) => pane) ? IPHONE_FPS.pane : IPHONE_FPS.agent
+    return isShown() ? IPHONE_FPS.pane : IPHONE_FPS.agent
   }
 
   const deliver: OnFrame = (frame) => {
@@ -97,6 +101,7 @@ export function createLiveScreen(driver: PhoneDriver, onAbandoned: () => void) {
     void adjust('came')
     return () => {
       if (!subscribers.delete(subscriber)) return
+      if (pane) leftAt = Date.now()
       awaitSomebody()
       void adjust('left')
     }
@@ -123,6 +128,9 @@ export function createLiveScreen(driver: PhoneDriver, onAbandoned: () => void) {
         leave()
       }, AGENT_CHECK_MS).unref()
     },
+
+    /** When the human last had the picture before him; 0 for never. */
+    seenAt: (): number => (isShown() ? Date.now() : leftAt),
 
     /** An agent works on the phone. */
     isAgentAtWork: () => Date.now() < agentWatchUntil,

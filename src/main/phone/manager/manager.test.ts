@@ -377,6 +377,28 @@ test('an agent names a phone as it is shown, and a whole name goes before a part
   expect([manager.pick('зеленый'), manager.pick('Телефон emu')]).toEqual(['emu', 'emu'])
 })
 
+test('an agent that names no phone gets the one that the user has looked at last, and not another that is connected', async () => {
+  const { iphone } = await connectIphone()
+  rows = [row('usb1')]
+  await manager.scan()
+  await manager.connect('R58')
+  expect([iphone.ready(), manager.pick()]).toEqual([true, 'ip'])
+  const leaveIphone = manager.subscribe('ip', () => {})
+  await pass(1000)
+  leaveIphone()
+  const leave = manager.subscribe('R58', () => {})
+  await pass(1000)
+  expect(manager.pick()).toBe('R58')
+  leave()
+  // By then it has been put to sleep, and only has to be woken.
+  await pass(400_000)
+  expect([phone('R58')?.state, manager.pick()]).toEqual(['off', 'R58'])
+  manager.agentWatch('ip')
+  expect(manager.pick()).toBe('R58')
+  await manager.disconnect('R58')
+  expect(manager.pick()).toBe('ip')
+})
+
 test('a phone that comes back without its cable still has its name', async () => {
   const { iphone } = await connectIphone()
   iphone.info = () => ({ name: 'Айфон Анны', model: 'iPhone14,5' })

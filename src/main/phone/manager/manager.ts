@@ -220,7 +220,8 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
   }
 
   function pick(id = ''): PhoneEntry {
-    const all = [...phones.values()]
+    // The human speaks of the phone that he has looked at last, and others may be connected too.
+    const all = [...phones.values()].sort((one, other) => other.live.seenAt() - one.live.seenAt())
     if (id && all.length > 0) {
       const wanted = searchable(id)
       // Whoever reads of a phone names it as it is shown, and a phone may have a name of its own too.
@@ -234,7 +235,9 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     }
     const free = all.filter((phone) => !isReleased(phone.id))
     const first =
-      free.find(({ driver }) => driver.ready()) ??
+      free.find(
+        ({ driver, live, connection }) => driver.ready() || (live.seenAt() > 0 && connection.state === 'off'),
+      ) ??
       free.find(({ connection }) => !connection.awaitsPermission) ??
       free[0] ??
       all[0]
