@@ -482,7 +482,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     if (/^(?:f\d+)?e\d+$/.test(ref)) return ref
     if (!/^p\d+$/.test(ref)) return findByText((await this.attach()).documents, ref)
     const pick = this.options.pickById?.(ref)
-    if (!pick) throw new BrowserCommandError('bad_ref', `человек не указывал элемент ${ref}`)
+    if (!pick) throw new BrowserCommandError('bad_ref', `в этом браузере человек не указывал элемент ${ref}`)
     return this.picks.refOf(pick)
   }
 }

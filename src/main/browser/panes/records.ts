@@ -118,7 +118,6 @@ export interface BrowserPaneRecord {
   picking: boolean
   /** Grows whenever that mode is asked for or given up. */
   pickAttempt: number
-  lastPick: number
   /** Oldest first. */
   picks: PickedElement[]
 }
@@ -186,7 +185,6 @@ export const makePane = (paneId: string, profileId: string, hasSavedTabs: boolea
   agentBlockedUntil: 0,
   picking: false,
   pickAttempt: 0,
-  lastPick: 0,
   picks: [],
 })
 

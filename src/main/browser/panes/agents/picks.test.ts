@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { createMemoryDesktop } from '#desktop'
-import type { CdpDriver } from '#main/browser/automation'
+import type { CdpDriver, RawPick } from '#main/browser/automation'
 import { createEvents } from '#shared/base'
 import { type BrowserPaneRecord, makePane, makeTab } from '../records.ts'
 import { createPicks } from './picks.ts'
@@ -28,4 +28,22 @@ test('pointing at an element ends with the tab, also while the page is still get
   getReady()
   expect([await started, pane.picking]).toEqual([false, false])
   expect(driver.stopPick).toHaveBeenCalledOnce()
+})
+
+test('elements of two browser panes have different numbers, so that an agent never presses its own for the one meant', () => {
+  const picks = createPicks({
+    reports: { broadcast() {} },
+    tabs: createEvents('tabs'),
+    driverOf: () => expect.fail(),
+    announcePick() {},
+  })
+  const raw = { tag: 'button', ancestors: [], attrs: {}, styles: {}, rect: {} } as unknown as RawPick
+  const [shared, beside] = ['shared', 'beside'].map((id) => makePane(id, 'main', true))
+  picks.onPicked(shared!, 't1', raw)
+  picks.onPicked(beside!, 't2', raw)
+  const [meant] = beside!.picks
+  expect([picks.refOf(beside!, meant!.pick.id, 't2')?.id, picks.refOf(shared!, meant!.pick.id, 't1')]).toEqual([
+    meant!.pick.id,
+    undefined,
+  ])
 })

@@ -19,6 +19,8 @@ export interface PicksDeps {
 export function createPicks({ reports, tabs, driverOf, announcePick }: PicksDeps) {
   const activeDriver = (pane: BrowserPaneRecord) => driverOf({ pane, tab: activeTab(pane) })
   const ignore = () => {}
+  /** Of all panes: an agent that works in another one must not take its own element of that number for the one meant. */
+  let lastPick = 0
 
   function onPickMode(pane: BrowserPaneRecord, on: boolean) {
     if (pane.picking === on) return
@@ -48,7 +50,7 @@ export function createPicks({ reports, tabs, driverOf, announcePick }: PicksDeps
     refOf,
 
     onPicked(pane: BrowserPaneRecord, tabId: string, raw: RawPick): void {
-      const pick = { id: `p${++pane.lastPick}`, ...sanitizePick(raw), pickedAt: Date.now() }
+      const pick = { id: `p${++lastPick}`, ...sanitizePick(raw), pickedAt: Date.now() }
       const { backendNodeId, generation } = raw
       pane.picks.push({ pick, tabId, backendNodeId, generation })
       pane.picks.splice(0, pane.picks.length - MAX_PICKS)
