@@ -285,7 +285,10 @@ test('an agent hears how things stand now, and what it can do about them', async
   })
   const changeEnv = async () => Promise.reject(new HostError('NOT_READY', 'Выполните setup.'))
   const { use } = agent({ snapshot, inspect, changeEnv })
-  expect(await use('hosting_status')).toContain('site: упало')
+  const told = await use('hosting_status')
+  expect(told).toContain('site: упало')
+  // Another project's folder may have the same name.
+  expect(told).toContain(`из папки ${join(folder, 'site')}`)
   await use('hosting_status')
   expect(inspect).toHaveBeenCalledOnce()
   await expect(use('hosting_env', { app: 'site', set: { A: '1' } })).rejects.toThrow('action=prepare')

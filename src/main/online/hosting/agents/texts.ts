@@ -109,8 +109,9 @@ export function serverLine(server: HostingServer): string {
   return `Сервер «${name}» [${id}] ${where} - ${kindOf(server)}${planOf(server)}. Публикация: ${runtimeOf(server)}. ${domain}`
 }
 
-/** Without the bullet. */
-export function appFacts({ name, state, kind, runtime, url, domains, addons, release, previous }: HostedApp): string {
+/** Without the bullet. Two projects may have folders of one name: only the whole path tells an agent which app is its own. */
+export function appFacts(app: HostedApp): string {
+  const { name, state, kind, runtime, url, domains, addons, release, previous, source } = app
   const parts = [
     APP_STATE[state] ?? state,
     (APP_KIND[kind] ?? kind) + (runtime && runtime !== 'static' ? ` (${runtime})` : ''),
@@ -118,6 +119,7 @@ export function appFacts({ name, state, kind, runtime, url, domains, addons, rel
     domains.length > 0 && `домены: ${domains.join(', ')}`,
     addons.length > 0 && `базы: ${addons.join(', ')}`,
     `выпуск ${release}${previous ? ', есть прошлый для отката' : ''}`,
+    source && `из папки ${source}`,
   ]
   return `${name}: ${parts.filter(Boolean).join(', ')}`
 }
