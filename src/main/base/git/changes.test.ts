@@ -393,6 +393,18 @@ describe('actions', () => {
     expect((await act(repo, { kind: 'push' })).error).toContain('Получите их (git pull)')
   })
 
+  test('the work in a fork is not published in the common repository, which the branch follows', async () => {
+    const repo = withIdentity(testRepo(A))
+    const common = publish(repo)
+    await trustFolder(repo.root)
+    repo.git('remote', 'add', 'fork', join(repo.home, 'fork.git'))
+    repo.git('config', 'remote.pushDefault', 'fork')
+    const before = common.git('show-ref')
+    repo.commit({ 'b.txt': '' })
+    expect((await act(repo, { kind: 'push' })).error).toMatch(/в fork.* git push$/)
+    expect(common.git('show-ref')).toBe(before)
+  })
+
   test('a branch that follows another one of the repository is not published there', async () => {
     const repo = testRepo(A)
     await trustFolder(repo.root)

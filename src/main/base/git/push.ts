@@ -44,6 +44,13 @@ export async function preparePush(repo: string): Promise<Push> {
       `Ветка ещё не связана с remote. Настройте upstream в терминале перед публикацией. Команда: ${await firstPush(repo, branch)}`,
     )
   }
+  // Who works in a fork follows the common repository, and has git publish in the fork.
+  const own = (await setting('--get', `branch.${branch}.pushRemote`)) || (await setting('--get', 'remote.pushDefault'))
+  if (own && own !== remote) {
+    throw new Error(
+      `Ветка связана с ${upstream}, а публиковать её ваш Git настроен в ${own}. Выполните в терминале: git push`,
+    )
+  }
   const target = await setting('--get', `branch.${branch}.merge`)
   if (!remote || /[\r\n\0]/.test(remote) || !target.startsWith('refs/heads/'))
     throw new Error('Проверьте upstream ветки')
