@@ -95,7 +95,7 @@ test('a task in the background outlives window and application, and ends in a ch
   await executorEnds(pid)
 })
 
-test('what the executor was doing when it died is found again, or left to the user, and never done twice', async () => {
+test('what the executor was doing when it died is found again and never done twice', async () => {
   user.makeRepository()
   // No new copy is ready while the file is there.
   const slow = user.path('slow')
@@ -121,13 +121,14 @@ test('what the executor was doing when it died is found again, or left to the us
   expect(await creation).toContain('Связь с исполнителем потеряна')
   rmSync(slow)
 
-  const unknown = await until('the receipt', () =>
-    page.evaluate(async () => (await yelto.executionOperations()).find(({ state }) => state === 'unknown')),
+  const receipt = await until('the receipt', () =>
+    page.evaluate(async () => (await yelto.executionOperations()).find(({ state }) => state !== 'running')),
   )
-  expect(unknown).toMatchObject({ kind: 'task.create', message: expect.stringContaining('Исполнитель перезапущен') })
-  await page.evaluate((id) => yelto.executionReconcile(id), unknown.id)
-  const [receipt] = await page.evaluate(() => yelto.executionOperations())
-  expect(receipt).toMatchObject({ id: unknown.id, state: 'complete' })
+  expect(receipt).toMatchObject({
+    kind: 'task.create',
+    state: 'complete',
+    message: expect.stringContaining('Сохранённая задача найдена'),
+  })
   expect(user.git('worktree', 'list').split('\n')).toHaveLength(2)
   const { pid: next } = endpoint()
   expect(next).not.toBe(pid)

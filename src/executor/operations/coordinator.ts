@@ -64,6 +64,13 @@ export class ExecutionCoordinator {
     })
   }
 
+  /** Of what an earlier executor has left in doubt, only that waits for the user which stored data don't tell. */
+  async reconcileAll(): Promise<void> {
+    for (const { id, state } of this.store.list()) {
+      if (state === 'unknown') await this.reconcile(id).catch((error) => console.error('[executor] reconcile:', error))
+    }
+  }
+
   /** The digest ties the user's word to the receipt that they saw. */
   review(id: string, digest: string, confirmed: boolean): Promise<ExecutionOperation> {
     return this.queue.run(() => {

@@ -148,7 +148,7 @@ async function historyOf({ family, id }: Command, { tasks, teams }: Services): P
 }
 
 /** What of an unknown outcome can be read from stored data. Everything else is for the user to look into. */
-async function outcomeOf({ kind, id }: Command, { chats, tasks, teams }: Services) {
+async function outcomeOf({ kind, family, id, expectedSequence }: Command, { chats, tasks, teams }: Services) {
   const task = tasks.list().find((each) => each.id === id)
   if (kind === 'task.create' && task) {
     return { result: briefTask(task), message: 'Сохранённая задача найдена. Создание повторно не выполнялось.' }
@@ -158,13 +158,21 @@ async function outcomeOf({ kind, id }: Command, { chats, tasks, teams }: Service
     return { result: team, message: 'Сохранённый граф найден. Создание повторно не выполнялось.' }
   }
   if (kind.endsWith('.remove') && !task && !team) return { message: 'Цель удалена.' }
+  // The task has asked git.
+  if (kind === 'task.merge' && task && task.status !== 'merging') {
+    return { message: 'Чем кончилось слияние, записано в задаче.' }
+  }
   // An unknown stop would keep the user from stopping the target again.
   const rests =
     (kind === 'chat.stop' && !chats.isLive(id)) ||
     (kind === 'task.stop' && task && !isBusy(task.status)) ||
     (kind === 'task.stopPreview' && task && task.preview?.state !== 'running') ||
     (kind === 'team.stop' && team && team.state !== 'running')
-  return rests ? { message: 'Цель остановлена.' } : undefined
+  if (rests) return { message: 'Цель остановлена.' }
+  const target = family === 'team' ? team : task
+  // As when the command has failed: without a new entry nothing was done.
+  if (!target || expectedSequence !== sequenceOf(target)) return undefined
+  return { state: 'rejected' as const, message: 'Команда прервана до начала: ничего не сделано.' }
 }
 
 /** One handler serves all kinds of commands. */

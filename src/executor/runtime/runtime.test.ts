@@ -29,6 +29,7 @@ async function startRuntime(project: TaskProject) {
     await coordinator.close()
   })
   await runtime.init()
+  await coordinator.reconcileAll()
   const request = (kind: CommandKind, target: string, input: CommandInput) => ({
     id: crypto.randomUUID(),
     scope: commandScope(kind, target),
@@ -170,6 +171,32 @@ test.each([
   const request = { id: ID, scope: commandScope(kind, ID), kind, input: { id: ID, expectedSequence: 1 } }
   const command = commandHandlers(services)[kind]?.execute(request, {} as never)
   await expect(command).rejects.toThrow(ExecutionRejectedError)
+})
+
+test.each<[string, CommandKind, number | undefined, string]>([
+  ['has made its task', 'task.create', undefined, 'complete'],
+  ['had not begun', 'task.start', 0, 'rejected'],
+  ['was merging', 'task.merge', -1, 'complete'],
+  ['had begun something else', 'task.start', -1, 'unknown'],
+])('a command that %s when its executor ended holds up the task only in doubt', async (_, kind, seen, state) => {
+  const project = taskProject()
+  const { configure, run, request, snapshot, coordinator, runtime } = await startRuntime(project)
+  const value = taskInput(project.root)
+  const { id } = value
+  await configure(grantFor(id, project.root))
+  await run('task.create', id, { value })
+  const sequence = sequenceOf((await snapshot()).tasks[0]!)
+  const input = seen === undefined ? { value } : { id, expectedSequence: sequence + seen }
+  const cutOff = request(kind, id, input)
+  coordinator.store.claim(cutOff)
+  await runtime.close()
+  await coordinator.close()
+
+  const next = await startRuntime(project)
+  expect(next.coordinator.store.get(cutOff.id)?.state).toBe(state)
+  const archived = next.run('task.archive', id, { id, expectedSequence: sequence })
+  if (state === 'unknown') await expect(archived).rejects.toThrow('Сначала выполните сверку')
+  else expect(await archived).toMatchObject({ state: 'complete' })
 })
 
 test('a task that needs the application waits while that is away', async () => {

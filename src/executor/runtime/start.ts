@@ -24,6 +24,7 @@ async function start(): Promise<void> {
   }
   try {
     await runtime.init()
+    await coordinator.reconcileAll()
     await server.listen()
   } catch (error) {
     await close()
