@@ -116,6 +116,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
         tasks: (): string[] => taskBoard.atWork(),
         downloads: (): string[] => browser.downloading(),
         publications: (): string[] => hosting.publishing(),
+        profiles: (): string[] => stored.filledProfiles(),
         mayLeavePages: (window): Promise<boolean> => browser.mayLeavePages(window),
       },
     }),

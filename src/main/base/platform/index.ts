@@ -26,7 +26,7 @@ export { commandLine, installNodeScript, nodeCommand } from './node-script.ts'
 export { folderOutsideProjects, pathOutsideProjects } from './outside-projects.ts'
 export { paneFile } from './pane-file.ts'
 export { PICTURE_BYTES, picturesIn } from './pictures.ts'
-
+export { filledProfiles } from './profile-copy.ts'
 export { launchProfileProcess } from './profile-process.ts'
 export { activeProfileEntry, deletedProfiles, readRegistry, sweepRemovedProfiles } from './profile-registry.ts'
 export * from './profile-requests.ts'

@@ -36,6 +36,10 @@ export interface CopyOptions {
 /** Profiles that are being filled. */
 const filling = new Set<string>()
 
+/** Their names. */
+export const filledProfiles = (): string[] =>
+  readRegistry().profiles.flatMap(({ id, name }) => (filling.has(id) ? [name] : []))
+
 /** Why nothing else may be done with a profile now: opened, it would write its own files over those that arrive. */
 export const fillingNotice = (id: string): string | undefined =>
   filling.has(id) ? 'В этот профиль ещё переносятся данные. Повторите, когда перенос закончится.' : undefined

@@ -17,7 +17,7 @@ import type { CollisionChoice } from '#shared/window/profiles'
 import { COPY_CATEGORIES } from './copy-categories.ts'
 import { initProfiles } from './data-roots.ts'
 import { createKeyStore } from './key-store.ts'
-import { copyBetween } from './profile-copy.ts'
+import { copyBetween, filledProfiles } from './profile-copy.ts'
 import { addProfile } from './profile-registry.ts'
 import { createProfileRequests } from './profile-requests.ts'
 import { profilesSnapshot } from './profile-snapshot.ts'
@@ -286,11 +286,13 @@ test('a profile that is being filled is neither opened nor deleted, and takes no
     launch,
   })
   const copying = bring(['claude-md'])
+  expect(filledProfiles()).toEqual(['to'])
   const refusal = expect.stringContaining('ещё переносятся данные')
   expect(await requests.switch('to')).toEqual({ ok: false, error: refusal })
   expect(await requests.delete('to')).toEqual({ ok: false, error: refusal })
   expect(await bring(['settings'])).toMatchObject({ errors: [refusal] })
   expect(await copying).toMatchObject({ copied: ['claude-md'] })
+  expect(filledProfiles()).toEqual([])
   expect(launch).not.toHaveBeenCalled()
   expect(await requests.delete('to')).toMatchObject({ ok: true })
 })

@@ -3,6 +3,7 @@ import {
   createKeyStore,
   createSettingsFile,
   createStateStore,
+  filledProfiles,
   type SettingsInForce,
   sweepRemovedProfiles,
   tidyPromptPictures,
@@ -143,6 +144,9 @@ export function createProfileData({ userData, settings, shell, life, hasPrograms
     /** One of the values that pages share, for those of the next start; `undefined` takes it away. */
     keepShared: <T>(name: LastingName, key: string, value: T | undefined) =>
       lasting.keep(name, key, value === undefined ? null : lastingText(key, { value, at: Date.now(), by: '' })),
+
+    /** The profiles into which data are just being copied. */
+    filledProfiles,
 
     /** The workspaces that there were at the start; nothing when they could not be read. */
     workspaceIdsAtStart: () => workspaceIds,

@@ -25,6 +25,8 @@ export interface AtWork {
   downloads(): readonly string[]
   /** Apps that are on their way to a server. */
   publications(): readonly string[]
+  /** They are just getting data of another one. */
+  profiles(): readonly string[]
   /** Web pages may ask him themselves, over this window. False: he stays in one. */
   mayLeavePages(window: DesktopWindow): Promise<boolean>
 }
@@ -60,6 +62,7 @@ export async function questionsAboutWork(atWork: AtWork): Promise<MessageBox[]> 
   const tasks = atWork.tasks()
   const downloads = atWork.downloads()
   const publications = atWork.publications()
+  const profiles = atWork.profiles()
   const goesOn = atWork.forget() ? SOME_GO_ON : GOES_ON
   const endings: Ending[] = [
     {
@@ -90,6 +93,11 @@ export async function questionsAboutWork(atWork: AtWork): Promise<MessageBox[]> 
       message:
         publications.length === 1 ? 'Публикация на сервер ещё идёт.' : `Публикации ещё идут: ${publications.length}.`,
       ends: 'Если выйти, публикация прервётся. Чтобы она закончилась, сверните окно.',
+    },
+    {
+      titles: profiles,
+      message: 'Данные ещё копируются в профиль.',
+      ends: 'Если выйти, скопируется не всё. Чтобы копирование закончилось, сверните окно.',
     },
   ].filter(({ titles }) => titles.length > 0)
   const [first, ...others] = endings

@@ -29,6 +29,7 @@ export async function createTestShell(
       tasks: () => [],
       downloads: () => [],
       publications: () => [],
+      profiles: () => [],
       mayLeavePages: async () => true,
       ...atWork,
     },

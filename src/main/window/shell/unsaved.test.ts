@@ -124,7 +124,7 @@ test('what the disk does not take is told to all pages, and the user is asked be
   expect(desktop.dialogs.boxes).toHaveLength(1)
 })
 
-test.each(['agents', 'programs', 'chats', 'tasks', 'downloads', 'publications'])(
+test.each(['agents', 'programs', 'chats', 'tasks', 'downloads', 'publications', 'profiles'])(
   '%s that are at work end with the application only when the user says so',
   async (kind) => {
     const quit = vi.fn()
