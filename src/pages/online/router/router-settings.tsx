@@ -22,7 +22,7 @@ function ClaudeCode({ router: { view, setView, busy, run, noteOf } }: { router: 
     <Group title="Claude Code">
       <Toggle
         label="Claude Code без подписки через Yelto Router по умолчанию"
-        hintText="Новые панели Claude без своего аккаунта, YeltoAgent и черновики агентов пойдут через Router и будут платить с баланса. Аккаунт отдельной панели — кнопкой агента в её шапке. Открытые панели переключатся сами, когда закончат ответ."
+        hintText="Claude без своего аккаунта пойдёт через Router и будет платить с баланса везде: в новых панелях, чатах, задачах и рутинах, у YeltoAgent и в черновиках агентов. Аккаунт отдельной панели — кнопкой агента в её шапке. Открытые панели переключатся сами, когда закончат ответ."
         checked={shown(claudeDefault, busy === 'claude')}
         disabled={!view || busy !== undefined || (!signedIn && !claudeDefault)}
         onChange={(on) => run('claude', () => set(on))}
