@@ -215,6 +215,15 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
   })
 })
 
+test.each([
+  ['claude', 'спроси rm notes.txt'],
+  ['codex', 'прочитай notes.txt && rm notes.txt'],
+] as const)('%s deletes files of its folder unasked when it may edit, as the user is told', async (id, prompt) => {
+  const chat = open(id, { permissionMode: 'acceptEdits' })
+  expect(await chat.turn(prompt)).toMatchObject({ status: 'ok' })
+  expect([existsSync(inProject('notes.txt')), chat.all('permission.request')]).toEqual([false, []])
+})
+
 test('Claude Code asks its questions, and changes model and mode without a restart', async () => {
   const chat = open('claude')
   const { requestId, kind } = await chat.card('уточни Делать?')

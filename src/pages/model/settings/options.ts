@@ -68,6 +68,6 @@ export const LINK_TARGET_OPTIONS: readonly Option<AppSettings['linkTarget']>[] =
 /** `agentsDefaultAccess` */
 export const AGENT_ACCESS_OPTIONS: readonly Option<AppSettings['agentsDefaultAccess']>[] = [
   { value: 'read', label: 'Чтение — смотреть файлы, ничего не менять' },
-  { value: 'edits', label: 'Правки — менять файлы в своих папках, команды — спрашивать' },
+  { value: 'edits', label: 'Правки — менять и удалять файлы в своих папках, о командах спрашивать' },
   { value: 'full', label: 'Полный — файлы и команды без вопросов' },
 ]

@@ -30,16 +30,16 @@ import type { AgentAccess } from '#shared/programs/chats'
 import { installSentence } from '#shared/programs/engines'
 import { HARNESS_CAPS, programsWith } from '#shared/programs/harness'
 import type { TeammateAgent } from '#shared/team/teammates'
-import { removeQuestion } from '../texts.ts'
+import { accessHint, removeQuestion } from '../texts.ts'
 import { DraftBox } from './draft-box.tsx'
 import { FacePicker } from './face-picker.tsx'
 import { type AgentForm, fromAgent, MEMORY_BUDGET, realEdits, toSpec } from './form.ts'
 import './agent-editor.css'
 
-const ACCESS: readonly (Option<AgentAccess> & { title: string })[] = [
-  { value: 'read', label: 'Чтение', title: 'Смотрит файлы, ничего не меняет' },
-  { value: 'edits', label: 'Правки', title: 'Правит файлы в своих папках, команды — спрашивает' },
-  { value: 'full', label: 'Полный', title: 'Файлы и команды без вопросов', danger: true },
+const ACCESS: readonly Option<AgentAccess>[] = [
+  { value: 'read', label: 'Чтение' },
+  { value: 'edits', label: 'Правки' },
+  { value: 'full', label: 'Полный', danger: true },
 ]
 
 /** Of more projects the user chooses the folder himself. */
@@ -265,11 +265,11 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
       </Group>
       <Group>
         <ThinkingFields form={form} edit={edit} />
-        <Field label="Доступ" hintText={ACCESS.find(({ value }) => value === form.access)?.title}>
+        <Field label="Доступ" hintText={accessHint(form)}>
           <Segmented
             label="Доступ к файлам"
             value={form.access}
-            options={ACCESS}
+            options={ACCESS.map((option) => ({ ...option, title: accessHint({ ...form, access: option.value }) }))}
             onChange={(access) => edit({ access })}
           />
         </Field>

@@ -17,6 +17,7 @@ import { useTypedEdits } from '#pages/model/chats'
 import { agentPlace } from '#pages/model/teammates'
 import { messageOf } from '#shared/base'
 import { parseCron, type Routine, type RoutineSchedule, type ScheduleKind } from '#shared/team/teammates'
+import { unattendedHint } from '../texts.ts'
 import type { RoutineAgent } from './routine-row.tsx'
 import { DAYS, DEFAULT_EVERY, DEFAULT_TIME, describeSchedule, MIN_EVERY, scheduleOf } from './schedule.ts'
 import { useRoutines } from './store.ts'
@@ -133,6 +134,7 @@ export function RoutineEditor({ agent, routine, onDone }: RoutineEditorProps) {
   const [error, setError] = useState('')
   const { kind, cron = '', days } = schedule
   const scheduled = (kind !== 'cron' || parseCron(cron).ok) && (kind !== 'weekly' || !!days?.length)
+  const unattended = unattendedHint(agent)
   const ready = name.trim() !== '' && instruction.trim() !== '' && scheduled && !saving
 
   function close() {
@@ -209,12 +211,7 @@ export function RoutineEditor({ agent, routine, onDone }: RoutineEditorProps) {
         />
         <KindFields schedule={schedule} edit={(change) => setSchedule({ ...schedule, ...change })} />
       </Field>
-      {agent.access !== 'full' && (
-        <Notice kind="warn">
-          Перед командами агент спрашивает разрешения. Если ответить некому, он их не выполнит. Для работы без вас
-          выберите в настройках агента доступ «Полный».
-        </Notice>
-      )}
+      {unattended && <Notice kind="warn">{unattended}</Notice>}
       {error && <Notice kind="fail">{error}</Notice>}
     </section>
   )

@@ -18,7 +18,7 @@ const show = (...runs: RoutineRun[]) => {
   const times = { createdAt: 1, updatedAt: 1, enabled: true }
   const schedule = { kind: 'daily', time: '09:00' } as const
   const routine: Routine = { id: 'r', agentId: 'a', name: 'Утро', instruction: 'Проверь', schedule, runs, ...times }
-  const agent = { id: 'a', canRunRoutines: true, access: 'full' } as const
+  const agent = { id: 'a', canRunRoutines: true, engine: 'claude', access: 'full' } as const
   return renderPage(<RoutineRow routine={routine} agent={agent} onEdit={() => {}} />)
 }
 
@@ -63,7 +63,7 @@ test('a routine that was paused while its form was open stays paused', async () 
   const opened = { id: 'r', name: 'Утро', instruction: 'Проверь', enabled: true } as Routine
   const routineSave = vi.fn(async () => opened)
   fakeBridge({ routineSave })
-  const agent = { id: 'a', canRunRoutines: true, access: 'full' } as const
+  const agent = { id: 'a', canRunRoutines: true, engine: 'claude', access: 'full' } as const
   await renderPage(<RoutineEditor agent={agent} routine={opened} onDone={() => {}} />)
   useRoutines.setState({ routines: [{ ...opened, enabled: false }] })
   await press('Сохранить')
@@ -78,10 +78,21 @@ test.each([
   const opened = { id: 'r', name: 'Утро', instruction: 'Проверь', enabled: true, schedule } as Routine
   const routineSave = vi.fn(async () => opened)
   fakeBridge({ routineSave })
-  const agent = { id: 'a', canRunRoutines: true, access: 'full' } as const
+  const agent = { id: 'a', canRunRoutines: true, engine: 'claude', access: 'full' } as const
   await renderPage(<RoutineEditor agent={agent} routine={opened} onDone={() => {}} />)
   Object.defineProperty(screen.getByLabelText('Время'), 'validity', { value: { badInput } })
   await fill('Время', '')
   await press('Сохранить')
   expect(routineSave).toHaveBeenCalledWith(expect.objectContaining({ schedule: { kind: 'daily', time } }))
+})
+
+test.each([
+  ['claude', 'edits', /Перед командами/],
+  ['codex', 'edits', /нужны сеть или другие папки/],
+  ['codex', 'read', undefined],
+] as const)('the form says for what %s with the access "%s" would wait in vain', async (engine, access, told) => {
+  await renderPage(
+    <RoutineEditor agent={{ id: 'a', canRunRoutines: true, engine, access }} routine={undefined} onDone={() => {}} />,
+  )
+  expect(screen.queryByText(/доступ «Полный»/)?.textContent).toEqual(told && expect.stringMatching(told))
 })

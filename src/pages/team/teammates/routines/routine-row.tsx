@@ -39,7 +39,7 @@ function Run({ agentId, run: { status, startedAt, error, chatId } }: { agentId: 
   )
 }
 
-export type RoutineAgent = Pick<TeammateAgent, 'id' | 'canRunRoutines' | 'access'>
+export type RoutineAgent = Pick<TeammateAgent, 'id' | 'canRunRoutines' | 'engine' | 'access'>
 
 interface RoutineRowProps {
   routine: Routine
