@@ -215,14 +215,19 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
   })
 })
 
+// The texts of the pages say so.
 test.each([
-  ['claude', 'спроси rm notes.txt'],
-  ['codex', 'прочитай notes.txt && rm notes.txt'],
-] as const)('%s deletes files of its folder unasked when it may edit, as the user is told', async (id, prompt) => {
-  const chat = open(id, { permissionMode: 'acceptEdits' })
-  expect(await chat.turn(prompt)).toMatchObject({ status: 'ok' })
-  expect([existsSync(inProject('notes.txt')), chat.all('permission.request')]).toEqual([false, []])
-})
+  ['claude', 'acceptEdits', 'спроси rm notes.txt', 'deletes'],
+  ['codex', 'acceptEdits', 'прочитай notes.txt && rm notes.txt', 'deletes'],
+  ['claude', 'dontAsk', 'спроси rm notes.txt', 'keeps'],
+] as const)(
+  '%s with the rights "%s" is told "%s", and %s the file unasked',
+  async (id, permissionMode, prompt, does) => {
+    const chat = open(id, { permissionMode })
+    expect(await chat.turn(prompt)).toMatchObject({ status: 'ok' })
+    expect([existsSync(inProject('notes.txt')), chat.all('permission.request')]).toEqual([does === 'keeps', []])
+  },
+)
 
 test('Claude Code asks its questions, and changes model and mode without a restart', async () => {
   const chat = open('claude')

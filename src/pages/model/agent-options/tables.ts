@@ -29,7 +29,11 @@ const PERMISSION_MODES: readonly Option[] = [
   option('', 'авто', 'Как настроено в самом claude (permissions.defaultMode)'),
   option('default', 'спрашивать', 'default (manual) — подтверждение на каждое действие'),
   option('auto', 'авто-режим', 'auto — режим CLI по умолчанию: сам решает, что безопасно, остальное спрашивает'),
-  option('dontAsk', 'не спрашивать', 'dontAsk — не спрашивает, запрещённое по правилам отклоняет молча'),
+  option(
+    'dontAsk',
+    'не спрашивать',
+    'dontAsk — не спрашивает: правки и команды, не разрешённые правилами заранее, отклоняет молча',
+  ),
   option(
     'acceptEdits',
     'авто-правки',

@@ -18,7 +18,7 @@ export const PERMISSION_OPTIONS: readonly Option[] = [
   { value: '', label: '(не задано)' },
   { value: 'default', label: 'default (manual) — спрашивать каждый раз' },
   { value: 'auto', label: 'auto — режим CLI по умолчанию' },
-  { value: 'dontAsk', label: 'dontAsk — не спрашивать, запрещённое отклонять' },
+  { value: 'dontAsk', label: 'dontAsk — не спрашивать, не разрешённое заранее отклонять' },
   { value: 'acceptEdits', label: 'acceptEdits — авто-правки файлов' },
   { value: 'plan', label: 'plan — только планировать, без действий' },
   { value: 'bypassPermissions', label: 'bypassPermissions — без подтверждений' },
