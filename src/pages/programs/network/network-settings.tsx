@@ -23,12 +23,6 @@ import { Proxies, proxyOptions } from './proxies.tsx'
 import { useTask } from './use-task.ts'
 import './network.css'
 
-const MODES: readonly Option<NetMode>[] = [
-  { value: 'system', label: 'Как весь компьютер' },
-  { value: 'proxy', label: 'Через прокси' },
-  { value: 'strict', label: 'Только через прокси' },
-]
-
 const MODE_HINTS: Record<NetMode, string> = {
   system:
     'Приложение сеть не трогает: агенты ходят с теми настройками, с которыми оно запущено. Прокси рабочего стола видят не все: если его включает ваш VPN, добавьте его ниже и выберите «Через прокси».',
@@ -36,6 +30,13 @@ const MODE_HINTS: Record<NetMode, string> = {
   strict:
     'Без работающего прокси агент не запустится, а те, что ходят напрямую, сразу перезапускаются. Обычные терминалы тоже получают адрес прокси.',
 }
+
+/** Each is also told before its choice: the strict one restarts agents at once. */
+const MODES: readonly Option<NetMode>[] = [
+  { value: 'system', label: 'Как весь компьютер', title: MODE_HINTS.system },
+  { value: 'proxy', label: 'Через прокси', title: MODE_HINTS.proxy },
+  { value: 'strict', label: 'Только через прокси', title: MODE_HINTS.strict },
+]
 
 const ask = () => yelto.netSnapshot()
 /** Nobody tells when a VPN is connected or lost. */
