@@ -199,7 +199,7 @@ export class TaskTurns {
   private waitForPlace(record: TaskRecord): Promise<TaskRecord> {
     const message = record.turnId
       ? 'Ждёт, пока агент закончит остановленный ход'
-      : 'Ждёт агента: он ещё занят, или их работает столько, сколько разрешено в настройках'
+      : 'Ждёт агента: он ещё занят, или их уже работает столько, сколько может сразу'
     return this.wait(record, message)
   }
 
