@@ -303,7 +303,7 @@ async function holdsCommitsOfNoBranch(worktree: string): Promise<boolean> {
   return !!(await gitLine(worktree, ['rev-list', '-1', 'HEAD', '--not', '--branches', '--tags', '--remotes', '--']))
 }
 
-/** A branch with unmerged commits always stays. Never rejects. */
+/** A branch stays with commits that are neither merged nor on its server. Never rejects. */
 export async function removeWorktree(
   root: string,
   order: WorktreeRemoval,

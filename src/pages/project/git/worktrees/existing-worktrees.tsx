@@ -21,7 +21,9 @@ function removalQuestion(
     '',
     'Вместе с ней удалятся игнорируемые git файлы этой папки (.env, локальные базы, node_modules), а терминалы в ней закроются.',
   ]
-  if (deleteBranch && branch) lines.push(`Ветка ${branch} удалится, только если она уже слита; иначе останется.`)
+  if (deleteBranch && branch) {
+    lines.push(`Ветка ${branch} удалится, только если она уже слита или целиком отправлена на сервер; иначе останется.`)
+  }
   if (!lost) {
     lines.push('', 'Есть ли в ней незакоммиченные файлы, узнать не удалось. Если есть, они пропадут безвозвратно.')
   } else if (lost.length > 0) {
@@ -106,7 +108,7 @@ export function ExistingWorktrees(props: ExistingWorktreesProps) {
     if (!result?.ok) throw new Error(result?.error || 'Не удалось удалить worktree.')
     if (deleteBranch && branch && !result.branchDeleted) {
       setNotice(
-        `Ветка ${branch} оставлена: в ней есть коммиты, которых нет в слитых ветках. Удалите её вручную, если она не нужна.`,
+        `Ветка ${branch} оставлена: в ней есть коммиты, которых нет ни в слитых ветках, ни на сервере. Удалите её вручную, если она не нужна.`,
       )
     }
     await onRemoved()
