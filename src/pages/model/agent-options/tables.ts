@@ -28,7 +28,7 @@ export const effortIndex = (value: string | undefined, steps: readonly Option[])
 const PERMISSION_MODES: readonly Option[] = [
   option('', 'авто', 'Как настроено в самом claude (permissions.defaultMode)'),
   option('default', 'спрашивать', 'default (manual) — подтверждение на каждое действие'),
-  option('auto', 'авто-режим', 'auto — режим CLI по умолчанию: сам решает, что безопасно, остальное спрашивает'),
+  option('auto', 'авто-режим', 'auto — сам решает, что безопасно, остальное спрашивает'),
   option(
     'dontAsk',
     'не спрашивать',

@@ -17,9 +17,9 @@ export const MODEL_OPTIONS: readonly Option[] = [
 export const PERMISSION_OPTIONS: readonly Option[] = [
   { value: '', label: '(не задано)' },
   { value: 'default', label: 'default (manual) — спрашивать каждый раз' },
-  { value: 'auto', label: 'auto — режим CLI по умолчанию' },
+  { value: 'auto', label: 'auto — сам решает, о чём спросить' },
   { value: 'dontAsk', label: 'dontAsk — не спрашивать, не разрешённое заранее отклонять' },
-  { value: 'acceptEdits', label: 'acceptEdits — авто-правки файлов' },
+  { value: 'acceptEdits', label: 'acceptEdits — править и удалять файлы без вопросов' },
   { value: 'plan', label: 'plan — только планировать, без действий' },
   { value: 'bypassPermissions', label: 'bypassPermissions — без подтверждений' },
 ]
