@@ -9,6 +9,7 @@ import { globalAction, isAtWork, useGlobalAgentStore } from './store.ts'
 import './global.css'
 
 const TITLE_MAX = 100
+const TASKS_LOST = 'Ждущие задачи не уйдут, а об отданных YeltoAgent уже не расскажет.'
 
 /** Leads to the agent that all workspaces share. */
 export function GlobalAgentEntry() {
@@ -89,7 +90,10 @@ function ChatRow({ chat, onRename }: { chat: GlobalChat; onRename(): void }) {
           label="Удалить чат"
           aria-label={`Удалить чат «${title}»`}
           onClick={() =>
-            globalAction(async () => (await mayDeleteChat(title, chat.messages)) && yelto.yeltGlobalRemove(id))
+            globalAction(async () => {
+              const losses = isAtWork(chat, busy) ? TASKS_LOST : ''
+              if (await mayDeleteChat(title, chat.messages, losses)) await yelto.yeltGlobalRemove(id)
+            })
           }
         />
       </span>
