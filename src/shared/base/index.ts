@@ -2,7 +2,7 @@ export { settledWithin, timeLimit, withDeadline } from './deadline.ts'
 export { createEvents, type EventSource, type Events, type Unsubscribe } from './events.ts'
 export * from './forms.ts'
 export { without } from './keyed.ts'
-export { clamp, fmtDecimal, fmtSize, fmtWhen, plural, twoDigits } from './numbers.ts'
+export { clamp, fmtDateTime, fmtDecimal, fmtSize, fmtWhen, plural, twoDigits } from './numbers.ts'
 export {
   folderKey,
   isDocPath,

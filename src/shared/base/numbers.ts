@@ -6,11 +6,16 @@ export const twoDigits = (value: number): string => String(value).padStart(2, '0
 
 const clockTime = (at: Date): string => `${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`
 
+/** "03.01 07:05": for texts that may be read on another day. */
+export function fmtDateTime(ts: number): string {
+  const at = new Date(ts)
+  return `${twoDigits(at.getDate())}.${twoDigits(at.getMonth() + 1)} ${clockTime(at)}`
+}
+
 /** "07:05" today, "03.01 07:05" on any other day. */
 export function fmtWhen(ts: number, now = Date.now()): string {
   const at = new Date(ts)
-  const today = at.toDateString() === new Date(now).toDateString()
-  return today ? clockTime(at) : `${twoDigits(at.getDate())}.${twoDigits(at.getMonth() + 1)} ${clockTime(at)}`
+  return at.toDateString() === new Date(now).toDateString() ? clockTime(at) : fmtDateTime(ts)
 }
 
 /** Made at its first use: that costs a start more than all the rest of this file. */

@@ -1,4 +1,4 @@
-import { fmtWhen, foldSpaces } from '#shared/base'
+import { fmtDateTime, foldSpaces } from '#shared/base'
 import { type HarnessId, harnessCaps, type ProgramWith, programsWith } from './caps.ts'
 import { parseLimitReset } from './limit-reset.ts'
 
@@ -79,7 +79,7 @@ const REASONS: Readonly<Record<FailureKind, string>> = {
 
 /** The failure in the user's words. They may be read on another day, so a time always has its date. */
 export const failureText = (program: HarnessId, { kind, resetsAt }: ProgramFailure): string =>
-  `${harnessCaps(program).label} ${REASONS[kind]}${resetsAt ? ` до ${fmtWhen(resetsAt, 0)}` : ''}.`
+  `${harnessCaps(program).label} ${REASONS[kind]}${resetsAt ? ` до ${fmtDateTime(resetsAt)}` : ''}.`
 
 /** The program in which the user has to sign in, when the text says so in the words above. */
 export const loginAskedBy = (text: string): ProgramWith<'accounts'> | undefined =>

@@ -1,4 +1,4 @@
-import { cut, twoDigits } from '#shared/base'
+import { cut, fmtDateTime } from '#shared/base'
 import type { ProviderId } from '#shared/programs/sessions'
 import type { CanonSession } from '../types.ts'
 import {
@@ -62,14 +62,9 @@ function origin(session: CanonSession, { from }: HandshakeOptions): string {
   )
 }
 
-function localTime(ms: number): string {
-  const at = new Date(ms)
-  return `${twoDigits(at.getDate())}.${twoDigits(at.getMonth() + 1)} ${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`
-}
-
 function why({ reason, from }: HandshakeOptions): string {
   if (reason?.kind !== 'limit') return ''
-  const reset = reason.resetsAt ? `, сброс ${localTime(reason.resetsAt)}` : ''
+  const reset = reason.resetsAt ? `, сброс ${fmtDateTime(reason.resetsAt)}` : ''
   return lines(
     '## Почему перенос',
     `- У прошлого агента (${providerLabel(reason.provider ?? from.provider)}) кончился лимит подписки${reset}. Задача не закончена: продолжи её с места остановки.`,
