@@ -187,6 +187,7 @@ test('a conversation whose user writes in its pane waits for its reset in place 
 test.each<[string, AvailabilityStatus, number | undefined]>([
   ['its limit was reset', 'exhausted', START + HOUR],
   ['it can be checked', 'unknown', undefined],
+  ['its figures are no longer those from before the reset', 'exhausted', undefined],
 ])('a conversation that waits moves by itself to another place as soon as %s', async (_, status, at) => {
   policy.mode = 'auto'
   retryAt = at

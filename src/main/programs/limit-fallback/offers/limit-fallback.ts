@@ -509,7 +509,9 @@ export class LimitFallbackService {
     const times = candidates.flatMap(({ availability }) => {
       if (!availability || availability.status === 'unknown') return unknown
       const { status, retryAt = 0 } = availability
-      return status === 'exhausted' && retryAt > now ? retryAt + RESET_SLACK_MS : []
+      if (status !== 'exhausted') return []
+      // Right after a reset the figures may still be those from before.
+      return retryAt > now ? retryAt + RESET_SLACK_MS : unknown
     })
     const at = Math.min(...times)
     if (at >= resetsAt || at === Number.POSITIVE_INFINITY) return
