@@ -1,7 +1,8 @@
+import { existsSync } from 'node:fs'
 import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
-import { join, resolve, sep } from 'node:path'
+import { dirname, join, resolve, sep } from 'node:path'
 import { reviseForeignText } from '#main/base/platform'
-import { shellWord } from '#shared/platform'
+import { platform, shellWord } from '#shared/platform'
 import type { GitOptions } from './process.ts'
 import { commonDirOf } from './repository.ts'
 import { gitLine, runGitWithHooks } from './runner.ts'
@@ -34,16 +35,23 @@ export async function runGitWithoutHooks(
   }
 }
 
+/** In the hook of `pre-commit`. */
+const PYTHON = /^INSTALL_PYTHON='?([^'\n]+)/m
+
 /**
  * All copies of a project have the same hooks, and `pre-commit` writes into its own which Python has installed it. Once the
- * copy with that Python has gone, no commit would succeed anywhere: the hook is to take the project's.
+ * copy with that Python has gone, no commit would succeed anywhere: the hook is to take the project's. Where that one lacks
+ * `pre-commit`, the hook finds the user's own by itself, as long as its Python is missing.
  */
 export async function leadHooksBack(repo: string, copy: string): Promise<void> {
   const folder = join(await commonDirOf(repo), 'hooks')
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     if (!entry.isFile()) continue
-    await reviseForeignText(join(folder, entry.name), (text) =>
-      text.startsWith('#!') ? text.replaceAll(resolve(copy) + sep, resolve(repo) + sep) : text,
-    )
+    await reviseForeignText(join(folder, entry.name), (text) => {
+      if (!text.startsWith('#!')) return text
+      const led = text.replaceAll(resolve(copy) + sep, resolve(repo) + sep)
+      const [, python] = PYTHON.exec(led) ?? []
+      return python && !existsSync(join(dirname(python), platform.exeName('pre-commit'))) ? text : led
+    })
   }
 }

@@ -105,14 +105,20 @@ test('a worktree goes as a whole or stays whole, and what is left of earlier one
   expect([(await listWorktrees(repo.root)).items.length, repo.git('status', '--porcelain')]).toEqual([1, ''])
 })
 
-test('a hook that was installed in a worktree runs the program of the project when that worktree has gone', async () => {
+test.each([
+  ['of the project', '.venv/bin/pre-commit', (root: string) => `${root}/.venv/bin/python3`],
+  ['that the user has, as the project’s lacks pre-commit', 'README.md', () => 'user’s'],
+])('a hook that was installed in a worktree that has gone runs the Python %s', async (_, file, python) => {
   const repo = testRepo({ 'a.txt': '' })
   const { path = '' } = (await createWorktrees(repo.root, { count: 1 })).created[0] ?? {}
-  repo.write({ '.venv/bin/check': '#!/bin/sh\necho "$0" > checked\n' }, 0o755)
-  repo.hook('pre-commit', `CHECK=${path}/.venv/bin/check\nexec "$CHECK"`)
+  repo.write({ '.venv/bin/python3': '#!/bin/sh\necho "$0" > checked\n', [file]: '' }, 0o755)
+  repo.hook(
+    'pre-commit',
+    `INSTALL_PYTHON=${path}/.venv/bin/python3\n[ ! -x $INSTALL_PYTHON ] || exec $INSTALL_PYTHON\necho user’s > checked`,
+  )
   expect(await removeWorktree(repo.root, { path, deleteBranch: false, force: true })).toMatchObject({ ok: true })
   repo.commit({ 'b.txt': '' })
-  expect(repo.read('checked')).toBe(`${repo.root}/.venv/bin/check\n`)
+  expect(repo.read('checked')).toBe(`${python(repo.root)}\n`)
 })
 
 test('a lock keeps a worktree, and so does a repository inside whose commits lie only there', async () => {
