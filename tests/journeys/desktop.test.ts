@@ -59,6 +59,12 @@ const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 60_000)
 /** The title of the window that has the keyboard. */
 const titleInFront = () => onScreen(display.name, 'xdotool', 'getactivewindow', 'getwindowname')
 
+/** The title of the window that no other covers. */
+async function titleOnTop() {
+  const stack = await onScreen(display.name, 'xprop', '-root', '_NET_CLIENT_LIST_STACKING')
+  return onScreen(display.name, 'xdotool', 'getwindowname', stack.split(/[ ,]+/).at(-1) ?? '')
+}
+
 const loaded = (page: AppPage) => new Promise<void>((done) => page.on('loaded', done))
 
 beforeAll(async () => {
@@ -200,13 +206,21 @@ test('a question that came while its window was minimised stands before the wind
   const question = { type: 'question', title: 'Вопрос', message: 'Продолжить?', careful: true } as const
   const answer = desktop.dialogs.message({ ...question, buttons: ['Да', 'Нет'] }, window)
   const box = await attach('Вопрос')
-  await showTrueFocus(await find('Проба'))
+  const page = await find('Проба')
+  await showTrueFocus(page)
   await soon(() => expect(window.isFocused()).toBe(false))
   const back = new Promise<void>((done) => window.on('focus', done))
   window.restore()
   window.focus()
   await back
-  await soon(async () => expect(await titleInFront()).toBe('Вопрос'))
+  await soon(async () => expect(await titleOnTop()).toBe('Вопрос'))
+  // There he may look at what it is about, and work on.
+  await page.evaluate(`addEventListener('keydown', ({ key }) => (document.body.dataset.pressed = key))`)
+  await onScreen(display.name, 'xdotool', 'mousemove', '110', '550', 'click', '1')
+  await soon(async () => expect(await titleInFront()).toBe('Проба'))
+  await onScreen(display.name, 'xdotool', 'key', 'a')
+  await soon(async () => expect(await page.evaluate('document.body.dataset.pressed')).toBe('a'))
+  expect(await titleOnTop()).toBe('Вопрос')
   await box.getByRole('button', { name: 'Да' }).click().catch(windowGone)
   expect(await answer).toBe(0)
 })

@@ -89,17 +89,23 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   signal?.addEventListener('abort', cancel)
   // A dialog that is closing needs no focus.
   const raise = () => void session.send('Page.bringToFront').catch(() => {})
-  /** A window manager would hide the dialog together with an owner that is not on the screen. */
-  const above = owner?.isVisible() && !owner.isMinimized() ? owner : undefined
   /** The page that keeps the keyboard. */
-  const below = view.careful && above ? deps.sessionOf(above) : undefined
+  let below: Session | undefined
   const inOwner = async (expression: string) =>
     (await below?.send('Runtime.evaluate', { expression, awaitPromise: true, silent: true }))?.result.value
-  // The call rejects when the owner reloads or goes.
-  inOwner(`(${nextTab})('${name}', ${REST_MS})`).then(
-    (pressed) => pressed && raise(),
-    () => {},
-  )
+  /** Keeps the dialog above its owner. */
+  const standAbove = (native: NativeWindow | undefined) => {
+    // A window manager would hide the dialog together with an owner that is not on the screen.
+    const window = owner?.isVisible() && !owner.isMinimized() ? owner : undefined
+    below = view.careful && window ? deps.sessionOf(window) : undefined
+    // The call rejects when the owner reloads or goes.
+    inOwner(`(${nextTab})('${name}', ${REST_MS})`).then(
+      (pressed) => pressed && raise(),
+      () => {},
+    )
+    // A window manager hands the keyboard of the owner on to its modal dialogs.
+    return native?.makeDialog(window && deps.nativeOf(window), !below)
+  }
 
   const moveTo = async (wanted: Size) => {
     const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId: target.id })
@@ -108,13 +114,17 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   }
   const prepared = nativeWindowOf(target, deps.displays).then(async (native) => {
     native?.resizeUnseen(size)
-    // A window manager hands the keyboard of the owner on to its modal dialogs.
-    await (native ? native.makeDialog(above && deps.nativeOf(above), !below) : moveTo(size))
+    await standAbove(native)
+    if (!native) await moveTo(size)
     return native
   })
   // The owner stays below its question, also without WM_TRANSIENT_FOR and whatever the window manager makes of it.
   const stopRaising = owner?.on('focus', async () => {
-    if (!(below && (await prepared))) raise()
+    const native = await prepared
+    if (below && native) return
+    raise()
+    // The owner has come back to the screen, and the user may want to work there before he answers.
+    if (view.careful && native) await standAbove(native)
   })
   const appear = async (background: string, height = size.height) => {
     const native = await prepared
@@ -175,7 +185,8 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   return answered.finally(() => {
     clearTimeout(loadTimer)
     stopRaising?.()
-    inOwner(`void dispatchEvent(new Event('${name}'))`).catch(() => {})
+    // It may be answered, or given up, before it stands.
+    prepared.finally(() => inOwner(`void dispatchEvent(new Event('${name}'))`)).catch(() => {})
     signal?.removeEventListener('abort', cancel)
     // The user may have closed it already.
     devtools.send('Target.closeTarget', { targetId: target.id }).catch(() => {})

@@ -62,7 +62,7 @@ export interface NativeWindow {
   resizeUnseen(size: Pick<Rect, 'width' | 'height'>): void
   /** Hands the window to the window manager, once. */
   appear(appearance: Appearance): Promise<void>
-  /** Before `appear`: a dialog, which stays above its owner and, if it is modal, takes the owner's input. */
+  /** A dialog, which stays above its owner. Before `appear` it may be made modal, and takes the owner's input. */
   makeDialog(owner: NativeWindow | undefined, modal: boolean): Promise<void>
   limitSize(limits: SizeLimits): Promise<void>
   attention(on: boolean): Promise<void>
