@@ -42,6 +42,7 @@ test.each([
   ['вот[Image #3] [Image #4] /w/l.png', 'вот/p/1.png "/a b/2.jpg" /w/l.png', 'вот/p/1.png "/a b/2.jpg" /w/l.png'],
   ['[Image #2] новое', 'C:\\p\\1.png староеC:\\p\\2.png новое', 'C:\\p\\2.png новое'],
   ['[Image #1] и [Image #2]', '/p/2.png', '[Image #1] и /p/2.png '],
+  ['[Image #1], почини', '/p/1.png, почини', '/p/1.png , почини'],
   ['[Image #1] почини', '', '[Image #1] почини'],
 ])('a rearranged prompt that shows %j, of which the keys tell %j, keeps its pictures', (shown, text, whole) => {
   expect(wholeDraft({ shown, text })).toBe(whole)

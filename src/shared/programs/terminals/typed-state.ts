@@ -56,12 +56,13 @@ export const showsShortened = (text: string): boolean => /\[(?:Pasted|\.{3}Trunc
 const PICTURE_MARKS = /\[Image\s[^\]]+\] ?/gi
 /** In quotes where they hold blanks. A pasted one may stand right behind a word. */
 const PATHS = /"[^"\n]+"|(?:[a-z]:)?[\\/][^\s"]*/gi
-const IS_PICTURE = /\.(?:png|jpe?g|gif|webp)"?$/i
+/** A sentence may go on right behind a path without quotes. */
+const PICTURE = /^(?:"[^"]+\.(?:png|jpe?g|gif|webp)"|[^"].*\.(?:png|jpe?g|gif|webp))/i
 
 export const showsPicture = (text: string): boolean => text.search(PICTURE_MARKS) >= 0
 
 export const picturePaths = (text: string): string[] =>
-  (text.match(PATHS) ?? []).filter((path) => IS_PICTURE.test(path))
+  (text.match(PATHS) ?? []).flatMap((path) => PICTURE.exec(path)?.[0] ?? [])
 
 /** The text of the screen with the paths of its pictures, which only the keys tell: no other program knows the marks. */
 function withPictures(shown: string, text: string): string {

@@ -6,10 +6,11 @@ import { setPaneHarness } from '../pane-harness.ts'
 import { CODEX, GEMINI, OPENCODE } from '../screens/recorded.ts'
 import { PromptDelivery } from './delivery.ts'
 import { createReadinessProbe } from './probe.ts'
-import { asksInRow, type InputState, shortensPaste, showsPart, showsTyped } from './readiness.ts'
+import { asksInRow, type InputState, shortPastes, showsPart, showsTyped } from './readiness.ts'
 
 const blank = { ready: null as boolean | null, input: null as InputState | null, output: '' }
 const undisturbed = {
+  harness: 'claude',
   rows: [] as string[],
   asksHuman: false,
   besideQuestion: false,
@@ -49,7 +50,7 @@ beforeEach(() => {
       showsBarePrompt: () => true,
       showsTyped: (_paneId, text) => showsTyped('opencode', screen.rows, text),
       typedLines: () => 'на экране',
-      shortensPaste: () => shortensPaste('claude', screen.rows),
+      shortPastes: () => shortPastes(screen.harness, screen.rows),
       asksHuman: () => screen.asksHuman,
       async asksForTrust() {
         onParsed()
@@ -486,19 +487,24 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
     ['глянь ', LONG_PASTE, boxWith('❯ глянь [Pasted text #1 +2 lines]'), '\x7f', boxWith('❯ глянь'), 'вход\x7fы'],
     { text: 'глянь вхоы', shown: '' },
   ],
-  [
-    'nothing of a picture that he has taken out',
+  // In Claude Code the blank behind a picture comes with the next letter.
+  ...[
+    ['claude', '', '\x7f'],
+    ['claude', 'ы', '\x7f\x7f\x7f'],
+    ['codex', '', '\x7f\x7f'],
+  ].map(([harness = '', more = '', keys = '']): [string, (string | object)[], PaneDraft] => [
+    `nothing of a picture that he has taken out of ${harness} by ${keys.length} keys`,
     [
+      { harness },
       'глянь ',
-      '\x1b[200~"/a b/1.png" \x1b[201~',
+      `\x1b[200~"/a b/1.png" \x1b[201~${more}`,
       boxWith('❯ глянь [Image #1]'),
-      '\x7f',
-      '\x7f',
+      ...keys,
       boxWith('❯ глянь'),
       'вход',
     ],
     { text: 'глянь вход', shown: '' },
-  ],
+  ]),
   [
     'a paste that the program shows whole, letter by letter',
     [LONG_PASTE, boxWith('❯ раз', '  два', '  три'), '\x7f\x7f'],

@@ -3,7 +3,15 @@ import { pause } from '#main/base/timing'
 import { serialQueues } from '#shared/base'
 import { emptyTyped, feedTyped, type PaneDraft, wholeDraft } from '#shared/programs/terminals'
 import type { InputState } from './readiness.ts'
-import { afterKeys, type BegunLine, givesWork, isEdited, sendsLine, tellsToLeave } from './typed-line.ts'
+import {
+  afterKeys,
+  type BegunLine,
+  givesWork,
+  isEdited,
+  type ShortPastes,
+  sendsLine,
+  tellsToLeave,
+} from './typed-line.ts'
 
 const READY_FLOOR_MS = 2500
 const READY_CEILING_MS = 20_000
@@ -98,8 +106,8 @@ export interface ReadinessProbe {
   showsTyped(paneId: string, text: string, atShell?: boolean): boolean
   /** What stands in the input box of an agent program. */
   typedLines(paneId: string): string
-  /** The input box shows a long paste in short. */
-  shortensPaste(paneId: string): boolean
+  /** How the input box shows a long paste or a picture in short; nothing where it shows none. */
+  shortPastes(paneId: string): ShortPastes | undefined
   /** The input box is scrolled: its program shows a part of a tall prompt. */
   showsPart(paneId: string): boolean
   /** The last row is a question of a program that has no screen of its own, or of the shell's start script. */
@@ -293,7 +301,7 @@ export class PromptDelivery {
     if (this.answering.has(paneId)) return
     const sent = sendsLine(data) ? this.lineSentBy(paneId, data) : undefined
     if (sent !== undefined) this.sentLines.set(paneId, sent)
-    const line = afterKeys(this.drafts.get(paneId), data, () => this.probe.shortensPaste(paneId))
+    const line = afterKeys(this.drafts.get(paneId), data, () => this.probe.shortPastes(paneId))
     if (line.draft) this.drafts.set(paneId, line)
     else this.drafts.delete(paneId)
     if (isEdited(this.edited.has(paneId), data)) this.edited.add(paneId)

@@ -16,7 +16,7 @@ import {
   offScreen,
   promptReadyFor,
   restsWith,
-  shortensPaste,
+  shortPastes,
   showsBarePrompt,
   showsPart,
   showsTyped,
@@ -56,7 +56,7 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
         return isInShell(rowsToCursor(paneId), text) || isInShell(undimmed(paneId), text)
       }) ?? false,
     typedLines: (paneId) => read(paneId, (harness) => (harness ? typedLines(paneId, harness) : '')) ?? '',
-    shortensPaste: (paneId) => read(paneId, shortensPaste) ?? false,
+    shortPastes: (paneId) => read(paneId, (harness, shown) => shortPastes(harness, shown) ?? null) ?? undefined,
     showsPart: (paneId) => showsPart(rows(paneId) ?? []),
     asksInRow: (paneId, atShell) => asksInRow(undimmed(paneId), atShell),
     showsBarePrompt: (paneId) => showsBarePrompt(undimmed(paneId)),

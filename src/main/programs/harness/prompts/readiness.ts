@@ -4,6 +4,7 @@ import { claudeAsksToChoose, claudeInputBox, claudeInputLine } from '../screens/
 import { GENERIC_INPUT, genericAsks } from '../screens/generic.ts'
 import { PROGRAM_SCREENS, screenOf } from '../screens/programs.ts'
 import { filled, type Rows } from '../screens/rows.ts'
+import type { ShortPastes } from './typed-line.ts'
 
 export type InputState = 'free' | 'draft' | 'blocked'
 
@@ -73,10 +74,11 @@ const MORE_LINES = /^─+ [↑↓] \d+ more ─+$/
 /** Whether the input box shows a part of what it holds. */
 export const showsPart = (rows: Rows): boolean => rows.some((row) => MORE_LINES.test(row.trim()))
 
-/** Whether the input box shows a long paste or a picture in short. */
-export function shortensPaste(harness: string | undefined, rows: Rows): boolean {
+/** How the input box shows a long paste or a picture in short; nothing where it shows none. */
+export function shortPastes(harness: string | undefined, rows: Rows): ShortPastes | undefined {
   const text = screenOf(harness)?.inputText?.(rows, rows) ?? filled(rows).slice(-INPUT_ROWS).join(' ')
-  return showsShortened(text) || showsPicture(text)
+  if (!showsShortened(text) && !showsPicture(text)) return undefined
+  return { trimsPictures: screenOf(harness)?.trimsPictures === true }
 }
 
 /**

@@ -41,6 +41,14 @@ export function isEdited(before: boolean, data: string): boolean {
 export interface BegunLine extends TypedState {
   /** What he has pasted into it, as far as a program may show it in short. */
   pastes?: readonly string[]
+  /** A pasted picture came last, and a blank behind its path. */
+  endsInPicture?: boolean
+}
+
+/** How a program shows long pastes and pictures in short. One Backspace takes each whole. */
+export interface ShortPastes {
+  /** The blank behind a pasted picture is not there before the next letter. */
+  trimsPictures: boolean
 }
 
 const PASTE = /\x1b\[200~([\s\S]*?)\x1b\[201~/g
@@ -62,20 +70,28 @@ function withoutPaste({ draft, behind = 0, submitted }: TypedState, pastes: read
   return { draft: draft.slice(0, cursor - paste.length) + draft.slice(cursor), behind, submitted }
 }
 
-/**
- * What the human has written into an input line after more keys. `isShortened`: the program shows a paste in short there,
- * and one Backspace takes it whole.
- */
-export function afterKeys(line: BegunLine | undefined, data: string, isShortened = () => false): BegunLine {
+function endsInPicture(keys: string): boolean {
+  const [, pasted = ''] = /\x1b\[200~([^\x1b]*) \x1b\[201~$/.exec(keys) ?? []
+  return picturePaths(pasted).some((path) => pasted.endsWith(path))
+}
+
+/** What the human has written into an input line after more keys. `shortPastes`: nothing where the program shows none. */
+export function afterKeys(
+  line: BegunLine | undefined,
+  data: string,
+  shortPastes: () => ShortPastes | undefined = () => undefined,
+): BegunLine {
   const stopped = data.lastIndexOf(CTRL_C)
   const before: BegunLine = (stopped < 0 && line) || emptyTyped()
   const keys = data.slice(stopped + 1)
   const pastes = [...(before.pastes ?? []), ...shownInShort(keys)]
-  const erasesWhole = pastes.length > 0 && BACKSPACE.test(keys) && isShortened()
+  const short = pastes.length > 0 && BACKSPACE.test(keys) ? shortPastes() : undefined
+  const isBlankOut = short?.trimsPictures && before.endsInPicture && keys.search(BACKSPACE) === 0
+  const begun = isBlankOut ? feedTyped(before, '\x7f') : before
   const press = (typed: TypedState, key: string) =>
     (BACKSPACE.test(key) && withoutPaste(typed, pastes)) || feedTyped(typed, key)
-  const { draft, behind } = erasesWhole ? keys.split(BACKSPACE).reduce(press, before) : feedTyped(before, keys)
-  const rest = { submitted: [], ...(pastes.length > 0 && { pastes }) }
+  const { draft, behind } = short ? keys.split(BACKSPACE).reduce(press, begun) : feedTyped(before, keys)
+  const rest = { submitted: [], ...(pastes.length > 0 && { pastes, endsInPicture: endsInPicture(keys) }) }
   if (draft.length > REMEMBERED) return { draft: draft.slice(0, REMEMBERED), ...rest }
   return { draft, behind, ...rest }
 }

@@ -32,6 +32,8 @@ export interface ProgramScreen {
   boxBesideQuestion?(rows: Rows): boolean
   /** A row of the input box, with what is typed there. */
   inputRow?: RegExp
+  /** A pasted picture stands there without the blank behind its path, which comes with the next letter. */
+  trimsPictures?: true
 }
 
 const isIdle = (status: ProgramScreen['status']) => (rows: Rows) => status(rows) === 'idle'
@@ -48,6 +50,7 @@ export const PROGRAM_SCREENS: Readonly<Partial<Record<HarnessId, ProgramScreen>>
     inputText: claudeInputText,
     boxBesideQuestion: claudeBoxBesideQuestion,
     inputRow: /^[❯>]\s(.+)/,
+    trimsPictures: true,
   },
   codex: {
     status: codexScreenStatus,
