@@ -51,6 +51,11 @@ export class EventPath {
     this.pendingExtra.set(chatId, extra)
   }
 
+  /** The user knows of this failure. He is called when the chat's turn ends in another way. */
+  noteFailure(chatId: string, failure: string): void {
+    this.failures.set(chatId, failure)
+  }
+
   emitLocal(chatId: string, body: ChatEventBody): ChatEvent {
     return this.onEngineEvent({ ...body, chatId, ts: Date.now() })
   }
@@ -141,7 +146,8 @@ export class EventPath {
 
     if (type === 'turn.end') this.tellTurnEnd({ ...meta, status: before.status }, event)
     // Who tries again hears how that ends, also when it fails in the same way.
-    if (type === 'turn.start' && event.source !== 'self') this.failures.delete(chatId)
+    const beginsByItself = type === 'turn.start' && (event.source === 'self' || event.source === 'routine')
+    if (type === 'turn.start' && !beginsByItself) this.failures.delete(chatId)
     if (type === 'permission.request') {
       this.requests.set(chatId, [...(this.requests.get(chatId) ?? []), event])
       this.deps.attention(attentionFor(meta, event), meta)

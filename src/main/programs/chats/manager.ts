@@ -234,6 +234,11 @@ export class ChatManager {
     return result
   }
 
+  /** The user has heard of this failure already, such as by the last run of a routine, which had a chat of its own. */
+  noteFailure(chatId: string, failure: string): void {
+    this.events.noteFailure(chatId, failure)
+  }
+
   /** Shows everywhere that the chat waits for the user's answer, who is asked elsewhere. Answers what takes that back. */
   waitForUser(chatId: string, question: string): () => void {
     const meta = this.get(chatId)

@@ -17,12 +17,13 @@ function start() {
   const home = `${createDataFolder()}/home`
   const card = { name: 'Аня', brief: '', home, places: [], writeSkills: false, access: 'full', canMessageAgents: false }
   const agentContext = async () => ({ agent: card, memory: [], skills: [] }) as AgentContext
-  const { manager, engines, settings, say } = createTestManager({ agentContext })
+  const { manager, engines, settings, say, deps } = createTestManager({ agentContext })
   const agents = { init: async () => {}, get: (id: string) => (id === 'ann' ? agent : undefined) }
   const place = { chats: async () => manager, agents: agents as unknown as Teammates['registry'], routines: [routine] }
   const create = (routineRunId?: string) => manager.create({ kind: 'agent', agentId: 'ann', routineRunId })
-  const open = (given: Partial<Routine> = {}) => openRoutineChat({ ...routine, ...given }, 'run-1', place)
-  return { manager, engines, settings, say, create, open }
+  const open = (given: Partial<Routine> = {}, knownFailure?: string) =>
+    openRoutineChat({ ...routine, ...given }, 'run-1', place, knownFailure)
+  return { manager, engines, settings, say, deps, create, open }
 }
 
 test('a run is a new chat with the instruction, and takes the place of chats that no routine remembers', async () => {
@@ -146,6 +147,17 @@ test('an agent with many routines has room for each run, which first a report ta
   }
   expect(await leftAfterRun()).toEqual([true, true, true, false])
   expect(await leftAfterRun()).toEqual([true, true, false, false])
+})
+
+test.each([
+  [{ status: 'error', error: 'Лимит исчерпан' } as const, []],
+  [{ status: 'error', error: 'Нет сети' } as const, ['error']],
+  [{ status: 'ok' } as const, ['done']],
+])('after a run that the limit has stopped, one that ends with %o calls the user: %o', async (end, called) => {
+  const { engines, deps, open } = start()
+  await open({}, 'Лимит исчерпан')
+  engines[0]?.end(end)
+  expect(deps.attention.mock.calls.map(([{ reason }]) => reason)).toEqual(called)
 })
 
 test('a run that cannot start says why, and leaves no empty chat', async () => {

@@ -51,11 +51,15 @@ interface Surroundings {
   routines: readonly Routine[]
 }
 
-/** Starts a run: a new chat of the agent, with the routine's instruction as its first message. */
+/**
+ * Starts a run: a new chat of the agent, with the routine's instruction as its first message. `knownFailure`: the user is
+ * not called when the run fails in this way.
+ */
 export async function openRoutineChat(
   routine: Routine,
   routineRunId: string,
   { chats, agents, routines }: Surroundings,
+  knownFailure?: string,
 ): Promise<{ chatId: string }> {
   const { agentId, name, instruction } = routine
   await agents.init()
@@ -66,6 +70,7 @@ export async function openRoutineChat(
   await makeRoom(manager, agentId, routines)
   await endLastRun(manager, routine, routineRunId)
   const { id: chatId } = await manager.create({ kind: 'agent', agentId, title: name, routineRunId })
+  if (knownFailure) manager.noteFailure(chatId, knownFailure)
   const sent = await manager.send({ chatId, text: instruction }, 'routine')
   if (!sent.ok) {
     // The run's record tells the reason; an empty chat for each refusal would only fill the list.

@@ -401,3 +401,28 @@ test('a run that comes due while the computer is awake begins without a look at 
   expect(runs(id)).toMatchObject([{ status: 'running' }])
   scheduler.stop()
 })
+
+test.each([
+  ['every half an hour', { kind: 'interval', everyMin: 30 } as const, 30, 'Лимит исчерпан'],
+  ['once a day', daily('00:30'), 24 * 60, undefined],
+])('of a routine that fails %s, the user knows why the last run has: %s', async (_, schedule, minutes, known) => {
+  const run = vi.fn<SchedulerDeps['run']>(async () => ({ chatId: 'c' }))
+  const { scheduler, save, runs } = startLife({ run })
+  const { id } = await save(schedule)
+  await scheduler.start()
+  const given = () => run.mock.lastCall?.[2]
+  async function pass(time: number) {
+    vi.setSystemTime(Date.now() + time * MINUTE)
+    await scheduler.poke()
+  }
+  await pass(30)
+  expect(given()).toBeUndefined()
+  const fail = () => scheduler.markRunEnded(runs(id)[0]!.id, 'error', 'Лимит исчерпан')
+  fail()
+  await pass(minutes)
+  expect([run.mock.calls.length, given()]).toEqual([2, known])
+  fail()
+  await scheduler.runNow(id)
+  expect(given()).toBeUndefined()
+  scheduler.stop()
+})

@@ -17,6 +17,8 @@ const NETWORK_WAIT_MS = 2 * 60_000
 const LAUNCH_WAIT_MS = 30_000
 /** A run that did not take place and is followed sooner by the next one is not worth a call. */
 const SOON_MS = 60 * 60_000
+/** A run that fails like the one before calls nobody: all night long, a limit would do so every few minutes. */
+const KNOWN_MS = 2 * SOON_MS
 /** How a refusal begins that comes only from too many chats at work. */
 const TOO_MANY = 'одновременно'
 
@@ -24,8 +26,8 @@ export interface SchedulerDeps {
   store: RoutinesStore
   /** Whether routines start by themselves. */
   enabled(): boolean
-  /** Opens a chat with the routine's instruction. */
-  run(routine: Routine, runId: string): Promise<{ chatId: string }>
+  /** Opens a chat with the routine's instruction. Of `knownFailure` the user has just heard. */
+  run(routine: Routine, runId: string, knownFailure?: string): Promise<{ chatId: string }>
   /** Whether another chat could begin: only so many work at once. */
   hasPlace(): boolean
   /** Whether the model service of the routine's agent can be reached. */
@@ -199,12 +201,14 @@ export class RoutineScheduler {
     const { id } = routine
     const { store, run } = this.deps
     const runId = `${stamp(now)}-${randomLetters()}`
+    // Who starts it himself hears how it ends.
+    const knownFailure = skipped && this.lastFailure(id, now)
     this.record(id, { id: runId, startedAt: now, status: 'running' }, { ...progress, lastRunAt: now })
     try {
       await store.flush()
       const present = store.get(id)
       if (!present) throw new Error('рутина не найдена')
-      const { chatId } = await run(present, runId)
+      const { chatId } = await run(present, runId, knownFailure)
       // The chat's turn may have ended already, so only the id is added.
       this.changeRun(id, runId, { chatId })
       return { chatId }
@@ -215,6 +219,11 @@ export class RoutineScheduler {
       if (skipped && this.isStarted) this.callUser(routine, reason, progress.nextRunAt)
       throw error
     }
+  }
+
+  private lastFailure(id: string, now: number): string | undefined {
+    const last = this.runsOf(id).find(({ chatId }) => chatId)
+    return last?.status === 'error' && now - last.startedAt < KNOWN_MS ? last.error : undefined
   }
 
   private callUser(routine: Routine, reason: string, nextRunAt: number | undefined) {

@@ -33,9 +33,10 @@ export function createRoutines({ settings, shell, agents, threads, harness, netw
   const scheduler = new RoutineScheduler({
     store,
     enabled: () => settings.current().routinesEnabled,
-    run(routine, runId) {
+    run(routine, runId, knownFailure) {
       settle(routine.id)
-      return openRoutineChat(routine, runId, { chats: threads.chats, agents: agents.registry, routines: store.list() })
+      const surroundings = { chats: threads.chats, agents: agents.registry, routines: store.list() }
+      return openRoutineChat(routine, runId, surroundings, knownFailure)
     },
     hasPlace: () => threads.manager.hasPlaceFor(''), // for a chat that is still to be made
     async isServed({ agentId }) {
