@@ -95,6 +95,7 @@ test.each([
       continuation: { goesOn: () => false, isOffered: () => false },
       renewal: { goesOn: () => false },
       sleep: { leavesWork: () => false },
+      limitFallback: { goesOn: () => false },
       stored: { on: () => () => {}, state: noWorkspaces },
       settings: testSettings({}),
       shell,

@@ -306,6 +306,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       continuation,
       renewal,
       sleep,
+      limitFallback,
       paneHands,
       speaker,
     }),

@@ -12,8 +12,8 @@ import type { DelegatedJobs } from './jobs.ts'
 import type { WorkspaceLog } from './log.ts'
 import type { AgentRecords, PendingPaneTask } from './records.ts'
 
-/** How long a task waits for its pane, and for the human whom the pane asks. */
-const BUSY_MAX_MS = 30 * 60_000
+/** How long a task waits for the human whom its pane asks. */
+const ASKS_MAX_MS = 30 * 60_000
 const HOLD_MS = 15_000
 const HOLD_POLL_MS = 250
 const PENDING_TTL_MS = 3 * 60 * 60_000
@@ -60,6 +60,8 @@ export interface DeliveriesDeps {
   goesOn(paneId: string): boolean
   /** A command or a timer of the pane's agent works on after its turn, and can begin the next one. */
   leavesWork(paneId: string): boolean
+  /** A limit has stopped the pane's turn, which goes on by itself later. */
+  awaitsReset(paneId: string): boolean
   submit: PaneHands['submit']
   /** A pane has answered; the task is none that only the user waits for. */
   answered(paneId: string, task: PendingPaneTask, answer: string): void
@@ -328,14 +330,15 @@ export class PaneDeliveries {
 
   /** Answers why the pane did not get the text. */
   private async type(workspaceId: string, { paneId, title }: DeliveryTarget, text: string, stop: AbortSignal) {
-    const { log, submit } = this.deps
+    const { log, submit, awaitsReset } = this.deps
     const closed = new AbortController()
     this.closings.set(paneId, closed)
     try {
       const answer = await submit(paneId, text, {
         signal: AbortSignal.any([stop, closed.signal]),
         afterTurn: true,
-        wait: BUSY_MAX_MS,
+        goesOn: () => awaitsReset(paneId),
+        wait: ASKS_MAX_MS,
         onWait: () => log.add(workspaceId, { kind: 'note', text: `«${title}» ${ASKS}` }),
       })
       if (answer.ok) return undefined

@@ -31,6 +31,8 @@ let isOffered: boolean
 let goesOn: boolean
 /** The pane's turn has left a command at work. */
 let leavesWork: boolean
+/** The pane's turn has met a limit, and goes on after that. */
+let awaitsReset: boolean
 /** What the brain says to each message, in order. */
 let answers: (BrainAnswer | object)[]
 const heard: string[] = []
@@ -87,6 +89,7 @@ const start = () =>
     willContinue: () => false,
     goesOn: () => goesOn,
     leavesWork: () => leavesWork,
+    awaitsReset: () => awaitsReset,
     alive: () => true,
     programIn: async () => '',
     essence: async () => ({}),
@@ -144,6 +147,7 @@ beforeEach(() => {
   outlives = false
   goesOn = false
   leavesWork = false
+  awaitsReset = false
   isOffered = false
   answers = []
   lookUps = []
@@ -262,7 +266,29 @@ test('a failure without a word is no delivery', async () => {
   expect(service.view('w').log.at(-1)).toMatchObject({ error: 'терминал не принял текст' })
 })
 
-test('a pane that never gets free ends the wait, and so do its closing and a stop, but no new start', async () => {
+test('a task waits for its pane all night, also while that waits for the reset of its limit', async () => {
+  statuses.a = 'working'
+  answers = [sends('раз')]
+  await service.submit({ workspaceId: 'w', text: 'раз' })
+  await until(() => expect(kinds()).toContain('route sending'))
+  await wait(2 * 60 * 60_000)
+  // Claude Code asks what to do about the limit.
+  statuses.a = 'waiting'
+  awaitsReset = true
+  await wait(5 * 60 * 60_000)
+  // It is told to go on, and has not begun yet.
+  statuses.a = 'idle'
+  awaitsReset = false
+  await wait(1500)
+  statuses.a = 'working'
+  await wait(60 * 60_000)
+  expect([typed, kinds().at(-1)]).toEqual([[], 'route sending'])
+  statuses.a = 'idle'
+  await delivered()
+  expect(typed).toEqual(['a: раз'])
+})
+
+test('a pane whose question nobody answers ends the wait, and so do its closing and a stop, but no new start', async () => {
   statuses.a = 'working'
   answers = [sends('раз'), sends('два'), sends('три')]
   const sending = async (text: string) => {
@@ -272,8 +298,10 @@ test('a pane that never gets free ends the wait, and so do its closing and a sto
   const failed = (error: string) =>
     until(() => expect(service.view('w').log).toContainEqual(expect.objectContaining({ state: 'failed', error })))
   await sending('раз')
+  statuses.a = 'waiting'
   await wait(30 * 60_000)
   await failed('терминал занят слишком долго — задачу не отправил')
+  statuses.a = 'working'
   await sending('два')
   service.deliveries.forgetPane('a')
   await wait(5000)

@@ -32,6 +32,7 @@ function startWith(task: object, mode: WorkspaceAgentMode, leavesWork = () => fa
     continuation: { goesOn: () => false, isOffered: () => false },
     renewal: { goesOn: () => false },
     sleep: { leavesWork: () => leavesWork() },
+    limitFallback: { goesOn: () => false },
     paneHands: { on: () => () => {}, submit: async () => ({ ok: true }) },
     speaker: silentSpeaker,
   })

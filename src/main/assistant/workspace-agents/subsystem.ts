@@ -5,6 +5,7 @@ import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { Continuation } from '#main/programs/continuation'
 import { givesWork, type Harness, sendsLine } from '#main/programs/harness'
+import type { LimitFallback } from '#main/programs/limit-fallback'
 import type { Network } from '#main/programs/network'
 import { findEngine } from '#main/programs/one-shot'
 import type { PaneHands } from '#main/programs/pane-hands'
@@ -42,6 +43,7 @@ export interface WorkspaceAgentsSubsystemDeps {
   continuation: Pick<Continuation, 'goesOn' | 'isOffered'>
   renewal: Pick<Renewal, 'goesOn'>
   sleep: Pick<Sleep, 'leavesWork'>
+  limitFallback: Pick<LimitFallback, 'goesOn'>
   paneHands: Pick<PaneHands, 'submit' | 'on'>
   speaker: Voice['speaker']
 }
@@ -52,8 +54,8 @@ interface WorkspaceAgentsEvents {
 }
 
 export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
-  const { settings, stored, shell, terminals, network, harness, continuation, renewal, sleep, paneHands, speaker } =
-    deps
+  const { settings, stored, shell, terminals, network, harness, paneHands, speaker } = deps
+  const { continuation, renewal, sleep, limitFallback } = deps
   const events = createEvents<WorkspaceAgentsEvents>('workspace-agents')
   const dir = yeltoPath('yelt-agent')
   let service: WorkspaceAgents | undefined
@@ -100,6 +102,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       failureOf: (paneId) => harness.statusEventOf(paneId)?.error,
       willContinue: harness.willContinue,
       leavesWork: sleep.leavesWork,
+      awaitsReset: limitFallback.goesOn,
       goesOn: (paneId) => continuation.goesOn(paneId) || renewal.goesOn(paneId),
       alive: terminals.has,
       programIn: harness.programInTerminal,

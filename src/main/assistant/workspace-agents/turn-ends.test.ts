@@ -65,6 +65,7 @@ beforeAll(async () => {
     continuation: { goesOn: () => false, isOffered: () => false },
     renewal: { goesOn: () => false },
     sleep: { leavesWork: () => false },
+    limitFallback: { goesOn: () => false },
     paneHands,
     speaker: silentSpeaker,
   })

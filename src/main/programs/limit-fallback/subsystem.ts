@@ -324,10 +324,17 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     quit: { saves: [{ name: 'limit-waits', run: () => file.flush() }] },
   } satisfies Subsystem
 
+  const isWaiting = (paneId: string) => waits.get(paneId) !== undefined
+  const isUnderWay = ({ status, autoAt }: LimitFallbackOffer) =>
+    status === 'checking' || status === 'switching' || autoAt !== undefined
+
   return {
     ...subsystem,
     /** The pane will go on by itself after its limit was reset. */
-    isWaiting: (paneId: string) => waits.get(paneId) !== undefined,
+    isWaiting,
+    /** The same, or it is about to be decided, or the conversation moves by itself to where it can go on. */
+    goesOn: (paneId: string): boolean =>
+      isWaiting(paneId) || fallback.list().some((offer) => offer.paneId === paneId && isUnderWay(offer)),
   }
 }
 

@@ -61,8 +61,10 @@ export interface WaitOptions {
 export interface SubmitOptions extends WaitOptions {
   /** Starts the pane's program when it has none, or wakes it. Left out, it does. */
   wake?: boolean
-  /** The text waits for the end of a turn that is under way, for up to `wait`: the next answer is then its own. */
+  /** The text waits for the end of a turn that is under way, however long that takes: the next answer is then its own. */
   afterTurn?: boolean
+  /** The pane's agent goes on with its turn by itself later, as after a limit: the text waits for that too. */
+  goesOn?(): boolean
   /** A line that the human has begun is waited for as well. */
   behindDraft?: boolean
   /** The text is for an agent program only: a shell would run it as a command. */
@@ -161,23 +163,36 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
     }
   }
 
-  /** Waits until the pane's agent neither works nor waits for the human; false when it still does in the end. */
-  async function turnOver(paneId: string, end: number, signal?: AbortSignal, onAsked?: () => void): Promise<boolean> {
-    for (let free = 0; !signal?.aborted; await pause(clock, TURN_LOOK_MS)) {
-      const isAsked = harness.awaitsAnswer(paneId)
-      const isWorking = harness.statusOf(paneId) === 'working'
-      free = isWorking && prompts.promptReady(paneId) ? free + 1 : 0
-      if ((!isWorking && !isAsked) || free >= FREE_LOOKS) return true
-      if (isAsked) onAsked?.()
-      if (clock.now() >= end) return false
+  /**
+   * Waits until the pane's agent neither works nor waits for the human, who has time to answer until `end`. Only his time
+   * counts: a turn may take all night. Answers the end as it is then, or nothing when that has come.
+   */
+  async function turnOver(paneId: string, end: number, { signal, goesOn }: SubmitOptions, onAsked: () => void) {
+    let latest = end
+    let isAsked = false
+    let hasWorked = false
+    for (let free = 0, last = clock.now(); !signal?.aborted; await pause(clock, TURN_LOOK_MS)) {
+      const now = clock.now()
+      if (!isAsked) latest += now - last
+      last = now
+      const waitsItself = goesOn?.() ?? false
+      isAsked = !waitsItself && harness.awaitsAnswer(paneId)
+      const isWorking = waitsItself || harness.statusOf(paneId) === 'working'
+      hasWorked ||= isWorking
+      const isFree = isWorking ? !waitsItself && prompts.promptReady(paneId) : !isAsked
+      free = isFree ? free + 1 : 0
+      // It may be about to go on, or to tell that a limit has stopped it.
+      if (free >= (hasWorked ? FREE_LOOKS : 1)) return latest
+      if (isAsked) onAsked()
+      if (now >= latest) return undefined
     }
-    return true
+    return latest
   }
 
   /** Types the text into the pane's program and presses Enter, or answers why not: never into a question or a draft. */
   async function submit(paneId: string, text: string, options: SubmitOptions = {}): Promise<Delivered> {
     const { signal, wait = 0, onWait, wake = true, afterTurn, behindDraft = false, skipWait } = options
-    const end = clock.now() + wait
+    let end: number | undefined = clock.now() + wait
     if (wake) await renew(paneId)
     let ensured = wake ? await ensure(paneId, options) : undefined
     if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
@@ -189,9 +204,9 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
       isTold = true
     }
     while (true) {
-      const isFree = !afterTurn || (await turnOver(paneId, end, signal, () => tell(AWAITS_HUMAN)))
+      if (afterTurn) end = await turnOver(paneId, end, options, () => tell(AWAITS_HUMAN))
       if (signal?.aborted) return { ok: false, reason: STOPPED }
-      if (!isFree) return { ok: false, reason: BUSY }
+      if (end === undefined) return { ok: false, reason: BUSY }
       // The user may have changed the network or the account meanwhile, or be starting the pane's program anew.
       const isRenewed = wake && afterTurn && (await renew(paneId))
       if (isRenewed || (wake && !isUp(paneId))) ensured = await ensure(paneId, options)
@@ -205,7 +220,8 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
         return { ok: false, reason, ...(typed && { typed }) }
       }
       if (way !== 'ready') tell(reason)
-      const inTheWay = () => prompts.asksHuman(paneId) || (behindDraft && prompts.hasDraft(paneId))
+      const asks = () => prompts.asksHuman(paneId) && !options.goesOn?.()
+      const inTheWay = () => asks() || (behindDraft && prompts.hasDraft(paneId))
       do await pause(clock, LOOK_MS)
       while (inTheWay() && terminals.has(paneId) && !signal?.aborted && clock.now() < end)
     }
