@@ -299,6 +299,31 @@ test('a task that has met a usage limit goes on after its reset', async () => {
   await reaches(id, 'done')
 })
 
+test.each([
+  ['is back', 3, 'done'],
+  ['stays away for hours', Infinity, 'paused'],
+] as const)('a task whose model service cannot be reached and %s tries again by itself', async (_, failing, stands) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  let turns = 0
+  const project = taskProject()
+  const { service, until } = taskService(project, () => {
+    turns++
+    // The VPN may be away too, and then no turn is taken.
+    if (turns === 2) throw new Error('Нужен VPN.')
+    return turns <= failing ? { status: 'error', error: 'Нет связи.', failure: { kind: 'network' } } : undefined
+  })
+  const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  await service.start(id)
+  for (let outages = 1; outages <= Math.min(failing, 10); outages++) {
+    const { events } = await until(id, (task) => task.waits === true && task.outages === outages)
+    expect(events.at(-1)?.message).toMatch(/^(?:Нет связи|Нужен VPN)\. Задача продолжится сама\.$/)
+    await vi.advanceTimersByTimeAsync(31 * 60_000)
+  }
+  await until(id, ({ status, waits }) => status === stands && !waits)
+  expect(turns).toBe(Math.min(failing, 10) + 1)
+})
+
 test('a task that is stopped and resumed before its agent has stopped takes up its work, and is not just checked', async () => {
   const project = taskProject()
   let hasPlace = true

@@ -19,9 +19,15 @@ import { TaskRun } from './task-run.ts'
 import { followTarget, named, otherBranchIn, unsavedIn } from './worktrees.ts'
 
 const MOST_RESULT = 200_000
+const GOES_ON = 'Задача продолжится сама.'
 const LOOK_FOR_PLACE_MS = 2000
 /** Clocks differ a little. */
 const AFTER_RESET_MS = 60_000
+/**
+ * How long a task waits when its model service can't be reached or is overloaded, by how often that has been so in a row.
+ * Claude Code itself gives up after two minutes, and a short outage at night would cost the whole night.
+ */
+const OUTAGE_MS = [1, 2, 5, 10, 20, 30, 30, 30, 30, 30].map((minutes) => minutes * 60_000)
 /** By this entry of the journal a task is known that has only to be checked. */
 export const TURN_ENDED = 'Агент завершил ход; результат ещё не принят'
 
@@ -134,7 +140,7 @@ export class TaskTurns {
         chat = await this.deps.createChat(record)
         order &&= { ...order, instruction: withTask(record, order.instruction) }
       }
-      const next = { ...record, chatId: chat, order: given ?? order }
+      const next = { ...record, chatId: chat, order: given ?? order, outages: undefined }
       const begun = lacksPackages
         ? await this.wait(next, 'Ждёт новых пакетов из папки проекта')
         : await this.starts.run(() => this.begin(next, workspace, chat, isMessage ? { order } : {}))
@@ -179,7 +185,9 @@ export class TaskTurns {
     const left = hasPlace ? ifRefused : {}
     const stands = await standsAfter(running)
     const refused = await this.records.note(running, stands, error, { error, runId: undefined, ...left })
-    return hasPlace ? refused : this.waitForPlace(refused)
+    if (!hasPlace) return this.waitForPlace(refused)
+    // The VPN without which nothing may go out, for instance, is not back yet.
+    return record.outages === undefined ? refused : this.waitOut(refused)
   }
 
   /** Others take their copies from this one: it goes on to the project's present state before its own first turn. */
@@ -201,6 +209,13 @@ export class TaskTurns {
       ? 'Ждёт, пока агент закончит остановленный ход'
       : 'Ждёт агента: он ещё занят, или их уже работает столько, сколько может сразу'
     return this.wait(record, message)
+  }
+
+  private async waitOut(record: TaskRecord): Promise<TaskRecord> {
+    const { outages = 0, error = '' } = record
+    const ms = OUTAGE_MS[outages]
+    if (ms === undefined) return record
+    return this.wait({ ...record, outages: outages + 1 }, `${error.replace(/\.$/, '')}. ${GOES_ON}`, Date.now() + ms)
   }
 
   /**
@@ -251,7 +266,7 @@ export class TaskTurns {
         return
       }
       const said = event.text?.slice(0, MOST_RESULT) || undefined
-      const outcome: TaskPatch = { usage, result: said, turnId: undefined }
+      const outcome: TaskPatch = { usage, result: said, turnId: undefined, outages: undefined }
       // What doesn't count takes the place of no earlier answer.
       const failed: TaskPatch = { ...outcome, result: record.result ?? said }
       const pauseFor = (error: string) => this.records.note(record, 'paused', error, { ...failed, error })
@@ -263,10 +278,13 @@ export class TaskTurns {
         } else {
           const paused = await pauseFor(failure)
           const { kind, resetsAt } = event.failure ?? {}
-          // The program may name a time that has just passed.
-          const again = `${paused.error} Задача продолжится сама.`
-          if (kind === 'limit' && resetsAt)
-            await this.wait(paused, again, Math.max(resetsAt, Date.now()) + AFTER_RESET_MS)
+          const isOutage = kind === 'network' || kind === 'overload'
+          if (isOutage) await this.waitOut({ ...paused, outages: record.outages })
+          else if (kind === 'limit' && resetsAt) {
+            // The program may name a time that has just passed.
+            const from = Math.max(resetsAt, Date.now()) + AFTER_RESET_MS
+            await this.wait({ ...paused, outages: 0 }, `${paused.error} ${GOES_ON}`, from)
+          }
         }
         return
       }

@@ -213,8 +213,10 @@ export interface TaskRecord {
   error?: string
   /** A stop or a restart came in the midst of its work, and nothing else is wrong with it. */
   cutOff?: true
-  /** It stands still for a moment, until another agent has ended or a limit is reset, and then goes on by itself. */
+  /** It stands still for a while, until another agent has ended, say, or a limit is reset, and then goes on by itself. */
   waits?: true
+  /** how often in a row the agent's model service did not answer; nothing when the user has started the present turn */
+  outages?: number
   /** where the task stood when the agent was given its present turn: if nothing comes of that, the result still counts */
   stood?: StandingResult
 }
