@@ -1,5 +1,5 @@
 import { baseName } from '#pages/kit/format'
-import { holds, useShownFiles } from '#pages/model/files'
+import { holds, projectOf, useShownFiles } from '#pages/model/files'
 import { isEdited, useFiles } from './documents.ts'
 
 const drafts = (): string[] =>
@@ -8,10 +8,13 @@ const drafts = (): string[] =>
     .map(({ path }) => path)
 
 /** For a question before they go out of sight; empty when there are none. */
-const told = (paths: readonly string[]): string =>
-  paths.length === 0
-    ? ''
-    : `Несохранённые правки: ${paths.map(baseName).join(', ')}. Они останутся черновиками: такие файлы отмечены в дереве точкой.`
+function told(paths: readonly string[]): string {
+  if (paths.length === 0) return ''
+  const names = paths.map(baseName).join(', ')
+  return paths.every((path) => projectOf(path))
+    ? `Несохранённые правки: ${names}. Они останутся черновиками: такие файлы отмечены в дереве точкой.`
+    : `Несохранённые правки вне папки проекта: ${names}. Сохраните их: в дереве таких файлов нет.`
+}
 
 /** What the pane shows and no other one does. */
 export function unsavedInPane(paneId: string): string {
@@ -20,4 +23,5 @@ export function unsavedInPane(paneId: string): string {
   return told(drafts().filter((path) => path === shown?.path && !isElsewhere))
 }
 
-export const unsavedBelow = (root: string): string => told(drafts().filter((path) => holds(root, path)))
+export const unsavedBelow = (...roots: string[]): string =>
+  told(drafts().filter((path) => roots.some((root) => holds(root, path))))

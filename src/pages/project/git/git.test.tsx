@@ -331,15 +331,15 @@ test('a pane is closed without a question unless its work is in its copy alone',
   }
 })
 
-test('the question before a pane closes names what the user has not saved in its copy', async () => {
-  const bridge = fakeBridge({ parallelUnreleased: async () => [] })
+test('the question before a pane closes names what the user has not saved in its copy, beside what is not released', async () => {
+  const bridge = fakeBridge({ parallelUnreleased: async () => [{ paneId: 'p', amount: { files: 2, commits: 1 } }] })
   onTestFinished(startParallelSync())
   const path = '/app-worktrees/p-1/cart.ts'
   useFiles.setState({ docs: { [path]: { path, text: 'mine', saved: '', mtime: 1 } } })
   onTestFinished(() => useFiles.setState({ docs: {} }))
   act(() => bridge.emit('onParallelState', [{ paneId: 'p', inCopy: true, copyPath: '/app-worktrees/p-1' }]))
   await act(async () => void mayClosePane('p'))
-  expect(screen.getByRole('alertdialog').textContent).toContain('Несохранённые правки: cart.ts')
+  expect(screen.getByRole('alertdialog').textContent).toMatch(/вне папки проекта: cart\.ts\..*2 файла и 1 сохранение/s)
   await press('Отмена')
 })
 

@@ -48,10 +48,12 @@ async function unreleasedOf(paneIds: readonly string[]): Promise<string> {
   ].join('\n')
 }
 
-/** The same for who closes these panes. */
+/** The same for who closes these panes, with what he himself has not saved there. */
 export async function unreleasedLines(paneIds: readonly string[]): Promise<string> {
   const lines = await unreleasedOf(paneIds)
-  return lines && `${lines}\n\n${STAYS}`
+  const { byPane } = useParallel.getState()
+  const unsaved = unsavedBelow(...paneIds.flatMap((paneId) => byPane[paneId]?.copyPath ?? []))
+  return [unsaved, lines, lines && STAYS].filter(Boolean).join('\n\n')
 }
 
 const unreleasedIn = (folder: string): Promise<string> =>
@@ -104,9 +106,8 @@ export function mayClosePane(paneId: string): boolean | Promise<boolean> {
   const pane = findPane(useStore.getState().workspaces, paneId)?.pane
   if (pane?.agent === 'browser') return mayLeavePages([pane])
   const work = pane ? workIn(pane) : ''
-  const copy = useParallel.getState().byPane[paneId]
-  const unsaved = unsavedInPane(paneId) || unsavedBelow(copy?.copyPath ?? '')
-  if (!work && !unsaved && !copy?.inCopy) return true
+  const unsaved = unsavedInPane(paneId)
+  if (!work && !unsaved && !useParallel.getState().byPane[paneId]?.inCopy) return true
   return askAbout(pane, work, unsaved, unreleasedLines([paneId]))
 }
 
