@@ -15,6 +15,8 @@ import { seemingTerminals } from '#main/programs/terminals/testing'
 import { platform } from '#shared/platform'
 import type { AppSettings } from '#shared/programs/settings'
 import type { PtyExitEvent, SpawnOptions } from '#shared/programs/terminals'
+import { runStart } from './start.ts'
+import { startPlan } from './start-plan.ts'
 import { createSubsystems, type Subsystems } from './subsystems.ts'
 import { quitAll } from './testing.ts'
 
@@ -106,6 +108,23 @@ function adopt(buffer: string) {
   app.terminals.adopt(PANE, { buffer, sizes: [] }, '')
   return parsed()
 }
+
+test('the hooks of Claude Code fit the version that only the user’s shell finds', async () => {
+  mkdirSync(join(folder, 'tools'))
+  writeFileSync(join(folder, 'tools/claude'), '#!/bin/sh\necho "2.0.44 (Claude Code)"\n', { mode: 0o755 })
+  // Many a shell takes its time.
+  writeFileSync(join(folder, '.bash_profile'), 'sleep 1; export PATH="$HOME/tools:$PATH"\n')
+  vi.stubEnv('SHELL', '/bin/bash')
+  vi.stubEnv('PATH', '/usr/bin:/bin')
+  const steps = ['environment', 'keychain', 'settings', 'hooks']
+  const plan = startPlan(app, { dist: folder, userData: folder }, async () => createMemoryDesktop())
+  await runStart(
+    plan.filter(({ name }) => steps.includes(name)),
+    (_, error) => expect.fail(String(error)),
+  )
+  const { hooks } = JSON.parse(readFileSync(join(claudeHome(), 'settings.json'), 'utf8'))
+  expect(['Stop' in hooks, 'PermissionRequest' in hooks]).toEqual([true, false])
+})
 
 test.each([
   { name: 'was lost with the daemon', interrupted: true as const, goesOn: true },

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { globalPath, outputOf, programVersion } from '#main/base/platform'
+import { globalPath, outputOf } from '#main/base/platform'
 import { untilYes } from '#main/base/timing'
 import { platform, readJsonSync, writeJsonAtomic } from '#shared/platform'
 
@@ -12,7 +12,7 @@ type Caps = Record<string, Answers & { size: number; mtimeMs: number }>
 
 /** On a busy machine the program takes long to start. Without its answer a file would come into the user's project. */
 const HELP_MS = 30_000
-/** The application's start waits for this one. */
+/** All changes of Claude Code's settings wait for this one. */
 const VERSION_MS = 10_000
 
 const TAG = '[claude-caps]'
@@ -56,13 +56,13 @@ const optionsOf = (path: string) =>
     return out ? [...new Set(`${out}${err}`.match(/--[a-z][a-z-]*/g))] : undefined
   })
 
-/** Nothing where the program is not found or tells no number. */
+/** Nothing where the program is not found, or is another one that starts Claude Code and has versions of its own. */
 export async function claudeVersion(command: string): Promise<string | undefined> {
   const path = claudeIn(command)
   if (!path) return undefined
   const ask = async () => {
-    const version = await programVersion(path, { timeoutMs: VERSION_MS })
-    return version && /^\d/.test(version) ? version : undefined
+    const { out } = await outputOf(path, ['--version'], { timeoutMs: VERSION_MS })
+    return /^(\d[\d.]*)\S* \(Claude Code\)/m.exec(out)?.[1]
   }
   return answerOf(path, 'version', ask).catch(() => undefined) // it is just being replaced
 }

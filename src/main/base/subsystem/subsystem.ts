@@ -17,7 +17,7 @@ export interface Subsystem {
 }
 
 /** The steps of the start plan that a subsystem's own steps can wait for. */
-type Milestone = 'desktop' | 'settings' | 'store' | 'ptyd' | 'window'
+type Milestone = 'desktop' | 'environment' | 'settings' | 'store' | 'ptyd' | 'window'
 
 export interface StartStep<Earlier extends string = string> {
   /** Also the tag of the step's log lines. */

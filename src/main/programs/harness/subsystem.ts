@@ -190,7 +190,14 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
       'opencode:connection': () => connection.openCodeConnectionView(),
     },
     stages,
-    start: [{ name: 'hooks', after: ['settings'], run: () => (configuration.smoke ? undefined : keepHooks()) }],
+    start: [
+      // Claude Code may be found only in the environment of the user's shell.
+      {
+        name: 'hooks',
+        after: ['environment', 'settings'],
+        run: () => (configuration.smoke ? undefined : keepHooks()),
+      },
+    ],
   } satisfies Subsystem
 
   return {
