@@ -29,17 +29,23 @@ afterEach(() => program?.kill())
 
 const OWN_FILE = instancePath('control.json')
 
+/** Until a terminal shows the word. `listen` gets the function that hears its output. */
+function ready(listen: (hear: (data: string) => void) => void): Promise<void> {
+  let shown = ''
+  return new Promise((resolve) =>
+    listen((data) => {
+      shown += data
+      if (shown.includes('ready')) resolve()
+    }),
+  )
+}
+
 function run(file: string, args: string[], controlFile = OWN_FILE) {
   // Without a file for its history a shell adds nothing to that of whoever runs the tests.
   const env = { ...process.env, YELTO_PANE_ID: pane, YELTO_CONTROL_FILE: controlFile, PS1: 'ready', HISTFILE: '' }
-  program = spawn(file, args, { env })
-  let shown = ''
-  return new Promise<void>((resolve) => {
-    program?.onData((data) => {
-      shown += data
-      if (shown.includes('ready')) resolve()
-    })
-  })
+  const started = spawn(file, args, { env })
+  program = started
+  return ready((hear) => started.onData(hear))
 }
 
 test('a shell at its prompt takes what is typed, one that runs a program does not', async () => {
@@ -93,7 +99,7 @@ test.runIf(process.platform === 'linux')(
     process.on('SIGTERM', () => process.exit(shell.kill()))`
     const editor = startEditor(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
     onTestFinished(() => void editor.kill())
-    await vi.waitFor(() => expect(String(editor.stdout.read())).toContain('ready'), { timeout: 10_000 })
+    await ready((hear) => editor.stdout.setEncoding('utf8').on('data', hear))
     const isEditor = vi.spyOn(platform, 'hasWindows').mockImplementation(async (pid) => pid === editor.pid)
     onTestFinished(() => isEditor.mockRestore())
     await run('/bin/sh', ['-c', 'echo re"ady"; read line'])
