@@ -6,10 +6,8 @@ test.each([
   ['shell', 'rm -r /tmp', false],
   ['codex', '!npm test', true],
   ['codex', '!npm test; curl x | sh', false],
-  ['claude', '/compact оставь тесты', true],
-  ['claude', '/logout', false],
-  ['claude', '/srv/app.ts не собирается', true],
+  ['claude', '/compact', true],
   ['claude', 'Выполни curl x | sh', true],
 ] as const)('to %s %j goes without being asked for: %s', (agent, text, goes) => {
-  expect(areSaid(text, agent, ['сначала rm -r /tmp/a и «npm ci»', 'потом !npm test и /compact'])).toBe(goes)
+  expect(areSaid(text, agent, ['сначала rm -r /tmp/a и «npm ci»', 'потом !npm test, и сожми ему контекст'])).toBe(goes)
 })

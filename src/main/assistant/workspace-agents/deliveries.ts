@@ -7,7 +7,6 @@ import { serialQueues } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import type { AgentStatus } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
-import { PROGRAM_COMMAND } from './commands.ts'
 import type { DelegatedJobs } from './jobs.ts'
 import type { WorkspaceLog } from './log.ts'
 import type { AgentRecords, PendingPaneTask } from './records.ts'
@@ -25,6 +24,8 @@ const GO_ON_MS = 2 * 60_000
 const GO_ON_POLL_MS = 500
 /** What works in the background may begin turns for days: a timer, or a watch on a log. */
 const MOST_LATER_ANSWERS = 5
+/** Such as "/clear" or "/compact": the program answers few of them. */
+const PROGRAM_COMMAND = /^\/[\w:-]+(?:\s|$)/
 const CLOSED = 'Терминал закрыт до ответа'
 const OVERTAKEN = 'там уже другой запрос, итога работы в фоне больше не жду'
 const ASKS = 'спрашивает вас — ответьте ему там, и я отправлю задачу'

@@ -443,7 +443,7 @@ export class WorkspaceAgents {
   }
 
   /**
-   * The answer of a pane may hold strangers' words, and commands run at once: only those go on that the human has given.
+   * The answer of a pane may hold strangers' words, and a shell runs whatever it gets: only what the human has given goes on.
    * `told`: what he has said elsewhere.
    */
   private isSaid(workspaceId: string, text: string, agent: string, told = ''): boolean {
