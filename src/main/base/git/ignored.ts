@@ -6,8 +6,8 @@ import { dirname, join, posix } from 'node:path'
 import { isThere } from '#shared/platform'
 import { differences } from './commits.ts'
 import type { GitOptions } from './process.ts'
-import { gitDirOf } from './repository.ts'
-import { gitLine, gitList, runGitBytes } from './runner.ts'
+import { type BranchTip, gitDirOf, placesOf } from './repository.ts'
+import { gitLineOrEmpty, gitList, runGitBytes } from './runner.ts'
 
 /** Those of the files that the rules of a checkout ignore, and that it doesn't track. */
 export async function ignoredAmong(
@@ -31,25 +31,35 @@ export async function ignoredBefore(copy: string, paths: readonly string[]): Pro
 }
 
 /**
- * For a copy that has gone from one commit of the project to another. Whoever has changed a .gitignore on this branch means it.
- * Never rejects: without the rules there are only more new files.
+ * For a copy that goes from a commit of the project to where a branch stands. Called before, so that the rules hold wherever the
+ * way there is cut off. Once the copy is there, the answer drops those that this branch means otherwise: whoever has changed a
+ * .gitignore on it means it. Neither rejects: without the rules there are only more new files.
  */
-export async function keepRules(copy: string, from: string, to: string, isSameBranch: boolean): Promise<void> {
-  if (from === to) return
-  try {
-    const parted = isSameBranch ? from : await gitLine(copy, ['merge-base', from, to])
-    const changed = await differences(copy, parted, to)
+export async function keepRules(copy: string, from: string, { branch, tip }: BranchTip): Promise<() => Promise<void>> {
+  const replaced: string[] = []
+  const keep = async () => {
+    const differing = [...(await differences(copy, from, tip))].filter(
+      ([path]) => posix.basename(path) === '.gitignore',
+    )
+    if (differing.length === 0) return
+    // An amended branch has not parted from where it stood.
+    const isOwn = (await placesOf(copy, branch)).includes(from)
+    const parted = isOwn ? from : await gitLineOrEmpty(copy, ['merge-base', from, tip])
+    const changed = parted && (await differences(copy, parted, tip))
     const rules = await formerRulesOf(copy)
-    for (const [path, [former]] of await differences(copy, from, to)) {
-      if (posix.basename(path) !== '.gitignore') continue
+    for (const [path, [former, coming]] of differing) {
       const kept = join(rules, path)
-      if (changed.has(path)) await rm(kept, { force: true })
+      // A branch with a history of its own, such as gh-pages, means what it has.
+      if (changed ? changed.has(path) : coming) replaced.push(kept)
       else if (former && !(await isThere(kept))) {
         await mkdir(dirname(kept), { recursive: true })
         await writeFile(kept, await runGitBytes(copy, ['cat-file', 'blob', `${from}:${path}`]))
       }
     }
-  } catch (error) {
-    console.warn(`[git] прежние правила .gitignore не дошли до копии ${copy}:`, error)
+  }
+  const warn = (error: unknown) => console.warn(`[git] прежние правила .gitignore не дошли до копии ${copy}:`, error)
+  if (from !== tip) await keep().catch(warn)
+  return async () => {
+    for (const kept of replaced) await rm(kept, { force: true }).catch(warn)
   }
 }

@@ -71,13 +71,14 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   if (files + commits > 0 || !isAsSeen) return
   // The project has the commits of both branches, if only under other names.
   if (own !== branch) await takeOver(paneCopy)
+  const dropReplacedRules = await keepRules(copy, base ?? tip, { branch: current, tip })
   if (target !== current || base !== tip) {
     // First: wherever this is cut off, nothing that the copy has or gets from the project must count as the agent's work.
     Object.assign(paneCopy, { target: current, base: tip, cameFrom: stood })
     await save()
   }
   await takeUp(paneCopy, tip, stood)
-  await keepRules(copy, base ?? tip, tip, target === current)
+  await dropReplacedRules()
   // The agent's program runs there, and the branch may lack the folder.
   await mkdir(cwd, { recursive: true })
   await fillSubmodules({ from: repo, to: copy, before: stood })

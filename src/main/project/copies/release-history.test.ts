@@ -1,5 +1,5 @@
 // Users switch branches, reset, rebase and squash while a copy lives.
-import { utimesSync } from 'node:fs'
+import { rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
@@ -402,17 +402,46 @@ test('reports and logs that an older branch doesn’t ignore are no work of the 
   expect([copy.has('.'), kept.read('report/index.html'), kept.read('test.log')]).toEqual([false, 'отчёт', 'журнал'])
 })
 
+test('the rules of .gitignore hold on where another git is at work while the copy is taken to a branch without them', async () => {
+  const { main, app } = await openProject()
+  main.git('branch', 'release-1.0')
+  main.commit(WITH_REPORTS, 'отчёты')
+  main.git('switch', '-q', '--orphan', 'gh-pages')
+  main.commit({ 'index.html': '' }, 'сайт')
+  main.git('switch', '-q', 'main')
+  const copy = await app.launch('pane-a')
+  copy.write({ 'report/index.html': 'отчёт' })
+  const [record] = JSON.parse(folderAt(main.home).read('.data/pane-copies.json')).copies
+  const lock = copy.git('rev-parse', '--git-path', 'index.lock')
+  for (const branch of ['release-1.0', 'main', 'gh-pages', 'main']) {
+    main.git('switch', '-q', branch)
+    writeFileSync(lock, '')
+    await expect(followProject(record, async () => {})).rejects.toThrow('index.lock')
+    rmSync(lock)
+    await followProject(record, async () => {})
+    expect([branch, copy.git('rev-parse', 'HEAD'), await unreleasedWork(record)]).toEqual([
+      branch,
+      main.head(),
+      { files: 0, commits: 0 },
+    ])
+  }
+})
+
 test('reports stay out of an older branch also when it was a release that has brought the copy there', async () => {
   const { main, app } = await openProject()
   main.git('branch', 'release-1.0')
   main.commit(WITH_REPORTS, 'отчёты')
   const copy = await app.launch('pane-a')
-  copy.write({ 'report/index.html': 'отчёт', 'fix.txt': '' })
+  copy.write({ 'report/index.html': 'отчёт', 'fix.txt': '', 'key.txt': `AKIA${'Q'.repeat(16)}` })
   main.git('switch', '-q', 'release-1.0')
-  await app.ask('pane-a', 'start', { branch: 'release-1.0' })
+  main.commit({ 'key.txt': '' })
+  const release = () => app.ask('pane-a', 'start', { branch: 'release-1.0' })
+  expect((await release()).text).toContain('мешает выпуску: key.txt')
+  rmSync(copy.path('key.txt'))
+  await release()
   copy.write({ 'more.txt': '' })
   await app.ask('pane-a', 'start')
-  expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'fix.txt', 'more.txt'])
+  expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'fix.txt', 'key.txt', 'more.txt'])
 })
 
 test.each<[how: string, takeOut: (main: TestFolder) => void]>([

@@ -318,6 +318,7 @@ async function carryOver(
   const isSameBranch = begun === target
   const gone = hasMoved && isSameBranch ? await takenOut(paneCopy, start, work) : []
   const stood = await headOf(copy)
+  const dropReplacedRules = await keepRules(copy, work.since || tip, start)
   if (!isSameBranch) {
     // First: should this release come to nothing, the next one must not take this branch's own commits to another.
     Object.assign(paneCopy, { target, cameFrom: work.since })
@@ -325,7 +326,7 @@ async function carryOver(
   }
   if (hasMoved) await clearGiven(paneCopy, work.since || 'HEAD', tip)
   const files = await carryOnto(paneCopy, tip, work, order).catch(tellLeftOut(all))
-  await keepRules(copy, work.since || tip, tip, isSameBranch)
+  await dropReplacedRules()
   found.incoming.push(...incoming)
   found.takenOut.push(...gone)
   // Else the agent's next commit would take back what others have done to them.
