@@ -43,22 +43,22 @@ async function isPartOf(commit: string, version: Version, dir: string, path: str
 async function takeBack(dir: string, commit: string): Promise<void> {
   const coming = await differences(dir, await lastCommitOf(dir), commit)
   const loose = new Map((await looseFiles(dir)).map(({ letters, path }) => [path, letters]))
-  const written: string[] = []
-  for (const [path, [before, after]] of coming) {
-    const letters = loose.get(path)
-    // What is in the index is somebody's own: git would have changed that last.
-    const isLoose = before ? letters?.startsWith(' ') : letters === undefined
-    // Whatever else stands there somebody has saved since.
-    if (after && isLoose && (await isPartOf(commit, after, dir, path).catch(() => false))) written.push(path)
-  }
   const remove = async (path: string) => {
     await rm(join(dir, path))
     if (coming.get(path)?.[0]) return
     // Git has made these too. The first one that holds anything else ends it.
     for (let at = dirname(path); at !== '.'; at = dirname(at)) await rmdir(join(dir, at))
   }
-  // All of them first: then there is room again for what was there before.
-  await Promise.allSettled(written.map(remove))
+  // All of them first: then there is room again for what was there before. From the end, since `.gitattributes`, by which the
+  // others are written, stands before them.
+  for (const [path, [before, after]] of [...coming].reverse()) {
+    const letters = loose.get(path)
+    // What is in the index is somebody's own: git would have changed that last.
+    const isLoose = before ? letters?.startsWith(' ') : letters === undefined
+    // Whatever else stands there somebody has saved since, maybe just now.
+    if (after && isLoose && (await isPartOf(commit, after, dir, path).catch(() => false)))
+      await remove(path).catch(() => {})
+  }
   const gone = (await looseFiles(dir)).filter(({ letters, path }) => letters === ' D' && coming.has(path))
   await writeMissing(
     dir,
