@@ -105,6 +105,7 @@ export class Simulation {
               )
           }
         },
+        tellAtWork() {},
       },
       windows: new WindowStates(),
       accepted() {},

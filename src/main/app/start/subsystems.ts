@@ -7,7 +7,7 @@ import { createGlobalAgent } from '#main/assistant/global-agent'
 import { createOwnAgent, createProjectFolder, workspacesRoot } from '#main/assistant/own-agent'
 import { createWorkspaceAgents } from '#main/assistant/workspace-agents'
 import { createGit } from '#main/base/git'
-import { createSettingsInForce, loopbackPorts, yeltoPath } from '#main/base/platform'
+import { createSettingsInForce, filledProfiles, loopbackPorts, yeltoPath } from '#main/base/platform'
 import type { Life, Subsystem } from '#main/base/subsystem'
 import { createBrowserChecks } from '#main/browser/checks'
 import { createBrowser } from '#main/browser/panes'
@@ -116,7 +116,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
         tasks: (): string[] => taskBoard.atWork(),
         downloads: (): string[] => browser.downloading(),
         publications: (): string[] => hosting.publishing(),
-        profiles: (): string[] => stored.filledProfiles(),
+        profiles: filledProfiles,
         mayLeavePages: (window): Promise<boolean> => browser.mayLeavePages(window),
       },
     }),

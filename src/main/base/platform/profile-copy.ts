@@ -36,9 +36,9 @@ export interface CopyOptions {
 /** Profiles that are being filled. */
 const filling = new Set<string>()
 
-/** Their names. */
+/** Their names. Asked whenever any work begins or ends: the disk is read only while there are some. */
 export const filledProfiles = (): string[] =>
-  readRegistry().profiles.flatMap(({ id, name }) => (filling.has(id) ? [name] : []))
+  [...filling].flatMap((id) => readRegistry().profiles.find((profile) => profile.id === id)?.name ?? [])
 
 /** Why nothing else may be done with a profile now: opened, it would write its own files over those that arrive. */
 export const fillingNotice = (id: string): string | undefined =>

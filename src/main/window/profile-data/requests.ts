@@ -20,7 +20,7 @@ export interface StoredRequestDeps {
   settings: SettingsInForce
   keychain: Keychain
   lasting: LastingValues
-  shell: Pick<Shell, 'ui' | 'broadcast'>
+  shell: Pick<Shell, 'ui' | 'broadcast' | 'tellAtWork'>
   hasPrograms(profileId: string): Promise<boolean>
   windows: WindowStates
   /** Hears of a state before the other windows do. */
@@ -35,6 +35,15 @@ export function storedRequests(deps: StoredRequestDeps) {
     keychain,
     hasPrograms,
   })
+  /** Cut off, a profile would have only a part of what was chosen. */
+  async function filled<T>(report: Promise<T>): Promise<T> {
+    shell.tellAtWork()
+    try {
+      return await report
+    } finally {
+      shell.tellAtWork()
+    }
+  }
 
   return {
     'state:load': async (page) => {
@@ -69,10 +78,10 @@ export function storedRequests(deps: StoredRequestDeps) {
 
     'profiles:list': () => profiles.list(),
     'profiles:size': (id) => profiles.size(id),
-    'profiles:create': (wanted) => profiles.create(wanted),
+    'profiles:create': (wanted) => filled(profiles.create(wanted)),
     'profiles:rename': (change) => profiles.rename(change),
     'profiles:delete': (id) => profiles.delete(id),
-    'profiles:copy': (order) => profiles.copy(order),
+    'profiles:copy': (order) => filled(profiles.copy(order)),
     'profiles:reveal': (id) => profiles.reveal(id),
     'profiles:switch': (id) => profiles.switch(id),
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMemoryKeychain, type Keychain } from '#desktop'
-import { createSettingsInForce } from '#main/base/platform'
+import { createSettingsInForce, filledProfiles, initProfiles } from '#main/base/platform'
 import { createTestShell } from '#main/window/shell/testing'
 import { createLastingValues } from './lasting-values.ts'
 import { createProfileData } from './subsystem.ts'
@@ -22,7 +22,7 @@ async function start() {
   const userData = await mkdtemp(join(tmpdir(), 'stored-'))
   onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }))
   const settings = createSettingsInForce()
-  const { shell, main } = await createTestShell(settings)
+  const { shell, main } = await createTestShell(settings, undefined, undefined, { profiles: filledProfiles })
   const life = { quitting: () => false, quit() {}, leave() {} }
   return {
     userData,
@@ -90,4 +90,21 @@ test('the end waits for what was typed last', async () => {
   void stored.keepShared('typed', 'place', 'раз')
   await stored.flush()
   expect(await createLastingValues(join(userData, 'common')).read('typed')).toEqual([expect.stringContaining('раз')])
+})
+
+test('pages object to their closing while a profile gets data of another one', async () => {
+  const { userData, stored, main } = await start()
+  vi.stubEnv('YELTO_DATA_DIR', userData)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  initProfiles({ defaultUserData: userData })
+  const told = () => main.page.sent.splice(0).flatMap(([channel, on]) => (channel === 'app:atWork' ? [on] : []))
+
+  const creating = stored.requests['profiles:create']({ name: 'new', emoji: '', copyFrom: 'default', categories: [] })
+  expect(told()).toEqual([true])
+  const { id } = await creating
+  expect(told()).toEqual([false])
+  const copying = stored.requests['profiles:copy']({ from: 'default', to: id, categories: [] })
+  expect(told()).toEqual([true])
+  await copying
+  expect(told()).toEqual([false])
 })

@@ -3,7 +3,6 @@ import {
   createKeyStore,
   createSettingsFile,
   createStateStore,
-  filledProfiles,
   type SettingsInForce,
   sweepRemovedProfiles,
   tidyPromptPictures,
@@ -29,7 +28,7 @@ const PASSWORD_MS = 60_000
 export interface ProfileDataDeps {
   userData: string
   settings: SettingsInForce
-  shell: Pick<Shell, 'ui' | 'broadcast' | 'on' | 'tellUnwritten'>
+  shell: Pick<Shell, 'ui' | 'broadcast' | 'on' | 'tellAtWork' | 'tellUnwritten'>
   life: Life
   /** Programs run on in the panes of another profile, which is closed. */
   hasPrograms(profileId: string): Promise<boolean>
@@ -144,9 +143,6 @@ export function createProfileData({ userData, settings, shell, life, hasPrograms
     /** One of the values that pages share, for those of the next start; `undefined` takes it away. */
     keepShared: <T>(name: LastingName, key: string, value: T | undefined) =>
       lasting.keep(name, key, value === undefined ? null : lastingText(key, { value, at: Date.now(), by: '' })),
-
-    /** The profiles into which data are just being copied. */
-    filledProfiles,
 
     /** The workspaces that there were at the start; nothing when they could not be read. */
     workspaceIdsAtStart: () => workspaceIds,

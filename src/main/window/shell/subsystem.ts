@@ -57,7 +57,8 @@ export function createShell({ userData, settings, life, atWork }: ShellDeps) {
   const unwritten = new Map<string, string>()
   const problems = () => [...unwritten.values()].join('\n') || null
   /** Of the others the pages know by themselves. */
-  const isAtWork = () => atWork.chats().length + atWork.tasks().length + atWork.publications().length > 0
+  const isAtWork = () =>
+    [atWork.chats, atWork.tasks, atWork.publications, atWork.profiles].some((titles) => titles().length > 0)
   let toldAtWork = false
   const allWindows = () => opened?.desktop.windows.list() ?? []
 
@@ -131,7 +132,10 @@ export function createShell({ userData, settings, life, atWork }: ShellDeps) {
       broadcast('state:save-result', problems())
     },
 
-    /** After a chat's turn, a task or a publication has begun or ended: meanwhile the pages object to their closing. */
+    /**
+     * After a chat's turn, a task, a publication or a copy into a profile has begun or ended: meanwhile the pages object to
+     * their closing.
+     */
     tellAtWork() {
       if (isAtWork() === toldAtWork) return
       toldAtWork = !toldAtWork

@@ -167,7 +167,7 @@ test.each([
   await vi.waitFor(() => expect(desktop.dialogs.boxes).toMatchObject([{ detail: expect.stringContaining(told) }]))
 })
 
-test.each(['chats', 'tasks', 'publications'])(
+test.each(['chats', 'tasks', 'publications', 'profiles'])(
   'a page hears when %s begin and end, also one that is new',
   async (kind) => {
     const titles: string[] = []

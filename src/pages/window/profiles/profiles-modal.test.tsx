@@ -92,20 +92,6 @@ test('a card offers what its profile allows', async () => {
   expect(useProfileStore.getState()).toMatchObject({ active: { id: 'default' }, count: 3 })
 })
 
-test('the window does not close without a question while an import runs', async () => {
-  await show(profile('idle'))
-  const closes = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
-  await press('Импорт…', card('idle'))
-  await act(async () => document.querySelector<HTMLInputElement>('input[type=checkbox]')!.click())
-  let end = (_report: object) => {}
-  bridge.profilesCopy.mockReturnValue(new Promise((resolve) => (end = resolve)))
-  expect(closes()).toBe(true)
-  await press('Перенести (1)')
-  expect(closes()).toBe(false)
-  await act(async () => end({ ok: true, copied: ['Скиллы агентов'], empty: [], errors: [], collisions: [] }))
-  expect(closes()).toBe(true)
-})
-
 test('an import shows its errors and stays, or tells what it brought', async () => {
   await show(profile('idle'), profile('other', { hasData: ['browser'] }))
   await press('Импорт…', card('idle'))

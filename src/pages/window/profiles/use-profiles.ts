@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { holdWindow } from '#pages/kit/system'
 import { messageOf } from '#shared/base'
 import type { CollisionChoice, ProfileCopy, ProfilesSnapshot, ProfileView } from '#shared/window/profiles'
 import { useProfileStore } from './store.ts'
@@ -50,9 +49,6 @@ export function useProfiles() {
     const timer = setInterval(() => refresh().catch(() => {}), REFRESH_MS)
     return () => clearInterval(timer)
   }, [refresh])
-
-  // Cut off, a profile would have only a part of what was chosen.
-  useEffect(() => (busy ? holdWindow(() => true) : undefined), [busy])
 
   const show = (next: View, fields: Partial<Draft> = {}) => {
     setError('')
