@@ -29,7 +29,7 @@ export function defaultRules(tempDir: string): CleanRule[] {
     ...everyFolder('yelto-shot', { prefix: 'shot-', ext: '.png', maxAgeMs: 24 * HOUR, maxBytes: FOLDER_CAP }),
     // crops whose secrets are not masked yet: deleted after use, this catches what a crash left
     ...everyFolder('yelto-shot', { prefix: 'ocr-', ext: '.png', maxAgeMs: 15 * MINUTE }),
-    // the browser cleans up with its next screenshot, which may never come
+    // agents look at these right after they are taken; nothing else deletes them
     ...everyFolder('yelto-browser', { prefix: 'shot-', ext: '.png', maxAgeMs: 2 * HOUR }),
     ...everyFolder('yelto-print', { ext: '.pdf', maxAgeMs: 24 * HOUR }),
   ]
