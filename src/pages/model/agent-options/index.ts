@@ -1,5 +1,6 @@
 export { refreshModels, useModelCatalogs, useModelStore } from './catalogs.ts'
 export {
+  accessTexts,
   EFFORTS,
   effortIndex,
   effortsFor,

@@ -1,4 +1,5 @@
 import type { Option } from '#pages/kit/ui'
+import type { AgentAccess } from '#shared/programs/chats'
 import { harnessCaps, modelsFor } from '#shared/programs/harness'
 
 const option = (value: string, label: string, title: string): Option => ({ value, label, title })
@@ -51,9 +52,11 @@ const PERMISSION_MODES: readonly Option[] = [
 ]
 
 /** Codex asks by the place that it wants to change, whether by an edit or by a command. */
+const CODEX_EDITS = 'Правки и команды в рабочих папках — без вопросов. Спрашивает, когда нужны сеть или другие папки'
+
 const CODEX_MODES: Readonly<Record<string, string>> = {
   default: 'Читает сам, на правки и команды спрашивает',
-  acceptEdits: 'Правки и команды в папке проекта — без вопросов. Спрашивает, когда нужны сеть или другие папки',
+  acceptEdits: CODEX_EDITS,
   plan: 'Исследует и планирует, изменить что-то может только с вашего разрешения',
 }
 
@@ -66,6 +69,34 @@ export function permissionModesFor(program: string): readonly Option[] {
     return title ? { ...mode, title } : mode
   })
 }
+
+interface AccessTexts {
+  /** What a teammate does by itself. */
+  hint: string
+  /** What it can't do while nobody is there to answer; nothing for one that never asks. */
+  unattended?: string
+}
+
+const FOR_ABSENCE = 'Для работы без вас выберите в настройках агента доступ «Полный».'
+const ASKS_FOR_COMMANDS = `Перед командами агент спрашивает разрешения. Если ответить некому, он их не выполнит. ${FOR_ABSENCE}`
+
+const ACCESS: Readonly<Record<AgentAccess, AccessTexts>> = {
+  read: { hint: 'Смотрит файлы, ничего не меняет', unattended: ASKS_FOR_COMMANDS },
+  edits: { hint: 'Правит и удаляет файлы в своих папках, о командах спрашивает', unattended: ASKS_FOR_COMMANDS },
+  full: { hint: 'Файлы и команды без вопросов' },
+}
+
+const CODEX_ACCESS: typeof ACCESS = {
+  ...ACCESS,
+  read: { hint: ACCESS.read.hint },
+  edits: {
+    hint: CODEX_EDITS,
+    unattended: `Когда агенту нужны сеть или другие папки, он спрашивает разрешения. Если ответить некому, он обойдётся без них. ${FOR_ABSENCE}`,
+  },
+}
+
+export const accessTexts = (program: string, access: AgentAccess): AccessTexts =>
+  (program === 'codex' ? CODEX_ACCESS : ACCESS)[access]
 
 const labelIn = (options: readonly Option[], value: string | undefined): string =>
   value ? (options.find((known) => known.value === value)?.label ?? value) : ''

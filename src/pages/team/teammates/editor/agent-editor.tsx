@@ -20,7 +20,7 @@ import {
   Toggle,
   tip,
 } from '#pages/kit/ui'
-import { EFFORTS, useModelCatalogs } from '#pages/model/agent-options'
+import { accessTexts, EFFORTS, useModelCatalogs } from '#pages/model/agent-options'
 import { forgetTyped, useTypedEdits } from '#pages/model/chats'
 import { NOT_INSTALLED, useEnginesStore } from '#pages/model/programs'
 import { useSettingsStore } from '#pages/model/settings'
@@ -30,7 +30,7 @@ import type { AgentAccess } from '#shared/programs/chats'
 import { installSentence } from '#shared/programs/engines'
 import { HARNESS_CAPS, programsWith } from '#shared/programs/harness'
 import type { TeammateAgent } from '#shared/team/teammates'
-import { accessHint, removeQuestion } from '../texts.ts'
+import { removeQuestion } from '../texts.ts'
 import { DraftBox } from './draft-box.tsx'
 import { FacePicker } from './face-picker.tsx'
 import { type AgentForm, fromAgent, MEMORY_BUDGET, realEdits, toSpec } from './form.ts'
@@ -265,11 +265,11 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
       </Group>
       <Group>
         <ThinkingFields form={form} edit={edit} />
-        <Field label="Доступ" hintText={accessHint(form)}>
+        <Field label="Доступ" hintText={accessTexts(form.engine, form.access).hint}>
           <Segmented
             label="Доступ к файлам"
             value={form.access}
-            options={ACCESS.map((option) => ({ ...option, title: accessHint({ ...form, access: option.value }) }))}
+            options={ACCESS.map((option) => ({ ...option, title: accessTexts(form.engine, option.value).hint }))}
             onChange={(access) => edit({ access })}
           />
         </Field>

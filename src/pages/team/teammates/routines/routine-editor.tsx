@@ -13,11 +13,11 @@ import {
   TextArea,
   TextInput,
 } from '#pages/kit/ui'
+import { accessTexts } from '#pages/model/agent-options'
 import { useTypedEdits } from '#pages/model/chats'
 import { agentPlace } from '#pages/model/teammates'
 import { messageOf } from '#shared/base'
 import { parseCron, type Routine, type RoutineSchedule, type ScheduleKind } from '#shared/team/teammates'
-import { unattendedHint } from '../texts.ts'
 import type { RoutineAgent } from './routine-row.tsx'
 import { DAYS, DEFAULT_EVERY, DEFAULT_TIME, describeSchedule, MIN_EVERY, scheduleOf } from './schedule.ts'
 import { useRoutines } from './store.ts'
@@ -134,7 +134,7 @@ export function RoutineEditor({ agent, routine, onDone }: RoutineEditorProps) {
   const [error, setError] = useState('')
   const { kind, cron = '', days } = schedule
   const scheduled = (kind !== 'cron' || parseCron(cron).ok) && (kind !== 'weekly' || !!days?.length)
-  const unattended = unattendedHint(agent)
+  const { unattended } = accessTexts(agent.engine, agent.access)
   const ready = name.trim() !== '' && instruction.trim() !== '' && scheduled && !saving
 
   function close() {
