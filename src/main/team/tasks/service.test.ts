@@ -300,9 +300,10 @@ test('a task that has met a usage limit goes on after its reset', async () => {
 })
 
 test.each([
-  ['is back', 3, 'done'],
-  ['stays away for hours', Infinity, 'paused'],
-] as const)('a task whose model service cannot be reached and %s tries again by itself', async (_, failing, stands) => {
+  ['cannot be reached, and is back', 'network', 3, 'done'],
+  ['cannot be reached for hours', 'network', Infinity, 'paused'],
+  ['has too much to do for a while', 'rate', 3, 'done'],
+] as const)('a task whose model service %s tries again by itself', async (_, kind, failing, stands) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
   onTestFinished(() => void vi.useRealTimers())
   let turns = 0
@@ -311,7 +312,7 @@ test.each([
     turns++
     // The VPN may be away too, and then no turn is taken.
     if (turns === 2) throw new Error('Нужен VPN.')
-    return turns <= failing ? { status: 'error', error: 'Нет связи.', failure: { kind: 'network' } } : undefined
+    return turns <= failing ? { status: 'error', error: 'Нет связи.', failure: { kind } } : undefined
   })
   const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
   await service.start(id)

@@ -23,6 +23,8 @@ const GOES_ON = 'Задача продолжится сама.'
 const LOOK_FOR_PLACE_MS = 2000
 /** Clocks differ a little. */
 const AFTER_RESET_MS = 60_000
+/** Failures of a model service that pass by themselves. */
+const OUTAGES: readonly unknown[] = ['network', 'overload', 'rate']
 /**
  * How long a task waits when its model service can't be reached or is overloaded, by how often that has been so in a row.
  * Claude Code itself gives up after two minutes, and a short outage at night would cost the whole night.
@@ -278,8 +280,7 @@ export class TaskTurns {
         } else {
           const paused = await pauseFor(failure)
           const { kind, resetsAt } = event.failure ?? {}
-          const isOutage = kind === 'network' || kind === 'overload'
-          if (isOutage) await this.waitOut({ ...paused, outages: record.outages })
+          if (OUTAGES.includes(kind)) await this.waitOut({ ...paused, outages: record.outages })
           else if (kind === 'limit' && resetsAt) {
             // The program may name a time that has just passed.
             const from = Math.max(resetsAt, Date.now()) + AFTER_RESET_MS

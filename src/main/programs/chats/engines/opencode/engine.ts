@@ -123,11 +123,12 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
   }
 
   /** OpenCode may repeat a refused request for hours, while everybody believes that the agent works. */
-  function refused(refusedTurn: Turn, { message, next }: Fields) {
+  function refused(refusedTurn: Turn, { attempt, message, next }: Fields) {
     const now = Date.now()
     if (refusedTurn.refusedAt === undefined)
       emit({ type: 'error', message: retryText('opencode', textOrEmpty(message)) })
-    refusedTurn.refusedAt ??= now
+    // Each request has its own attempts: a busy service may refuse many in a long turn.
+    if (refusedTurn.refusedAt === undefined || attempt === 1) refusedTurn.refusedAt = now
     if (Math.max(wholeNumber(next), now) - refusedTurn.refusedAt < GIVE_UP_MS) return
     finish(outcomeOf({ name: 'APIError', data: { message } }))
     link?.close()

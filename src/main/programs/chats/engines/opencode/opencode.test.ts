@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { loopbackPorts } from '#main/base/platform'
 import { platform } from '#shared/platform'
 import { REFUSED } from '#shared/programs/chats'
@@ -59,6 +59,15 @@ test('a request that is refused for long ends the turn, and a short refusal does
   expect(chat.all('error')).toMatchObject([{ message: expect.stringMatching(/Quota — OpenCode повторяет запрос/) }])
   expect(await chat.turn('откажи 3600')).toMatchObject({ status: 'error', error: 'Провайдер AI вернул ошибку: Quota' })
   expect(await chat.turn('ответь 43')).toMatchObject({ status: 'ok', text: '43' })
+})
+
+test('short refusals that lie far apart in one turn do not end it', async () => {
+  const chat = standIns.open('opencode')
+  const { requestId } = await chat.card('откажи 0.1; спроси ls; откажи 0.1; ответь 42')
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 11 * 60_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  chat.engine.respond(requestId, { behavior: 'allow' })
+  expect(await chat.ended()).toMatchObject({ status: 'ok', text: '42' })
 })
 
 test.each([
