@@ -28,7 +28,7 @@ export interface PaneFacts {
   before?: Processes
 }
 
-type ProgramFacts = Pick<PaneFacts, 'paneId' | 'sessionId' | 'before'> & { agent?: string }
+type ProgramFacts = Pick<PaneFacts, 'paneId' | 'sessionId' | 'before'> & { agent?: string; elsewhere?: Processes }
 
 export interface PaneSleeperDeps {
   now(): number
@@ -38,6 +38,8 @@ export interface PaneSleeperDeps {
   sleepsShown(): boolean
   panes(): PaneFacts[]
   processTable(): Promise<ProcessRow[] | null>
+  /** Which of the programs, rows of the table, were not started in the pane. */
+  startedElsewhere(paneId: string, programs: readonly ProcessRow[], table: readonly ProcessRow[]): Promise<Processes>
   /** The pane's process holds something of the user's that would end with it. A draft that is known goes along. */
   holdsUnsaved(paneId: string, draftGoesAlong?: boolean): boolean | Promise<boolean>
   /** Saves the pane and ends its process, unless `undisturbed` has become false. */
@@ -67,20 +69,22 @@ const rests = ({ agent, status, busy, hooked, behind, resumable }: PaneFacts): b
 
 const NONE: Processes = new Set()
 
+const isAlike = ({ cmd }: ProcessRow, agent: string): boolean => UNNAMED[agent]?.test(cmd) === true
+
 /**
  * Whether the agent of a pane runs nothing else. Its own processes name the pane or its session in their command
  * lines; whatever they have started besides is a job in the background: a build, a server, a test run. What was there
  * `before` the first prompt is no job: the agent starts the tool servers of the user then, and has them end with it.
- * A new Codex or OpenCode names neither, so the jobs of all of its kind count there. An agent that listens for prompts from
- * elsewhere counts as at work.
+ * A new Codex or OpenCode names neither: there the jobs of all of its kind count that were not started `elsewhere`. An agent
+ * that listens for prompts from others counts as at work.
  */
 export function childFree(
   table: readonly ProcessRow[],
-  { paneId, agent = '', sessionId = '', before = NONE }: ProgramFacts,
+  { paneId, agent = '', sessionId = '', before = NONE, elsewhere = NONE }: ProgramFacts,
 ): boolean {
   const names = [paneId, sessionId].filter(Boolean).map((name) => name.toLowerCase())
-  const isOwn = ({ cmd }: ProcessRow) =>
-    names.some((name) => cmd.toLowerCase().includes(name)) || UNNAMED[agent]?.test(cmd) === true
+  const isOwn = (row: ProcessRow) =>
+    names.some((name) => row.cmd.toLowerCase().includes(name)) || (isAlike(row, agent) && !elsewhere.has(row.pid))
   const ownRows = table.filter(isOwn)
   const own = new Set(ownRows.map(({ pid }) => pid))
   const isJob = ({ pid, ppid, cmd }: ProcessRow) =>
@@ -196,7 +200,11 @@ export class PaneSleeper {
 
   private async isNeeded(table: readonly ProcessRow[], paneId: string, unasked = false): Promise<boolean> {
     const pane = this.deps.panes().find((each) => each.paneId === paneId)
-    return !childFree(table, pane ?? { paneId }) || this.deps.holdsUnsaved(paneId, unasked && pane?.behind)
+    const alike = table.filter((row) => isAlike(row, pane?.agent ?? ''))
+    // The work of another Codex must not keep this one on the way out that the user has left.
+    const elsewhere = await this.deps.startedElsewhere(paneId, alike, table)
+    const isFree = childFree(table, { paneId, ...pane, elsewhere })
+    return !isFree || this.deps.holdsUnsaved(paneId, unasked && pane?.behind)
   }
 
   /** Marks the pane as asleep before its process is killed. */

@@ -1,7 +1,9 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { fakePage } from '#bridge/testing'
 import { type Harness, marksOf } from '#main/programs/harness'
 import { createPaneHands, type PaneHands } from '#main/programs/pane-hands'
@@ -80,12 +82,12 @@ async function submit(text: string) {
 }
 
 /** The agent's own processes name the pane; `job` is what it runs besides. */
-const start = (job = '') =>
+const start = (job = '', agent = 'claude') =>
   terminals.requests['pty:spawn']({
     paneId: PANE,
     workspaceId: 'w1',
     cwd: folder,
-    agent: 'claude',
+    agent,
     customCommand: `echo hello; ${job} read answer; echo "got $answer"; read end; : ${PANE}`,
     cols: 80,
     rows: 24,
@@ -378,6 +380,16 @@ test('where the program runs a job besides, the change of an account offers its 
   expect(alive()).toBe(true)
 })
 
+test('what another Codex of the user’s runs keeps none on the way out of before', async () => {
+  const other = spawn('bash', ['-c', `exec -a codex bash -c 'sleep 100 & echo job; wait'`], { detached: true })
+  onTestFinished(() => void process.kill(-other.pid!))
+  await once(other.stdout, 'data')
+  start('', 'codex')
+  await shows('hello')
+  behind = [PANE]
+  expect(await sleeping.tick()).toEqual([PANE])
+})
+
 test('a prompt that begins right after the turn in which an account was changed is carried out', async () => {
   start()
   await shows('hello')
@@ -427,6 +439,7 @@ test.each([
     sleepsShown: () => sleepsShown,
     panes: () => [{ ...resting, ...facts }],
     processTable: async () => [],
+    startedElsewhere: async () => new Set(),
     holdsUnsaved: () => false,
     sleep: async () => {},
     log() {},
@@ -452,6 +465,7 @@ test.each([
     sleepsShown: () => true,
     panes: () => [{ ...resting, behind: true, ...facts }],
     processTable: async () => [],
+    startedElsewhere: async () => new Set(),
     holdsUnsaved: () => false,
     sleep: async () => {},
     log() {},

@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
-import { type Harness, isShell, isViewer, marksOf } from '#main/programs/harness'
+import { type Harness, isShell, isViewer, marksOf, startedElsewhere } from '#main/programs/harness'
 import type { LimitFallback } from '#main/programs/limit-fallback'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
@@ -189,6 +189,7 @@ export function createSleep(deps: SleepDeps) {
       })
     },
     processTable: () => platform.processTable(),
+    startedElsewhere,
     async holdsUnsaved(paneId, draftGoesAlong = false) {
       // First: it takes a moment, in which he may begin to type.
       if ((await jobsOf(paneId)).length > 0) return true

@@ -1,4 +1,4 @@
-import { spawn as startEditor } from 'node:child_process'
+import { spawn as startProgram } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, mkdtempSync, realpathSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -17,6 +17,7 @@ import {
   programInShell,
   runsScript,
   shellTakesInput,
+  startedElsewhere,
 } from './waiting-shell.ts'
 
 let program: IPty | undefined
@@ -97,7 +98,7 @@ test.runIf(process.platform === 'linux')(
     env: { ...process.env, ...${JSON.stringify(opened)}, PS1: 'ready', HISTFILE: '' } })
     shell.onData((text) => process.stdout.write(text))
     process.on('SIGTERM', () => process.exit(shell.kill()))`
-    const editor = startEditor(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
+    const editor = startProgram(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
     onTestFinished(() => void editor.kill())
     await ready((hear) => editor.stdout.setEncoding('utf8').on('data', hear))
     const isEditor = vi.spyOn(platform, 'hasWindows').mockImplementation(async (pid) => pid === editor.pid)
@@ -131,6 +132,23 @@ test.each(['vim /home/.claude/settings.json', 'python eval.py --model claude-opu
     await vi.waitFor(async () => expect(await programInShell(pane, 'claude')).toBe('sleep'), { timeout: 10_000 })
   },
 )
+
+test('of the programs of one name each pane knows its own', async () => {
+  await run('/bin/bash', ['--norc', '-i'])
+  program?.write("bash -c 'exec -a codex sleep 100'\r")
+  const other = startProgram('bash', ['-c', 'exec -a codex sleep 100'])
+  onTestFinished(() => void other.kill())
+  await vi.waitFor(
+    async () => {
+      const table = (await platform.processTable()) ?? []
+      const alike = table.filter(({ cmd }) => cmd === 'codex 100')
+      const elsewhere = await startedElsewhere(pane, alike, table)
+      const own = alike.filter(({ pid }) => !elsewhere.has(pid))
+      expect([own.map(({ ppid }) => ppid), elsewhere.has(other.pid!)]).toEqual([[program?.pid], true])
+    },
+    { timeout: 10_000 },
+  )
+})
 
 test('a program that was halted, or has opened a shell, has not ended', async () => {
   await run('/bin/bash', ['--norc', '-i'])

@@ -63,6 +63,19 @@ const belongsTo = async (pid: number, paneId: string): Promise<boolean> =>
   (platform.isMac && (await firstProcessOf(paneId)) === pid) ||
   (await platform.hasEnvironment?.(pid, marksOf(paneId))) === true
 
+/** Which of the programs, rows of the table, were not started in the pane. */
+export async function startedElsewhere(
+  paneId: string,
+  programs: readonly ProcessRow[],
+  table: readonly ProcessRow[],
+): Promise<ReadonlySet<number>> {
+  const first = await firstProcessOf(paneId)
+  const below = new Set(first > 0 ? [first, ...descendants(first, table)] : [])
+  const pids = programs.map(({ pid }) => pid)
+  const isOwn = await Promise.all(pids.map((pid) => below.has(pid) || belongsTo(pid, paneId)))
+  return new Set(pids.filter((_, at) => !isOwn[at]))
+}
+
 /**
  * An agent may keep a shell in a terminal of its own. What runs as another user, as by sudo, shows nobody its environment, but
  * the first process of its terminal does. An editor whose window was opened from the pane gives its own terminals the same
