@@ -5,7 +5,7 @@ import { BROKE_OFF, LIMIT_REACHED, type TurnEnd } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
 import { serialQueues } from '#shared/base'
 import { userMessage } from '#shared/platform'
-import type { AgentStatus } from '#shared/programs/harness'
+import { type AgentStatus, isContinuation } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
 import type { DelegatedJobs } from './jobs.ts'
 import type { WorkspaceLog } from './log.ts'
@@ -70,8 +70,8 @@ export interface DeliveriesDeps {
 
 export class PaneDeliveries {
   private readonly typing = serialQueues()
-  /** ends the delivery that is under way when its pane is closed */
-  private readonly closings = new Map<string, AbortController>()
+  /** By pane: what is being delivered there, and what ends that when the pane is closed. It may wait all night. */
+  private readonly underWay = new Map<string, { text: string; closed: AbortController }>()
   private readonly idleChecks = new Map<string, { cancel(): void }>()
   private readonly lastSent = new Map<string, string>()
 
@@ -200,17 +200,17 @@ export class PaneDeliveries {
     return this.head(paneId) !== undefined || this.isUnfinished(paneId)
   }
 
-  /** The pane has got something to do. `continues`: only to go on with what had broken off. */
-  onPrompt(paneId: string, continues: boolean): void {
+  /** The pane has got this to do. It may be only to go on with what had broken off. */
+  onPrompt(paneId: string, text: string): void {
     const { records, log } = this.deps
     const head = this.head(paneId)
     // A task that is just being delivered is one of its own, whatever it says.
-    const goesOn = continues && !this.closings.has(paneId)
+    const isTask = this.underWay.get(paneId)?.text === text
+    const goesOn = !isTask && isContinuation(text)
     if (!goesOn) {
       const waited = records.unfinished.get(paneId)
       // The workspace's agent may have said that it waits, and knows itself what it has sent since.
-      if (waited && !this.closings.has(paneId))
-        log.add(waited.workspaceId, { kind: 'note', text: `«${waited.title}»: ${OVERTAKEN}` })
+      if (waited && !isTask) log.add(waited.workspaceId, { kind: 'note', text: `«${waited.title}»: ${OVERTAKEN}` })
       this.endWaiting(paneId)
       if (head) head.isOvertaken = true
     }
@@ -269,7 +269,7 @@ export class PaneDeliveries {
 
   /** Nothing can be typed into the pane any more. */
   closePane(paneId: string): void {
-    this.closings.get(paneId)?.abort()
+    this.underWay.get(paneId)?.closed.abort()
     this.forgetPane(paneId, true)
   }
 
@@ -333,7 +333,7 @@ export class PaneDeliveries {
   private async type(workspaceId: string, { paneId, title }: DeliveryTarget, text: string, stop: AbortSignal) {
     const { log, submit, awaitsReset } = this.deps
     const closed = new AbortController()
-    this.closings.set(paneId, closed)
+    this.underWay.set(paneId, { text, closed })
     try {
       const answer = await submit(paneId, text, {
         signal: AbortSignal.any([stop, closed.signal]),
@@ -345,7 +345,7 @@ export class PaneDeliveries {
       if (answer.ok) return undefined
       return closed.signal.aborted ? 'терминал закрыт до отправки' : answer.reason
     } finally {
-      this.closings.delete(paneId)
+      this.underWay.delete(paneId)
     }
   }
 

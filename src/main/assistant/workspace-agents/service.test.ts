@@ -135,6 +135,8 @@ async function endFor(ms: number) {
   await service.dispose()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.now() + ms })
 }
+const prompt = (paneId: string, continues: boolean) =>
+  service.deliveries.onPrompt(paneId, continues ? 'Продолжай' : 'другое')
 const sends = (text: string, paneId = 'a') => ({ reply: 'Отдаю', send: [{ pane: paneId, text }] })
 
 beforeEach(() => {
@@ -373,7 +375,7 @@ test.each<[string, BrainAnswer, string]>([
 })
 
 function overtake() {
-  service.deliveries.onPrompt('a', false)
+  prompt('a', false)
   expect(service.view('w').log.at(-1)?.text).toMatch(/^«Пан a»: .*больше не жду$/)
 }
 
@@ -413,7 +415,7 @@ test('what the user has queued behind a task is not taken for the report of its 
   await service.submit({ workspaceId: 'w', text: 'раз' })
   await delivered()
   leavesWork = true
-  service.deliveries.onPrompt('a', false)
+  prompt('a', false)
   for (const answer of ['запустил, доложу', 'ответ человеку']) service.deliveries.onCompletion('a', answer, Date.now())
   await until(() => expect(kinds().at(-1)).toBe('reply'))
   expect(kinds().filter((kind) => kind === 'result')).toHaveLength(1)
@@ -508,7 +510,7 @@ test.each([
   service.deliveries.forgetPane('a')
   await wait(30_000)
   expect(reports).toEqual([])
-  if (continues) service.deliveries.onPrompt('a', true)
+  if (continues) prompt('a', true)
   goesOn = false
   await wait(30_000)
   if (continues) service.deliveries.onCompletion('a', 'готово', Date.now())
@@ -638,7 +640,7 @@ test.each([
   isOffered = true
   service = start()
   expect(service.hasResumed('r')).toBe(false)
-  service.deliveries.onPrompt('a', continues)
+  prompt('a', continues)
   service.deliveries.onCompletion('a', 'готово', Date.now())
   await until(() => expect(service.status('w').busy).toBe(false))
   expect(reports).toEqual(told)
@@ -663,13 +665,13 @@ test.each([
     isOffered = true
     service = start()
     const { deliveries } = service
-    if (continues === 'never') deliveries.onPrompt('n', false)
+    if (continues === 'never') prompt('n', false)
     goesOn = continues === 'first'
-    deliveries.onPrompt('a', true)
+    prompt('a', true)
     deliveries.onCompletion('a', 'готово', Date.now())
     await until(() => expect(heard).toHaveLength(2))
     await wait(10_000)
-    if (continues !== 'never') deliveries.onPrompt('n', true)
+    if (continues !== 'never') prompt('n', true)
     goesOn = false
     deliveries.onCompletion('n', 'готово', Date.now())
     await until(() => expect(reports).toMatchObject(told))
@@ -704,8 +706,8 @@ test.each([
     if (third) answers.push({ reply: 'Третье', send: [] })
     goesOn = third === true
     const { deliveries } = service
-    deliveries.onPrompt('m', second === true)
-    deliveries.onPrompt('n', third === true)
+    prompt('m', second === true)
+    prompt('n', third === true)
     for (const id of ['m', 'n']) deliveries.onCompletion(id, 'готово', Date.now())
     await until(() => expect(reports).toMatchObject(told))
     await until(() => expect(AgentRecords.isOwed(dir)).toBe(false))
@@ -773,7 +775,7 @@ test.each([
     service.deliveries.forgetPane('a')
     await endFor(5 * 86_400_000)
     service = start()
-    service.deliveries.onPrompt('a', continues)
+    prompt('a', continues)
     service.deliveries.onCompletion('a', 'готово', Date.now())
     await until(() => expect(service.status('w').busy).toBe(false))
     expect(reports).toMatchObject(told)
@@ -787,7 +789,7 @@ test('a task whose first pane goes on after its limit, while the second one work
   await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз и два' })
   await delivered(2)
   service.deliveries.onTurnEnded('a', 'failed')
-  service.deliveries.onPrompt('a', true)
+  prompt('a', true)
   service.deliveries.onCompletion('n', 'готово', Date.now())
   service.deliveries.onCompletion('a', 'готово', Date.now())
   await until(() => expect(reports).toEqual([{ requestId: 'r', workspaceId: 'w', text: 'Первое\nВторое' }]))
@@ -801,9 +803,27 @@ test('a task goes on after its turn has failed, though another one could not be 
   statuses.a = 'idle'
   await service.submit({ workspaceId: 'w', text: 'молча' })
   await until(() => expect(kinds()).toContain('route failed'))
-  service.deliveries.onPrompt('a', true)
+  prompt('a', true)
   service.deliveries.onCompletion('a', 'готово', Date.now())
   await until(() => expect(reports.at(-1)).toMatchObject({ requestId: 'r', text: 'Сделано' }))
+})
+
+test('a task that goes on after its limit is reported, also while the next one waits for the pane', async () => {
+  answers = [sends('раз'), sends('два'), { reply: 'Сделано', send: [] }]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+  await delivered()
+  await service.submit({ workspaceId: 'w', text: 'два' })
+  await until(() => expect(kinds().at(-1)).toBe('route sending'))
+  service.deliveries.onTurnEnded('a', 'failed')
+  awaitsReset = true
+  await wait(5 * 60 * 60_000)
+  prompt('a', true)
+  awaitsReset = false
+  service.deliveries.onCompletion('a', 'готово', Date.now())
+  await until(() => expect(reports.at(-1)).toMatchObject({ requestId: 'r', text: 'Сделано' }))
+  expect(typed).toEqual(['a: раз'])
+  statuses.a = 'idle'
+  await delivered(2)
 })
 
 test('log and open tasks outlive a restart, and a damaged file is kept', async () => {

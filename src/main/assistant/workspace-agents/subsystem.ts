@@ -17,7 +17,7 @@ import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import type { WorkspaceReport } from '#shared/assistant'
 import { createEvents } from '#shared/base'
-import { harnessCaps, isContinuation, programCan, programCommand } from '#shared/programs/harness'
+import { harnessCaps, programCan, programCommand } from '#shared/programs/harness'
 import type { LoadedState } from '#shared/window/state'
 import type { PaneDeliveries } from './deliveries.ts'
 import { AgentRecords } from './records.ts'
@@ -146,13 +146,13 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
   })
   paneHands.on('given', (paneId, text) => {
     // An Enter alone sends what was typed before.
-    if (!text || givesWork(text)) service?.deliveries.onPrompt(paneId, isContinuation(text))
+    if (!text || givesWork(text)) service?.deliveries.onPrompt(paneId, text)
   })
   terminals.on('input', (paneId, data) => {
     if (!sendsLine(data) || !service?.deliveries.heedsPrompts(paneId)) return
     // An answer to the program gives it nothing to do: it may be about the limit at which it has stopped.
     if (!harness.prompts.asksHuman(paneId) && harness.prompts.hasSentWork(paneId))
-      service.deliveries.onPrompt(paneId, isContinuation(harness.prompts.sentLine(paneId) ?? ''))
+      service.deliveries.onPrompt(paneId, harness.prompts.sentLine(paneId) ?? '')
   })
   terminals.on('exited', ({ paneId }) => {
     adopted.delete(paneId)
