@@ -403,6 +403,8 @@ describe('actions', () => {
     repo.commit({ 'b.txt': '' })
     expect((await act(repo, { kind: 'push' })).error).toMatch(/в fork.* git push$/)
     expect(common.git('show-ref')).toBe(before)
+    repo.git('switch', '-q', '-c', 'feature')
+    expect((await act(repo, { kind: 'push' })).error).toMatch(/ git push -u fork feature$/)
   })
 
   test('a branch that follows another one of the repository is not published there', async () => {

@@ -4,13 +4,13 @@ import { GitError } from './process.ts'
 import { branchOf, headOf, placesOf } from './repository.ts'
 import { gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 
-/** The command that links a branch with a server. */
-async function firstPush(repo: string, name: string): Promise<string> {
+/** The command that links a branch with a server. `own`: where the user has git publish, if he has said so. */
+async function firstPush(repo: string, name: string, own: string): Promise<string> {
   // Git allows names that a shell would run as a command.
   const branch = /^[\w./-]+$/.test(name) ? name : shellWord(name)
   const remotes = (await gitLineOrEmpty(repo, ['remote'])).split('\n')
   // Git lists them by name, and the first may be a server that runs whatever it gets.
-  const remote = remotes.includes('origin') ? 'origin' : remotes[0]
+  const remote = [own, 'origin'].find((known) => remotes.includes(known)) || remotes[0]
   return remote ? `git push -u ${remote} ${branch}` : `git remote add origin АДРЕС, затем git push -u origin ${branch}`
 }
 
@@ -37,15 +37,15 @@ export async function preparePush(repo: string): Promise<Push> {
   const branch = await branchOf(repo)
   if (!branch) throw new Error('В репозитории не выбрана ветка (detached HEAD).')
   const remote = await setting('--get', `branch.${branch}.remote`)
+  // Who works in a fork follows the common repository, and has git publish in the fork.
+  const own = (await setting('--get', `branch.${branch}.pushRemote`)) || (await setting('--get', 'remote.pushDefault'))
   const upstream = await gitLineOrEmpty(repo, ['rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}'])
   // "." is this repository: the push would move another of its branches, and reach no server.
   if (!upstream || remote === '.') {
     throw new Error(
-      `Ветка ещё не связана с remote. Настройте upstream в терминале перед публикацией. Команда: ${await firstPush(repo, branch)}`,
+      `Ветка ещё не связана с remote. Настройте upstream в терминале перед публикацией. Команда: ${await firstPush(repo, branch, own)}`,
     )
   }
-  // Who works in a fork follows the common repository, and has git publish in the fork.
-  const own = (await setting('--get', `branch.${branch}.pushRemote`)) || (await setting('--get', 'remote.pushDefault'))
   if (own && own !== remote) {
     throw new Error(
       `Ветка связана с ${upstream}, а публиковать её ваш Git настроен в ${own}. Выполните в терминале: git push`,
