@@ -312,7 +312,9 @@ test.each([
     turns++
     // The VPN may be away too, and then no turn is taken.
     if (turns === 2) throw new Error('Нужен VPN.')
-    return turns <= failing ? { status: 'error', error: 'Нет связи.', failure: { kind } } : undefined
+    return turns <= failing
+      ? { status: 'error', error: 'Нет связи.', failure: { kind: turns === 3 ? 'region' : kind } }
+      : undefined
   })
   const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
   await service.start(id)

@@ -280,7 +280,9 @@ export class TaskTurns {
         } else {
           const paused = await pauseFor(failure)
           const { kind, resetsAt } = event.failure ?? {}
-          if (OUTAGES.includes(kind)) await this.waitOut({ ...paused, outages: record.outages })
+          // Without the VPN the service may refuse the country. After an outage that may only not be back yet.
+          const lacksVpn = kind === 'region' && record.outages !== undefined
+          if (OUTAGES.includes(kind) || lacksVpn) await this.waitOut({ ...paused, outages: record.outages })
           else if (kind === 'limit' && resetsAt) {
             // The program may name a time that has just passed.
             const from = Math.max(resetsAt, Date.now()) + AFTER_RESET_MS
