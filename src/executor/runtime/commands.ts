@@ -158,10 +158,6 @@ async function outcomeOf({ kind, family, id, expectedSequence }: Command, { chat
     return { result: team, message: 'Сохранённый граф найден. Создание повторно не выполнялось.' }
   }
   if (kind.endsWith('.remove') && !task && !team) return { message: 'Цель удалена.' }
-  // The task has asked git.
-  if (kind === 'task.merge' && task && task.status !== 'merging') {
-    return { message: 'Чем кончилось слияние, записано в задаче.' }
-  }
   // An unknown stop would keep the user from stopping the target again.
   const rests =
     (kind === 'chat.stop' && !chats.isLive(id)) ||
@@ -171,8 +167,12 @@ async function outcomeOf({ kind, family, id, expectedSequence }: Command, { chat
   if (rests) return { message: 'Цель остановлена.' }
   const target = family === 'team' ? team : task
   // As when the command has failed: without a new entry nothing was done.
-  if (!target || expectedSequence !== sequenceOf(target)) return undefined
-  return { state: 'rejected' as const, message: 'Команда прервана до начала: ничего не сделано.' }
+  if (target && expectedSequence === sequenceOf(target)) {
+    return { state: 'rejected' as const, message: 'Команда прервана до начала: ничего не сделано.' }
+  }
+  // The task has asked git.
+  const hasMerged = kind === 'task.merge' && task && task.status !== 'merging'
+  return hasMerged ? { message: 'Чем кончилось слияние, записано в задаче.' } : undefined
 }
 
 /** One handler serves all kinds of commands. */

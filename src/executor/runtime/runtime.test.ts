@@ -176,6 +176,7 @@ test.each([
 test.each<[string, CommandKind, number | undefined, string]>([
   ['has made its task', 'task.create', undefined, 'complete'],
   ['had not begun', 'task.start', 0, 'rejected'],
+  ['had not begun to merge', 'task.merge', 0, 'rejected'],
   ['was merging', 'task.merge', -1, 'complete'],
   ['had begun something else', 'task.start', -1, 'unknown'],
 ])('a command that %s when its executor ended holds up the task only in doubt', async (_, kind, seen, state) => {
