@@ -10,6 +10,8 @@ const MOST_GRANTS = 50
 const MOST_GRANT = 500_000
 /** The main process says every few seconds at the latest that it is there. */
 const LEASE_MS = 15_000
+/** Nobody tells when a VPN or a proxy comes or goes, so a grant that may depend on one holds only for a start. */
+const FRESH_MS = 10_000
 
 const isSame = (a: string, b: string) => pathKey(a) === pathKey(b)
 
@@ -32,6 +34,8 @@ export class Grants {
   desktopSeenAt = Date.now()
 
   private readonly grants = new Map<string, TaskGrant>()
+  /** By a clock that goes on while the computer sleeps. */
+  private readonly grantedAt = new Map<string, number>()
   private chatSettings: Partial<ExecutorSettings> = {}
   private choices = ''
   private configurations = 0
@@ -65,7 +69,10 @@ export class Grants {
     this.chatSettings = structuredClone(settings)
     this.choices = choices
     this.configurations = configurations
-    for (const grant of checked) this.grants.set(grant.taskId, grant)
+    for (const grant of checked) {
+      this.grants.set(grant.taskId, grant)
+      this.grantedAt.set(grant.taskId, Date.now())
+    }
     this.desktopIsThere()
     limitWays(() => ways)
     return (id) => areOthers || changed.some(({ taskId }) => taskId === id)
@@ -80,9 +87,13 @@ export class Grants {
     this.desktopUntil = 0
   }
 
-  /** The user has chosen another route or login since, or the services of the main process that it names are gone. */
-  isOutdated({ choices }: TaskGrant): boolean {
-    return choices !== this.choices
+  /**
+   * The user has chosen another route or login since, the services of the main process that it names are gone, or its way out
+   * may be.
+   */
+  isOutdated({ taskId, choices, background }: TaskGrant): boolean {
+    const isOld = !background && Date.now() - (this.grantedAt.get(taskId) ?? 0) > FRESH_MS
+    return isOld || choices !== this.choices
   }
 
   /** The task needs the main process, and that isn't there. */

@@ -213,6 +213,32 @@ test('a task that needs the application waits while that is away', async () => {
   expect(await run('task.start', id, { id, expectedSequence })).toMatchObject({ result: { status: 'paused', error } })
 })
 
+test('a task is told how its network stands when its agent gets a turn, not when the task was made', async () => {
+  const project = taskProject()
+  const { configure, run, runtime, coordinator, snapshot } = await startRuntime(project)
+  const value = taskInput(project.root)
+  const { id } = value
+  const grant = grantFor(id, project.root, { background: false })
+  await configure(grant)
+  await run('task.create', id, { value })
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  await runtime.read('runtime.heartbeat', {})
+  const { store } = coordinator
+  const publish = store.publish.bind(store)
+  vi.spyOn(store, 'publish').mockImplementation((stream, type, news) => {
+    if (type === 'grant.wanted') void configure({ ...grant, plans: { claude: { env: {}, block: 'Нужен VPN' } } })
+    return publish(stream, type, news)
+  })
+  const [task] = (await snapshot()).tasks
+  const started = await run('task.start', id, { id, expectedSequence: sequenceOf(task!) })
+  expect(started).toMatchObject({ result: { status: 'paused', error: 'Нужен VPN' } })
+  // The program of an earlier turn may still run, and must not get this one.
+  const { events } = (await runtime.read('runtime.chat.load', { id: task?.chatId })) as LoadedChat
+  expect(events).toEqual([])
+})
+
 test("a message's turn bears its name, by which the page of the next start knows that it was taken", async () => {
   const project = taskProject()
   const bin = join(project.home, 'bin')

@@ -229,10 +229,13 @@ export class HeadlessTaskRuntime {
         error: 'Для продолжения откройте Desktop: задача зависит от его сети или расширений.',
       }
     }
+    // Not only where a program is started: the one that still runs may have had its last turn before the VPN was lost.
+    const { block } = (await this.presentGrant(task)).plans[task.engine] ?? {}
+    if (block) return { ok: false, error: block }
     return this.chats.send({ chatId, text, messageId })
   }
 
-  /** A grant that the user's choices have overtaken is made anew by the main process, which is asked for that. */
+  /** A grant that may no longer hold is made anew by the main process, which is asked for that. */
   private async presentGrant(task: TaskRecord): Promise<TaskGrant> {
     for (let looks = 0; looks < RENEWAL_LOOKS; looks++) {
       const grant = this.grantOf(task)
@@ -241,7 +244,7 @@ export class HeadlessTaskRuntime {
       if (looks % LOOKS_PER_REQUEST === 0) this.publish('grant.wanted', { id: grant.taskId })
       await pause(LOOK_MS)
     }
-    throw new Error('Сеть или аккаунт изменились, а Desktop не ответил. Откройте его и продолжите задачу.')
+    throw new Error('Сеть или аккаунт могли измениться, а Desktop не ответил. Откройте его и продолжите задачу.')
   }
 
   private async netPlan(chatId: string, engine: ChatEngineId): Promise<NetPlan> {
