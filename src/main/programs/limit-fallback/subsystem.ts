@@ -218,9 +218,10 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     for (const paneId of ended) fallback.waitLost(paneId)
   }
   settings.on('saved', ({ limitFallbackMode, limitAutoResume }, before) => {
-    if (limitFallbackMode === before.limitFallbackMode && limitAutoResume === before.limitAutoResume) return
+    const isOtherMode = limitFallbackMode !== before.limitFallbackMode
+    if (!isOtherMode && limitAutoResume === before.limitAutoResume) return
     heedSettings()
-    fallback.policyChanged()
+    fallback.policyChanged(isOtherMode)
   })
 
   /** The user, or the agent at his bidding, goes on in the pane. */

@@ -169,10 +169,34 @@ test('nothing moves or waits by itself any more once that is switched off', asyn
   policy.mode = 'auto'
   await report()
   policy.mode = 'off'
-  service.policyChanged()
+  service.policyChanged(true)
   await service.refresh('p', shown().id)
   await settle(HOUR)
   expect([shown().mode, shown().autoAt, shown().waitAt, moves]).toEqual(['ask', undefined, undefined, []])
+})
+
+test('a pane that stands at its limit follows changed settings, but not against what its user has chosen there', async () => {
+  async function change(settings: Partial<FallbackPolicy>) {
+    const { mode } = policy
+    Object.assign(policy, settings)
+    service.policyChanged(policy.mode !== mode)
+    await settle(16_000)
+  }
+  policy.autoResumeAfterReset = false
+  await report(soon)
+  expect(waitAt).toBeUndefined()
+  await change({ autoResumeAfterReset: true })
+  expect(waitAt).toBeDefined()
+
+  await report({ key: 'u2' })
+  service.wait('p', shown().id)
+  await change({ mode: 'auto' })
+  expect([shown().mode, moves]).toEqual(['ask', []])
+
+  await change({ mode: 'ask' })
+  await report({ key: 'u3', resetsAt: START + 70 * HOUR })
+  await change({ mode: 'auto' })
+  expect(moves).toEqual([CLAUDE_2.label])
 })
 
 test('a conversation whose user writes in its pane waits for its reset in place of moving, and he hears of it', async () => {
@@ -182,6 +206,11 @@ test('a conversation whose user writes in its pane waits for its reset in place 
   await settle(HOUR)
   expect([moves, shown().mode, shown().autoAt]).toEqual([[expect.stringContaining('неотправленный')], 'ask', undefined])
   expect([shown().waitAt, waitAt]).toEqual([START + 3 * HOUR + 3 * MINUTE, START + 3 * HOUR + 3 * MINUTE])
+
+  draft = false
+  service.policyChanged(false)
+  await settle(MINUTE)
+  expect([moves.length, shown().mode]).toEqual([1, 'ask'])
 })
 
 test.each<[string, AvailabilityStatus, number | undefined]>([

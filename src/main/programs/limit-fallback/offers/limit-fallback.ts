@@ -216,12 +216,17 @@ export class LimitFallbackService {
     this.remove(paneId)
   }
 
-  /** The user has changed the settings: what was about to happen by itself may no longer be wanted. */
-  policyChanged(): void {
-    if (this.deps.policy().mode === 'auto') return
-    for (const open of this.offers.values()) {
+  /**
+   * The user has changed the settings. They hold also for panes that stand at their limit already, except for what he has
+   * called off there. `isOtherMode`: he has chosen anew whether conversations move by themselves.
+   */
+  policyChanged(isOtherMode: boolean): void {
+    const { mode } = this.deps.policy()
+    for (const [paneId, open] of this.offers) {
+      const { offer } = open
       this.stopCountdown(open)
-      open.offer.mode = 'ask'
+      if (isOtherMode) offer.mode = mode === 'auto' ? 'auto' : 'ask'
+      if (mode !== 'off') void this.refresh(paneId, offer.id)
     }
     this.tell()
   }
