@@ -21,7 +21,7 @@ let refusal: Awaited<ReturnType<PaneHands['raise']>> | undefined
 let blocked: string
 let isWorking: boolean
 let hasDraft: boolean
-let userProgram: string
+let userProgram: string | undefined
 let notes: string[]
 let screen: () => string[]
 let isAsked: boolean
@@ -152,6 +152,16 @@ test('an agent that has to start anew in the middle of its turn goes on by itsel
   await wait(5000)
   expect([raised, typed]).toEqual([['p anew'], ['Продолжай']])
 })
+
+test.each(['vim', undefined])(
+  'a new start leaves alone what the user does, or may do, in the shell that an agent has left: %s',
+  async (program) => {
+    userProgram = program
+    expect(await continuation.restart('p')).toBe(false)
+    await wait(5000)
+    expect([raised, typed, pending.size]).toEqual([[], [], 0])
+  },
+)
 
 test('an accepted turn whose conversation is lost does not count, whoever starts its pane', async () => {
   pending.clear()

@@ -151,7 +151,7 @@ test('an agent that was cut off is followed by a new one, which gets what the us
     accountOfPane: () => undefined,
     getAccount: () => undefined,
   }
-  createRenewal({ network, terminals, harness, paneHands })
+  createRenewal({ network, terminals, harness, paneHands, continuation: { restart: async () => true } })
   start()
   await until(() => terminals.mirror.screen('p').includes('up'))
   const started: string[] = []
@@ -188,15 +188,17 @@ test('whose further account is signed out hears where to sign in: the program wo
   expect(notePane).toHaveBeenCalledExactlyOnceWith('work', expect.stringContaining('«work»'))
 })
 
-test('a new start leaves alone what the user does, or may do, in the shell that an agent has left', async () => {
-  const programs: Record<string, string | undefined> = { rests: '', edits: 'vim', unknown: undefined }
+test('agents that the user has start anew go on with their turns; one that we do not know only starts', async () => {
   const change = vi.fn(async () => true)
+  const restart = vi.fn(async (paneId: string) => paneId !== 'left')
   const on = () => () => {}
   const { requests } = createRenewal({
-    network: { on, panesBehind: () => Object.keys(programs) },
-    harness: { on, isGuessed: () => false, userProgram: async (paneId: string) => programs[paneId] },
+    network: { on, panesBehind: () => ['busy', 'left', 'ssh'] },
+    harness: { on, isGuessed: (paneId: string) => paneId === 'ssh' },
     paneHands: { change },
+    continuation: { restart },
   } as unknown as RenewalDeps)
-  expect(await requests['panes:renew']()).toBe(1)
-  expect(change).toHaveBeenCalledExactlyOnceWith('respawnPane', { paneId: 'rests' })
+  expect(await requests['panes:renew']()).toBe(2)
+  expect(restart.mock.calls).toEqual([['busy'], ['left']])
+  expect(change).toHaveBeenCalledExactlyOnceWith('respawnPane', { paneId: 'ssh' })
 })

@@ -1,4 +1,5 @@
 import type { Subsystem } from '#main/base/subsystem'
+import type { Continuation } from '#main/programs/continuation'
 import { afterKeys, type Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
@@ -20,14 +21,15 @@ const signedOut = (account: string) =>
 export interface RenewalDeps {
   network: Pick<Network, 'on' | 'panesBehind' | 'panesCutOff' | 'accountOfPane' | 'getAccount'>
   terminals: Pick<Terminals, 'isEnding' | 'kill' | 'notePane' | 'on'>
-  harness: Pick<Harness, 'on' | 'statusOf' | 'isGuessed' | 'awaitsAnswer' | 'userProgram' | 'queuedIn'> & {
+  harness: Pick<Harness, 'on' | 'statusOf' | 'isGuessed' | 'awaitsAnswer' | 'queuedIn'> & {
     prompts: Pick<Harness['prompts'], 'asksHuman' | 'begunText'>
   }
   paneHands: Pick<PaneHands, 'on' | 'ensure' | 'expect' | 'submit' | 'change' | 'ending'>
+  continuation: Pick<Continuation, 'restart'>
 }
 
 /** Starts the agents of panes anew whose route or login the user has changed. Those at rest are put to sleep by `sleep`. */
-export function createRenewal({ network, terminals, harness, paneHands }: RenewalDeps) {
+export function createRenewal({ network, terminals, harness, paneHands, continuation }: RenewalDeps) {
   /** Panes whose turn is cut off, until they have been told to go on with it. */
   const goingOn = new Set<string>()
 
@@ -97,12 +99,9 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
     requests: {
       /** Answers how many of them have started anew. */
       async 'panes:renew'() {
-        const restarts = network.panesBehind().map(async (paneId) => {
-          // In the shell that the agent has left, it would end with all that is not saved.
-          if (!harness.isGuessed(paneId) && (await harness.userProgram(paneId)) !== '') return false
-          return paneHands.change('respawnPane', { paneId })
-        })
-        const outcomes = await Promise.allSettled(restarts)
+        const renew = (paneId: string) =>
+          harness.isGuessed(paneId) ? paneHands.change('respawnPane', { paneId }) : continuation.restart(paneId)
+        const outcomes = await Promise.allSettled(network.panesBehind().map(renew))
         return outcomes.filter((outcome) => outcome.status === 'fulfilled' && outcome.value).length
       },
     },
