@@ -162,7 +162,17 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
         (await threads.list()).map(({ nativeSessionId }) => nativeSessionId),
     }),
   )
-  const harness = add(createHarness({ settings, shell, stored, terminals, network, links: conversations.panes }))
+  const harness = add(
+    createHarness({
+      settings,
+      shell,
+      stored,
+      terminals,
+      network,
+      links: conversations.panes,
+      goOnAnew: (paneId): Promise<boolean> => sleep.goOnAnew(paneId),
+    }),
+  )
   const paneHands = add(
     createPaneHands({
       shell,

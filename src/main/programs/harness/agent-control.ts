@@ -9,7 +9,7 @@ import { paneHarness } from './pane-harness.ts'
 import { PromptDelivery } from './prompts/delivery.ts'
 import { createReadinessProbe } from './prompts/probe.ts'
 import { StartStages } from './prompts/start-stages.ts'
-import { AutoContinue } from './resume/auto-continue.ts'
+import { AutoContinue, type AutoContinueDeps } from './resume/auto-continue.ts'
 import type { AgentStatuses } from './status/statuses.ts'
 
 export interface AgentControlDeps {
@@ -19,6 +19,7 @@ export interface AgentControlDeps {
   links: Pick<PaneLinks, 'paneSession'>
   /** The model service of the pane's program can be reached now. */
   online(paneId: string, harness: HarnessId): Promise<boolean>
+  goOnAnew: AutoContinueDeps['goOnAnew']
   router: Pick<Network, 'onRouter' | 'routerReachable'>
 }
 
@@ -26,7 +27,8 @@ export interface AgentControlDeps {
 const goesOnHimself = (data: string, typesText: boolean): boolean => typesText || STOP_KEYS.includes(data)
 
 /** How the application acts on the agents in panes: it delivers prompts, and continues turns that lost the network. */
-export function createAgentControl({ settings, terminals, statuses, links, online, router }: AgentControlDeps) {
+export function createAgentControl(deps: AgentControlDeps) {
+  const { settings, terminals, statuses, links, online, goOnAnew, router } = deps
   const { mirror } = terminals
   const probe = createReadinessProbe({
     rows: (paneId) => mirror.rows(paneId),
@@ -70,6 +72,7 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
       return harness !== undefined && online(paneId, harness)
     },
     onRouter: router.onRouter,
+    goOnAnew,
     async send(paneId, text) {
       const typed = new AbortController()
       // The human goes on by himself. Once the text is typed, his letters come behind its Enter.

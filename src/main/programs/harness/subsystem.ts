@@ -28,6 +28,7 @@ import { awaitOpencodeVersion } from './opencode-version.ts'
 import { paneServersFile, paneSettingsFile } from './pane-claude-settings.ts'
 import { isShellPane, isUnknownProgram, paneHarness } from './pane-harness.ts'
 import { firstProcessNote, folderInPane, programInShell } from './prompts/waiting-shell.ts'
+import type { AutoContinueDeps } from './resume/auto-continue.ts'
 import { createVendorOnline, type VendorOnlineDeps } from './resume/vendor-online.ts'
 import { claudeInputEmpty } from './screens/claude.ts'
 import { screenOf } from './screens/programs.ts'
@@ -48,13 +49,14 @@ export interface HarnessDeps {
   terminals: Terminals
   links: Pick<PaneLinks, 'paneSession' | 'holderOf' | 'noteSession'>
   network: Pick<Network, 'envForProvider' | 'onRouter' | 'routerReachable'> & VendorOnlineDeps['network']
+  goOnAnew: AutoContinueDeps['goOnAnew']
 }
 
 const networkUp = () =>
   Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal))
 
 /** The agent programs in panes: how they are launched, what they do now, and how a prompt reaches them safely. */
-export function createHarness({ settings, shell, stored, terminals, links, network }: HarnessDeps) {
+export function createHarness({ settings, shell, stored, terminals, links, network, goOnAnew }: HarnessDeps) {
   const events = createEvents<HarnessEvents>('harness')
   const statuses = new AgentStatuses()
   const titles = createPaneTitles({ settings, inPage: shell.inPage, links })
@@ -65,6 +67,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     statuses,
     links,
     online,
+    goOnAnew,
     router: network,
   })
   const { attention, runtime, outlived, hooks, lastResponse, askedBeforeStart } = createAgentService({

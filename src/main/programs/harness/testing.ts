@@ -52,7 +52,9 @@ export function createTestHarness(settings: Settings) {
   }
   const network = createNetwork({ settings, shell, stored, terminals })
   const links = paneLinksInMemory(terminals)
-  return { shell, terminals, network, harness: createHarness({ settings, shell, stored, terminals, links, network }) }
+  const goOnAnew = async () => false
+  const harness = createHarness({ settings, shell, stored, terminals, links, network, goOnAnew })
+  return { shell, terminals, network, harness }
 }
 
 /** Takes what the hooks and plugins of agent programs with this home folder post, as the control service does. */

@@ -16,6 +16,8 @@ export interface PaneFacts {
   shown: boolean
   /** something will go on in it by itself */
   busy: boolean
+  /** its turn has lost the connection, and will be tried again */
+  brokenOff: boolean
   /** the pane's program has a route or a login that the user has changed since */
   behind: boolean
   /** since its last change of status */
@@ -62,10 +64,15 @@ const UNNAMED: Readonly<Record<string, RegExp>> = {
   opencode: /(?:^|[\s"'\\/])opencode(?:\.exe|\.js)?(?=$|[\s"'])/i,
 }
 
-const rests = ({ agent, status, busy, hooked, behind, resumable }: PaneFacts): boolean =>
+const rests = ({ agent, status, busy, brokenOff, hooked, behind, resumable }: PaneFacts): boolean =>
   (agent === 'claude' || (Object.hasOwn(UNNAMED, agent) && behind && resumable)) &&
   !busy &&
+  !brokenOff &&
   (status === 'idle' || (status === undefined && hooked))
+
+/** Nothing but its broken turn holds the pane. Only with one that counts as under way does a new program go on. */
+const awaitsRetry = (pane: PaneFacts): boolean =>
+  pane.brokenOff && pane.status === 'working' && rests({ ...pane, brokenOff: false, status: 'idle' })
 
 const NONE: Processes = new Set()
 
@@ -187,15 +194,16 @@ export class PaneSleeper {
   }
 
   /**
-   * Whether the pane's program is behind and may end now, for a new one that gets the next request. Waits for the moment in
-   * which that shows.
+   * Whether the pane's program is behind and may end now, for a new one that gets the next request. `inTurn`: that
+   * is the next try of its broken turn. Waits for the moment in which that shows.
    */
-  async mayRenew(paneId: string): Promise<boolean> {
-    const resting = () => this.deps.panes().find((pane) => pane.paneId === paneId && pane.behind && rests(pane))
+  async mayRenew(paneId: string, inTurn = false): Promise<boolean> {
+    const isFree = inTurn ? awaitsRetry : rests
+    const resting = () => this.deps.panes().find((pane) => pane.paneId === paneId && pane.behind && isFree(pane))
     while ((resting()?.stillMs ?? RENEWAL_REST_MS) < RENEWAL_REST_MS) await pause(POLL_MS)
     if (!resting()) return false
     const table = await this.deps.processTable()
-    return table !== null && !(await this.isNeeded(table, paneId)) && resting() !== undefined
+    return table !== null && !(await this.isNeeded(table, paneId, inTurn)) && resting() !== undefined
   }
 
   private async isNeeded(table: readonly ProcessRow[], paneId: string, unasked = false): Promise<boolean> {

@@ -34,6 +34,8 @@ let draft: string | undefined
 let program: string | undefined
 /** by the screen, whatever the hooks say */
 let isAtWork: boolean
+/** its turn has lost the connection */
+let isBrokenOff: boolean
 let answer: string
 let given: (string | undefined)[]
 const attentionPush = vi.fn()
@@ -59,7 +61,7 @@ const createSleeper = (over = terminals) =>
       showsWork: () => isAtWork,
       awaitsAnswer: () => false,
       sessionOf: () => undefined,
-      willContinue: () => false,
+      willContinue: () => isBrokenOff,
       userProgram: async () => program,
       lastExchange: async () => ({ ask: '', answer }),
       attention: { attentionPush },
@@ -72,7 +74,7 @@ const createSleeper = (over = terminals) =>
     },
     paneHands,
     limitFallback: { isWaiting: () => false },
-    continuation: { isRunning: () => false },
+    continuation: { isRunning: () => false, restart: async () => true },
   })
 const asleepAfterRestart = () => createSleeper(createTestTerminals([])).requests['pane:isAsleep'](PANE)
 
@@ -105,6 +107,7 @@ beforeEach(() => {
   draft = undefined
   program = ''
   isAtWork = false
+  isBrokenOff = false
   answer = ''
   given = []
   behind = []
@@ -390,6 +393,22 @@ test('what another Codex of the user’s runs keeps none on the way out of befor
   expect(await sleeping.tick()).toEqual([PANE])
 })
 
+test.each([
+  { name: 'after the change of a proxy', anew: true },
+  { name: 'after no change', changed: [], anew: false },
+  { name: 'beside a job', job: `sh -c 'echo job; sleep 100' &`, anew: false },
+  { name: 'with a line that nobody can read', begun: '', anew: false },
+  { name: 'where the user goes on himself', brokenOff: false, anew: false },
+])('whether a turn that lost its connection goes on in a new program: $name', async (now) => {
+  start(now.job)
+  await shows(now.job ? 'job' : 'hello')
+  status = 'working'
+  draft = now.begun
+  isBrokenOff = now.brokenOff ?? true
+  behind = now.changed ?? [PANE]
+  expect(await sleeping.goOnAnew(PANE)).toBe(now.anew)
+})
+
 test('a prompt that begins right after the turn in which an account was changed is carried out', async () => {
   start()
   await shows('hello')
@@ -414,6 +433,7 @@ const resting: PaneFacts = {
   status: 'idle',
   shown: false,
   busy: false,
+  brokenOff: false,
   hooked: true,
   behind: false,
   stillMs: Number.POSITIVE_INFINITY,
@@ -453,6 +473,7 @@ test.each([
 test.each([
   { name: 'at rest', due: true },
   { name: 'just come to rest', facts: { stillMs: 500 }, due: false },
+  { name: 'with a turn that will be tried again', facts: { brokenOff: true }, due: false },
   { name: 'just typed into', typed: true, due: false },
   { name: 'Codex', facts: { agent: 'codex' }, due: true },
   { name: 'Codex, its session unknown', facts: { agent: 'codex', resumable: false }, due: false },

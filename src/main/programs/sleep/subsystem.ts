@@ -44,7 +44,7 @@ export interface SleepDeps {
   }
   paneHands: Pick<PaneHands, 'on' | 'renewBy' | 'relaunch'>
   limitFallback: Pick<LimitFallback, 'isWaiting'>
-  continuation: Pick<Continuation, 'isRunning'>
+  continuation: Pick<Continuation, 'isRunning' | 'restart'>
 }
 
 async function until(holds: () => boolean, polls: number): Promise<boolean> {
@@ -179,7 +179,8 @@ export function createSleep(deps: SleepDeps) {
           sessionId,
           status: statusOf(paneId, isBehind),
           shown: watchers.isShown(paneId),
-          busy: harness.willContinue(paneId) || waits || continuation.isRunning(paneId) || goingOn.has(paneId),
+          busy: waits || continuation.isRunning(paneId) || goingOn.has(paneId),
+          brokenOff: harness.willContinue(paneId),
           hooked: hooked.has(paneId) || isReady,
           before: toolServers(paneId),
           behind: isBehind,
@@ -299,6 +300,9 @@ export function createSleep(deps: SleepDeps) {
     ...subsystem,
     tick,
     runsIn,
+    /** The pane's turn has lost the connection: a program that is behind gives way to a new one, which goes on with it. */
+    goOnAnew: async (paneId: string): Promise<boolean> =>
+      (await sleeper.mayRenew(paneId, true)) && continuation.restart(paneId),
     /** The pane's agent will begin a turn by itself, for a command or a timer that works on. */
     leavesWork: (paneId: string): boolean => goingOn.has(paneId),
     /** The panes in which something runs that would end with them, and its name; none where that can't be told. */

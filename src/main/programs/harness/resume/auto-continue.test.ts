@@ -5,14 +5,23 @@ import { AutoContinue } from './auto-continue.ts'
 const UNREACHABLE = 'API Error: Unable to connect to API (ECONNREFUSED)'
 const BROKEN = 'Connection closed mid-response. The response above may be incomplete.'
 
-const pane = { enabled: true, alive: true, online: true, takesPrompt: true, onRouter: false, deliveryMs: 0 }
+const USUAL = {
+  enabled: true,
+  alive: true,
+  online: true,
+  takesPrompt: true,
+  onRouter: false,
+  goesOnAnew: false,
+  deliveryMs: 0,
+}
+const pane = { ...USUAL }
 let sent: number[]
 let notes: string[]
 let service: AutoContinue
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 })
-  Object.assign(pane, { enabled: true, alive: true, online: true, takesPrompt: true, onRouter: false, deliveryMs: 0 })
+  Object.assign(pane, USUAL)
   sent = []
   notes = []
   service = new AutoContinue({
@@ -21,6 +30,7 @@ beforeEach(() => {
     alive: () => pane.alive,
     online: async () => pane.online,
     onRouter: () => pane.onRouter,
+    goOnAnew: async () => pane.goesOnAnew,
     note: (_paneId, text) => notes.push(text),
     async send(_paneId, text) {
       expect(text).toBe('Продолжай')
@@ -84,6 +94,18 @@ test('offline it asks every three seconds, and after two minutes types all the s
   service.failure('p', UNREACHABLE)
   await wait(130_000)
   expect(sent[1]).toBe(12_000 + 1500 + 40 * 3000)
+})
+
+test.each([
+  { way: 'open', online: true, typedAt: [] },
+  { way: 'closed', online: false, typedAt: [121_500] },
+])('a new program goes on by the way that the user has chosen since, if that is open: $way', async (now) => {
+  Object.assign(pane, { goesOnAnew: true, online: now.online })
+  const abandon = vi.fn()
+  service.failure('p', UNREACHABLE, undefined, abandon)
+  await wait(130_000)
+  expect(sent).toEqual(now.typedAt)
+  expect([abandon.mock.calls.length, service.waiting('p')]).toEqual([0, false])
 })
 
 test('a prompt of the human starts anew, our own does not', async () => {

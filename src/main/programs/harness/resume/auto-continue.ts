@@ -30,6 +30,8 @@ export interface AutoContinueDeps {
   online(paneId: string): Promise<boolean>
   /** The pane works through the model router. */
   onRouter(paneId: string): boolean
+  /** Where the user has chosen another way or login since the program's start, a new one goes on. True when it does. */
+  goOnAnew(paneId: string): Promise<boolean>
   /** Types the text and submits it; true when it was delivered. */
   send(paneId: string, text: string): Promise<boolean>
   note(paneId: string, text: string): void
@@ -174,8 +176,11 @@ export class AutoContinue {
     if (!online && deps.clock.now() - episode.startedAt < BLIND_AFTER_MS) {
       return this.plan(paneId, series, episode, PROBE_MS)
     }
+    // The service was reached by the way that is chosen now. A program of before would try the old one again.
+    const goesOnAnew = online && (await deps.goOnAnew(paneId).catch(() => false))
+    if (!current()) return
     series.pending = undefined
-    if (!deps.alive(paneId)) return
+    if (goesOnAnew || !deps.alive(paneId)) return
     // Switched off since then.
     if (!deps.enabled()) return giveBack(episode.abandon, true)
     series.sentAt = deps.clock.now()
