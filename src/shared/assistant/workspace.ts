@@ -40,6 +40,8 @@ export interface WorkspaceAgentStatus {
   busy: boolean
   /** How many turns wait. */
   queued: number
+  /** What a pane has answered is yet to be thought about, also while no model can be asked. */
+  waits: boolean
   engine: ProgramWith<'oneShot'>
   model: string
   effort: PlanEffort | ''

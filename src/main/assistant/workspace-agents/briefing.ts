@@ -59,6 +59,8 @@ export interface PaneAnswer {
   isUnfinished?: boolean
   /** It has answered the same task before. */
   isLater?: boolean
+  /** No model could be asked about it for a while. */
+  isLate?: boolean
 }
 
 const UNFINISHED =
@@ -69,8 +71,12 @@ const LATER =
   'На эту задачу терминал уже отвечал, а это пришло после работы в фоне. Шаги, которые ты с тех пор уже отправил, ' +
   'не отправляй ещё раз.'
 
+const LATE =
+  'Этот ответ ты получаешь с опозданием. Шаги, которые с тех пор уже отправил ты или дал терминалам сам человек, ' +
+  'не отправляй ещё раз.'
+
 export function resultTurn(
-  { paneId, title, task, answer, isStopped, isUnfinished, isLater }: PaneAnswer,
+  { paneId, title, task, answer, isStopped, isUnfinished, isLater, isLate }: PaneAnswer,
   roster: readonly string[],
 ): string {
   return [
@@ -79,6 +85,7 @@ export function resultTurn(
     '',
     ...(isStopped ? ['Человек с тех пор остановил тебя: следующих шагов не отправляй, send пустой.', ''] : []),
     ...(isLater ? [LATER, ''] : []),
+    ...(isLate ? [LATE, ''] : []),
     ...(isUnfinished ? [UNFINISHED, ''] : []),
     'ТЕРМИНАЛЫ СЕЙЧАС:',
     ...listed(roster),

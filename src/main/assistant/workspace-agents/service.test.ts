@@ -761,6 +761,56 @@ test('what follows from an answer is given out after the next start when the app
   expect([heard[2], typed]).toEqual([heard[1], ['a: почини', 'a: проверь']])
 })
 
+/** A pane has answered, and no model can be asked what follows from that. */
+async function answerInOutage(failure: object = {}) {
+  answers = [sends('почини'), { ok: false, error: 'Нет связи.', ...failure }, sends('проверь')]
+  await service.submit({ workspaceId: 'w', text: 'почини, потом проверь' })
+  await delivered()
+  statuses.a = 'idle'
+  service.deliveries.onCompletion('a', 'готово', Date.now())
+  await until(() => expect(service.view('w').log.at(-1)?.text).toBe('Нет связи. Спрошу снова сам.'))
+  expect(service.status('w')).toMatchObject({ busy: false, waits: true })
+}
+
+test.each([
+  ['cannot be reached', 0, 60_000],
+  ['is at its limit', 5 * 3_600_000, 5 * 3_600_000 + 60_000],
+])('the next step goes out later when the model %s at the end of the one before', async (_, limitMs, waitMs) => {
+  await answerInOutage(limitMs > 0 ? { failure: 'limit', resetsAt: Date.now() + limitMs } : {})
+  await wait(waitMs / 2)
+  expect(heard).toHaveLength(2)
+  await wait(waitMs)
+  await delivered(2)
+  expect(typed).toEqual(['a: почини', 'a: проверь'])
+  // The user may have given it himself meanwhile.
+  expect(heard[2]).toContain('с опозданием')
+  expect(service.status('w').waits).toBe(false)
+})
+
+test('a model that stays away for hours is given up, and the user reads that', async () => {
+  await answerInOutage()
+  answers = Array.from({ length: 20 }, () => ({ ok: false, error: 'Нет связи.' }))
+  for (let tries = 0; tries < 12; tries++) {
+    await wait(31 * 60_000)
+    await until(() => expect(service.status('w').busy).toBe(false))
+  }
+  expect(service.view('w').log.at(-1)?.text).toBe('Нет связи.')
+  expect([heard.length, service.status('w').waits]).toEqual([12, false])
+})
+
+test.each<[string, () => unknown]>([
+  ['stops the agent', () => service.cancel('w')],
+  ['begins a new session', () => service.reset('w')],
+  ['forbids to ask a model', () => service.switchOff(['w'])],
+])('a next step that waits for the model never goes out when the user %s', async (_, stop) => {
+  await answerInOutage()
+  stop()
+  expect(service.status('w').waits).toBe(false)
+  await wait(10 * 60_000)
+  expect(heard).toHaveLength(2)
+  await until(() => expect(AgentRecords.isOwed(dir)).toBe(false))
+})
+
 test.each([
   ['goes on', true, [{ error: LIMIT }, { text: 'Сделано' }]],
   ['gets something else to do', false, [{ error: LIMIT }]],

@@ -1,4 +1,4 @@
-import type { BrainAnswer } from '#main/programs/one-shot'
+import { type FailedAnswer, untilAnswered } from '#main/programs/one-shot'
 import type {
   WorkspaceAgentAnswer,
   WorkspaceAgentEvent,
@@ -148,6 +148,7 @@ export class WorkspaceAgents {
       mode,
       busy: running || queued > 0,
       queued,
+      waits: this.answersIn(workspaceId).length > 0,
       engine,
       model,
       effort,
@@ -216,20 +217,32 @@ export class WorkspaceAgents {
 
   /** Tasks that panes have already got stay with them. Nothing follows from their answers any more. */
   cancel(workspaceId: string, { quiet = false } = {}): void {
-    const { running, waiting } = this.turns.stateOf(workspaceId)
-    this.turns.stop(workspaceId)
+    const isThinking = this.isThinking(workspaceId)
+    this.stopTurns(workspaceId)
     this.deliveries.stopTasksOf(workspaceId)
     this.jobs.finishAll(workspaceId, STOPPED, (requestId) => this.deliveries.isInPane(requestId))
-    if ((running || waiting > 0) && !quiet) this.log.add(workspaceId, { kind: 'note', text: 'остановлено' })
+    if (isThinking && !quiet) this.log.add(workspaceId, { kind: 'note', text: 'остановлено' })
     this.tellStatus(workspaceId)
   }
 
   /** The user has forbidden to ask a model: nobody thinks any more in these workspaces. */
   switchOff(workspaceIds: Iterable<string>): void {
-    for (const id of workspaceIds) {
-      const { running, waiting } = this.turns.stateOf(id)
-      if (running || waiting > 0) this.cancel(id)
-    }
+    for (const id of workspaceIds) if (this.isThinking(id)) this.cancel(id)
+  }
+
+  /** Or will do so once a model can be asked. */
+  private isThinking(workspaceId: string): boolean {
+    const { running, waiting } = this.turns.stateOf(workspaceId)
+    return running || waiting > 0 || this.answersIn(workspaceId).length > 0
+  }
+
+  private answersIn(workspaceId: string): TaskAnswer[] {
+    return [...this.records.unreported].filter(({ task }) => task.workspaceId === workspaceId)
+  }
+
+  private stopTurns(workspaceId: string) {
+    this.turns.stop(workspaceId)
+    for (const result of this.answersIn(workspaceId)) this.settle(result)
   }
 
   /** The old session stays with its program, and is not continued any more. */
@@ -246,7 +259,7 @@ export class WorkspaceAgents {
 
   /** The workspace has been deleted, and what was said to its agent goes too. */
   forget(workspaceId: string): void {
-    this.turns.stop(workspaceId)
+    this.stopTurns(workspaceId)
     this.jobs.finishAll(workspaceId, GONE)
     this.deliveries.forgetTasksOf(workspaceId)
     this.brains.close(workspaceId)
@@ -294,40 +307,38 @@ export class WorkspaceAgents {
     })
   }
 
-  /** Nothing when the turn failed; the log says why, unless it was stopped. */
-  private async ask(
-    { workspaceId, requestId, signal }: Turn,
-    message: string,
-    stateless: boolean,
-  ): Promise<string | undefined> {
-    const answer: BrainAnswer = await this.brains.ask(workspaceId, message, stateless, signal)
-    if (signal.aborted) return undefined
-    if (answer.ok) return answer.text
-    this.log.add(workspaceId, { kind: 'error', text: answer.error })
-    // Who waits for the report can do something about this.
-    if (requestId && answer.failure) throw new Error(answer.error)
-    return undefined
+  /** `report` is for the one who gave the task, unless he can do something about the failure itself. */
+  private tellFailure({ workspaceId, requestId, signal }: Turn, { error, failure }: FailedAnswer, report: string) {
+    if (signal.aborted) return
+    this.log.add(workspaceId, { kind: 'error', text: error })
+    if (requestId) throw new Error(failure ? error : report)
   }
 
   private async runRequest(turn: Turn): Promise<void> {
-    const { workspaceId, request, requestId } = turn
+    const { workspaceId, request, signal } = turn
     const workspace = await this.deps.workspace(workspaceId)
     if (!workspace) throw new Error(GONE)
     const stateless = this.records.of(workspaceId).mode === 'terminals'
     const roster = await this.roster(workspace, stateless)
-    const answer = await this.ask(turn, requestTurn(request, workspace.name, roster), stateless)
-    if (answer !== undefined) await this.apply(turn, answer)
-    else if (requestId) throw new Error('Агент воркспейса не ответил')
+    const message = requestTurn(request, workspace.name, roster)
+    const answer = await this.brains.ask(workspaceId, message, stateless, signal)
+    if (answer.ok) await this.apply(turn, answer.text)
+    else this.tellFailure(turn, answer, 'Агент воркспейса не ответил')
   }
 
-  private async runResult(turn: Turn, result: PaneAnswer): Promise<void> {
+  /** Answers the failure when the brain could not be asked and nobody gets a report that tells of it. */
+  private async runResult(turn: Turn, result: PaneAnswer): Promise<FailedAnswer | undefined> {
     const { workspaceId, requestId, signal } = turn
     const workspace = await this.deps.workspace(workspaceId)
     if (!workspace) throw new Error(GONE)
     try {
-      const answer = await this.ask(turn, resultTurn(result, await this.roster(workspace, false)), false)
-      if (answer !== undefined) await this.apply(turn, answer)
-      else if (requestId) throw new Error('Агент воркспейса не смог подготовить отчёт')
+      // What the human has told the panes himself since then stands nowhere else.
+      const roster = await this.roster(workspace, result.isLate === true)
+      const answer = await this.brains.ask(workspaceId, resultTurn(result, roster), false, signal)
+      if (answer.ok) await this.apply(turn, answer.text)
+      else if (!requestId) return answer
+      else this.tellFailure(turn, answer, 'Агент воркспейса не смог подготовить отчёт')
+      return undefined
     } catch (error) {
       // Who gave the task must not give it again only because nobody could retell the answer.
       if (!signal.aborted) this.jobs.note(requestId, { summary: `«${result.title}» ответил: ${result.answer}` })
@@ -336,27 +347,39 @@ export class WorkspaceAgents {
   }
 
   private takeAnswer(paneId: string, pending: PendingPaneTask, answer: string) {
-    const { workspaceId, requestId, task, title, isStopped, laterAnswers } = pending
     // The log shows the answer all the same.
-    if (!this.deps.settings().enabled) return this.jobs.finish(requestId, { error: SWITCHED_OFF })
+    if (!this.deps.settings().enabled) return this.jobs.finish(pending.requestId, { error: SWITCHED_OFF })
     const result = { paneId, task: pending, answer }
     this.records.unreported.add(result)
-    const isUnfinished = this.deliveries.isUnfinished(paneId)
-    const retold = this.enqueue(
-      workspaceId,
-      (signal) =>
-        this.runResult(
-          { workspaceId, request: '', requestId, result, signal },
-          { paneId, title, task, answer, isStopped, isUnfinished, isLater: laterAnswers !== undefined },
-        ),
-      requestId,
-    )
-    void retold.then(() => this.settle(result))
+    void this.retell(result).then(() => this.settle(result))
+  }
+
+  private retell(result: TaskAnswer): Promise<void> {
+    const { paneId, task: pending, answer } = result
+    const { workspaceId, requestId, task, title, isStopped, laterAnswers } = pending
+    const isLater = laterAnswers !== undefined
+    return untilAnswered({
+      ask: async (isLate) => {
+        const isUnfinished = this.deliveries.isUnfinished(paneId)
+        const told = { paneId, title, task, answer, isStopped, isUnfinished, isLater, isLate }
+        let failure: FailedAnswer | undefined
+        const run = async (signal: AbortSignal) => {
+          failure = await this.runResult({ workspaceId, request: '', requestId, result, signal }, told)
+        }
+        await this.enqueue(workspaceId, run, requestId)
+        return failure
+      },
+      tell: (text) => this.log.add(workspaceId, { kind: 'error', text }),
+      clock: this.deps.clock,
+      signal: this.turns.signalOf(workspaceId),
+    })
   }
 
   private settle(result: TaskAnswer | undefined) {
     // What ends with the application is retold after the next start.
-    if (result && !this.isDisposed && this.records.unreported.delete(result)) this.records.persist()
+    if (!result || this.isDisposed || !this.records.unreported.delete(result)) return
+    this.records.persist()
+    this.tellStatus(result.task.workspaceId)
   }
 
   private roster(workspace: RosterWorkspace, withEssence: boolean): Promise<string[]> {

@@ -2,6 +2,7 @@ export { awakeClock, type Clock, pause, steadyClock, systemClock } from './clock
 export { connectThreads } from './connect-threads.ts'
 export { humanFinishes, isAtWork, limitHelp } from './human-turns.ts'
 export { jsonPieces } from './json-pieces.ts'
+export { nextTry } from './next-try.ts'
 export { createPacer, forEachPaced, type OnProgress, withProgress } from './pacer.ts'
 export { AT_ONCE_BYTES, parseJson } from './parse-json.ts'
 export { answerCall, callsInThread, type InThread } from './thread.ts'

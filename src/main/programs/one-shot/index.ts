@@ -1,4 +1,4 @@
-export { type BrainAnswer, STOPPED } from './answer.ts'
+export { type BrainAnswer, type FailedAnswer, STOPPED } from './answer.ts'
 export { CODEX_ASKS_NOBODY, claudeArgs, codexArgs, modelArgs, type Provider } from './arguments.ts'
 export { type BrainSpec, ClaudeBrain, specKey } from './claude-brain.ts'
 export { codexTurn } from './codex-turn.ts'
@@ -7,3 +7,4 @@ export { abortEngine, type EngineOutcome, type EngineQuestion, runEngine } from 
 export { saidIn } from './said.ts'
 export { findEngine, runToEnd } from './start.ts'
 export { CODEX_FALLBACK_NOTICE, engineFailureText, inUsersWords } from './texts.ts'
+export { untilAnswered } from './until-answered.ts'

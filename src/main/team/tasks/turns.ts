@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { authorIn, changedEntries, headOf } from '#main/base/git'
+import { nextTry } from '#main/base/timing'
 import { serialQueue } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import { addUsage, type ChatEvent, type ChatUsage, EMPTY_USAGE } from '#shared/programs/chats'
@@ -21,15 +22,8 @@ import { followTarget, named, otherBranchIn, unsavedIn } from './worktrees.ts'
 const MOST_RESULT = 200_000
 const GOES_ON = 'Задача продолжится сама.'
 const LOOK_FOR_PLACE_MS = 2000
-/** Clocks differ a little. */
-const AFTER_RESET_MS = 60_000
 /** Failures of a model service that pass by themselves. */
 const OUTAGES: readonly unknown[] = ['network', 'overload', 'rate']
-/**
- * How long a task waits when its model service can't be reached or is overloaded, by how often that has been so in a row.
- * Claude Code itself gives up after two minutes, and a short outage at night would cost the whole night.
- */
-const OUTAGE_MS = [1, 2, 5, 10, 20, 30, 30, 30, 30, 30].map((minutes) => minutes * 60_000)
 /** By this entry of the journal a task is known that has only to be checked. */
 export const TURN_ENDED = 'Агент завершил ход; результат ещё не принят'
 
@@ -213,11 +207,13 @@ export class TaskTurns {
     return this.wait(record, message)
   }
 
-  private async waitOut(record: TaskRecord): Promise<TaskRecord> {
-    const { outages = 0, error = '' } = record
-    const ms = OUTAGE_MS[outages]
-    if (ms === undefined) return record
-    return this.wait({ ...record, outages: outages + 1 }, `${error.replace(/\.$/, '')}. ${GOES_ON}`, Date.now() + ms)
+  /** `resetsAt`: of the usage limit at which the task has stopped. */
+  private async waitOut(record: TaskRecord, resetsAt?: number): Promise<TaskRecord> {
+    const { outages: before = 0, error = '' } = record
+    const next = nextTry(before, Date.now(), resetsAt)
+    if (!next) return record
+    const { from, outages } = next
+    return this.wait({ ...record, outages }, `${error.replace(/\.$/, '')}. ${GOES_ON}`, from)
   }
 
   /**
@@ -282,12 +278,8 @@ export class TaskTurns {
           const { kind, resetsAt } = event.failure ?? {}
           // Without the VPN the service may refuse the country. After an outage that may only not be back yet.
           const lacksVpn = kind === 'region' && record.outages !== undefined
-          if (OUTAGES.includes(kind) || lacksVpn) await this.waitOut({ ...paused, outages: record.outages })
-          else if (kind === 'limit' && resetsAt) {
-            // The program may name a time that has just passed.
-            const from = Math.max(resetsAt, Date.now()) + AFTER_RESET_MS
-            await this.wait({ ...paused, outages: 0 }, `${paused.error} ${GOES_ON}`, from)
-          }
+          if (OUTAGES.includes(kind) || lacksVpn || (kind === 'limit' && resetsAt))
+            await this.waitOut({ ...paused, outages: record.outages }, resetsAt)
         }
         return
       }

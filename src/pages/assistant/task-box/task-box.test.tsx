@@ -9,23 +9,20 @@ import type { WorkspaceAgentView } from '#shared/assistant'
 import { useYeltBar } from '../dock/bar.ts'
 import { WorkspaceTask } from './task-box.tsx'
 
-test('a task that waits for its pane can be stopped', async () => {
-  const route = {
-    kind: 'route',
-    id: 'r',
-    at: 1,
-    paneId: 'p',
-    title: 'Тесты',
-    agent: 'claude',
-    text: 'проверь',
-  } as const
-  const view = { workspaceId: 'w', mode: 'agent', busy: false, queued: 0, log: [{ ...route, state: 'sending' }] }
+const route = { kind: 'route', id: 'r', at: 1, paneId: 'p', title: 'Тесты', agent: 'claude', text: 'проверь' }
+
+test.each([
+  ['a task that waits for its pane', { workspaceId: 'w', log: [{ ...route, state: 'sending' }] }],
+  ["a pane's answer that waits for the model", { workspaceId: 'u', log: [], waits: true }],
+])('%s can be stopped', async (_, waiting) => {
+  const { workspaceId } = waiting
+  const view = { mode: 'agent', busy: false, queued: 0, ...waiting }
   const yeltWsCancel = vi.fn(async () => ({ ok: true as const }))
   fakeBridge({ yeltWsGet: async () => view as unknown as WorkspaceAgentView, yeltWsCancel })
-  useYeltBar.setState({ on: { w: true } })
-  await renderPage(withParts(<WorkspaceTask workspace={workspace('w')} />))
+  useYeltBar.setState({ on: { [workspaceId]: true } })
+  await renderPage(withParts(<WorkspaceTask workspace={workspace(workspaceId)} />))
   await press('Остановить')
-  expect(yeltWsCancel).toHaveBeenCalledExactlyOnceWith('w')
+  expect(yeltWsCancel).toHaveBeenCalledExactlyOnceWith(workspaceId)
 })
 
 test('a new session, which costs the log, begins only when the user confirms it', async () => {

@@ -106,8 +106,8 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
   const line = status?.busy
     ? `думаю, куда отдать…${waiting}`
     : (summary?.text ?? 'Пишите задачу — отдам нужному терминалу или подниму новый')
-  // A task may wait for its pane for half an hour, and can be stopped as long.
-  const isSending = log.some((entry) => entry.kind === 'route' && entry.state === 'sending')
+  // A task may wait for its pane for hours, and a pane's answer for the model: both can be stopped as long.
+  const isWaiting = status?.waits || log.some((entry) => entry.kind === 'route' && entry.state === 'sending')
   const brain = status && [status.model || status.engine, status.effort].filter(Boolean).join(' · ')
   return (
     <section
@@ -173,7 +173,7 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
         compact
         allowWhileBusy
         textareaRef={input}
-        busy={status?.busy === true || isSending}
+        busy={status?.busy === true || isWaiting}
         value={text}
         textNow={() => typedIn(place)}
         error={error}

@@ -1,0 +1,32 @@
+import { type Clock, nextTry, pause } from '#main/base/timing'
+import type { FailedAnswer } from './answer.ts'
+
+/** Timers stand still while the machine sleeps. */
+const LOOK_MS = 10_000
+const ASKS_AGAIN = 'Спрошу снова сам.'
+
+interface LastingQuestion {
+  /** Answers the failure when no model could be asked. */
+  ask(isAgain: boolean): Promise<FailedAnswer | undefined>
+  /** What the user reads about that. */
+  tell(text: string): void
+  clock: Clock
+  /** Ends the wait for the next try. */
+  signal: AbortSignal
+}
+
+/** For a question from which the next step of a night's work follows: no outage and no limit of the model may lose it. */
+export async function untilAnswered({ ask, tell, clock, signal }: LastingQuestion): Promise<void> {
+  let outages = 0
+  for (let isAgain = false; ; isAgain = true) {
+    const failure = await ask(isAgain)
+    if (!failure || signal.aborted) return
+    const next = nextTry(outages, clock.now(), failure.resetsAt)
+    // He need not read it every time.
+    if (!next) return tell(failure.error)
+    if (!isAgain) tell(`${failure.error.replace(/\.$/, '')}. ${ASKS_AGAIN}`)
+    outages = next.outages
+    while (clock.now() < next.from && !signal.aborted) await pause(clock, LOOK_MS)
+    if (signal.aborted) return
+  }
+}
