@@ -40,15 +40,13 @@ interface Place {
 export class GlobalBrain {
   constructor(private readonly deps: GlobalBrainDeps) {}
 
-  async ask(chatId: string, system: string, prompt: string, signal: AbortSignal): Promise<string> {
+  ask(chatId: string, system: string, prompt: string, signal: AbortSignal): Promise<BrainAnswer> {
     const turn = { chatId, system, prompt, signal }
-    const answer = await askOrCodex(
+    return askOrCodex(
       this.deps.settings(),
       (settings) => this.run(turn, settings).catch((error): BrainAnswer => ({ ok: false, error: userMessage(error) })),
       (given) => (given.ok ? '' : given.error),
     )
-    if (!answer.ok) throw new Error(answer.error)
-    return answer.text
   }
 
   private async run(turn: Turn, settings: BrainSettings): Promise<BrainAnswer> {
@@ -100,7 +98,7 @@ export class GlobalBrain {
       onEvent: (event) => take(event),
     })
     let stop = () => {}
-    const answer = new Promise<string>((resolve, reject) => {
+    const answer = new Promise<BrainAnswer>((resolve, reject) => {
       const fail = (message: string) => reject(new Error(message))
       stop = () => fail(STOPPED)
       signal.addEventListener('abort', stop)
@@ -110,17 +108,16 @@ export class GlobalBrain {
           fail('У общего агента нет инструментов')
         } else if (event.type === 'error') fail(event.message)
         else if (event.type === 'turn.end') {
-          if (event.status === 'ok') resolve(event.text ?? '')
-          else fail(event.error ?? STOPPED)
+          const { status, text = '', error = STOPPED, failure } = event
+          resolve(status === 'ok' ? { ok: true, text } : { ok: false, error, resetsAt: failure?.resetsAt })
         }
       }
       engine.send({ turnId: randomUUID(), text: prompt }).catch(reject)
     })
     try {
-      const text = await withDeadline(answer, ANSWER_MS, () => {
+      return await withDeadline(answer, ANSWER_MS, () => {
         throw new Error('Агент не ответил за 120 секунд')
       })
-      return { ok: true, text }
     } finally {
       signal.removeEventListener('abort', stop)
       engine.kill('stop')

@@ -1,7 +1,8 @@
 import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { BrainAnswer } from '#main/programs/one-shot'
 import type { GlobalAgentState } from '#shared/assistant'
 import { GlobalAgent, type GlobalAgentDeps } from './global-agent.ts'
 import { followChats } from './news.ts'
@@ -45,7 +46,8 @@ const start = () =>
     mayGoOn: () => mayGoOn,
     async ask(_chat, _system, prompt) {
       prompts.push(prompt)
-      return JSON.stringify((await answers.shift()) ?? { reply: '', send: [] })
+      const answer = (await answers.shift()) ?? { reply: '', send: [] }
+      return 'ok' in answer ? (answer as BrainAnswer) : { ok: true, text: JSON.stringify(answer) }
     },
     publish: (state) => published(state),
     pathKey: (path) => path,
@@ -142,6 +144,30 @@ test('a new project gets a workspace once, and its report starts the next turn',
   await agent.submit(id, 'ещё')
   await eventually(() => expect(delegated).toHaveLength(2))
   expect(workspaces.map(({ name }) => name)).toEqual(['shop', 'Сайт'])
+})
+
+test.each([
+  ['goes out later', '', ['почини', 'проверь']],
+  ['is left to the user when he goes on himself', 'проверю сам', ['почини']],
+])('a next step for which no model can be asked when its report comes %s', async (_, written, given) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const step = (text: string) => ({ reply: '', send: [{ workspaceId: 'w', text }] })
+  answers = [step('почини'), { ok: false, error: 'Нет связи.' }]
+  const { id } = await agent.create()
+  await agent.submit(id, 'почини, потом проверь')
+  await eventually(() => expect(delegated).toHaveLength(1))
+  await agent.onReport({ requestId: delegated[0]!.requestId, workspaceId: 'w', text: 'починил' })
+  await eventually(async () => expect((await said()).at(-1)).toBe('error: Нет связи. Спрошу снова сам.'))
+  if (written) {
+    answers = [{ reply: 'Хорошо', send: [] }]
+    await agent.submit(id, written)
+    await eventually(async () => expect((await said()).at(-1)).toBe('assistant: Хорошо'))
+  }
+  answers = [step('проверь')]
+  await vi.advanceTimersByTimeAsync(90_000)
+  await eventually(() => expect(delegated.map(({ text }) => text)).toEqual(given))
+  expect(answers).toHaveLength(written ? 1 : 0)
 })
 
 test('no empty project takes the place of one that is in the archive', async () => {

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { dirname, isAbsolute, resolve } from 'node:path'
 import { namesFolder } from '#main/assistant/own-agent'
+import { systemClock } from '#main/base/timing'
+import { type BrainAnswer, type FailedAnswer, untilAnswered } from '#main/programs/one-shot'
 import type { GlobalAgentState, GlobalChat, GlobalTask, WorkspaceReport } from '#shared/assistant'
 import { cut, serialQueue, serialQueues, stoppableQueues, withDeadline } from '#shared/base'
 import { isInside, userMessage } from '#shared/platform'
@@ -42,10 +44,17 @@ export interface GlobalAgentDeps {
   hasResumed(taskId: string): boolean
   /** Panes may go on with the task, which the end of the last run has interrupted. */
   mayGoOn(taskId: string): boolean
-  ask(chatId: string, system: string, prompt: string, signal: AbortSignal): Promise<string>
+  ask(chatId: string, system: string, prompt: string, signal: AbortSignal): Promise<BrainAnswer>
   publish(state: GlobalAgentState): void
   /** A key that two paths share when they lead to the same folder. */
   pathKey(path: string): string
+}
+
+/** No model could be asked. */
+class Unanswered extends Error {
+  constructor(readonly answer: FailedAnswer) {
+    super(answer.error)
+  }
 }
 
 /** A task on its way, until its workspace may take the next one. */
@@ -167,8 +176,7 @@ export class GlobalAgent {
     }
     this.dispatched.delete(requestId)
     dispatch?.release()
-    if (dispatch && !dispatch.signal.aborted && this.deps.enabled())
-      void this.enqueue(chat.id, (signal) => this.turn(chat.id, messageId, signal))
+    if (dispatch && !dispatch.signal.aborted && this.deps.enabled()) void this.goOnAfter(chat.id, messageId)
   }
 
   dispose(): void {
@@ -220,16 +228,43 @@ export class GlobalAgent {
     const ended = this.turns.run(id, async (signal) => {
       if (!this.chats.find(id)) return
       await job(signal).catch(async (error) => {
-        if (signal.aborted || !this.chats.find(id)) return
-        const text = userMessage(error)
-        await this.chats
-          .change(id, (chat) => withMessage(chat, { kind: 'error', text }))
-          .catch((failure) => console.error('[YeltoAgent/global] не удалось сохранить ошибку', failure))
+        if (!signal.aborted && this.chats.find(id)) await this.tellError(id, userMessage(error))
       })
     })
     this.publish()
     await ended
     this.publish()
+  }
+
+  private async tellError(id: string, text: string): Promise<void> {
+    await this.chats
+      .change(id, (chat) => withMessage(chat, { kind: 'error', text }))
+      .catch((failure) => console.error('[YeltoAgent/global] не удалось сохранить ошибку', failure))
+  }
+
+  /** The next step may follow from the report, and no outage of the model may lose it, unless the user goes on himself. */
+  private goOnAfter(id: string, reportId: string): Promise<void> {
+    const hasUserGoneOn = () => {
+      const messages = this.chats.find(id)?.messages ?? []
+      const at = messages.findIndex((message) => message.id === reportId)
+      return messages.slice(at).some(({ kind }) => kind === 'user')
+    }
+    return untilAnswered({
+      ask: async (isAgain) => {
+        if (isAgain && (hasUserGoneOn() || !this.deps.enabled())) return undefined
+        let failure: FailedAnswer | undefined
+        const take = (signal: AbortSignal) =>
+          this.turn(id, reportId, signal).catch((error) => {
+            if (!(error instanceof Unanswered)) throw error
+            failure = error.answer
+          })
+        await this.enqueue(id, take)
+        return failure
+      },
+      tell: (text) => void this.tellError(id, text),
+      clock: systemClock,
+      signal: this.turns.signalOf(id),
+    })
   }
 
   private async turn(id: string, messageId: string, signal: AbortSignal): Promise<void> {
@@ -393,9 +428,11 @@ export class GlobalAgent {
       )
   }
 
-  private ask(...question: Parameters<GlobalAgentDeps['ask']>): Promise<string> {
+  private async ask(...question: Parameters<GlobalAgentDeps['ask']>): Promise<string> {
     if (!this.deps.enabled()) throw new Error(SWITCHED_OFF)
-    return this.deps.ask(...question)
+    const answer = await this.deps.ask(...question)
+    if (!answer.ok) throw new Unanswered(answer)
+    return answer.text
   }
 
   private async compactNow(id: string, signal: AbortSignal, wanted?: number): Promise<void> {
