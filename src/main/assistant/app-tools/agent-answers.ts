@@ -1,3 +1,4 @@
+import { nextTry } from '#main/base/timing'
 import { type ChatManager, isAtWork } from '#main/programs/chats'
 import type { ChatService } from '#main/team/chat-service'
 import type { Teammates } from '#main/team/teammates'
@@ -14,7 +15,7 @@ const WITHOUT_ANSWER: Readonly<Record<TurnEnd['status'], string>> = {
   error: 'не смог ответить',
 }
 
-/** After this time an answer looks again whether a program has ended what it does beside its turns. */
+/** After this time an answer looks again whether it can be brought, when no turn's end need tell that. */
 const LOOK_AGAIN_MS = 2000
 
 const tellFailure = (failure: unknown) => console.error('[agents] ответ коллеги не передан:', failure)
@@ -33,6 +34,8 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
   const cutOff = new Set<string>()
   /** By chat: what its agent has said to the one who waits for it. The user may delete the chat before that is brought. */
   const said = new Map<string, { chat: ChatMeta; ends: TurnEnd[] }>()
+  /** By the chat of one whose program could not take an answer: when it is tried again. Each refusal stands in that chat. */
+  const refusals = new Map<string, { from: number; outages: number }>()
   const { run } = serialQueue()
   let again: NodeJS.Timeout | undefined
 
@@ -61,6 +64,13 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
       // Without any end his program is about to start.
       if (!last || cutOff.has(chat.id)) return
       const sent = await chats.send({ chatId: asker.id, text: answerOf(chat, last, ends) }, 'agent')
+      const next = sent.ok ? undefined : nextTry(refusals.get(asker.id)?.outages ?? 0, Date.now())
+      refusals.delete(asker.id)
+      if (next) {
+        refusals.set(asker.id, next)
+        lookAgain()
+      }
+      // After hours it waits for the end of any turn.
       if (!sent.ok) return
     }
     said.delete(chat.id)
@@ -84,14 +94,18 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
       const asker = chats.get(chat.answersTo ?? '')
       const isUnfinished = chat.status !== 'stopped' && chats.isUnfinished(chat.id)
       // No turn's end need follow when the user has answered what a helper asks.
-      if (isUnfinished && chat.status === 'needs_you') again ??= setTimeout(deliverSoon, LOOK_AGAIN_MS).unref()
+      if (isUnfinished && chat.status === 'needs_you') lookAgain()
       if (isAtWork(chat.status) || cutOff.has(chat.id) || isWaiting) continue
-      if (isUnfinished || (asker && chats.isOnItsOwn(asker.id)))
-        again ??= setTimeout(deliverSoon, LOOK_AGAIN_MS).unref()
-      if (isUnfinished || (asker && !takesAnswers(chats, asker))) continue
+      const isPutOff = asker !== undefined && Date.now() < (refusals.get(asker.id)?.from ?? 0)
+      if (isUnfinished || isPutOff || (asker && chats.isOnItsOwn(asker.id))) lookAgain()
+      if (isUnfinished || isPutOff || (asker && !takesAnswers(chats, asker))) continue
       // A chat that can't be read must not hold up the others.
       await bring(chats, chat, asker).catch(tellFailure)
     }
+  }
+
+  function lookAgain() {
+    again ??= setTimeout(deliverSoon, LOOK_AGAIN_MS).unref()
   }
 
   function deliverSoon(...ended: Parameters<typeof deliver>) {
@@ -103,6 +117,7 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
   threads.on('turnEnded', (chat, end) => {
     if (end.error === INTERRUPTED) cutOff.add(chat.id)
     else cutOff.delete(chat.id)
+    if (end.status === 'ok') refusals.delete(chat.id)
     // The program whose turn ends takes the next one only afterwards.
     setImmediate(deliverSoon, chat, end)
   })

@@ -179,6 +179,21 @@ test('what a program does by itself holds up the answers to its own chat alone',
   await vi.waitFor(() => expect(first[0].turns).toHaveLength(2), 20_000)
 })
 
+test('an answer that the program of the one who waits could not take is brought again a while later', async () => {
+  const [ann, bob] = await askBob(startTeam())
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const send = vi.spyOn(ann, 'send').mockRejectedValueOnce(new Error('Нужен VPN'))
+  bob.end({ text: 'Собрано' })
+  await vi.waitFor(() => expect(send).toHaveBeenCalledOnce())
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(send).toHaveBeenCalledOnce()
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(ann.turns[1]?.text).toMatch(/Собрано/)
+  }, 20_000)
+})
+
 test('a colleague answers when the helpers have reported that he has sent out', async () => {
   const [ann, bob] = await askBob(startTeam())
   bob.awaitsHelpers = true
