@@ -1,3 +1,4 @@
+export { ignoredWork } from './contents/listing.ts'
 export { type TaskPackages, taskPackages } from './contents/task-packages.ts'
 export { type TreeCalls, treesInThread } from './contents/thread.ts'
 export { hidePrivateIn } from './edits.ts'

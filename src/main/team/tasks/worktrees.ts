@@ -25,7 +25,7 @@ import {
   withGitTurn,
   worktreesDirOf,
 } from '#main/base/git'
-import { hiddenWork, hidePrivateIn } from '#main/project/copies'
+import { hiddenWork, hidePrivateIn, ignoredWork } from '#main/project/copies'
 import { cut, messageOf } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import { isTaskWorktree } from '#shared/project/git'
@@ -91,10 +91,20 @@ export const hiddenIn = async ({ task, workspace }: TaskCopy): Promise<string[]>
   ...new Set([...(await hiddenWork(workspace.worktree)), ...(await changedPrivate(task, workspace))]),
 ]
 
-/** What goes with the copy. `others` belong to no result, such as keys and what its agent has made of the project's skills. */
+/**
+ * What goes with the copy. `others` belong to no result, such as keys, reports that git ignores, and what its agent has made
+ * of the project's skills.
+ */
 export async function lostWith(copy: TaskCopy): Promise<{ unsaved: string[]; others: string[] }> {
-  const [{ unsaved, heldBack }, hidden] = await Promise.all([uncommittedIn(copy.workspace), hiddenIn(copy)])
-  return { unsaved, others: [...heldBack, ...hidden] }
+  const { task, workspace } = copy
+  const [{ unsaved, heldBack }, hidden, ignored] = await Promise.all([
+    uncommittedIn(workspace),
+    hiddenIn(copy),
+    ignoredWork(workspace.worktree),
+  ])
+  // The user has these himself, unless they are among the hidden ones.
+  const given = new Set(task.workspaceProfile?.copies.map(({ path }) => path))
+  return { unsaved, others: [...heldBack, ...hidden, ...ignored.filter((path) => !given.has(path))] }
 }
 
 /** Puts the files of the last commit back as commands have found them, and answers which had been changed. */

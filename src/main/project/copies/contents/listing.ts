@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, join, posix } from 'node:path'
 import { safeFile } from '#main/base/git'
+import { isInstalled } from '../installed.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt, ignoredPaths } from '../working-tree.ts'
 import { isSettings } from './settings.ts'
@@ -48,6 +49,23 @@ export async function ignoredIn(dir: string): Promise<string[]> {
     } else found.push(path)
   }
   return found
+}
+
+/**
+ * What an agent has made in a task's copy and git ignores, such as reports and data. Not what can be had again: packages,
+ * outputs of builds, and what tools keep in folders with a `.gitignore` of their own. For servers and skills see `hiddenWork`.
+ */
+export async function ignoredWork(copy: string): Promise<string[]> {
+  const ignored = await ignoredPaths(copy)
+  const ofTools = ignored.filter((path) => basename(path) === '.gitignore').map((path) => `${posix.dirname(path)}/`)
+  const isMade = (path: string) =>
+    !isInstalled(path) &&
+    !OF_AGENTS.test(path) &&
+    !ofTools.some((folder) => path.startsWith(folder)) &&
+    !path.split('/').some((name) => OUTPUTS.has(name.toLowerCase())) &&
+    !isOutput(copy, path) &&
+    !arePackages(copy, path)
+  return ignored.filter(isMade)
 }
 
 export interface Needed {
