@@ -327,6 +327,22 @@ test.each([
   expect(turns).toBe(Math.min(failing, 10) + 1)
 })
 
+test('a task that can not go on to mend a failed check for want of the VPN tries again by itself', async () => {
+  const project = taskProject()
+  let turns = 0
+  const { service, until } = taskService(project, () => {
+    if (++turns > 1) throw new Error('Нужен VPN.')
+  })
+  const { id } = await service.create(taskInput(project.root))
+  await service.start(id)
+  const task = await until(id, ({ outages }) => outages === 1)
+  expect([task.status, task.waits, messages(task).at(-1)]).toEqual([
+    'queued',
+    true,
+    'Нужен VPN. Задача продолжится сама.',
+  ])
+})
+
 test('a task that is stopped and resumed before its agent has stopped takes up its work, and is not just checked', async () => {
   const project = taskProject()
   let hasPlace = true

@@ -136,7 +136,8 @@ export class TaskTurns {
         chat = await this.deps.createChat(record)
         order &&= { ...order, instruction: withTask(record, order.instruction) }
       }
-      const next = { ...record, chatId: chat, order: given ?? order, outages: undefined }
+      // A failed check is mended also while the user is away.
+      const next = { ...record, chatId: chat, order: given ?? order, outages: retry ? 0 : undefined }
       const begun = lacksPackages
         ? await this.wait(next, 'Ждёт новых пакетов из папки проекта')
         : await this.starts.run(() => this.begin(next, workspace, chat, isMessage ? { order } : {}))
