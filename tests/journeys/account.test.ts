@@ -57,13 +57,20 @@ test('a refused sign-in keeps what was typed, and the next one succeeds', async 
   expect(journey.application.log()).not.toMatch(/good password|secret-token/)
 })
 
-test('the cabinet is signed in by a ticket, and nothing of it stays', async () => {
+test('the cabinet is signed in by a ticket, and nothing of it stays for another account or after a sign-out', async () => {
   await page.evaluate(() => yelto.accountPortal())
   expect(service.pages[0]).toEqual({ path: '/desktop-session.php', form: `ticket=${'a1'.repeat(32)}`, cookie: '' })
   await eventually(async () => expect(await windowNamed('Кабинет')).not.toBe(''))
   const partitions = join(journey.place.data, 'app/partitions')
   const portals = () => (existsSync(partitions) ? readdirSync(partitions).filter((name) => /^portal/.test(name)) : [])
   expect(portals()).toHaveLength(1)
+
+  // In any profile, since all have the same sign-in.
+  service.answers.login = { success: true, token: 'other-token', email: 'other@example.com', display_name: 'Анна' }
+  await page.evaluate(() => yelto.accountLogin('other@example.com', 'good password'))
+  await eventually(() => expect(portals()).toEqual([]))
+  await page.evaluate(() => yelto.accountPortal())
+  await eventually(async () => expect(await windowNamed('Кабинет')).not.toBe(''))
 
   await page.getByRole('button', { name: /Анна/ }).click()
   await page.getByRole('menuitem', { name: 'Настройки' }).click()

@@ -29,6 +29,9 @@ export function createAccount({ stored, shell }: AccountSubsystemDeps) {
     rules: { blockedPorts: loopbackPorts, wayOut: systemWayOut },
   })
 
+  // The next user would pay into the former one's balance there. Another profile may have changed the account.
+  account.on('changed', portal.closeAccountPortal)
+
   const subsystem = {
     requests: {
       'account:service': () => ({ available: apiBase !== '', site }),
