@@ -444,6 +444,20 @@ test.each([
   expect(seen(`${what}: нет связи`)).toBe(true)
 })
 
+test.each([
+  ['Опубликовать', 'Приложение web опубликовано'],
+  ['Откатить', 'Вернул прошлую версию'],
+])('what "%s" leaves to do is told to whoever has left the screen meanwhile', async (button, done) => {
+  const notice = 'Прежняя версия хранила файлы у себя: bot.db.'
+  const answer = () => new Promise((resolve) => setTimeout(resolve, 5_000, { notice }))
+  useStore.setState({ workspaces: [{ ...workspace('w'), root: '/b/web' }] })
+  await open([{ ...machine, apps: [{ ...app, previous: '0' }] }], { hostingDeploy: answer, hostingApp: answer })
+  await press(button)
+  await renderPage(null)
+  await wait(5_000)
+  expect(seen(`${done}. ${notice}`)).toBe(true)
+})
+
 test('"Обновить" looks at every server anew, and the screen by itself at what may have changed', async () => {
   const hostingInspect = vi.fn(async (_id: string) => machine)
   const looked = () => hostingInspect.mock.calls.splice(0).flat()

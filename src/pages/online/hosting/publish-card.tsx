@@ -111,8 +111,9 @@ export function PublishCard({ servers, isLooking, jobs, sshAvailable, onPublishe
     setPressedAt(Date.now())
     setPublishing(true)
     try {
-      await yelto.hostingDeploy({ serverId: server.id, root: folder, name, syncEnv, replace })
+      const { notice } = await yelto.hostingDeploy({ serverId: server.id, root: folder, name, syncEnv, replace })
       onPublished()
+      if (notice) tellWhenGone(`Приложение ${name} опубликовано. ${notice}`)
     } catch (failure) {
       const text = errText(failure)
       setFailed({ app: name, serverId: server.id, text })

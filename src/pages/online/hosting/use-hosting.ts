@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { tellUser } from '#pages/kit/ui'
+import { tellUser, useTellWhenGone } from '#pages/kit/ui'
 import { useAccountInfo } from '#pages/online/account'
 import { textOnly } from '#shared/base'
 import {
@@ -19,7 +19,8 @@ export type Payment = Extract<HostingCheckout, { kind: 'payment' }>
 
 /**
  * Does what the user asked for under a name that keeps the button from doing it twice. A text that the action answers is
- * told with `done`, a refusal at once and wherever the user looks. Answers whether it was done.
+ * told with `done`, also to whoever has left the screen, and a refusal at once wherever the user looks. Answers whether
+ * it was done.
  */
 export type Run = (key: string, action: () => Promise<unknown> | undefined, done?: string) => Promise<boolean>
 
@@ -32,6 +33,7 @@ export function useHosting() {
   const [busy, setBusy] = useState<Readonly<Record<string, boolean>>>({})
   const [payment, setPayment] = useState<Payment | null>(null)
   const [refreshing, setRefreshing] = useState(false)
+  const tellWhenGone = useTellWhenGone()
   const inspected = useRef(new Set<string>())
   /** Being looked at just now. One that does not answer takes longer than the pause between two looks. */
   const looking = useRef(new Set<string>())
@@ -106,7 +108,9 @@ export function useHosting() {
     setNotice('')
     try {
       const more = textOnly(await action())
-      setNotice(more ? `${done}. ${more}` : done)
+      const told = more ? `${done}. ${more}` : done
+      setNotice(told)
+      if (more) tellWhenGone(told)
       await load(true)
       return true
     } catch (failure) {
