@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
-import type { HostedApp, HostingServer } from '#shared/online/hosting'
+import { type HostedApp, type HostingServer, NO_ANSWER, type ServerRuntime } from '#shared/online/hosting'
 import { createOverview } from '../cloud/overview.ts'
 import { CloudError, HostError } from '../errors.ts'
 import type { HostingService } from '../service.ts'
@@ -179,11 +179,14 @@ test('an app of another folder is replaced only by consent, and what stayed behi
   expect(told).toContain('Не отправлены: theme (пустой подмодуль); переменные GOOGLE_KEY')
 })
 
-test('a project is published again under the name that it has on the server, also right after a start', async () => {
+test.each<[when: string, runtime: ServerRuntime]>([
+  ['right after a start', { state: 'unknown' }],
+  ['when the server was away as it was looked at', { state: 'unreachable', error: NO_ANSWER }],
+])('a project is published again under the name that it has on the server, also %s', async (_when, runtime) => {
   const root = join(folder, 'renamed')
-  mkdirSync(root)
+  mkdirSync(root, { recursive: true })
   const checked = { ...machine, apps: [{ ...site, name: 'shop', source: root }] }
-  const unknown: HostingServer = { ...machine, runtime: { state: 'unknown' }, apps: [] }
+  const unknown: HostingServer = { ...machine, runtime, apps: [] }
   const deploy = vi.fn(async () => ({ app: site, files: 1, bytes: 1 }))
   const { use } = agent({ deploy, pickServer: async () => unknown, inspect: async () => checked })
   await use('hosting_deploy', { path: 'renamed' })

@@ -94,8 +94,8 @@ const status: HostingTool = async ({ args, service, signal }) => {
 
 const deploy: HostingTool = async ({ args, caller, signal, service, tasks, agent, cwd, target, ask }) => {
   const meant = await target()
-  // After a start of the application nobody has looked yet what runs there.
-  const server = meant.runtime.state === 'unknown' ? await service.inspect(meant.id) : meant
+  // What runs there may be unknown: nobody has looked since the application's start, or the server was away then.
+  const server = meant.apps.length === 0 && isOutdated(meant.runtime) ? await service.inspect(meant.id) : meant
   const path = optText(args, 'path')
   if (path && !isAbsolute(path) && !cwd) throw new Error('не знаю папку панели: передай полный путь в path')
   const given = path ? resolve(cwd ?? '/', path) : cwd
