@@ -70,6 +70,7 @@ beforeEach(async () => {
     },
     terminals: {
       has: () => true,
+      isLaunching: () => false,
       getBuffer: () => 'output',
       notePane: (_paneId, text) => void notes.push(text),
       on: paneEvents.on as Terminals['on'],
@@ -199,6 +200,9 @@ test('a pane that no window shows gets its new program too, and the user hears w
   expect(change).not.toHaveBeenCalled()
   expect(await switched(false)).toEqual({ ok: true, respawned: true })
   expect(change).toHaveBeenCalledWith('respawnPane', { paneId: 'x' })
+  // The launch that is still being prepared would start the old program.
+  Object.assign(deps.terminals, { has: () => false, isLaunching: () => true })
+  expect(await switched(false)).toEqual({ ok: true, respawned: true })
 })
 
 test('an empty result does not hide the error from the orchestrator', async () => {

@@ -104,10 +104,8 @@ export const paneRoutes: Readonly<Record<string, Route>> = {
     if (answer.respawned) tellEnded()
     if (change.bindOnly || answer.respawned) return ok(answer)
     // No window shows the pane, and its old program would go on under the new one's name.
-    return ok({
-      ...answer,
-      respawned: deps.terminals.has(paneId) && (await deps.paneHands.change('respawnPane', { paneId })),
-    })
+    const isWanted = deps.terminals.has(paneId) || deps.terminals.isLaunching(paneId)
+    return ok({ ...answer, respawned: isWanted && (await deps.paneHands.change('respawnPane', { paneId })) })
   }),
 
   async 'POST /panes/send'(call) {

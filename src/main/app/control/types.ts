@@ -13,7 +13,7 @@ import type { Shell } from '#main/window/shell'
 export interface ControlDeps {
   settings: Settings
   shell: Pick<Shell, 'inPage' | 'ui'>
-  terminals: Pick<Terminals, 'has' | 'getBuffer' | 'notePane' | 'on'>
+  terminals: Pick<Terminals, 'has' | 'isLaunching' | 'getBuffer' | 'notePane' | 'on'>
   harness: Pick<Harness, 'hooks'> & { prompts: Pick<Harness['prompts'], 'waitForReady'> }
   paneHands: Pick<PaneHands, 'submit' | 'press' | 'change' | 'ending'>
   copies: Pick<Copies, 'parallelHandle'>

@@ -169,7 +169,7 @@ test('a question about trust in a pane is left to the user', async () => {
 })
 
 test('options that were not given stay, and a pane without a process gets them at its start', async () => {
-  const { startRun, commands, alive, statuses } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
+  const { startRun, commands, alive, starting, statuses } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
   const { call } = await startRun()
   expect(await call('pane_opts', { paneId: 'p1', permissionMode: 'full' })).toContain('неизвестный режим разрешений')
   statuses.set('p1', { status: 'working' })
@@ -178,9 +178,14 @@ test('options that were not given stay, and a pane without a process gets them a
   expect(await call('pane_opts', { paneId: 'p1', effort: 'high' })).toBe('Записано, панель перезапущена')
   alive.clear()
   expect(await call('pane_opts', { paneId: 'p1', model: '' })).toBe('Записано (применится при запуске)')
+  // The start that is being prepared has the old ones. Meanwhile the user may be asked whether he trusts the folder.
+  starting.add('p1')
+  statuses.set('p1', { status: 'waiting' })
+  expect(await call('pane_opts', { paneId: 'p1', permissionMode: 'plan' })).toBe('Записано, панель перезапущена')
   expect(commands.map(({ payload }) => payload)).toEqual([
     { paneId: 'p1', effort: 'high', restart: true },
     { paneId: 'p1', model: '', restart: false },
+    { paneId: 'p1', permissionMode: 'plan', restart: true },
   ])
 })
 

@@ -9,7 +9,7 @@ const EXIT_POLLS = 80
 
 export interface ChangeDeps {
   shell: Pick<Shell, 'inPage'>
-  terminals: Pick<Terminals, 'has' | 'kill' | 'notePane'> & {
+  terminals: Pick<Terminals, 'has' | 'isLaunching' | 'stop' | 'notePane'> & {
     watchers: Pick<Terminals['watchers'], 'isWatched' | 'send'>
   }
   /** What the user has written to the pane's program and it has not taken up. */
@@ -25,18 +25,22 @@ export interface ChangeDeps {
 
 /** Changes panes in the main window and has them start anew, also those that no window shows. */
 export function createChange({ shell, terminals, leftText, runsIn, ensure }: ChangeDeps) {
-  const { has, kill, watchers } = terminals
+  const { has, isLaunching, stop, watchers } = terminals
 
   /** In the window that shows the pane, or where none does. False when the program does not end, or none starts. */
   async function relaunch(paneId: string): Promise<boolean> {
-    const draft = await leftText(paneId)
-    if (has(paneId)) {
+    // What was typed for a program that is still to come waits for the next one too.
+    const draft = isLaunching(paneId) ? '' : await leftText(paneId)
+    // A launch that is still being prepared has the options of before.
+    if (has(paneId) || isLaunching(paneId)) {
       if (watchers.isWatched(paneId)) return watchers.send(paneId, 'pane:restart', paneId)
-      kill(paneId)
+      stop(paneId)
       for (let poll = 0; poll < EXIT_POLLS && has(paneId); poll++) await pause(POLL_MS)
       if (has(paneId)) return false
     }
-    return (await ensure(paneId, { draft: () => draft })).ok
+    const { ok } = await ensure(paneId, { draft: () => draft })
+    // The new start may wait until the user has answered whether he trusts the folder.
+    return ok || isLaunching(paneId)
   }
 
   /**

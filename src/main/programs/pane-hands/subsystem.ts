@@ -86,7 +86,7 @@ export interface PaneHandsDeps {
   shell: Pick<Shell, 'inPage'>
   terminals: Pick<
     Terminals,
-    'has' | 'isLaunching' | 'isEnding' | 'kill' | 'notePane' | 'on' | 'sendCommands' | 'sendText' | 'write' | 'watchers'
+    'has' | 'isLaunching' | 'isEnding' | 'stop' | 'notePane' | 'on' | 'sendCommands' | 'sendText' | 'write' | 'watchers'
   >
   harness: Pick<Harness, 'prompts' | 'statusOf' | 'awaitsAnswer' | 'queuedIn'>
   runsIn: ChangeDeps['runsIn']
@@ -144,7 +144,9 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
       if (draft) await shell.inPage('list', {}).catch(() => {})
       const raised = await raise(paneId, draft?.())
       if (!raised.ok) return raised
-      const isOver = () => terminals.has(paneId) || refused || signal?.aborted === true
+      // The end of a launch that was called off says nothing about the one that has taken its place.
+      const isRefused = () => refused && !terminals.isLaunching(paneId)
+      const isOver = () => terminals.has(paneId) || isRefused() || signal?.aborted === true
       // The application may ask whether the user trusts the folder before it starts anything there.
       const isAsked = () => harness.awaitsAnswer(paneId)
       const isHeldUp = () => isOver() || isAsked()

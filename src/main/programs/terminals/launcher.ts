@@ -13,7 +13,7 @@ import type { PaneOutput } from './pane-output.ts'
 import { resizePane } from './pane-size.ts'
 import type { RemovedPanes } from './removed-panes.ts'
 import type { ScrollbackFiles } from './scrollback-files.ts'
-import { PaneSpawnGate } from './spawn-gate.ts'
+import type { PaneSpawnGate } from './spawn-gate.ts'
 import { SpawnTrace } from './spawn-trace.ts'
 
 /** The size of a process whose page has not measured the pane. */
@@ -28,6 +28,7 @@ const goesOn = (options: SpawnOptions): boolean =>
   ['claude', 'codex'].includes(options.agent) || (!options.agentSessionId && harnessOf(options) === 'opencode')
 
 export interface LauncherDeps {
+  gate: PaneSpawnGate
   backend(): PtyBackend
   mirror: ScrollbackMirror
   output: PaneOutput
@@ -39,7 +40,6 @@ export interface LauncherDeps {
 
 /** All that happens between a page's request for a pane's program and its start. */
 export class Launcher {
-  private readonly gate = new PaneSpawnGate()
   /** Panes whose next program begins a new conversation, whichever window or command starts it. */
   private readonly fresh = new Set<string>()
 
@@ -55,7 +55,7 @@ export class Launcher {
       this.measured.delete(paneId)
     })
     deps.events.on('measured', (paneId, size) => {
-      if (this.gate.isTaken(paneId)) this.measured.set(paneId, size)
+      if (deps.gate.isTaken(paneId)) this.measured.set(paneId, size)
     })
   }
 
@@ -68,7 +68,7 @@ export class Launcher {
 
   /** The outcome shows in the pane's output and exit events. */
   async spawn(wanted: SpawnOptions, background: boolean): Promise<void> {
-    const { backend, removed, events } = this.deps
+    const { gate, backend, removed, events } = this.deps
     const { paneId, agent, cols = 0, rows = 0 } = wanted
     const freshSession = this.fresh.has(paneId)
     const resume = !freshSession && goesOn(wanted)
@@ -88,7 +88,7 @@ export class Launcher {
     const extras = { env: {}, settingsEnv: {}, configOverrides: [], trace }
     // The view of a pane that is being started out of sight asks as well. Only views know its size, whoever asks first.
     if (isMeasured) events.emit('measured', paneId, { cols, rows })
-    await this.gate.run(paneId, async (current) => {
+    await gate.run(paneId, async (current) => {
       this.measured.delete(paneId)
       trace.mark('gate')
       events.emit('launching', paneId)
@@ -99,14 +99,9 @@ export class Launcher {
       } finally {
         if (!trace.spawned) trace.flush('skip')
         // The stages of the launch may have prepared something for the program.
-        if (!this.gate.isTaken(paneId) && !backend().has(paneId)) events.emit('released', paneId)
+        if (!gate.isTaken(paneId) && !backend().has(paneId)) events.emit('released', paneId)
       }
     })
-  }
-
-  /** A launch that is still being prepared starts nothing. */
-  cancel(paneId: string): void {
-    this.gate.cancel(paneId)
   }
 
   private async launch(launch: Launch, current: () => boolean, trace: SpawnTrace) {

@@ -28,7 +28,7 @@ export interface PaneRequestDeps {
 // An invalid pane id arrives as the empty string; only a spawn brings it unchanged, for the launcher to refuse.
 
 /** How pages start and end the programs of panes. */
-export function launchRequests(launcher: Launcher, kill: (paneId: string) => void) {
+export function launchRequests(launcher: Launcher, stop: (paneId: string) => void) {
   const spawn = (options: SpawnOptions, background: boolean) => {
     if (options.paneId) void launcher.spawn(options, background)
   }
@@ -37,9 +37,7 @@ export function launchRequests(launcher: Launcher, kill: (paneId: string) => voi
     'pty:spawnBackground': (options) => spawn(options, true),
     'pane:fresh': (paneId, fresh) => launcher.noteFresh(paneId, fresh),
     'pty:kill'({ paneId }) {
-      if (!paneId) return
-      launcher.cancel(paneId)
-      kill(paneId)
+      if (paneId) stop(paneId)
     },
   } satisfies Handlers<AppPage>
 }

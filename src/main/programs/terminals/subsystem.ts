@@ -20,6 +20,7 @@ import { launchRequests, paneRequests } from './pane-requests.ts'
 import { PtyManager } from './pty-manager.ts'
 import { RemovedPanes } from './removed-panes.ts'
 import { type HistoryFilter, ScrollbackFiles } from './scrollback-files.ts'
+import { PaneSpawnGate } from './spawn-gate.ts'
 
 /** Histories are saved periodically, so that a crash costs a minute at most. */
 const SCROLLBACK_SAVE_MS = 60_000
@@ -74,7 +75,8 @@ export function createTerminals(deps: TerminalsDeps) {
     changed: (paneId, notes) => pages.broadcast('pane:notesChanged', { paneId, notes }),
     repeat: (paneId, text) => notePane(paneId, text),
   })
-  const parts = { backend, input, mirror, output, watchers, files, removed, pages, events }
+  const gate = new PaneSpawnGate()
+  const parts = { backend, gate, input, mirror, output, watchers, files, removed, pages, events }
   settings.on('changed', ({ scrollback }) => mirror.setScrollback(scrollback))
 
   async function savedPaneIds(): Promise<Set<string>> {
@@ -88,6 +90,12 @@ export function createTerminals(deps: TerminalsDeps) {
   function kill(paneId: string) {
     output.noteKilled(paneId)
     backend().kill(paneId)
+  }
+
+  /** As `kill`, and a launch that is still being prepared starts nothing. No window hears of that. */
+  function stop(paneId: string) {
+    gate.cancel(paneId)
+    kill(paneId)
   }
 
   /** Tells the user something in the pane, without touching its process. What is dim only says what happens now. */
@@ -205,6 +213,7 @@ export function createTerminals(deps: TerminalsDeps) {
     notePane,
 
     kill,
+    stop,
     linger: () => backend().linger?.(),
     /** Programs run in the panes of another profile, whose application may have gone. */
     runsFor: (profile: string) => backend().runsFor(profile),
@@ -234,7 +243,7 @@ export function createTerminals(deps: TerminalsDeps) {
 
     /** Serves the requests that start and end programs. Made apart, after the subsystems that bring the stages. */
     createLauncher: (stages: readonly LaunchStage[]) =>
-      ({ requests: launchRequests(new Launcher(parts, stages), kill) }) satisfies Subsystem,
+      ({ requests: launchRequests(new Launcher(parts, stages), stop) }) satisfies Subsystem,
   }
 }
 

@@ -48,6 +48,8 @@ export const shownKeys = (keys: string): string =>
 
 /** A new start would break off the turn, or what runs there besides, and nobody would notice. */
 async function requireRest(panes: Panes, paneId: string): Promise<void> {
+  // Nothing runs there yet, though the user may be asked whether he trusts the folder.
+  if (panes.isStarting(paneId)) return
   if (panes.statusOf(paneId)?.status === 'working' || panes.awaitsAnswer(paneId)) throw new Error(IN_TURN)
   const loss = await panes.lostByRestart(paneId)
   if (loss) throw new Error(`${loss} Спроси человека; если он согласен, сначала pane_respawn`)
@@ -188,7 +190,8 @@ export const paneTools: readonly Tool[] = [
       const sent = (name: string) => textOnly(raw(name))?.trim()
       const options = { model: sent('model'), effort: sent('effort'), permissionMode: sent('permissionMode') }
       checkOptions(options)
-      const restarts = raw('restart') !== false && panes.isAlive(paneId)
+      // A program that is still being started has the options of before.
+      const restarts = raw('restart') !== false && (panes.isAlive(paneId) || panes.isStarting(paneId))
       if (restarts) await requireRest(panes, paneId)
       const isRestarted = restarts && (await panes.change('setPaneOpts', { paneId, ...options, restart: true }))
       if (!restarts) await inPage('setPaneOpts', { paneId, ...options, restart: false })
