@@ -371,7 +371,7 @@ test('the window that shows a line that was begun restarts the program itself', 
   expect([page.payloads('pane:restart'), page.payloads('pane:sleep')]).toEqual([[PANE], []])
 })
 
-test('where the program runs a job besides, the change of an account offers its restart once', async () => {
+test('where the program runs a job besides, the change of an account offers its restart, and again after a turn', async () => {
   start(`sh -c 'echo job; sleep 100' &`)
   await shows('job')
   attentionPush.mockClear()
@@ -380,6 +380,8 @@ test('where the program runs a job besides, the change of an account offers its 
   await until(() => attentionPush.mock.calls.length > 0)
   await sleeping.tick()
   expect(attentionPush.mock.calls).toEqual([[expect.objectContaining({ refId: PANE })]])
+  report({ paneId: PANE, status })
+  await until(() => attentionPush.mock.calls.length === 2)
   expect(alive()).toBe(true)
 })
 

@@ -68,7 +68,7 @@ export function createSleep(deps: SleepDeps) {
   const openCode = new Set<string>()
   /** panes whose Claude Code will begin a turn by itself, which it can't once it has ended */
   const goingOn = new Set<string>()
-  /** panes whose restart was offered for the choice that holds now */
+  /** panes whose restart was offered since the last choice, and since their last turn */
   const offered = new Set<string>()
   /** by pane: when its status last changed */
   const changedAt = new Map<string, number>()
@@ -278,7 +278,9 @@ export function createSleep(deps: SleepDeps) {
   harness.on('status', ({ paneId, status }) => {
     changedAt.set(paneId, performance.now())
     if (status === 'working') void noteFirstPrompt(paneId)
-    else renew()
+    // The turn has taken the offer out of the list of what waits. Of a failed one the reason stands there now.
+    if (status === 'idle') offered.delete(paneId)
+    if (status !== 'working') renew()
   })
   paneHands.renewBy(async (paneId) => {
     if (!network.panesBehind().includes(paneId) || !(await sleeper.mayRenew(paneId))) return false
