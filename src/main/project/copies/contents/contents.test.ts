@@ -150,6 +150,20 @@ test('a port that an agent has changed for its own run stays out of the user’s
   expect(copy.read('.env.local')).toBe('PORT=5000\n')
 })
 
+test('a database that an agent has set for its trial stays out of the user’s other local settings too', async () => {
+  const { main, app } = await openProject({ '.gitignore': '.envrc\nlocal_settings.py\n*.local.md\n' })
+  const files = (db: string) => ({ '.envrc': `export DB=${db}\n`, 'local_settings.py': `DB = "${db}"\n` })
+  main.write({ ...files('shop'), 'CLAUDE.local.md': 'Правила' })
+  const copy = await app.launch('pane-a')
+  copy.write({ ...files('trial'), 'CLAUDE.local.md': 'Новые правила' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(Object.keys(files('')).map(main.read)).toEqual(Object.values(files('shop')))
+  expect([main.read('CLAUDE.local.md'), text]).toEqual([
+    'Новые правила',
+    expect.stringContaining('остались прежними: .envrc, local_settings.py.'),
+  ])
+})
+
 test('a key that the user has set in a file of his own reaches the copy, and what a test sets there stays in it', async () => {
   const { main, app } = await openProject({ '.gitignore': 'config.py\n*keys.json\n' })
   main.write({ 'config.py': `TOKEN = ""\nDB = "${main.root}/dev.db"\n`, 'keys.json': '{"pay":"live"}' })

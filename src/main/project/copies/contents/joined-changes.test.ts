@@ -36,6 +36,14 @@ test.each([
   expect(withoutOtherValues('.env', main, own)).toBe(released)
 })
 
+test('another local file of the user takes what an agent has added, as long as his own values hold there', () => {
+  const released = (own: string) => withoutOtherValues('local_settings.py', 'DB = "shop"\n', own)
+  const added = 'import os\nDB = "shop"\nKEY = "a"\n'
+  expect(released(added)).toBe(added)
+  const others = ['DB = "trial"\nKEY = "a"\n', 'DB = "shop"\nDB = "trial"\n']
+  expect(others.map(released)).toEqual(others.map(() => 'DB = "shop"\n'))
+})
+
 test('only other values count as such', () => {
   expect(haveSameValues('.env', '# A=0\nA=1\nB=1', 'B=1\nA=1')).toBe(true)
   expect(haveSameValues('.env', 'A=1\r\nB=1', 'A=1\nB=1\n')).toBe(true)

@@ -23,6 +23,10 @@ function joinedValue(base: unknown, own: unknown, other: unknown): unknown {
   ]
 }
 
+export const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)\//i
+/** Rules for agents, and what Terraform has built: an agent's changes of them are for the user too. */
+const OF_BOTH = /\.(?:md|tfstate(?:\.backup)?)$/i
+
 const OF_VARIABLES = /\.env(?:$|[._-])/i
 const VARIABLE = /^\s*(?:export\s+)?([\w.-]+)\s*=/
 
@@ -82,16 +86,18 @@ function standsIn(text: string, other: string): boolean {
 }
 
 /**
- * What of an agent's file goes to the user: in `.env` and the like not another value for a variable that he has. His
- * own may stand nowhere else, and the agent may have changed it for its run alone, as a port. What else he has written there,
- * as a value that he has commented out, never reached the agent's file, and stays too.
+ * What of an agent's file goes to the user: not another value for what he has set. His own may stand nowhere else, and the
+ * agent may have changed it for its run alone, as a port. What it has added goes to him. Where it has changed something too,
+ * only in `.env` and the like the one can be told from the other, and what else he has written there stays.
  */
 export function withoutOtherValues(path: string, main: string, own: string): string {
-  if (!OF_VARIABLES.test(path)) return own
+  const hasVariables = OF_VARIABLES.test(path)
+  if (!hasVariables && (OF_AGENTS.test(path) || OF_BOTH.test(path))) return own
   const [before, after] = [plainEnds(main), plainEnds(own)]
   const [his, wanted] = [variablesIn(before), variablesIn(after)]
   if (standsIn(before, after) && [...his].every(([key, entry]) => wanted.get(key) === entry))
     return withEndsOf(main, after)
+  if (!hasVariables) return main
   const added = [...wanted].flatMap(([key, entry]) => (his.has(key) ? [] : [entry]))
   return added.length > 0 ? withEndsOf(main, withAdded(entriesIn(before), added)) : main
 }

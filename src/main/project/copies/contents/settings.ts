@@ -11,7 +11,7 @@ import { orMissing, replaceText } from '#shared/platform'
 import { isItsOwn } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
-import { haveSameValues, joinedChanges, withoutOtherValues } from './joined-changes.ts'
+import { haveSameValues, joinedChanges, OF_AGENTS, withoutOtherValues } from './joined-changes.ts'
 import { isBinary, MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
 
 /** Permissions. */
@@ -27,7 +27,6 @@ type Place = Pick<PaneCopy, 'repo' | 'copy' | 'createdAt'>
  */
 const SETTINGS =
   /(?:^|\/)(?:[^/]*\.env(?:[._-][^/]*)?|\.envrc|\.npmrc|(?<!\.terraform\/)terraform\.tfstate(?:\.backup)?|(?:CLAUDE|AGENTS|GEMINI)(?:\.\w+)?\.md|[^/]*[._-]local(?:\.\w+)?|local[._-][^/]+|CMakeUserPresets\.json)$/i
-const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)\//i
 
 /** In these he sets keys too. They only follow him: what an agent sets there may be for its tests alone. */
 const FOLLOWING = /(?:^|\/)(?:[^/]*(?:config|settings|secret|credential|token|keys?(?=\.))[^/]*\.\w+|[^/]+\.tfvars)$/i
