@@ -182,15 +182,16 @@ test('ignored files are the copy’s own, and those that it made or changed are 
   expect(readdirSync(kept.root).sort()).toEqual(['data', 'deploy.pem', 'scratch', 'uploads'])
 })
 
-test('a trained model is in the trash when the copy goes, also from among build outputs', async () => {
+test('a trained model and a report are in the trash when the copy goes, also from among build outputs', async () => {
   const { main, app } = await openProject({ '.gitignore': 'deps/\nlogs/\n' })
   const copy = await app.launch('pane-a')
-  copy.write({ 'logs/run 1/last.ckpt': 'веса', 'logs/run 1/out.txt': '' })
+  copy.write({ 'logs/run 1/last.ckpt': 'веса', 'logs/run 1/отчёт.pdf': 'отчёт', 'logs/run 1/out.txt': '' })
   // Beside a file whose name is no UTF-8, which only Linux takes.
   if (process.platform === 'linux') writeFileSync(Buffer.from(`${copy.root}/logs/run 1/\xc4.txt`, 'latin1'), '')
   await app.closeAll()
   const kept = folderAt(join(main.home, 'trash'))
-  expect([copy.has('.'), kept.read('logs/run 1/last.ckpt')]).toEqual([false, 'веса'])
+  expect(copy.has('.')).toBe(false)
+  expect(['last.ckpt', 'отчёт.pdf'].map((name) => kept.read(`logs/run 1/${name}`))).toEqual(['веса', 'отчёт'])
   expect(kept.has('logs/run 1/out.txt')).toBe(false)
 })
 

@@ -37,9 +37,9 @@ const withFolders = (path: string): string[] => path.split('/').map((_, at, name
 /** Notes go to the main folder by themselves. */
 const isOfMemory = (path: string) => path.split('/').includes(MEMORY_FOLDER)
 
-/** Trained models, arrays and the course of a training: what took hours to compute, in whatever folder. */
+/** Results, in whatever folder: trained models, arrays, the course of a training, documents and films. */
 const RESULTS =
-  /\.(?:pth?|ckpt|safetensors|onnx|gguf|h5|hdf5|keras|pkl|joblib|np[yz]|parquet)$|(?:^|\/)events\.out\.tfevents\./i
+  /\.(?:pth?|ckpt|safetensors|onnx|gguf|h5|hdf5|keras|pkl|joblib|np[yz]|parquet|pdf|docx|xlsx|pptx|mp4|mov|webm)$|(?:^|\/)events\.out\.tfevents\./i
 
 export function createContents(calls: TreeCalls) {
   async function bringSettings(paneCopy: PaneCopy): Promise<Needed> {
@@ -80,10 +80,11 @@ export function createContents(calls: TreeCalls) {
     return calls.onlyInCopy({ repo, copy }, await watched(paneCopy, ignored.filter(isData)))
   }
 
-  /** Build outputs go with the copy, what was computed for hours doesn't. */
+  /** Build outputs go with the copy, results don't. To folders such as `.next` only tools write, also copies of films. */
   async function ownResults(paneCopy: PaneCopy, ignored: readonly string[]): Promise<string[]> {
     const { repo, copy } = paneCopy
-    const isPlace = (path: string) => isOutput(copy, path) && !arePackages(copy, path) && !/cache/i.test(basename(path))
+    const isPlace = (path: string) =>
+      isOutput(copy, path) && !arePackages(copy, path) && !/^\.|cache/i.test(basename(path))
     return calls.onlyInCopy({ repo, copy }, await watched(paneCopy, ignored.filter(isPlace)), RESULTS)
   }
 
