@@ -6,6 +6,8 @@ const VPN_NAMES = [
   /\bppp\b|l2tp|pptp|ikev2|sstp/i,
   /openvpn|tailscale|zerotier|nordlynx|nordvpn|proton|mullvad|expressvpn|surfshark|cloudflare|warp|amnezia|hiddify/i,
   /v2ray|xray|clash|sing-?box|nekoray|karing|outline|shadowsocks|throne/i,
+  // Clash Verge and other programs with the same core.
+  /mihomo|^meta$/i,
   /vpn/i,
 ]
 
