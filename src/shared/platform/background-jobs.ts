@@ -7,7 +7,7 @@ import type { PlatformDeps, RunningProcess } from './types.ts'
 /** What OpenCode, shells, browsers, git, gpg, ssh and build tools keep ready for their next use, and would start anew. */
 const KEPT_READY = new RegExp(
   [
-    '^(?:gitstatusd|chrom|headless_shell|firefox|crashpad|dirmngr|keyboxd|dbus-|watchman|sccache)',
+    '^(?:gitstatusd|chrom(?:e|ium)|headless_shell|firefox|crashpad|dirmngr|keyboxd|dbus-|watchman|sccache)',
     String.raw`\bcredential-cache--daemon\b`,
     String.raw`\bopencode(?:\.exe)? serve --(?:stdio|service)\b`,
     String.raw`\b(?:GradleDaemon|KotlinCompileDaemon|VBCSCompiler|nodeReuse:true)\b`,

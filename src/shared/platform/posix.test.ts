@@ -282,6 +282,17 @@ test('what runs in the terminal of an editor is no job of the pane from which it
   expect(jobs.map(({ name }) => name)).toEqual(['make', 'vite'])
 })
 
+test('a browser is no job of the pane that has opened it, and a Chroma database is one', () => {
+  const table = `
+    7 6 7 7 Ss pts/9 bash
+    8 1 8 -1 Ss ?? chrome
+    9 1 9 -1 Ss ?? chromium-browse
+    10 1 10 -1 Ss ?? chroma`
+  const processes = parseProcesses(table).map((row) => ({ ...row, environment: ['M=x'] }))
+  const jobs = backgroundJobs({ ...defaultDeps, readTextSync: () => null }, ['M=x'], processes)
+  expect(jobs.map(({ name }) => name)).toEqual(['chroma'])
+})
+
 test('an application that was started in an editor or tmux still ends what its own panes have left', () => {
   const table = `
     6 1 6 -1 S ?? code
