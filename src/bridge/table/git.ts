@@ -44,7 +44,7 @@ export const git = {
   gitInfo: request('git:info', list(root)).answers<WorkspaceGitInfo>(),
   gitListWorktrees: request('git:listWorktrees', list(root)).answers<WorktreeList>(),
   gitCreateWorktrees: request('git:createWorktrees', list(root, { order })).answers<CreatedWorktrees>(),
-  /** Skills and servers that a worktree alone has as they are, and that are no changes to git. */
+  /** Skills, servers and instructions that a worktree alone has as they are, and that are no changes to git. */
   gitHiddenWork: request('git:hiddenWork', list({ path: text })).answers<string[]>(),
   gitRemoveWorktree: request('git:removeWorktree', list(root, { removal })).answers<
     Result<{ branchDeleted: boolean }>

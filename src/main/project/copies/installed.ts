@@ -1,5 +1,5 @@
-// Servers and skills that are installed for a project as loose files: how tasks' copies and worktrees get them, and what is
-// made of them there.
+// What a project has for its agents as loose files: servers, skills, and instructions that its user keeps out of git. How copies
+// of tasks and worktrees get them, and what is made of them there.
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, realpath, rm, symlink } from 'node:fs/promises'
 import { dirname, join, posix, relative } from 'node:path'
@@ -16,10 +16,14 @@ import { contentOf, mirror, writtenIn } from './mirror.ts'
 const SERVERS = '.mcp.json'
 /** Where agent programs look for skills. Some tools keep them in the first folder, with links to them in the other one. */
 const SKILLS = ['.agents/skills', '.claude/skills']
-const INSTALLED = [SERVERS, ...SKILLS]
+/** What the user tells agents. */
+const INSTRUCTIONS = ['CLAUDE.md', 'CLAUDE.local.md', 'AGENTS.md', 'AGENTS.override.md', 'GEMINI.md']
+/** All others are skills. */
+const FILES = [SERVERS, ...INSTRUCTIONS]
+const INSTALLED = [...FILES, ...SKILLS]
 
 /** By its path in a repository, with the folder that has it there. */
-const PLACE = /^(?:(.*)\/)?(\.mcp\.json|\.(?:agents|claude)\/skills\/.+)$/
+const PLACE = /^(?:(.*)\/)?(\.mcp\.json|(?:CLAUDE|AGENTS|GEMINI)(?:\.\w+)?\.md|\.(?:agents|claude)\/skills\/.+)$/
 
 export const isInstalled = (path: string): boolean => PLACE.test(path)
 
@@ -32,8 +36,8 @@ const sidesOf = (given: unknown) => {
 }
 
 /**
- * The servers and skills of a folder, by their paths in it. Git isn't asked: all skills together may be one link or one
- * repository, of which it names nothing.
+ * What a folder has of them, by their paths in it. Git isn't asked: all skills together may be one link or one repository, of
+ * which it names nothing.
  */
 async function installedIn(folder: string): Promise<string[]> {
   const skillsAt = async (place: string) => {
@@ -41,7 +45,7 @@ async function installedIn(folder: string): Promise<string[]> {
     return entries.filter((entry) => !entry.isFile() && entry.name !== '.git').map(({ name }) => `${place}/${name}`)
   }
   const skills = await Promise.all(SKILLS.map(skillsAt))
-  return [...(existsSync(join(folder, SERVERS)) ? [SERVERS] : []), ...skills.flat()]
+  return [...FILES.filter((name) => existsSync(join(folder, name))), ...skills.flat()]
 }
 
 /** The path itself is tracked, or something in it, or a link in the place of a folder around it. */
@@ -62,7 +66,7 @@ async function comingFrom(project: string, copy: string, path: string): Promise<
     content: await contentOf(source),
     write: (target) => mirror(source, copy, target),
   })
-  if (!real || path === SERVERS || real === join(home, path)) return asIn(real)
+  if (!real || FILES.includes(path) || real === join(home, path)) return asIn(real)
   const [top = '', ownTop = ''] = await Promise.all([project, copy].map(topLevelOf))
   const twin = join(ownTop, relative(top, real))
   // On that one the copy's agent may be at work.
@@ -79,11 +83,13 @@ async function linkTo(place: string, link: string): Promise<void> {
 }
 
 /**
- * Brings servers and skills, as far as they are loose files, into a copy of the project, and later what has become of them
- * in the project. What the copy's agent has changed stays so; what is missing there comes back. Both are folders that a user
- * would open. Answers whether there was anything to bring, of which a program that runs in the copy knows nothing.
+ * Brings into a copy of the project what git doesn't, and later what has become of it in the project. What the copy's agent has
+ * changed stays so; what is missing there comes back. Both are folders that a user would open. Answers whether there was
+ * anything to bring, of which a program that runs in the copy knows nothing.
+ *
+ * Without `instructions` those stay out: of files that are in no commit a task gets what the user has approved for it.
  */
-export async function bringInstalled(project: string, copy: string): Promise<boolean> {
+export async function bringInstalled(project: string, copy: string, { instructions = false } = {}): Promise<boolean> {
   const note = await noteOf(copy)
   const given = await givenIn(note)
   // One file for all folders of the copy.
@@ -104,7 +110,7 @@ export async function bringInstalled(project: string, copy: string): Promise<boo
     await writeJsonAtomic(note, given, { backup: false })
   }
 
-  const found = await installedIn(project)
+  const found = (await installedIn(project)).filter((path) => instructions || !INSTRUCTIONS.includes(path))
   const tracked = found.length > 0 ? await trackedIn(project, INSTALLED) : []
   // What was taken out of the project goes from the copy too.
   const before = Object.keys(given).flatMap((key) => {
@@ -118,7 +124,7 @@ export async function bringInstalled(project: string, copy: string): Promise<boo
   const paths = [...named].filter((path) => !isOwn(path))
   // Only here: one that the agent writes belongs to its work.
   if (paths.includes(SERVERS)) await excludeServiceFiles(copy)
-  const skills = paths.filter((path) => path !== SERVERS)
+  const skills = paths.filter((path) => !FILES.includes(path))
   await hideSkills(copy, skills).catch((error) =>
     console.warn(`[parallel] навыки в ${copy} видны git как новые:`, error),
   )
@@ -136,8 +142,8 @@ export async function bringInstalled(project: string, copy: string): Promise<boo
 }
 
 /**
- * Servers and skills, by their paths in a worktree, that it alone has as they are and that git doesn't show there: they would
- * be lost with it.
+ * Servers, skills and instructions, by their paths in a worktree, that it alone has as they are and that git doesn't show there:
+ * they would be lost with it.
  */
 export async function hiddenWork(worktree: string): Promise<string[]> {
   if (!existsSync(worktree)) return []

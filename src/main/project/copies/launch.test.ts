@@ -408,6 +408,27 @@ test('a file of servers that a task’s agent writes is part of its work', async
   expect(task.git('status', '--porcelain', '-uall')).toBe('?? plugin/.mcp.json')
 })
 
+test('what the user tells agents outside git reaches his own worktrees, and no task without his consent', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'CLAUDE.*\n' })
+  const [feat, task] = [folderAt(`${main.root}-worktrees/feat`), folderAt(`${main.root}-worktrees/task`)]
+  for (const { root } of [feat, task]) main.git('worktree', 'add', '-q', root)
+  main.write({ 'CLAUDE.local.md': 'Только pnpm', 'AGENTS.md': 'Черновик' })
+  symlinkSync('AGENTS.md', main.path('CLAUDE.md'))
+  const start = () => app.launch('pane-a', { cwd: feat.root })
+  await start()
+  expect(['CLAUDE.local.md', 'CLAUDE.md'].map((name) => feat.read(name))).toEqual(['Только pnpm', 'Черновик'])
+  // Git would offer it as new.
+  expect([feat.has('AGENTS.md'), feat.git('status', '--porcelain')]).toEqual([false, ''])
+  await bringInstalled(main.root, task.root)
+  expect(task.has('CLAUDE.local.md')).toBe(false)
+
+  main.write({ 'CLAUDE.local.md': 'Только npm' })
+  await start()
+  expect([feat.read('CLAUDE.local.md'), await app.hiddenWork(feat.root)]).toEqual(['Только npm', []])
+  feat.write({ 'CLAUDE.local.md': 'Только npm, а тесты через make' })
+  expect(await app.hiddenWork(feat.root)).toEqual(['CLAUDE.local.md'])
+})
+
 test('whatever form a loose skill has, no copy of a task offers it to git as its agent’s work', async () => {
   const main = testRepo({
     'a.txt': '',

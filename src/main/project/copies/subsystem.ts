@@ -244,7 +244,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
       const copy = [...registry.copies.values()].find((each) => isInside(each.copy, folder))
       if (copy) await contents.bringSettings(copy)
     },
-    /** Skills and servers, by their paths, that a worktree alone has as they are and that are no changes to git. */
+    /** Skills, servers and instructions, by their paths, that a worktree alone has as they are and git doesn't show. */
     async hiddenWork(worktree: string): Promise<string[]> {
       await registry.loaded()
       const copy = [...registry.copies.values()].find((each) => pathKey(each.copy) === pathKey(worktree))

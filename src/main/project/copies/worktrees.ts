@@ -31,7 +31,7 @@ async function isWorktreeOf(project: string, folder: string): Promise<boolean> {
 /** Never rejects: the agent can do much without them. */
 const bring = (project: string, worktree: string) =>
   turns.run(worktree, () =>
-    bringInstalled(project, worktree).catch((error) =>
+    bringInstalled(project, worktree, { instructions: true }).catch((error) =>
       console.warn(`[parallel] servers and skills for ${worktree}:`, error),
     ),
   )

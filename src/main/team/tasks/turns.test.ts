@@ -162,12 +162,14 @@ test('a message that the agent has not got outlives a check, and nothing is merg
 
 test('what the agent has changed in skills, servers and private files that are not in git is named with its result', async () => {
   const setup = ['echo SETUP=1 >> .env.test']
-  const config = JSON.stringify({ version: 1, copyFiles: ['.env', '.env.test'], setup })
-  const project = taskProject({ '.yelto/workspace.json': config, '.gitignore': '.env*\n' })
+  const config = JSON.stringify({ version: 1, copyFiles: ['.env', '.env.test', 'CLAUDE.local.md'], setup })
+  const project = taskProject({ '.yelto/workspace.json': config, '.gitignore': '.env*\n*.local.md\n' })
   const skill = '.claude/skills/demo'
-  project.write({ '.env': 'A=1\n', '.env.test': 'A=1\n' })
+  project.write({ '.env': 'A=1\n', '.env.test': 'A=1\n', 'CLAUDE.local.md': 'Раз' })
   project.write({ '.mcp.json': '{}', [`${skill}/SKILL.md`]: 'Раз', '.claude/skills/same/SKILL.md': '' })
   const { service, reaches } = taskService(project, (copy) => {
+    // By the user.
+    project.write({ 'CLAUDE.local.md': 'Два' })
     copy.write({ '.env': 'A=1\nB=2\n', '.mcp.json': '{"mcpServers":{}}', [`${skill}/SKILL.md`]: 'Два' })
     copy.commit({ 'hello.txt': '' })
   })

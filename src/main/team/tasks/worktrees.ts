@@ -87,9 +87,12 @@ export function copiesOf(task: TaskRecord): TaskCopy[] {
 }
 
 /** The skills, servers and private files that the copy alone has as they are. Git shows none of them. */
-export const hiddenIn = async ({ task, workspace }: TaskCopy): Promise<string[]> => [
-  ...new Set([...(await hiddenWork(workspace.worktree)), ...(await changedPrivate(task, workspace))]),
-]
+export async function hiddenIn({ task, workspace }: TaskCopy): Promise<string[]> {
+  // In the project the user may have changed these since.
+  const approved = new Set(task.workspaceProfile?.copies.map(({ path }) => path))
+  const others = (await hiddenWork(workspace.worktree)).filter((path) => !approved.has(path))
+  return [...others, ...(await changedPrivate(task, workspace))]
+}
 
 /**
  * What goes with the copy. `others` belong to no result, such as keys, reports that git ignores, and what its agent has made
