@@ -117,6 +117,14 @@ export class ReleaseLocks {
     return this.change(fileFor(key), (queue) => queue)
   }
 
+  /** Resolves once no pane has the turn. Tells by `onWait` that it has to wait. */
+  async whenFree(key: string, signal: AbortSignal, onWait: () => unknown): Promise<void> {
+    if (!(await this.view(key)).lock) return
+    await onWait()
+    do await pause(POLL_MS, undefined, { signal })
+    while ((await this.view(key)).lock)
+  }
+
   private tryAcquire(key: string, paneId: string): Promise<Waiting | undefined> {
     return this.change(fileFor(key), (queue) => {
       const now = Date.now()

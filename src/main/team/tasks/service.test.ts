@@ -4,7 +4,8 @@ import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { withGitWrite } from '#main/base/git'
 import { folderAt, type TestFolder } from '#main/base/git/testing'
-import { writeJsonAtomic } from '#shared/platform'
+import { ReleaseLocks } from '#main/project/copies'
+import { pathKey, writeJsonAtomic } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
 import { goesOnByItself, type TaskRecord } from '#shared/team/tasks'
 import { TaskRefusal } from './refusal.ts'
@@ -249,6 +250,20 @@ test('a task waits for its turn while another process checks the project, and ca
   await vi.waitFor(() => service.archive(other.id))
   rmSync(project.path('.git/yelto-check.lock'))
   await reaches(one.id, 'done')
+})
+
+test('a result is merged by itself only when no pane’s agent deploys from the project', async () => {
+  const project = taskProject()
+  const [panes, key] = [new ReleaseLocks(() => true), pathKey(project.root)]
+  await panes.acquire(key, 'pane-a', 0)
+  const { service, reaches, until } = taskService(project, writesHello)
+  const { id } = await service.create(taskInput(project.root))
+  await service.start(id)
+  await until(id, (task) => task.status === 'done' || messages(task).at(-1)?.includes('закончит выкатку') === true)
+  expect(project.has('hello.txt')).toBe(false)
+  await panes.release(key, 'pane-a')
+  await reaches(id, 'done')
+  expect(project.has('hello.txt')).toBe(true)
 })
 
 test('a task starts by itself when there is a place for its agent', async () => {

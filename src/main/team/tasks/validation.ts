@@ -1,5 +1,7 @@
 import { dirname, join } from 'node:path'
 import { commonDirOf, gitFailure, worktreesDirOf } from '#main/base/git'
+import { ReleaseLocks } from '#main/project/copies'
+import { pathKey } from '#shared/platform'
 import {
   type CommandResult,
   type MergeCandidate,
@@ -98,6 +100,9 @@ function doubtOf(task: TaskRecord, ports: readonly number[]): string | undefined
 
 /** Builds the commit that a merge would make, runs the project's checks on exactly that, and merges exactly that. */
 export class TaskValidation {
+  /** The window itself ends the turn of a pane whose program has ended. */
+  private readonly releases = new ReleaseLocks(() => true)
+
   constructor(
     private readonly records: TaskRecords,
     private readonly turns: TaskTurns,
@@ -171,6 +176,9 @@ export class TaskValidation {
         await run.finish('ready', await withLeftBehind(message, [record]), { candidate: judged })
         return undefined
       }
+      // The agent of a pane may be building and deploying from the folder that the merge changes.
+      const wait = () => run.save('checking', 'Проверки прошли. Слияние ждёт, пока агент в панели закончит выкатку')
+      if (workspace) await this.releases.whenFree(pathKey(workspace.root), run.signal, wait)
       await run.save('ready', message)
       if ((await this.integrate(run.id, run)) !== 'outdated') return undefined
 
