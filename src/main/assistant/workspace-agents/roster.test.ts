@@ -4,6 +4,7 @@ import { rosterOf } from './roster.ts'
 const deps = {
   statusOf: () => undefined,
   failureOf: () => undefined,
+  awaitsReset: () => false,
   alive: () => true,
   programIn: async (id: string) => (id === 'dev' ? 'node' : ''),
   essence: async () => ({}),
@@ -35,11 +36,13 @@ test('who runs in a pane is told also where the user has started it himself', as
   ])
 })
 
-test('a pane whose turn has failed asks nothing, and says why it failed', async () => {
-  const panes = ['asks', 'failed'].map((id) => ({ id, title: id, agent: 'claude' as const }))
-  const failureOf = (id: string) => (id === 'failed' ? 'Кончился лимит подписки' : undefined)
-  const waiting = { ...deps, statusOf: () => 'waiting' as const, failureOf }
-  const [asks, failed] = await rosterOf({ root: '/shop', panes }, false, waiting, () => undefined)
+test('a pane whose turn has failed asks nothing, and says why it failed, or that it goes on by itself', async () => {
+  const panes = ['asks', 'failed', 'limited'].map((id) => ({ id, title: id, agent: 'claude' as const }))
+  const failureOf = (id: string) => (id === 'asks' ? undefined : 'Кончился лимит подписки')
+  const awaitsReset = (id: string) => id === 'limited'
+  const waiting = { ...deps, statusOf: () => 'waiting' as const, failureOf, awaitsReset }
+  const [asks, failed, limited] = await rosterOf({ root: '/shop', panes }, false, waiting, () => undefined)
   expect(asks).toContain('ждёт человека')
   expect(failed).toContain('последний ход не удался: Кончился лимит подписки')
+  expect(limited).toContain('упёрся в лимит и потом продолжит сам')
 })

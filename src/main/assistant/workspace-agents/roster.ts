@@ -20,6 +20,8 @@ export interface RosterDeps {
   statusOf(paneId: string): AgentStatus | undefined
   /** Why the pane's last turn failed: it waits for the human too, but asks nothing. */
   failureOf(paneId: string): string | undefined
+  /** A limit has stopped the pane's turn, which goes on by itself later: a text for the pane waits for that. */
+  awaitsReset(paneId: string): boolean
   alive(paneId: string): boolean
   /** What would get a command in place of the terminal's shell: the project's server, say. */
   programIn(paneId: string): Promise<string>
@@ -43,7 +45,7 @@ interface Known extends Essence {
 }
 
 function rosterLine(pane: RosterPane, deps: RosterDeps, { task, answer, program, folder }: Known): string {
-  const { statusOf, failureOf, alive } = deps
+  const { statusOf, failureOf, awaitsReset, alive } = deps
   const harness = harnessOf(pane)
   const kind = pane.agent === 'custom' ? customProgram(pane) : pane.agent
   const who = [kind, pane.model, pane.effort].filter(Boolean).join(' · ')
@@ -52,7 +54,8 @@ function rosterLine(pane: RosterPane, deps: RosterDeps, { task, answer, program,
   const rest = alive(pane.id) ? free : 'не запущен (поднимется при отправке)'
   // An agent that the user has started by hand in a terminal is no free shell.
   const shown = status && !(program && status === 'idle') ? STATUS_WORD[status] : rest
-  const state = failure ? `последний ход не удался: ${oneLine(failure, 200)}` : shown
+  const ended = failure ? `последний ход не удался: ${oneLine(failure, 200)}` : shown
+  const state = awaitsReset(pane.id) ? 'упёрся в лимит и потом продолжит сам' : ended
   const mark = harness && !reportsTurns(harness) ? ' | конец хода по затиханию' : ''
   // Elsewhere the work is in the project at once, as in a folder of it.
   const place = folder ? ` | ${projectOf(folder) === folder ? 'папка' : 'своя копия'}: ${folder}` : ''
