@@ -355,3 +355,16 @@ test('what can’t be read, or is too much for every pane, stays out alone, and 
     'остались только в основной папке: dumps.',
   )
 })
+
+test('newer code and data of the user stay out of a copy with work, and its agent knows of them', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'data/\n', 'a.txt': 'раз' })
+  main.write({ 'data/sales.csv': 'январь' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': 'работа агента' })
+  main.write({ 'a.txt': 'два', 'data/sales.csv': 'февраль' })
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort') // comes after what the turn brings
+  const { extras } = await app.launch('pane-a')
+  expect([copy.read('a.txt'), copy.read('data/sales.csv')]).toEqual(['раз', 'январь'])
+  expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8')).toContain('и данные вне git там бывают новее')
+})
