@@ -30,6 +30,10 @@ export const TURN_ENDED = 'Агент завершил ход; результа�
 const READ_ONLY_POLICY =
   'Read-only analysis: do not write files, run commands, create commits, or delegate to other tools. Return your result in the conversation.'
 
+/** Such as those of conda: the copy would take the place of the user's code there, and be gone after the task. */
+const ENVIRONMENTS =
+  ' Never install the project from here into an environment outside this folder (pip install -e, npm link, mvn install). Where one has it already, imports lead to the original project: run tests with PYTHONPATH set to the code here.'
+
 /** Where the agent's own `git commit` would fail for want of a name or a key. */
 async function hintsForCommit(worktree: string): Promise<string> {
   const { identity, isSigned } = await authorIn(worktree)
@@ -52,7 +56,7 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
   const left =
     leftBySetup.length > 0 ? ` These files of the set-up are no part of the task: ${named(leftBySetup)}.` : ''
   const forUser = otherBranch && ` Begin your answer by telling the user: «${otherBranch}».`
-  const hints = isReadOnly ? forUser : `${left}${await hintsForCommit(worktree)}`
+  const hints = isReadOnly ? forUser : `${left}${ENVIRONMENTS}${await hintsForCommit(worktree)}`
   const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}`
   const body = order?.instruction ?? [instruction, agreed].filter(Boolean).join('\n\n')
   return [TASK_MODES[mode].instruction, body, frame].join('\n\n')
