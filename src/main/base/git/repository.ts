@@ -209,10 +209,14 @@ export function originOf(folder: string): string {
   return origin === folder ? folder : besideWhich(origin)
 }
 
-/** Where the main folder has what was written in a pane's copy that has gone; nothing for any other path. */
+/** Tasks have copies too. */
+const AGENTS_COPY = /-worktrees[\\/][pt]-[0-9a-f]{12}(?=[\\/]|$)/i
+
+/** Where the main folder has what was written in an agent's copy that has gone; nothing for any other path. */
 export function placeAfterCopy(path: string): string | undefined {
-  const found = PANES_COPY.exec(path)
-  return found && !existsSync(path.slice(0, found.index + found[0].length)) ? originOf(path) : undefined
+  const found = AGENTS_COPY.exec(path)
+  if (!found || existsSync(path.slice(0, found.index + found[0].length))) return undefined
+  return besideWhich(path.replace(AGENTS_COPY, ''))
 }
 
 /** Where files are kept that the application took away. Nothing there is ever removed. */

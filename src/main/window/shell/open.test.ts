@@ -141,9 +141,9 @@ test('text of a terminal resolves against the folder of its pane, then home', as
   expect(await pathResolve(`${path}'`, folder)).toMatchObject({ path })
 })
 
-test('a file of an agent’s copy that has gone is found in the project', async () => {
-  const copy = join(folder, 'shop-worktrees/p-0123456789ab')
-  for (const path of ['shop/docs', 'shop-worktrees/p-0123456789ab']) mkdirSync(join(folder, path), { recursive: true })
+test.each(['p', 't'])('a file of an agent’s copy that has gone is found in the project: %s', async (kind) => {
+  const copy = join(folder, `shop-worktrees/${kind}-0123456789ab`)
+  for (const path of [join(folder, 'shop/docs'), copy]) mkdirSync(path, { recursive: true })
   const path = file('shop/docs/chart.png')
   const { pathResolve } = opener()
   const find = () => pathResolve(join(copy, 'docs/chart.png'), folder)
