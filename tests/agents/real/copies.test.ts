@@ -1,5 +1,7 @@
+import { existsSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { until } from '../../journeys/support/application.ts'
+import { screenShows, typeLine } from '../../journeys/support/terminal.ts'
 import { allowTool, createRealUser, givePrompt } from './application.ts'
 
 const { user, prepare } = createRealUser()
@@ -49,4 +51,13 @@ test('a conversation that Claude Code began in the main folder goes on in a copy
   expect(model.requests.at(-1)?.prompts).toEqual(['ответь раз', 'ответь два'])
   expect(model.bodies.at(-1)).toContain('ПАРАЛЛЕЛЬНАЯ РАБОТА (YeltoCode).')
   expect(model.bodies.at(-1)).toContain(`Primary working directory: ${main.root}-worktrees/p-`)
+
+  // The user's own command has none of our options.
+  await user.call('POST', '/panes/send', { paneId, text: '/exit' })
+  await screenShows(page, paneId, /\$$/)
+  await typeLine(page, paneId, 'claude')
+  await until('its instructions', () => existsSync(user.path(`.yeltocode/pane-prompts/${paneId}.anew.txt`)), 60_000)
+  await say('три')
+  expect(model.requests.at(-1)?.prompts).toEqual(['ответь три'])
+  expect(model.bodies.at(-1)).toContain('ПАРАЛЛЕЛЬНАЯ РАБОТА (YeltoCode).')
 })

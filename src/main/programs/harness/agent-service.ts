@@ -19,7 +19,7 @@ import type { HarnessEvents } from './events.ts'
 import { isHandStarted, paneHarness } from './pane-harness.ts'
 import type { PromptDelivery } from './prompts/delivery.ts'
 import { asksHuman } from './prompts/readiness.ts'
-import { holdsPane, panesLeftToShell } from './prompts/waiting-shell.ts'
+import { folderInPane, holdsPane, panesLeftToShell } from './prompts/waiting-shell.ts'
 import type { AutoContinue } from './resume/auto-continue.ts'
 import { claudePromptReady } from './screens/claude.ts'
 import { codexScreenStatus } from './screens/codex.ts'
@@ -149,6 +149,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     },
     isStartedAnew: async ({ paneId, sessionId, pid }) =>
       links.paneSession(paneId)?.sessionId !== sessionId && holdsPane(pid, paneId),
+    startedAnew: async (paneId) => events.emit('startedAnew', paneId, await folderInPane(paneId)),
     noteClaudeSession: titles.claudeSession,
     notePane: terminals.notePane,
   })

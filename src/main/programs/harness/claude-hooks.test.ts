@@ -140,6 +140,17 @@ it('reaches the home that the user has exported, where panes run with it', async
   expect(events()).toEqual([])
 })
 
+it('tells a Claude Code that was started anew once, with a prompt, what it has to know', async () => {
+  await syncClaudeHooks(true)
+  const note = join(home, '.yeltocode/pane-prompts/p.anew.txt')
+  mkdirSync(dirname(note))
+  writeFileSync(note, 'Работай здесь.')
+  const env = { HOME: home, YELTO_PANE_ID: 'p' }
+  const hear = (event: string) =>
+    spawnSync(process.execPath, [hookScriptPath(), event], { env, encoding: 'utf8' }).stdout
+  expect(['Stop', 'UserPromptSubmit', 'UserPromptSubmit'].map(hear)).toEqual(['', 'Работай здесь.', ''])
+})
+
 const scriptFile = (name: string) => () => join(import.meta.dirname, 'scripts', name)
 const TURN_END = JSON.stringify({ type: 'agent-turn-complete', 'last-assistant-message': '42' })
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -65,10 +65,13 @@ test('a pane goes on in the conversation that its user has begun by starting Cla
   await vi.waitFor(() => expect(terminals.has('p')).toBe(true), { timeout: 10_000 })
   terminals.requests['pty:input']({ paneId: 'p', data: "bash -c 'echo $$ >pid; exec sleep 100'\r", binary: false })
   const pid = await vi.waitFor(() => Number(readFileSync(join(home, 'pid'), 'utf8').match(/.+(?=\n)/)![0]), 10_000)
+  const anew = vi.fn()
+  harness.on('startedAnew', anew)
   const post = { paneId: 'p', event: 'SessionStart', source: 'startup', firedAt: Date.now() }
   // One that an agent runs somewhere else has the pane's id too.
   harness.hooks.claude({ ...post, sessionId: randomUUID(), pid: process.pid })
   harness.hooks.claude({ ...post, sessionId: second, pid })
   await vi.waitFor(() => expect(shell.inPage).toHaveBeenCalled(), { timeout: 10_000 })
   expect(shell.inPage.mock.calls).toEqual([['bindCodexSession', { paneId: 'p', sessionId: second }]])
+  await vi.waitFor(() => expect(anew.mock.calls).toEqual([['p', realpathSync(home)]]), { timeout: 10_000 })
 })

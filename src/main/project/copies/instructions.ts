@@ -78,19 +78,21 @@ export const directInstructions = (): string =>
     `  ${releaseCommand()} start "что выкатываю"  → дождись «ГОТОВО» (на «ОЧЕРЕДЬ» повтори команду), выкати по правилам проекта, затем ${releaseCommand()} done (или done --failed "причина").`,
   ].join('\n')
 
-const noteFile = ({ options }: Launch, kind = '') =>
-  instancePath('pane-prompts', `${options.paneId.replace(/[^A-Za-z0-9-]/g, '').slice(0, 64) || 'pane'}${kind}.txt`)
+const noteFile = (paneId: string, kind = '') =>
+  instancePath('pane-prompts', `${paneId.replace(/[^A-Za-z0-9-]/g, '').slice(0, 64) || 'pane'}${kind}.txt`)
 
 /**
  * For Claude Code and Codex: a conversation that goes on elsewhere keeps the instructions with which it was begun. They
  * hear the note with the next prompt, and then remove it: until then it waits, however often the pane is started.
  */
 export function instructResumed(launch: Launch, text: string, moved: boolean): void {
-  const { freshSession, agentSessionId, cwd } = launch.options
+  const { paneId, freshSession, agentSessionId, cwd } = launch.options
   const goesOn = !freshSession && !!agentSessionId
-  const file = noteFile(launch, '.resumed')
+  const file = noteFile(paneId, '.resumed')
   const opening = movedTo(cwd)
   try {
+    // This program has heard at its start what one that the user had started was still to hear.
+    rmSync(noteFile(paneId, '.anew'), { force: true })
     if (!goesOn) return void rmSync(file, { force: true })
     if (moved) installScript(file, [opening, text].filter(Boolean).join('\n\n'))
     // One that was never heard may be about a folder of before.
@@ -100,9 +102,13 @@ export function instructResumed(launch: Launch, text: string, moved: boolean): v
   }
 }
 
+/** For Claude Code that the user has started anew in the pane's shell: our hook there tells it this with the next prompt. */
+export const instructAnew = (paneId: string, text: string): void => installScript(noteFile(paneId, '.anew'), text)
+
 /** For Claude Code and OpenCode. The first takes one such file, so the second one also holds the user's prompt for naming the pane. */
 async function writePanePrompt(launch: Launch, text: string) {
-  const [plain, withNaming] = [noteFile(launch), noteFile(launch, '.named')]
+  const { paneId } = launch.options
+  const [plain, withNaming] = [noteFile(paneId), noteFile(paneId, '.named')]
   const naming = (await readFile(namePromptFile(), 'utf8').catch(() => '')).trim()
   try {
     installScript(plain, text)

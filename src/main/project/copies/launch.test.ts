@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  existsSync,
   lstatSync,
   mkdirSync,
   readFileSync,
@@ -9,7 +10,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, initRepo, type TestFolder, testRepo } from '#main/base/git/testing'
@@ -114,6 +115,21 @@ test.each(['claude', 'codex'])(
     expect([root === main.root, extras.resumeNoteFile]).toEqual([false, undefined])
   },
 )
+
+test('Claude Code that the user starts anew in a pane hears of the copy, unless he has left that', async () => {
+  const { main, app } = await openProject()
+  const noteOf = async (paneId: string, folder = '') => {
+    const { root, extras } = await app.launch(paneId)
+    app.startAnew(paneId, folder || root)
+    return join(dirname(extras.promptFiles?.plain ?? ''), `${paneId}.anew.txt`)
+  }
+  const [none, note] = [await noteOf('pane-b', main.root), await noteOf('pane-a')]
+  await vi.waitFor(() => expect(readFileSync(note, 'utf8')).toContain('ПАРАЛЛЕЛЬНАЯ РАБОТА'), 10_000)
+  expect(existsSync(none)).toBe(false)
+  // Ours hears it at its start.
+  await app.launch('pane-a')
+  expect(existsSync(note)).toBe(false)
+})
 
 test('a conversation of a project that was opened by a link goes on in a copy, in that workspace', async () => {
   const { main } = await openProject()

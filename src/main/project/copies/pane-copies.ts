@@ -15,6 +15,7 @@ import { createPaneCopy, hasBranch, type RepoInfo, repoInfo, whyShared } from '.
 import {
   copyInstructions,
   directInstructions,
+  instructAnew,
   instructResumed,
   PARTICIPANTS,
   type Participant,
@@ -118,6 +119,13 @@ export class PaneCopies {
     await registry.loaded()
     const [copy, pane] = [registry.copies.get(paneId), panes.paneOf(paneId)]
     return copy && pane && !PARTICIPANTS.has(harnessOf(pane) ?? '') ? this.instructionsFor(copy) : ''
+  }
+
+  /** The user has started Claude Code in the pane's shell himself, and may have left the copy before. */
+  async startedAnew(paneId: string, folder: string): Promise<void> {
+    await this.deps.registry.loaded()
+    const copy = this.deps.registry.copies.get(paneId)
+    if (copy && isInside(copy.copy, folder)) instructAnew(paneId, await this.instructionsFor(copy))
   }
 
   private async instructionsFor(place: PaneCopy | 'direct'): Promise<string> {

@@ -183,6 +183,12 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     void turnEnded(copy)
   })
 
+  harness.on('startedAnew', (paneId, folder) => {
+    copies
+      .startedAnew(paneId, folder)
+      .catch((error: unknown) => console.warn('[parallel] агент не узнал о своей копии:', error))
+  })
+
   const trust = createLaunchTrust({
     registry,
     terminals,

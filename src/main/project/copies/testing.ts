@@ -23,7 +23,7 @@ export const trees: CopiesDeps['trees'] = {
 export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) {
   const stored = createEvents<Record<string, [unknown]>>('stored')
   const terminals = createEvents<Record<string, [unknown]>>('terminals')
-  const harness = createEvents<Record<string, [unknown]>>('harness')
+  const harness = createEvents<Record<string, unknown[]>>('harness')
   const running = new Set<string>()
   const goingOn = new Set<string>()
   const notes: string[] = []
@@ -69,6 +69,8 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
     answered,
     beginTurn: (paneId: string) => harness.emit('status', { paneId, status: 'working' }),
     endTurn: (paneId: string) => harness.emit('status', { paneId, status: 'idle' }),
+    /** The user starts Claude Code in the pane's shell. */
+    startAnew: (paneId: string, folder: string) => harness.emit('startedAnew', paneId, folder),
     remove: (paneId: string) => terminals.emit('removed', paneId),
     running,
     /** panes whose interrupted turn is continued */

@@ -1,9 +1,9 @@
 // YeltoCode writes this file and overwrites changes. Claude Code runs it on its hook events; in a pane of YeltoCode it
 // tells the application what happened. Anywhere else, and after any failure, it ends at once and without an error.
-import { readFileSync } from 'node:fs'
+import { readFileSync, unlinkSync, writeSync } from 'node:fs'
 import { request } from 'node:http'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { performance } from 'node:perf_hooks'
 
 const INPUT_MS = 250
@@ -28,11 +28,23 @@ const giveUp = (action) => () => setImmediate(action)
 // Headless runs that the pane's agent starts inherit the pane's id, and must not report for it.
 if (!event || !paneId || CLAUDE_CODE_ENTRYPOINT?.startsWith('sdk-')) end()
 
+const controlFile = YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json')
+
+/** Claude Code adds what this prints to the conversation, which needs to hear it only once. */
+function tellInstructions() {
+  const file = join(dirname(controlFile), 'pane-prompts', `${paneId}.anew.txt`)
+  try {
+    writeSync(1, readFileSync(file))
+    unlinkSync(file)
+  } catch {
+    // only a program that the user has started anew in the pane has not heard them
+  }
+}
+if (event === 'UserPromptSubmit') tellInstructions()
+
 function readControl() {
   try {
-    const { port, token } = JSON.parse(
-      readFileSync(YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json'), 'utf8'),
-    )
+    const { port, token } = JSON.parse(readFileSync(controlFile, 'utf8'))
     return { port, token: String(token) }
   } catch {
     return end() // the application is not running

@@ -26,6 +26,7 @@ export interface ClaudeIntakeDeps {
   reported(post: ClaudeHookPost): void
   /** The user has started Claude Code anew in the pane's shell; others may run in terminals that agents have opened. */
   isStartedAnew(post: ClaudeHookPost): Promise<boolean>
+  startedAnew(paneId: string): Promise<void>
   /** The pane goes on in another session. */
   noteClaudeSession(paneId: string, sessionId: string): void
   notePane(paneId: string, text: string): void
@@ -92,8 +93,9 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
   async function followSession(post: ClaudeHookPost) {
     const { paneId, sessionId, source } = post
     if (!sessionId) return
-    const isOther = OTHER_SESSION.includes(source) || (source === 'startup' && (await deps.isStartedAnew(post)))
-    if (isOther) deps.noteClaudeSession(paneId, sessionId)
+    const isAnew = source === 'startup' && (await deps.isStartedAnew(post))
+    if (isAnew || OTHER_SESSION.includes(source)) deps.noteClaudeSession(paneId, sessionId)
+    if (isAnew) await deps.startedAnew(paneId)
   }
 
   function warnOfMissingTranscript({ event, paneId, transcriptPath: path }: ClaudeHookPost) {
