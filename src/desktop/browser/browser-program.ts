@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs'
 import { basename, delimiter, join } from 'node:path'
 
@@ -59,4 +60,16 @@ export function findBrowser(): string {
     )
   }
   throw new Error('Не найден Chromium, Chrome или Edge. Установите один из них или укажите путь в YELTO_BROWSER_PATH.')
+}
+
+/**
+ * macOS gives links and documents to any running copy of the default browser, also to the one that draws our windows.
+ * Given back, they would come again. A new copy of `program` hands the address over to the user's own, or becomes it.
+ */
+export function passToUsersBrowser(program: string, address: string): void {
+  if (!/^(?:https?|file):/i.test(address)) return
+  const bundle = program.replace(/\/Contents\/MacOS\/[^/]+$/, '')
+  // Started by the system: as a child of ours it would ask for the camera and the microphone in our name.
+  const order = ['-n', '-a', bundle, '--args', address]
+  spawn('open', order, { stdio: 'ignore' }).on('error', (error) => console.error('[open]', error.message))
 }

@@ -9,7 +9,7 @@ import { withDeadline } from '#shared/base'
 import { socketTmpdir } from '#shared/platform'
 import { connectDevTools, type DevTools, type Session } from '../protocol/devtools.ts'
 import { ASSUMED_SIZE } from '../system/displays.ts'
-import { findBrowser } from './browser-program.ts'
+import { findBrowser, passToUsersBrowser } from './browser-program.ts'
 import { takeTestPort } from './driver-port.ts'
 import { scriptFrames } from './frames.ts'
 import { ORIGIN } from './origin.ts'
@@ -210,7 +210,9 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     } else if (targetInfo.type === 'page') {
       devtools.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
       devtools.drop(sessionId)
-      onStray(targetInfo.url, targetInfo.openerId)
+      // Elsewhere than on macOS only our pages open windows here.
+      if (process.platform === 'darwin' && !targetInfo.openerId) passToUsersBrowser(program, targetInfo.url)
+      else onStray(targetInfo.url, targetInfo.openerId)
     }
   })
   devtools.on('Target.detachedFromTarget', ({ sessionId }) => {
