@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
 import type { Readable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
+import { afterAwake } from '#main/base/timing'
 import { platform, retry } from '#shared/platform'
 
 /**
@@ -235,11 +236,12 @@ function runOnce(root: string, args: readonly string[], options: GitOptions = {}
       await platform.killProcessTree(pid)
       closePipes() // a program that left the tree may still hold them
     }
-    let timer = setTimeout(stop, timeoutMs, TIMED_OUT)
+    const limit = afterAwake(timeoutMs, () => void stop(TIMED_OUT))
+    let hookPipes: NodeJS.Timeout | undefined
     child.on('exit', () => {
       if (!long) return
-      clearTimeout(timer)
-      timer = setTimeout(() => setImmediate(closePipes), HOOK_PIPES_MS)
+      limit.cancel()
+      hookPipes = setTimeout(() => setImmediate(closePipes), HOOK_PIPES_MS)
     })
     if (onOutput) child.stdout.on('data', onOutput)
     const stdout = onOutput ? () => Buffer.alloc(0) : collect(child.stdout, outputLimit, () => stop(TOO_MUCH))
@@ -247,7 +249,8 @@ function runOnce(root: string, args: readonly string[], options: GitOptions = {}
     child.stdin.on('error', () => {}) // git ended before it had read all; its exit code tells
     child.stdin.end(input)
     child.on('close', (code, signal) => {
-      clearTimeout(timer)
+      limit.cancel()
+      clearTimeout(hookPipes)
       if (code === 0 && stopped !== TOO_MUCH) return resolve(stdout())
       const all = stopped ?? stderr().toString()
       const said = guard && isForGuard(all, guard) ? NEEDS_TRUST : all

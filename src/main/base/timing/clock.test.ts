@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { awakeClock, steadyClock } from './clock.ts'
+import { afterAwake, awakeClock, steadyClock } from './clock.ts'
 
 test("the steady clock goes on when the system's is set back", () => {
   onTestFinished(() => void vi.useRealTimers())
@@ -17,4 +17,21 @@ test('the time that the machine sleeps is left out where the system counts it', 
     return now()
   }
   expect([after(30_000), after(5 * 3_600_000), after(1000)]).toEqual([30_000, 30_000, 31_000])
+})
+
+test('a limit for work on this machine stands still while it sleeps', () => {
+  onTestFinished(() => void vi.useRealTimers())
+  vi.useFakeTimers()
+  const atLimit = vi.fn()
+  afterAwake(1_800_000, atLimit)
+  vi.advanceTimersByTime(60_000)
+  // After a sleep, however long it was, a timer that came due meanwhile fires at once.
+  vi.advanceTimersToNextTimer()
+  vi.advanceTimersByTime(1_729_999)
+  expect(atLimit).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(1)
+  expect(atLimit).toHaveBeenCalledOnce()
+
+  afterAwake(60_000, atLimit).cancel()
+  expect(vi.getTimerCount()).toBe(0)
 })

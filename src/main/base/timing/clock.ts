@@ -34,4 +34,23 @@ export function awakeClock(read = () => performance.now()): () => number {
   return now
 }
 
+/** A sleep uses up at most this much of a limit. */
+const AWAKE_STEP_MS = 10_000
+
+/**
+ * For the time limit of work on this machine: the timer stands still while the machine sleeps, as the work does. Except on
+ * Linux, an ordinary one goes on, and would end the work at waking.
+ */
+export function afterAwake(ms: number, action: () => void): { cancel(): void } {
+  let left = ms
+  let timer: NodeJS.Timeout
+  const wait = () => {
+    const step = Math.min(left, AWAKE_STEP_MS)
+    left -= step
+    timer = setTimeout(left > 0 ? wait : action, step)
+  }
+  wait()
+  return { cancel: () => clearTimeout(timer) }
+}
+
 export const pause = (clock: Clock, ms: number): Promise<void> => new Promise((resolve) => clock.after(ms, resolve))

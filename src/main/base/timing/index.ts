@@ -1,4 +1,4 @@
-export { awakeClock, type Clock, pause, steadyClock, systemClock } from './clock.ts'
+export { afterAwake, awakeClock, type Clock, pause, steadyClock, systemClock } from './clock.ts'
 export { connectThreads } from './connect-threads.ts'
 export { humanFinishes, isAtWork, limitHelp } from './human-turns.ts'
 export { jsonPieces } from './json-pieces.ts'

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { endWithApplication } from '#main/base/processes'
+import { afterAwake } from '#main/base/timing'
 import { platform, requireFolder } from '#shared/platform'
 import type { CommandResult } from '#shared/team/tasks'
 import { bareEnvironment } from '../environment.ts'
@@ -77,11 +78,12 @@ export async function runQualityCommand(
     timedOut = true
     void kill()
   }
-  let timer = timeoutMs > 0 ? setTimeout(atLimit, timeoutMs) : undefined
+  const limit = timeoutMs > 0 ? afterAwake(timeoutMs, atLimit) : undefined
+  let lastWords: NodeJS.Timeout | undefined
   child.on('exit', () => {
-    if (!timer) return // a preview may go on behind the program that started it
-    clearTimeout(timer)
-    timer = setTimeout(kill, LAST_WORDS_MS)
+    if (!limit) return // a preview may go on behind the program that started it
+    limit.cancel()
+    lastWords = setTimeout(kill, LAST_WORDS_MS)
   })
   signal.addEventListener('abort', kill, { once: true })
 
@@ -94,7 +96,8 @@ export async function runQualityCommand(
     const ok = code === 0 && !ending
     return { command, ok, output: output + ending, durationMs: Date.now() - startedAt }
   } finally {
-    clearTimeout(timer)
+    limit?.cancel()
+    clearTimeout(lastWords)
     signal.removeEventListener('abort', kill)
     release?.()
   }

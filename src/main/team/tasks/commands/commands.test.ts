@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { tmpdir } from 'node:os'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { runQualityCommand } from './command.ts'
 import { projectCommandPlan } from './plan.ts'
 import { validateQuality } from './quality.ts'
@@ -50,6 +50,15 @@ test('a command ends with all that it started, at its limit and when it is stopp
   stop.abort()
   expect(await stopped).toMatchObject({ ok: false, output: expect.stringMatching(/\nОстановлено$/) })
   await expect(run('true', 0, stop.signal)).rejects.toThrow('Проверка остановлена')
+})
+
+test('a check goes on after the machine has slept for longer than its limit', async () => {
+  onTestFinished(() => void vi.useRealTimers())
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const checked = run('echo готово', 1_800_000)
+  // What came due meanwhile fires as soon as the machine wakes.
+  vi.advanceTimersToNextTimer()
+  expect(await checked).toMatchObject({ ok: true, output: 'готово\n' })
 })
 
 test('a command that leaves a program running ends when it ends itself, and takes that along', async () => {
