@@ -36,7 +36,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'credentials.json',
   ]
   const dependencies = ['node_modules/', 'web/node_modules/']
-  const personal = ['.claude/settings.local.json', 'CLAUDE.local.md']
+  const personal = ['.claude/settings.local.json', 'CLAUDE.local.md', 'web/.DS_Store']
   const withKeys = {
     'src/config.ts': `id: '${KEY}'`,
     'a.txt': `token gh${'p_'}${'a1'.repeat(18)}`,

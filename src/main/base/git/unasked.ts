@@ -31,8 +31,11 @@ const OUTPUTS = words('dist build coverage')
 export const OUTPUT_FOLDERS: readonly string[] = [...DEPENDENCIES, ...OUTPUTS]
 export const isOutputFolder = (name: string): boolean => OUTPUT_FOLDERS.includes(name.toLowerCase())
 const PERSONAL =
-  /(?:^|\/)(?:CLAUDE\.local\.md|AGENTS\.override\.md|\.claude\/(?:settings\.local\.json|worktrees\/.*|[^/]*\.lock))$/i
-/** For this user and his agents alone: the settings name each command that he has allowed, some with a password. */
+  /(?:^|\/)(?:\.DS_Store|CLAUDE\.local\.md|AGENTS\.override\.md|\.claude\/(?:settings\.local\.json|worktrees\/.*|[^/]*\.lock))$/i
+/**
+ * For this user, his Finder and his agents alone: agents' settings name each command that he has allowed, some with a
+ * password.
+ */
 export const isPersonalFile = (path: string): boolean => PERSONAL.test(path)
 
 export interface LeftOut {
@@ -122,7 +125,7 @@ async function reasonAgainst(dir: string, file: NewFile, original = dir): Promis
   const privately = areOthers && (await areSkillsOfOthers(original, path)) ? { isPrivate: true } : {}
   if (path.endsWith('/')) return { reason: 'отдельный репозиторий', ...privately }
   if (areOthers) return { reason: 'ссылка наружу', ...privately }
-  if (isPersonalFile(path)) return { reason: 'личные настройки агента', isPrivate: true }
+  if (isPersonalFile(path)) return { reason: 'личные настройки', isPrivate: true }
   if (await isSecretIn(dir, path)) return { reason: 'похоже на секрет', isPrivate: true }
   const entry = await lstat(join(dir, path)).catch(() => undefined)
   if (entry?.isSymbolicLink() && isAbsolute(await readlink(join(dir, path)))) return { reason: 'ссылка наружу' }

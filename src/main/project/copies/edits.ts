@@ -43,7 +43,7 @@ import {
 } from '#main/base/git'
 import { plural } from '#shared/base'
 import { copyFileAtomic } from '#shared/platform'
-import { excludeInstalled, excludeLocalFiles, showSources } from './excludes.ts'
+import { excludeGenerated, excludeLocalFiles, showSources } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { idOf, joined, WHOLE } from './text-merge.ts'
 import { type Content, contentAt, entryAt, replaceContent } from './working-tree.ts'
@@ -101,7 +101,7 @@ export const hidePrivate = (repo: string, left: readonly LeftOut[]): Promise<voi
 export async function hidePrivateIn(repo: string): Promise<Committable> {
   const edits = await committable(repo)
   await hidePrivate(repo, edits.left)
-  await excludeInstalled(repo)
+  await excludeGenerated(repo)
   return edits
 }
 

@@ -12,15 +12,18 @@ export const lineFor = (path: string) => `/${path.replace(/[\\*?[\]!#]| $/g, '\\
 export const excludeLocalFiles = (repo: string, paths: readonly string[]): Promise<void> =>
   excludeFromGit(repo, paths.map(lineFor), LOCAL_HEADING)
 
-/** Each appears as soon as somebody installs packages or runs the project. Nobody gives sources such a name, as `venv`. */
-const INSTALLED = ['/**/node_modules', '/**/.venv', '/**/__pycache__']
+/**
+ * Each appears as soon as somebody installs packages, runs the project or looks at it in Finder. Nobody gives sources such a
+ * name, as `venv`.
+ */
+const GENERATED = ['/**/node_modules', '/**/.venv', '/**/__pycache__', '/**/.DS_Store']
 
 /**
  * An agent that installs packages in its copy says "add all" in the same turn: git has to ignore them before they are there.
  * A project that has some of them in its history decides about them itself.
  */
-export const excludeInstalled = (repo: string): Promise<void> =>
-  excludeFromGit(repo, INSTALLED, LOCAL_HEADING, async (missing) => {
+export const excludeGenerated = (repo: string): Promise<void> =>
+  excludeFromGit(repo, GENERATED, LOCAL_HEADING, async (missing) => {
     if (missing.length === 0) return missing
     const within = missing.map((line) => `:(top,glob)${line.slice(1)}/**`)
     const tracked = await gitList(repo, ['--no-literal-pathspecs', 'ls-files', '-z', '--', ...within])

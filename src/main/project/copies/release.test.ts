@@ -507,6 +507,20 @@ test('a release with an edit beside it is one commit with its own message, whate
   expect(main.git('-c', 'i18n.logOutputEncoding=UTF-8', 'log', '--format=%s')).toBe('готово\nначало')
 })
 
+test('what Finder notes in a folder is nobody’s work and holds up no release', async () => {
+  const { main, app } = await openProject()
+  main.write({ '.DS_Store': '\0a' })
+  const copy = await app.launch('pane-a')
+  expect(copy.has('.DS_Store')).toBe(false)
+  copy.write({ '.DS_Store': '\0b', 'b.txt': '' })
+  copy.git('add', '-A')
+  copy.git('commit', '-q', '-m', 'работа')
+  main.write({ '.DS_Store': '\0c' })
+  const { code, text } = await app.ask('pane-a', 'start')
+  expect([code, text]).toEqual([0, expect.not.stringContaining('.DS_Store')])
+  expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'b.txt'])
+})
+
 test('work on a file with Windows’ line ends takes the user’s edit along', async () => {
   const { main, app } = await openProject({ 'win.txt': 'a\r\nb\r\n' })
   main.git('config', 'core.autocrlf', 'true')

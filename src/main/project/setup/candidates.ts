@@ -26,7 +26,7 @@ export async function candidateAt(root: string, path: string): Promise<ProjectSe
   if (path.split('/').some(isOutputFolder)) {
     return { path, size: 0, excluded: 'Зависимости, сборка или приватный каталог' }
   }
-  if (isPersonalFile(path)) return { path, size: 0, excluded: 'Личные настройки агента' }
+  if (isPersonalFile(path)) return { path, size: 0, excluded: 'Личные настройки' }
   try {
     const { content, mode, sha256 } = await bytesAt(root, path)
     const text = content.toString('latin1')

@@ -18,8 +18,9 @@ const OUTPUTS = new Set(
 )
 /** In such a folder a build tool has noted where the sources lie: it would go on with those of the main folder. */
 const BUILD_NOTES = ['CMakeCache.txt', 'build.ninja', 'config.status', 'meson-info']
-/** Compilers make them anew, or with these would take missing outputs for up to date. */
-const OF_BUILDS = /\.(?:o|obj|pyc|tsbuildinfo|log)$|^(?:CMakeCache\.txt|\.eslintcache|\.ninja_\w+|\.\w+_cache)$/i
+/** Compilers make them anew, as Finder does its own, or with these would take missing outputs for up to date. */
+const OF_BUILDS =
+  /\.(?:o|obj|pyc|tsbuildinfo|log)$|^(?:CMakeCache\.txt|\.DS_Store|\.eslintcache|\.ninja_\w+|\.\w+_cache)$/i
 const PACKAGES = /^(?:node_modules|bower_components|vendor|Pods|\.yarn|\.bundle)$/
 const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)(?:\/|$)/i
 /** Git's own, Claude Code's worktrees and locks, and the copies of a repository inside this one. */
