@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { promisify } from 'node:util'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
 import { BYTES_PER_SECOND, type OpenRecogniser, type SpeechOptions } from '../recogniser.ts'
@@ -34,11 +34,14 @@ const whisperRunner =
     await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER })
     const work = await mkdtemp(join(folder, 'speech-'))
     const [sound, result] = [join(work, 'speech.wav'), join(work, 'speech')]
+    // On Windows the program can't open a path that holds a Russian user's name; from `folder` on all names are plain.
+    const named = (path: string) => relative(folder, path)
     try {
       await writeFile(sound, wav, { mode: PRIVATE_FILE })
       const prompt = hints.length > 0 ? ['--prompt', hints.join(', ')] : []
-      const output = ['-nt', '-np', '-otxt', '-of', result]
-      await run(executable, ['-m', model, '-f', sound, '-l', language, ...output, ...prompt], {
+      const output = ['-nt', '-np', '-otxt', '-of', named(result)]
+      await run(executable, ['-m', named(model), '-f', named(sound), '-l', language, ...output, ...prompt], {
+        cwd: folder,
         signal,
         timeout: LOADING_MS + Math.ceil(wav.length / BYTES_PER_SECOND) * SLOWEST * 1000,
         windowsHide: true,

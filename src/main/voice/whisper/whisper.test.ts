@@ -23,7 +23,7 @@ import { localWhisperProvider } from './runner.ts'
 
 let folder: string
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'whisper-'))
+  folder = mkdtempSync(join(tmpdir(), 'Имя Фамилия-'))
   vi.spyOn(console, 'error').mockImplementation(() => {})
 })
 afterEach(() => {
@@ -45,7 +45,7 @@ const options: SpeechOptions = { language: 'auto', vocabulary: [], hints: ['Code
 
 async function recognise(script: string) {
   const events = { partial: vi.fn(), final: vi.fn(), failed: vi.fn() }
-  const files = { executable: program('whisper-cli', script), model: '/m.bin' }
+  const files = { executable: program('whisper-cli', script), model: join(folder, 'm.bin') }
   const recogniser = await localWhisperProvider(files, join(folder, 'work'))(options, events)
   recogniser.audio(spoken('проверь '))
   recogniser.audio(spoken('сборку'))
@@ -54,13 +54,11 @@ async function recognise(script: string) {
   return { text: events.final.mock.calls[0]?.[0], error: events.failed.mock.calls[0]?.[0]?.message }
 }
 
-test('the program hears the utterance, and no recording is left', async () => {
-  const { text } = await recognise(
-    'echo "$@" > args; (tail -c +45 "$wav"; echo; echo "[BLANK_AUDIO]") > "$out.txt"; mv args "$(dirname "$0")"',
-  )
+test('the program hears the utterance, gets no letters of the user’s name, and no recording is left', async () => {
+  const { text } = await recognise('echo "$@" > ../args; (tail -c +45 "$wav"; echo; echo "[BLANK_AUDIO]") > "$out.txt"')
   expect(text.trim()).toBe('проверь сборку')
   expect(readFileSync(join(folder, 'args'), 'utf8')).toMatch(
-    /^-m \/m\.bin -f \S+\.wav -l auto .*--prompt Codex, shop$/m,
+    /^-m \.\.\/m\.bin -f speech-\w+\/speech\.wav -l auto [\w -]+ -of speech-\w+\/speech --prompt Codex, shop$/m,
   )
   expect(readdirSync(join(folder, 'work'))).toEqual([])
 })
