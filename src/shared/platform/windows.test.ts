@@ -79,10 +79,14 @@ test.each([
 })
 
 test('locate prefers what the system can start, then looks where installers put things', async () => {
-  const listed = windows([], { run: async () => 'C:\\npm\\claude\r\nC:\\npm\\claude.cmd\r\n' })
+  const listed = windows(['C:\\npm\\claude', 'C:\\npm\\claude.cmd'], {
+    run: async () => 'C:\\npm\\claude\r\nC:\\npm\\claude.cmd\r\n',
+  })
   expect(await listed.locate('claude')).toBe('C:\\npm\\claude.cmd')
   const npm = `${HOME}\\AppData\\Roaming\\npm\\claude.cmd`
   expect(await windows([npm]).locate('claude')).toBe(npm)
+  const garbled = async () => 'C:\\Users\\??\\AppData\\Roaming\\npm\\claude.cmd\r\n'
+  expect(await windows([npm], { run: garbled }).locate('claude')).toBe(npm)
   expect(await windows([]).locate('claude')).toBeNull()
 })
 

@@ -143,7 +143,9 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
     extraBinDirs,
 
     async locate(name, options = {}) {
-      const found = linesOf(await run('where', [name], { timeoutMs: options.timeoutMs, env: options.env ?? env }))
+      const lines = linesOf(await run('where', [name], { timeoutMs: options.timeoutMs, env: options.env ?? env }))
+      // This prints question marks for letters that the console's code page lacks, as in many users' names.
+      const found = lines.filter(deps.existsSync)
       const best = found.find(isExecutable) ?? found[0]
       if (best) return best
       const folders = uniqDirs([...extraBinDirs(deps.homedir()), ...(await registryPathDirs())])
