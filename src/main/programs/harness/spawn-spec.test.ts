@@ -2,9 +2,9 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { SpawnExtras, SpawnOptions } from '#main/programs/terminals'
-import { platform as systemPlatform } from '#shared/platform'
+import { createWinPlatform, platform as systemPlatform } from '#shared/platform'
 import { normalizeSettings } from '#shared/programs/settings'
 import { chainedCodexNotify, codexNotifyOverride } from './codex-notify.ts'
 import { type LaunchServices, launchServices } from './launch-services.ts'
@@ -19,6 +19,7 @@ beforeEach(() => {
   vi.stubEnv('YELTO_PROFILE', 'default')
   for (const name of ['YELTO_DATA_DIR', 'CLAUDE_CONFIG_DIR']) vi.stubEnv(name, undefined)
 })
+afterEach(() => void vi.unstubAllEnvs())
 
 const build = (
   options: Partial<SpawnOptions>,
@@ -42,6 +43,13 @@ it('opens a plain shell in the home folder when the folder of the pane is gone',
       '  Если проект переехал, закройте её и откройте его новым воркспейсом.\x1b[0m\r\n',
   )
   expect(spec.env).not.toHaveProperty('NoDefaultCurrentDirectoryInExePath')
+})
+
+it('finds the shell of the user on Windows by its bare name', () => {
+  vi.stubEnv('PATH', 'C:\\Bin;C:\\PS7')
+  const windows = createWinPlatform({ existsSync: (path) => path === 'C:\\PS7\\pwsh.exe' })
+  const started = (shell: string) => build({}, {}, {}, { shell }, windows).file
+  expect(['pwsh', 'C:\\PS7\\pwsh.exe', 'gone'].map(started)).toEqual(['C:\\PS7\\pwsh.exe', 'C:\\PS7\\pwsh.exe', 'gone'])
 })
 
 it('layers the environment: secrets below the network, both below the pane’s own variables', () => {

@@ -179,7 +179,9 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
     const prepared = started
       ? { args: started.args, launchCmd: null }
       : preparePtyLaunch(shell, command, (name) => platform.findExecutable(name, baseEnv))
-    const { file, args } = ostrelLaunch(started?.file ?? shell.file, prepared.args, extras.env)
+    // The pseudo-terminal of Windows would not find "pwsh", only "pwsh.exe".
+    const shellPath = (platform.isWindows && platform.findExecutable(shell.file, baseEnv)) || shell.file
+    const { file, args } = ostrelLaunch(started?.file ?? shellPath, prepared.args, extras.env)
     const typed = platform.isWindows ? undefined : prepared.launchCmd
     // Codex asks our tools by itself, and must find them whatever proxy the startup files name.
     const { YELTO_BROWSER_TOKEN = '' } = extras.env
