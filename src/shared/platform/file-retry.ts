@@ -13,6 +13,9 @@ const READING: RetryRule = {
   waitsMs: [20, 40, 80, 160, 320],
 }
 const RENAMING: RetryRule = { codes: ['EPERM', 'EBUSY', 'EACCES'], waitsMs: [10, 20, 40, 80] }
+/** A virus scanner is through with thousands of new files in these ten seconds. */
+const SCANNING: RetryRule = { codes: RENAMING.codes, waitsMs: Array(50).fill(200) }
+const movingNew = (): RetryRule => (process.platform === 'win32' ? SCANNING : RENAMING)
 
 export const errorCode = (error: unknown): string => (error as NodeJS.ErrnoException | undefined)?.code ?? ''
 
@@ -69,3 +72,7 @@ export const readTextRetrySync = (path: string): string => retrySync(READING, ()
 
 export const renameWithRetry = (from: string, to: string): Promise<void> => retry(RENAMING, () => rename(from, to))
 export const renameWithRetrySync = (from: string, to: string): void => retrySync(RENAMING, () => renameSync(from, to))
+
+/** Gives new files, or a folder of them, their place. Windows refuses that while a virus scanner reads one of them. */
+export const moveNew = (from: string, to: string): Promise<void> => retry(movingNew(), () => rename(from, to))
+export const moveNewSync = (from: string, to: string): void => retrySync(movingNew(), () => renameSync(from, to))

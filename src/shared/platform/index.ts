@@ -7,6 +7,8 @@ export { clearStaleLock, type LockFile, withFileLock } from './file-lock.ts'
 export {
   isMissing,
   isNowhere,
+  moveNew,
+  moveNewSync,
   orMissing,
   readTextRetry,
   readTextRetrySync,
@@ -14,7 +16,6 @@ export {
   renameWithRetry,
   renameWithRetrySync,
   retry,
-  retrySync,
 } from './file-retry.ts'
 export { dataUrl, readImageData } from './image.ts'
 export { isThere } from './is-there.ts'

@@ -1,8 +1,8 @@
-import { copyFile, mkdir, mkdtemp, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { downloadChecked, networkReason } from '#main/base/http'
-import { PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
+import { moveNew, PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
 import { PHONE_TOOLS, type PhoneToolId, type PhoneToolTable } from './releases.ts'
 
 const DOWNLOAD_MS = 180_000
@@ -77,7 +77,7 @@ export class PhoneTools {
       else if (!(await unzipProgram(download, executable, fresh))) throw new Error(`в архиве ${id} нет ${executable}`)
       await writeFile(join(fresh, VERSION_FILE), `${version}\n`)
       await rm(this.folder(id), { recursive: true, force: true })
-      await rename(fresh, this.folder(id))
+      await moveNew(fresh, this.folder(id))
     } finally {
       await rm(work, { recursive: true, force: true })
     }

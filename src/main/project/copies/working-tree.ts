@@ -3,7 +3,7 @@ import { lstatSync, renameSync, rmSync } from 'node:fs'
 import { cp, lstat, mkdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { commonDirOf, looseEntries } from '#main/base/git'
-import { copyFileAtomic, PRIVATE_FOLDER, renameWithRetry } from '#shared/platform'
+import { copyFileAtomic, moveNew, PRIVATE_FOLDER } from '#shared/platform'
 
 export const entryAt = (path: string) => lstat(path).catch(() => undefined)
 
@@ -18,7 +18,7 @@ export async function moveEntry(from: string, to: string): Promise<void> {
     try {
       await rm(part, { recursive: true, force: true })
       await copyTo(part)
-      await renameWithRetry(part, to)
+      await moveNew(part, to)
     } catch (error) {
       await rm(part, { recursive: true, force: true }).catch(() => {}) // the first failure is told
       throw error

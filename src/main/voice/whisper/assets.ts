@@ -1,7 +1,7 @@
-import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { downloadChecked, networkReason } from '#main/base/http'
-import { fileDigest, PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
+import { fileDigest, moveNew, PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
 import { WHISPER_MODELS, type WhisperModel, type WhisperProgress, type WhisperStatus } from '#shared/voice'
 import { type Download, MODEL_DOWNLOADS, type WhisperRelease } from './releases.ts'
 import type { WhisperFiles } from './runner.ts'
@@ -26,7 +26,7 @@ async function unpack(archive: string, { executable }: WhisperRelease, target: s
   await rm(fresh, { recursive: true, force: true })
   if (!(await unzipProgram(archive, executable, fresh))) throw new Error(DAMAGED)
   await rm(target, { recursive: true, force: true })
-  await rename(fresh, target)
+  await moveNew(fresh, target)
 }
 
 /** The local recogniser's program and models. Without a release they are the user's own. */

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { serialQueue } from '#shared/base'
-import { copyFileAtomic, PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
+import { copyFileAtomic, moveNew, PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 import type { PackageChecks } from './checks.ts'
 import { readRegistry } from './registry.ts'
 import type { ExtensionRecord, ExtensionStore, InspectedPackage } from './types.ts'
@@ -40,7 +40,7 @@ export async function openExtensionStore(folder: string, checks: PackageChecks):
       }
       await mkdir(dirname(target), { recursive: true, mode: PRIVATE_FOLDER })
       await rm(target, { recursive: true, force: true })
-      await rename(draft, target)
+      await moveNew(draft, target)
     } finally {
       await rm(draft, { recursive: true, force: true })
     }

@@ -1,15 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { cp, mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { cp, mkdir, readdir, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
-import { readWithBackup, writeJsonAtomic } from '#shared/platform'
+import { moveNew, readWithBackup, writeJsonAtomic } from '#shared/platform'
 
 /** The steps that a test can let fail. */
 export const swapOps = {
   makeFolder: (path: string) => mkdir(path, { recursive: true }),
   /** Relative links stay as they are: made absolute, they would lead into the temporary folder. */
   copy: (from: string, to: string) => cp(from, to, { recursive: true, verbatimSymlinks: true }),
-  rename: (from: string, to: string) => rename(from, to),
+  rename: moveNew,
   remove: (path: string) => rm(path, { recursive: true, force: true }),
 }
 

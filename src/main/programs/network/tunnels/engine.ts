@@ -2,12 +2,12 @@
 
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { downloadChecked } from '#main/base/http'
 import { extractVersion } from '#main/base/platform'
-import { PRIVATE_FOLDER, platform } from '#shared/platform'
+import { moveNew, PRIVATE_FOLDER, platform } from '#shared/platform'
 import type { EngineStatus } from '#shared/programs/network'
 
 const VERSION = '1.14.0'
@@ -91,7 +91,7 @@ export function createTunnelEngine(folder: string, known: EngineRelease | undefi
         const fresh = join(work, known.executable)
         if (!(await versionOf(fresh))) throw new Error('Скачанный sing-box не запускается на этом компьютере')
         await beforeReplace()
-        await rename(fresh, downloaded)
+        await moveNew(fresh, downloaded)
         found = undefined
       } finally {
         await rm(work, { recursive: true, force: true })

@@ -21,7 +21,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
-import { isInside, platform, retrySync } from '#shared/platform'
+import { isInside, moveNewSync } from '#shared/platform'
 import { partOf } from '#shared/project/git'
 import { copyDatabase, databasesInUse } from './databases.ts'
 import {
@@ -45,11 +45,6 @@ const MOST_BYTES = { packages: 2048 * MIB, data: 512 * MIB }
 const SHARE_OF_FREE_SPACE = 0.2
 /** Some packages are write-protected, and could not be filled here. */
 const OWN_FOLDER = 0o700
-/** Windows moves no folder for as long as a virus scanner reads one of its new files. */
-const SCANNED = {
-  codes: ['EPERM', 'EACCES', 'EBUSY'],
-  waitsMs: Array.from({ length: platform.isWindows ? 50 : 0 }, () => 200),
-}
 /** By this the compiler takes outputs for up to date that the copy doesn't have. */
 const NOTES_ON_OUTPUTS = /\.tsbuildinfo$/
 
@@ -237,7 +232,7 @@ class Bringer {
       takeFromShelf(target, half)
       unlinkSync(target)
     } else if (present) renameSync(target, old)
-    retrySync(SCANNED, () => renameSync(half, target))
+    moveNewSync(half, target)
     rmSync(old, { recursive: true, force: true })
   }
 
