@@ -3,7 +3,7 @@
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { promisify } from 'node:util'
 import { downloadChecked } from '#main/base/http'
 import { extractVersion } from '#main/base/platform'
@@ -87,7 +87,8 @@ export function createTunnelEngine(folder: string, known: EngineRelease | undefi
           mismatch: 'Скачанный sing-box не совпал с контрольной суммой',
           onProgress: ({ percent }) => onPercent(Math.round(percent)),
         })
-        await run(tar(), ['-xf', archive, '-C', work, known.executable], { windowsHide: true })
+        // Windows' tar can't open a path that holds a Russian user's name.
+        await run(tar(), ['-xf', basename(archive), known.executable], { cwd: work, windowsHide: true })
         const fresh = join(work, known.executable)
         if (!(await versionOf(fresh))) throw new Error('Скачанный sing-box не запускается на этом компьютере')
         await beforeReplace()
