@@ -1,5 +1,5 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { open, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -54,6 +54,11 @@ test('a lock that another process has taken over meanwhile stays its own', async
 test('a lock that cannot be taken away, as on a disk that is only read by now, is told instead of waited for', async () => {
   vi.mocked(rm).mockRejectedValueOnce(Object.assign(new Error('EROFS'), { code: 'EROFS' }))
   await expect(withFileLock(path, async () => 'done')).rejects.toThrow('EROFS')
+  expect(await withFileLock(path, async () => 'done')).toBe('done')
+})
+
+test('a lock that Windows has not quite removed yet is waited for', async () => {
+  vi.mocked(open).mockRejectedValueOnce(Object.assign(new Error('EPERM'), { code: 'EPERM' }))
   expect(await withFileLock(path, async () => 'done')).toBe('done')
 })
 

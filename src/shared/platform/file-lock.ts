@@ -39,7 +39,8 @@ async function underFileLock<T>(path: string, task: () => Promise<T>): Promise<T
 
 async function create(lock: string): Promise<boolean> {
   try {
-    const file = await open(lock, 'wx')
+    // Windows refuses the name for as long as somebody still reads the lock that was just given back.
+    const file = await readWithRetry(() => open(lock, 'wx'))
     // On a full disk the lock stays without a name, and the task is the one to tell of it.
     await file.writeFile(String(process.pid)).catch(() => {})
     await file.close()
