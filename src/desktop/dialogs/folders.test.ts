@@ -1,7 +1,8 @@
 import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { platform } from '#shared/platform'
 import { pretendWindows } from '../../../tests/as-windows.ts'
 import { createFolder, type FileFilter, findPlaces, listFolder, openPath } from './folders.ts'
 
@@ -54,6 +55,18 @@ test('places are the folders that the desktop names and that exist', async () =>
   expect((await findPlaces(folder, folder)).map(({ name, path }) => [name, path])).toEqual([
     ['Домашняя папка', folder],
     ['Документы', join(folder, 'яблоко')],
+    ['Компьютер', '/'],
+  ])
+})
+
+test('places are where Windows has moved them, if they are there now', async () => {
+  platform.userFolder = async (name) => join(folder, name === 'Desktop' ? 'яблоко' : 'gone')
+  onTestFinished(() => void delete platform.userFolder)
+  await mkdir(join(folder, 'Documents'))
+  expect((await findPlaces(folder, folder)).map(({ name, path }) => [name, path])).toEqual([
+    ['Домашняя папка', folder],
+    ['Рабочий стол', join(folder, 'яблоко')],
+    ['Документы', join(folder, 'Documents')],
     ['Компьютер', '/'],
   ])
 })

@@ -2,19 +2,29 @@ import { mkdir, readdir, readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, extname, join, parse, resolve } from 'node:path'
 import { withDeadline } from '#shared/base'
-import { fileFailure } from '#shared/platform'
+import { fileFailure, platform } from '#shared/platform'
 import type { FolderEntry, Listing, Place } from '#shared/window/dialogs'
 
 /** Which files a chooser shows: none, or those with these extensions (all, when the list is empty). */
 export type FileFilter = { folders: true } | { folders: false; extensions: string[] }
 
-// The user's own folders: their key in user-dirs.dirs, and their name where there is no such file.
-const DOWNLOADS = { name: 'Загрузки', key: 'DOWNLOAD', usual: 'Downloads' }
-const DESKTOP = { name: 'Рабочий стол', key: 'DESKTOP', usual: 'Desktop' }
-const PICTURES = { name: 'Изображения', key: 'PICTURES', usual: 'Pictures' }
-const USER_FOLDERS = [DESKTOP, { name: 'Документы', key: 'DOCUMENTS', usual: 'Documents' }, DOWNLOADS]
+// The user's own folders: their key in user-dirs.dirs, their name in Windows' registry, and their usual name.
+const DOWNLOADS = {
+  name: 'Загрузки',
+  key: 'DOWNLOAD',
+  registered: '{374DE290-123F-4565-9164-39C4925E467B}',
+  usual: 'Downloads',
+}
+const DESKTOP = { name: 'Рабочий стол', key: 'DESKTOP', registered: 'Desktop', usual: 'Desktop' }
+const DOCUMENTS = { name: 'Документы', key: 'DOCUMENTS', registered: 'Personal', usual: 'Documents' }
+const PICTURES = { name: 'Изображения', key: 'PICTURES', registered: 'My Pictures', usual: 'Pictures' }
+const USER_FOLDERS = [DESKTOP, DOCUMENTS, DOWNLOADS]
+
+/** A drive of the network that is away takes long to say so. */
+const DISK_MS = 500
 
 const statOf = (path: string) => stat(path).catch(() => undefined)
+const statSoon = (path: string) => withDeadline(statOf(path), DISK_MS, () => undefined)
 
 export async function listFolder(folder: string, filter: FileFilter): Promise<Listing> {
   const parent = dirname(folder) === folder ? undefined : dirname(folder)
@@ -56,7 +66,14 @@ export async function createFolder(from: string, name: string): Promise<{ path: 
   }
 }
 
-async function userFolder({ key, usual }: typeof DOWNLOADS, home: string, config: string | undefined): Promise<string> {
+async function userFolder(
+  { key, registered, usual }: typeof DOWNLOADS,
+  home: string,
+  config: string | undefined,
+): Promise<string> {
+  // OneDrive and companies move them elsewhere.
+  const moved = await platform.userFolder?.(registered)
+  if (moved && (await statSoon(moved))?.isDirectory()) return moved
   // Without the file the usual names hold.
   const named = await readFile(join(config || join(home, '.config'), 'user-dirs.dirs'), 'utf8').catch(() => '')
   const given = new RegExp(`^XDG_${key}_DIR="(.*)"`, 'm').exec(named)?.[1]
@@ -68,14 +85,11 @@ export const desktopFolder = (): Promise<string> => userFolder(DESKTOP, homedir(
 export const downloadsFolder = (): Promise<string> => userFolder(DOWNLOADS, homedir(), process.env.XDG_CONFIG_HOME)
 export const picturesFolder = (): Promise<string> => userFolder(PICTURES, homedir(), process.env.XDG_CONFIG_HOME)
 
-/** A drive of the network that is away takes long to say so. */
-const DISK_MS = 500
-
 /** Windows has a tree of folders for each drive. */
 async function findDisks(home: string): Promise<Place[]> {
   if (process.platform !== 'win32') return [{ kind: 'disk', name: 'Компьютер', path: parse(home).root }]
   const roots = [...'CDEFGHIJKLMNOPQRSTUVWXYZ'].map((letter) => `${letter}:\\`)
-  const found = await Promise.all(roots.map((root) => withDeadline(statOf(root), DISK_MS, () => undefined)))
+  const found = await Promise.all(roots.map(statSoon))
   return roots
     .filter((_, at) => found[at])
     .map((path): Place => ({ kind: 'disk', name: `Диск ${path.slice(0, 2)}`, path }))

@@ -138,6 +138,8 @@ export interface Platform {
   /** Claude Code's sign-in record as text, where the system keeps it outside the config folder. */
   readClaudeCredentials(configDir?: string): Promise<string | null>
   fileManagerName(): string
+  /** Where the user has one of his own folders, such as "Desktop", by its name in the registry. Only on Windows. */
+  userFolder?(name: string): Promise<string>
   /** In lower case, without dots. */
   executableExtensions(): ReadonlySet<string>
   canSelfUpdate(execPath: string, productName: string): boolean

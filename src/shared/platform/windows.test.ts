@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { decodeOutput } from './deps.ts'
 import { pickEnv } from './environment.ts'
 import type { PlatformDeps } from './types.ts'
-import { createWinPlatform, parseWindowsProcesses, registryFolders, uniqDirs } from './windows.ts'
+import { createWinPlatform, parseWindowsProcesses } from './windows.ts'
 import { quoteCmdArg } from './windows-command.ts'
 import { resolveShim } from './windows-shim.ts'
 
@@ -33,7 +33,14 @@ test('PATH becomes one variable of the process, the usual places and the registr
   const folders = env.PATH!.split(';')
   expect(folders.slice(0, 2)).toEqual(['C:\\Bin', `${HOME}\\.local\\bin`])
   expect(folders.slice(-2)).toEqual([`${HOME}\\Tools`, '%NOT_SET%\\x'])
-  expect(uniqDirs(registryFolders('no value here', env))).toEqual([])
+})
+
+test('the desktop is where OneDrive has moved it', async () => {
+  const printed = '\r\nHKCU\r\n    Desktop    REG_EXPAND_SZ    %USERPROFILE%\\OneDrive\\Рабочий стол\r\n\r\n'
+  const run = async (_: string, args: readonly string[]) => (args.at(-1) === 'Desktop' ? printed : '')
+  const system = windows([], { env: { USERPROFILE: HOME }, run })
+  expect(await system.userFolder?.('Desktop')).toBe(`${HOME}\\OneDrive\\Рабочий стол`)
+  expect(await system.userFolder?.('Personal')).toBe('')
 })
 
 test('a program that is installed later is found by everybody once the environment is prepared again', async () => {

@@ -21,6 +21,7 @@ const REGISTRY_KEYS = [
   'HKCU\\Environment',
   'HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment',
 ] as const
+const USER_FOLDERS_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders'
 
 const PROCESS_TABLE_COMMAND =
   "Get-CimInstance Win32_Process | ForEach-Object { '{0}{3}{1}{3}{2}' -f " +
@@ -35,7 +36,7 @@ const hasExtension = (name: string): boolean => /\.[^./\\]+$/.test(name)
 const isExecutable = (name: string): boolean => /\.(?:exe|cmd|bat|com)$/i.test(name)
 
 /** Folders as a search path should hold them: the earliest form of each stays. */
-export function uniqDirs(folders: readonly string[]): string[] {
+function uniqDirs(folders: readonly string[]): string[] {
   const seen = new Map<string, string>()
   for (const folder of folders) {
     const clean = folder.trim().replace(/[\\/]+$/, '')
@@ -45,10 +46,10 @@ export function uniqDirs(folders: readonly string[]): string[] {
   return [...seen.values()]
 }
 
-/** The folders in what reg.exe prints for a Path value. */
-export function registryFolders(output: string, env: Environment): string[] {
-  const value = output.match(/^\s*path\s+REG_(?:EXPAND_)?SZ[^\S\r\n]+(.*)$/im)?.[1] ?? ''
-  return value.replace(/%([^%]+)%/g, (written, name: string) => pickEnv(env, name) ?? written).split(';')
+/** The text in what reg.exe prints when it is asked for a single value. */
+function registryText(output: string, env: Environment): string {
+  const text = output.match(/\sREG_(?:EXPAND_)?SZ[^\S\r\n]+(.*)$/m)?.[1] ?? ''
+  return text.replace(/%([^%]+)%/g, (written, name: string) => pickEnv(env, name) ?? written)
 }
 
 export function parseWindowsProcesses(output: string): ProcessRow[] {
@@ -82,12 +83,13 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
     ])
   }
 
+  const askRegistry = async (key: string, value: string) =>
+    registryText(await run('reg.exe', ['query', key, '/v', value], { timeoutMs: REGISTRY_MS }), env)
+
   async function registryPathDirs(): Promise<string[]> {
     if (registryPath && Date.now() - registryPath.readAt < REGISTRY_CACHE_MS) return registryPath.folders
-    const outputs = await Promise.all(
-      REGISTRY_KEYS.map((key) => run('reg.exe', ['query', key, '/v', 'Path'], { timeoutMs: REGISTRY_MS })),
-    )
-    const folders = uniqDirs(outputs.flatMap((output) => registryFolders(output, env)))
+    const paths = await Promise.all(REGISTRY_KEYS.map((key) => askRegistry(key, 'Path')))
+    const folders = uniqDirs(paths.flatMap((path) => path.split(';')))
     registryPath = { folders, readAt: Date.now() }
     return folders
   }
@@ -187,6 +189,7 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
     looksLikeVpnInterface: nameLooksLikeVpn,
     readClaudeCredentials: async () => null,
     fileManagerName: () => 'Проводник',
+    userFolder: (name) => askRegistry(USER_FOLDERS_KEY, name),
     executableExtensions: () => new Set(EXECUTABLE_EXTS),
 
     /** The installer leaves its uninstaller beside the program; a portable copy has none and can't be replaced. */
