@@ -18,6 +18,8 @@ export const GIT_SAFE_ARGS: readonly string[] = [
   'i18n.logOutputEncoding=UTF-8',
   // Trust in a copy goes by the full path that git writes into it.
   'worktree.useRelativePaths=false',
+  // Else Windows' git passes over paths of more than 260 characters, and a copy's are longer than the main folder's.
+  'core.longpaths=true',
 ].flatMap((setting) => ['-c', setting])
 
 /**

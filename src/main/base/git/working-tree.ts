@@ -13,11 +13,8 @@ import { gitFailure, gitList, runGit, runGitOnPaths } from './runner.ts'
 
 /** Reaches nobody. */
 const FALLBACK_IDENTITY = { 'user.name': 'YeltoCode', 'user.email': 'yeltocode@localhost.invalid' }
-/**
- * For commands that write files. Windows' git refuses paths of more than 260 characters without the first, and a copy's are
- * longer than the main folder's. Where the user has turned on the second, git throws away what is loose in submodules too.
- */
-export const SAFE_WRITE = ['-c', 'core.longpaths=true', '-c', 'submodule.recurse=false'] as const
+/** For commands that write files. Where the user has turned this on, git throws away what is loose in submodules too. */
+export const SAFE_WRITE = ['-c', 'submodule.recurse=false'] as const
 
 /** Every path that differs from the last commit, with git's two letters for it. A folder ends with a slash. */
 export async function looseEntries(dir: string, ...options: string[]) {
