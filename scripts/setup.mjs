@@ -332,10 +332,11 @@ function clearCopies(kept) {
   const copies = foldersIn(RUNNING).flatMap(foldersIn)
   const old = copies.filter((copy) => copy !== kept && !isModules(copy))
   if (old.length === 0) return
-  const commands = commandLines()
+  // Windows starts the same file by a path in any letter case.
+  const commands = commandLines()?.map((command) => command.toLowerCase())
   if (!commands) return
   for (const copy of old) {
-    if (!commands.some((command) => command.includes(copy))) rmSync(copy, { recursive: true, force: true })
+    if (!commands.some((line) => line.includes(copy.toLowerCase()))) rmSync(copy, { recursive: true, force: true })
   }
   for (const group of foldersIn(RUNNING)) {
     if (foldersIn(group).every(isModules)) rmSync(group, { recursive: true })
