@@ -106,6 +106,7 @@ test('its pages show over the project, and what is written there is what its too
     // What is typed before the page listens is lost.
     await soon(async () => {
       await surface.click({ position: { x: 100, y: 62 } })
+      await page.keyboard.press('Control+A') // in place of what an earlier try has left in the field
       await page.keyboard.insertText(command)
       await page.keyboard.press('Enter')
       await until(command, () => writtenNotes().includes(command), 2000)

@@ -7,12 +7,13 @@ import { expect, test } from 'vitest'
 /** In the application's own folders, or in the user's home where the folder doesn't matter to the answer. */
 const ELSEWHERE = `
   account/device-id chats/engines/program one-shot/start one-shot/claude-brain runs/decision/vuzu
-  desktop/browser/engine desktop/browser/holder desktop/system/opener desktop/web/process discovery/probe/probe
-  discovery/probe/process discovery/registry/search engines/detection executor-client/process global-agent/brain
-  global-agent/tool-free workspace-agents/brains harness/models/discover hosting/ssh/run
-  limits/conversation http/system-proxy network/tunnels/engine network/tunnels/engine-process ocr/result
-  own-agent/runs/runs phone/android/scrcpy/server phone/ios/background phone/tools/run processes/claude-caps platform/profile-process
-  platform/programs sessions/open-files sign-in/subsystem shared/platform/deps terminals/daemon-link voice/whisper/runner
+  desktop/browser/browser-program desktop/browser/engine desktop/browser/holder desktop/system/opener
+  desktop/web/process discovery/probe/probe discovery/probe/process discovery/registry/search engines/detection
+  executor-client/process global-agent/brain global-agent/tool-free workspace-agents/brains harness/models/discover
+  hosting/ssh/run limits/conversation http/system-proxy network/tunnels/engine network/tunnels/engine-process
+  ocr/result own-agent/runs/runs phone/android/scrcpy/server phone/ios/background phone/tools/run
+  processes/claude-caps platform/profile-process platform/programs sessions/open-files sign-in/subsystem
+  shared/platform/deps terminals/daemon-link voice/whisper/runner
 `
 
 /** In a project's folder, and why nothing of the project runs by it. */
