@@ -209,6 +209,25 @@ test('a five-minute routine whose chat works for hours has one run, the rest are
   scheduler.stop()
 })
 
+test('who turns routines off while several begin stops those that have not, and is called for none of them later', async () => {
+  let isOn = true
+  const run = vi.fn(async () => {
+    isOn = false
+    return { chatId: 'chat' }
+  })
+  const missed = vi.fn()
+  const { scheduler, save } = startLife({ enabled: () => isOn, run, missed })
+  for (const name of ['а', 'б', 'в']) await save(daily('09:00'), name)
+  await scheduler.start()
+  vi.setSystemTime(at('2026-01-01T09:00:00'))
+  await scheduler.poke()
+  expect(run).toHaveBeenCalledOnce()
+  vi.setSystemTime(at('2026-01-01T12:00:00'))
+  isOn = true
+  await scheduler.poke()
+  expect([run.mock.calls.length, missed.mock.calls.length]).toEqual([1, 0])
+})
+
 test('a start that never ends holds up no other routine', async () => {
   const started: string[] = []
   const { scheduler, save } = startLife({

@@ -99,9 +99,8 @@ export class RoutineScheduler {
       if (now - this.checkedAt > 2 * LONGEST_WAIT_MS) this.awakeSince = now
       this.checkedAt = now
       for (const { id } of this.deps.store.list()) this.takeUpRuns(id)
-      const isOn = this.deps.enabled()
-      if (isOn) for (const { id } of this.deps.store.list()) await this.attend(id, now)
-      this.wasOff = !isOn
+      for (const { id } of this.deps.store.list()) await this.attend(id, now)
+      this.wasOff = !this.deps.enabled()
     } catch (error) {
       console.error('[routines] проверка расписаний:', error)
     } finally {
@@ -140,10 +139,15 @@ export class RoutineScheduler {
     this.timer = setTimeout(() => this.poke(), ms).unref()
   }
 
+  /** Starting one routine takes a while, in which the user may turn off the rest, or quit. */
+  private mayStart(): boolean {
+    return this.isStarted === true && this.deps.enabled()
+  }
+
   private async attend(id: string, now: number) {
     const { store } = this.deps
     const routine = store.get(id)
-    if (!routine?.enabled || !this.isStarted) return
+    if (!routine?.enabled || !this.mayStart()) return
     const due = dueTime(routine, now)
     const nextRunAt = nextRun(routine.schedule, now)
     // In one write with the run's record: a crash after it must neither repeat the run nor hide it.
@@ -174,8 +178,8 @@ export class RoutineScheduler {
     if (!isLastTry && now - this.awakeSince < NETWORK_WAIT_MS) {
       const present = store.get(id)
       const isServed = await this.deps.isServed(routine)
-      // The user may have changed or started it meanwhile, or quit.
-      if (!isServed || store.get(id) !== present || !this.isStarted) return
+      // The user may have changed or started it meanwhile.
+      if (!isServed || store.get(id) !== present || !this.mayStart()) return
     }
     await settledWithin(this.launch(routine, now, next, TOO_MANY), LAUNCH_WAIT_MS)
   }
