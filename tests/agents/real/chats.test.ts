@@ -229,6 +229,21 @@ test.each([
   },
 )
 
+test('Claude Code reads only the file outside the project that was allowed for the session, and asks anew with other rights', async () => {
+  const [one, other] = ['one', 'other'].map((name) => join(place.home, 'outside', name)) as [string, string]
+  for (const name of ['one', 'other']) place.write(`outside/${name}`, 'секрет')
+  const chat = open('claude')
+  chat.engine.respond((await chat.card(`прочитай ${one}`)).requestId, { behavior: 'allow', forSession: true })
+  await chat.ended()
+  expect(await chat.turn(`прочитай ${one}`)).toMatchObject({ status: 'ok' })
+  const { requestId, detail } = await chat.card(`прочитай ${other}`)
+  expect(detail).toBe(other)
+  chat.engine.respond(requestId, { behavior: 'deny' })
+  await chat.ended()
+  for (const permissionMode of ['acceptEdits', 'default']) await chat.engine.setOptions({ permissionMode })
+  expect(await chat.card(`прочитай ${one}`)).toMatchObject({ detail: one })
+})
+
 test('Claude Code asks its questions, and changes model and mode without a restart', async () => {
   const chat = open('claude')
   const { requestId, kind } = await chat.card('уточни Делать?')

@@ -62,24 +62,17 @@ test.each<[Partial<ChatEngineConfig>, string]>([
   expect(args.join(' ')).toBe(`${STREAMS} --permission-mode ${middle} --resume id`)
 })
 
-test('allowing for the session passes back only the rules that stay in the session', async () => {
-  const rules = ['session', 'localSettings', undefined].map((destination, at) => ({
-    type: 'addRules',
-    at,
-    destination,
-  }))
-  const chat = standIns.open('claude', { env: { AGENT_SUGGESTIONS: JSON.stringify(rules) } })
+test('allowing one file for the session does not open its whole folder, as the program suggests', async () => {
+  const rules = [{ toolName: 'Read', ruleContent: '//home/user/**' }]
+  const suggested = [{ type: 'addRules', rules, behavior: 'allow', destination: 'session' }]
+  const chat = standIns.open('claude', { env: { AGENT_SUGGESTIONS: JSON.stringify(suggested) } })
   const { requestId } = await chat.card('спроси ls')
   const statuses = [chat.view().status]
   chat.engine.respond(requestId, { behavior: 'allow', forSession: true })
   statuses.push(chat.view().status)
   await chat.ended()
   expect([...statuses, chat.view().status]).toEqual(['needs_you', 'working', 'idle'])
-  expect(lastAnswer()).toEqual({
-    behavior: 'allow',
-    updatedInput: { command: 'ls' },
-    updatedPermissions: [rules[0], rules[2]],
-  })
+  expect(lastAnswer()).toEqual({ behavior: 'allow', updatedInput: { command: 'ls' } })
 })
 
 test('allowing for the session never widens the mode, outlives the program, and ends with a change of the mode', async () => {

@@ -1,8 +1,7 @@
-import { objectOrEmpty, onlyObjects, text } from '#shared/base'
+import { objectOrEmpty, text } from '#shared/base'
 import { type ChatEventBody, type PermissionDecision, REFUSED } from '#shared/programs/chats'
 import type { ContentBlock, EngineTurn } from '../../engine.ts'
 import { elicitationResult } from '../elicitation.ts'
-import type { Fields } from '../fields.ts'
 
 // What is written to Claude Code.
 
@@ -16,24 +15,20 @@ export function userMessage({ text, blocks = [], recall }: EngineTurn, sessionId
   return { type: 'user', message: { role: 'user', content }, parent_tool_use_id: null, session_id: sessionId }
 }
 
-/** Suggested rules that would allow far more than the card has shown: every edit, or a whole folder. */
-const WIDENING: unknown[] = ['setMode', 'addDirectories']
-
-/** A rule with another destination would be written into the user's settings. */
-const holdsForSession = ({ type, destination }: Fields) =>
-  (destination ?? 'session') === 'session' && !WIDENING.includes(type)
-
 /** A tool's server asks the human something. */
 export const ELICITATION = 'elicitation'
 
-function decisionBody({ toolName, input, suggestions }: PermissionRequest, decision: PermissionDecision) {
+/**
+ * Never with the rules that the program suggests for the session: for one file it wants the whole folder, for an edit all
+ * edits, and it would go on with that when the user has taken the rights back.
+ */
+function decisionBody({ toolName, input }: PermissionRequest, decision: PermissionDecision) {
   if (toolName === ELICITATION) return elicitationResult(decision, input?.requested_schema)
   if (decision.behavior === 'deny') return { behavior: 'deny', message: decision.message?.trim() || REFUSED }
   const answers = Object.entries(decision.answers ?? {}).map(([id, answer]) => [
     id,
     Array.isArray(answer) ? answer.join(', ') : text(answer),
   ])
-  const rules = decision.forSession ? onlyObjects(suggestions).filter(holdsForSession) : []
   return {
     behavior: 'allow',
     updatedInput: {
@@ -41,7 +36,6 @@ function decisionBody({ toolName, input, suggestions }: PermissionRequest, decis
       ...decision.updatedInput,
       ...(decision.answers && { answers: Object.fromEntries(answers) }),
     },
-    ...(rules.length > 0 && { updatedPermissions: rules }),
   }
 }
 
@@ -78,9 +72,6 @@ const ACTION_FIELDS = new Map([
   ...['Read', 'Write', 'Edit', 'MultiEdit'].map((tool): [string, string[]] => [tool, ['file_path']]),
 ])
 
-/**
- * Names what a card asks about. The program offers no rule for the session that allows just that, so the engine itself
- * remembers what was allowed.
- */
+/** Names what a card asks about, by which the engine itself remembers what was allowed for the session. */
 export const actionOf = ({ toolName, input }: PermissionRequest): string =>
   JSON.stringify([toolName, ACTION_FIELDS.get(toolName)?.map((field) => objectOrEmpty(input)[field]) ?? input])
