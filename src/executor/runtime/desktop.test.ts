@@ -347,7 +347,9 @@ test('an executor that was given leave for a task counts as having one, however 
   await bridge.list()
   const isMarkedEmpty = () => existsSync(join(executor.directory, 'empty.flag'))
   await expect.poll(isMarkedEmpty).toBe(true)
-  await bridge.grant([{ taskId: ID, root: '/', plans: {}, environment: {}, background: true, choices: '' }])
+  await bridge.grant([
+    { taskId: ID, root: '/', plans: {}, environment: {}, background: true, needsVpn: false, choices: '' },
+  ])
   expect(isMarkedEmpty()).toBe(false)
 })
 

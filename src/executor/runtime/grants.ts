@@ -10,7 +10,7 @@ const MOST_GRANTS = 50
 const MOST_GRANT = 500_000
 /** The main process says every few seconds at the latest that it is there. */
 const LEASE_MS = 15_000
-/** Nobody tells when a VPN or a proxy comes or goes, so a grant that may depend on one holds only for a start. */
+/** Nobody tells when a VPN comes or goes, or when a way is open again: what a grant says of these holds only for a start. */
 const FRESH_MS = 10_000
 
 const isSame = (a: string, b: string) => pathKey(a) === pathKey(b)
@@ -18,9 +18,9 @@ const isSame = (a: string, b: string) => pathKey(a) === pathKey(b)
 function checkedGrant(value: unknown): TaskGrant {
   const wrong = () => new Error('Некорректное разрешение задачи')
   if (!isRecord(value)) throw wrong()
-  const { taskId, root, plans, environment, background, choices } = value
+  const { taskId, root, plans, environment, background, needsVpn, choices } = value
   if (!isUuid(taskId) || typeof root !== 'string' || !root || typeof background !== 'boolean') throw wrong()
-  if (typeof choices !== 'string') throw wrong()
+  if (typeof needsVpn !== 'boolean' || typeof choices !== 'string') throw wrong()
   if (!isRecord(plans) || !isRecord(environment) || JSON.stringify(value).length > MOST_GRANT) throw wrong()
   const fits = ([engine, plan]: [string, unknown]) =>
     programCan(engine, 'chats') && isRecord(plan) && isRecord(plan.env)
@@ -88,11 +88,12 @@ export class Grants {
   }
 
   /**
-   * The user has chosen another route or login since, the services of the main process that it names are gone, or its way out
-   * may be.
+   * The user has chosen another route or login since, the services of the main process that it names are gone, or the VPN may
+   * be. A proxy that is away for a moment makes none old: in place of it the next one might name the direct way.
    */
-  isOutdated({ taskId, choices, background }: TaskGrant): boolean {
-    const isOld = !background && Date.now() - (this.grantedAt.get(taskId) ?? 0) > FRESH_MS
+  isOutdated({ taskId, choices, needsVpn, plans }: TaskGrant): boolean {
+    const isForNow = needsVpn || Object.values(plans).some(({ block }) => block)
+    const isOld = isForNow && Date.now() - (this.grantedAt.get(taskId) ?? 0) > FRESH_MS
     return isOld || choices !== this.choices
   }
 

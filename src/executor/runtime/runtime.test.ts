@@ -57,6 +57,7 @@ const grantFor = (taskId: string, root: string, more: Partial<TaskGrant> = {}): 
   plans: { claude: { env: { TOKEN: 'секрет' } } },
   environment: { API_TOKEN: 'секрет' },
   background: true,
+  needsVpn: false,
   choices: '',
   ...more,
 })
@@ -213,12 +214,28 @@ test('a task that needs the application waits while that is away', async () => {
   expect(await run('task.start', id, { id, expectedSequence })).toMatchObject({ result: { status: 'paused', error } })
 })
 
+test.each([
+  { name: 'a demanded VPN', more: { needsVpn: true }, isOld: true },
+  { name: 'a way that was closed', more: { plans: { claude: { env: {}, block: 'Прокси не отвечает' } } }, isOld: true },
+  // Planned anew while that is away, the agent would go on directly.
+  { name: 'a proxy', more: { background: false }, isOld: false },
+])('whether a grant is made anew for the next turn: $name', ({ more, isOld }) => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const grants = new Grants()
+  const grant = grantFor(ID, '/project', more)
+  grants.configure({ settings: { ...SETTINGS, claudeEffort: '' }, choices: '', grants: [grant] })
+  expect(grants.isOutdated(grant)).toBe(false)
+  vi.setSystemTime(Date.now() + 60_000)
+  expect(grants.isOutdated(grant)).toBe(isOld)
+})
+
 test('a task is told how its network stands when its agent gets a turn, not when the task was made', async () => {
   const project = taskProject()
   const { configure, run, runtime, coordinator, snapshot } = await startRuntime(project)
   const value = taskInput(project.root)
   const { id } = value
-  const grant = grantFor(id, project.root, { background: false })
+  const grant = grantFor(id, project.root, { background: false, needsVpn: true })
   await configure(grant)
   await run('task.create', id, { value })
 

@@ -44,7 +44,8 @@ test.each([
   ],
 ])('with %s a task goes on without the application: %s → %s', async (_name, network, background) => {
   const { root } = taskProject()
-  expect(await guard(network).grant({ root }, 'claude')).toMatchObject({ background, root })
+  const needsVpn = 'requireVpn' in network
+  expect(await guard(network).grant({ root }, 'claude')).toMatchObject({ background, needsVpn, root })
 })
 
 test('each program is planned once, with the proxies of this process, and what is forbidden is not granted', async () => {

@@ -71,7 +71,8 @@ export async function grantFor(
 
   const variables = approved ?? (await approvedVariables(root, task))
   const environment = ownVariables((name) => variables.includes(name))
-  return { taskId: id, root: await realpath(await topLevelOf(root)), plans, environment, background, choices: chosen }
+  const top = await realpath(await topLevelOf(root))
+  return { taskId: id, root: top, plans, environment, background, needsVpn: requireVpn, choices: chosen }
 }
 
 /** Fails with the guard's words when a program of the grant must not start now. */

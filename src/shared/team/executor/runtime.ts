@@ -26,6 +26,8 @@ export interface TaskGrant {
   environment: Record<string, string>
   /** The task needs nothing of the main process, and may go on without it. */
   background: boolean
+  /** The user demands a VPN for it. */
+  needsVpn: boolean
   /** The `choices` for which it was made. */
   choices: string
 }
