@@ -120,7 +120,7 @@ function Behind({ panes }: { panes: NetSnapshot['behind'] }) {
   return (
     <Notice kind="warn">
       Агентов, которые работают с прежней сетью или прежним аккаунтом: {panes.length}. При перезапуске незаконченные
-      ответы прервутся, но Claude Code, Codex и OpenCode продолжат с того же места.
+      ответы прервутся, но Claude Code, Codex и OpenCode продолжат с того же места.{' '}
       <Button size="small" disabled={busy} onClick={() => run(restart)}>
         Перезапустить сейчас
       </Button>
