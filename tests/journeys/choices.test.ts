@@ -192,7 +192,7 @@ test('when only proxies are allowed, whatever works directly at that moment is c
   const page = await user.start(keyring.env)
   const proxyId = await page.evaluate(
     async ([link, url, root]) => {
-      const ask = (from: string) => `начни; выполни curl -s ${url}/${from}`
+      const ask = (from: string) => `начни; выполни curl -s ${url}/${from}; ответь готово`
       const { id: chatId } = await yelto.threadCreate({ cwd: root, engine: 'claude' })
       await yelto.chatSend({ chatId, text: ask('chat') })
       const quality = { commands: ['true'], timeoutMs: 60_000, maxFixAttempts: 0 }
