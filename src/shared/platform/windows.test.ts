@@ -94,6 +94,8 @@ test('locate prefers what the system can start, then looks where installers put 
   expect(await windows([npm]).locate('claude')).toBe(npm)
   const garbled = async () => 'C:\\Users\\??\\AppData\\Roaming\\npm\\claude.cmd\r\n'
   expect(await windows([npm], { run: garbled }).locate('claude')).toBe(npm)
+  const fromStore = `${HOME}\\AppData\\Local\\Microsoft\\WindowsApps\\codex.exe`
+  expect(await windows([], { run: async () => `${fromStore}\r\n` }).locate('codex')).toBe(fromStore)
   expect(await windows([]).locate('claude')).toBeNull()
 })
 

@@ -145,15 +145,16 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
     extraBinDirs,
 
     async locate(name, options = {}) {
-      const lines = linesOf(await run('where', [name], { timeoutMs: options.timeoutMs, env: options.env ?? env }))
-      // This prints question marks for letters that the console's code page lacks, as in many users' names.
-      const found = lines.filter(deps.existsSync)
-      const best = found.find(isExecutable) ?? found[0]
+      const printed = linesOf(await run('where', [name], { timeoutMs: options.timeoutMs, env: options.env ?? env }))
+      const bestOf = (paths: readonly string[]) => paths.find(isExecutable) ?? paths[0]
+      // It prints question marks for letters that the console's code page lacks, as in many users' names.
+      const best = bestOf(printed.filter(deps.existsSync))
       if (best) return best
       const folders = uniqDirs([...extraBinDirs(deps.homedir()), ...(await registryPathDirs())])
       const names = hasExtension(name) ? [name] : ['.exe', '.cmd', '.bat'].map((ext) => name + ext)
       const candidates = names.flatMap((file) => folders.map((folder) => win32.join(folder, file)))
-      return candidates.find(deps.existsSync) ?? null
+      // Node takes programs from the Microsoft Store for missing: they are links that only the system can follow.
+      return candidates.find(deps.existsSync) ?? bestOf(printed) ?? null
     },
 
     spawnPlan: (bin, args, comSpec) => windowsSpawnPlan(bin, args, comSpec || pickEnv(env, 'ComSpec') || 'cmd.exe'),
