@@ -49,7 +49,8 @@ it('finds the shell of the user on Windows by its bare name', () => {
   vi.stubEnv('PATH', 'C:\\Bin;C:\\PS7')
   const windows = createWinPlatform({ existsSync: (path) => path === 'C:\\PS7\\pwsh.exe' })
   const started = (shell: string) => build({}, {}, {}, { shell }, windows).file
-  expect(['pwsh', 'C:\\PS7\\pwsh.exe', 'gone'].map(started)).toEqual(['C:\\PS7\\pwsh.exe', 'C:\\PS7\\pwsh.exe', 'gone'])
+  const found = 'C:\\PS7\\pwsh.exe'
+  expect(['pwsh', found, 'from-store'].map(started)).toEqual([found, found, 'from-store.exe'])
 })
 
 it('layers the environment: secrets below the network, both below the pane’s own variables', () => {

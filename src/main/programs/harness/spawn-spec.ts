@@ -179,8 +179,10 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
     const prepared = started
       ? { args: started.args, launchCmd: null }
       : preparePtyLaunch(shell, command, (name) => platform.findExecutable(name, baseEnv))
-    // The pseudo-terminal of Windows would not find "pwsh", only "pwsh.exe".
-    const shellPath = (platform.isWindows && platform.findExecutable(shell.file, baseEnv)) || shell.file
+    // The pseudo-terminal of Windows would not find "pwsh", only "pwsh.exe": that one also where it is from the Microsoft
+    // Store, and Node takes it for missing.
+    const shellPath =
+      (platform.isWindows && platform.findExecutable(shell.file, baseEnv)) || platform.exeName(shell.file)
     const { file, args } = ostrelLaunch(started?.file ?? shellPath, prepared.args, extras.env)
     const typed = platform.isWindows ? undefined : prepared.launchCmd
     // Codex asks our tools by itself, and must find them whatever proxy the startup files name.
