@@ -216,7 +216,9 @@ const AGENTS_COPY = /-worktrees[\\/][pt]-[0-9a-f]{12}(?=[\\/]|$)/i
 export function placeAfterCopy(path: string): string | undefined {
   const found = AGENTS_COPY.exec(path)
   if (!found || existsSync(path.slice(0, found.index + found[0].length))) return undefined
-  return besideWhich(path.replace(AGENTS_COPY, ''))
+  const place = besideWhich(path.replace(AGENTS_COPY, ''))
+  // The roles of a team work in copies of its own copy.
+  return placeAfterCopy(place) ?? place
 }
 
 /** Where files are kept that the application took away. Nothing there is ever removed. */

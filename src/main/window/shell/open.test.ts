@@ -141,8 +141,12 @@ test('text of a terminal resolves against the folder of its pane, then home', as
   expect(await pathResolve(`${path}'`, folder)).toMatchObject({ path })
 })
 
-test.each(['p', 't'])('a file of an agent’s copy that has gone is found in the project: %s', async (kind) => {
-  const copy = join(folder, `shop-worktrees/${kind}-0123456789ab`)
+test.each([
+  ['a pane', 'p-0123456789ab'],
+  ['a task', 't-0123456789ab'],
+  ['a role of a team', 't-0123456789ab-worktrees/t-ba9876543210'],
+])('a file in the copy of %s that has gone is found in the project', async (_, name) => {
+  const copy = join(folder, 'shop-worktrees', name)
   for (const path of [join(folder, 'shop/docs'), copy]) mkdirSync(path, { recursive: true })
   const path = file('shop/docs/chart.png')
   const { pathResolve } = opener()
