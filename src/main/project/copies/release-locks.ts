@@ -117,12 +117,13 @@ export class ReleaseLocks {
     return this.change(fileFor(key), (queue) => queue)
   }
 
-  /** Resolves once no pane has the turn. Tells by `onWait` that it has to wait. */
-  async whenFree(key: string, signal: AbortSignal, onWait: () => unknown): Promise<void> {
-    if (!(await this.view(key)).lock) return
-    await onWait()
-    do await pause(POLL_MS, undefined, { signal })
-    while ((await this.view(key)).lock)
+  /** No pane has the turn. */
+  async isFree(key: string): Promise<boolean> {
+    return !(await this.view(key)).lock
+  }
+
+  async whenFree(key: string, signal: AbortSignal): Promise<void> {
+    while (!(await this.isFree(key))) await pause(POLL_MS, undefined, { signal })
   }
 
   private tryAcquire(key: string, paneId: string): Promise<Waiting | undefined> {

@@ -252,7 +252,7 @@ test('a task waits for its turn while another process checks the project, and ca
   await reaches(one.id, 'done')
 })
 
-test('a result is merged by itself only when no pane’s agent deploys from the project', async () => {
+test('a result is merged by itself only when no pane’s agent deploys from the project, and holds up no other check', async () => {
   const project = taskProject()
   const [panes, key] = [new ReleaseLocks(() => true), pathKey(project.root)]
   await panes.acquire(key, 'pane-a', 0)
@@ -260,6 +260,9 @@ test('a result is merged by itself only when no pane’s agent deploys from the 
   const { id } = await service.create(taskInput(project.root))
   await service.start(id)
   await until(id, (task) => task.status === 'done' || messages(task).at(-1)?.includes('закончит выкатку') === true)
+  const other = await service.create(taskInput(project.root, { autoMerge: false }))
+  await service.start(other.id)
+  await reaches(other.id, 'ready')
   expect(project.has('hello.txt')).toBe(false)
   await panes.release(key, 'pane-a')
   await reaches(id, 'done')

@@ -138,8 +138,13 @@ export class TaskValidation {
     const run = new TaskRun(id, this.records, this.records.checks)
     const validate = async () => {
       const wait = () => run.save('checking', 'Ждёт очереди: в проекте идёт проверка другой задачи')
-      const fault = await withCheckTurn(workspace.root, run.signal, wait, () => this.validate(run, accepted))
-      if (fault) await this.repair(run, fault, record.order)
+      const check = () => withCheckTurn(workspace.root, run.signal, wait, () => this.validate(run, accepted))
+      let outcome = await check()
+      while (outcome === 'deploy') {
+        await this.releases.whenFree(pathKey(workspace.root), run.signal)
+        outcome = (await this.mergeUnlessMoved(run, PASSED)) ? undefined : await check()
+      }
+      if (outcome) await this.repair(run, outcome, record.order)
     }
     run.carryOut(validate, 'paused').catch((error) => console.error('[tasks] validation:', error))
   }
@@ -148,7 +153,8 @@ export class TaskValidation {
     await this.integrate(id)
   }
 
-  private async validate(run: TaskRun, accepted?: string): Promise<Fault | undefined> {
+  /** `deploy`: the result has passed, and is merged later. Other tasks of the project are checked meanwhile. */
+  private async validate(run: TaskRun, accepted?: string): Promise<Fault | 'deploy' | undefined> {
     const project = dirname(await commonDirOf(this.records.get(run.id).workspace?.root ?? ''))
     let isRepeated = false
     for (;;) {
@@ -177,28 +183,32 @@ export class TaskValidation {
         return undefined
       }
       // The agent of a pane may be building and deploying from the folder that the merge changes.
-      const wait = () => run.save('checking', 'Проверки прошли. Слияние ждёт, пока агент в панели закончит выкатку')
-      if (workspace) await this.releases.whenFree(pathKey(workspace.root), run.signal, wait)
-      await run.save('ready', message)
-      if ((await this.integrate(run.id, run)) !== 'outdated') return undefined
-
-      const attempt = (this.records.get(run.id).recheckAttempts ?? 0) + 1
-      if (attempt > MOST_RECHECKS) {
-        await run.finish(
-          'paused',
-          'Ветки меняются во время проверки. После трёх перепроверок требуется ручной запуск.',
-          {
-            error: 'Не удалось получить стабильный кандидат слияния',
-          },
-        )
-        return undefined
+      if (workspace && !(await this.releases.isFree(pathKey(workspace.root)))) {
+        await run.save('checking', 'Проверки прошли. Слияние ждёт, пока агент в панели закончит выкатку')
+        return 'deploy'
       }
-      await run.save('checking', `Ветка изменилась: повторная проверка ${attempt}/${MOST_RECHECKS}`, {
-        ...UNCHECKED,
-        recheckAttempts: attempt,
-        error: undefined,
-      })
+      if (await this.mergeUnlessMoved(run, message)) return undefined
     }
+  }
+
+  /** Merges what has passed. False when the branch has moved since: then the result is to be checked once more. */
+  private async mergeUnlessMoved(run: TaskRun, message: string): Promise<boolean> {
+    await run.save('ready', message)
+    if ((await this.integrate(run.id, run)) !== 'outdated') return true
+
+    const attempt = (this.records.get(run.id).recheckAttempts ?? 0) + 1
+    if (attempt > MOST_RECHECKS) {
+      await run.finish('paused', 'Ветки меняются во время проверки. После трёх перепроверок требуется ручной запуск.', {
+        error: 'Не удалось получить стабильный кандидат слияния',
+      })
+      return true
+    }
+    await run.save('checking', `Ветка изменилась: повторная проверка ${attempt}/${MOST_RECHECKS}`, {
+      ...UNCHECKED,
+      recheckAttempts: attempt,
+      error: undefined,
+    })
+    return false
   }
 
   private async checkCandidate(run: TaskRun): Promise<Fault | undefined> {
