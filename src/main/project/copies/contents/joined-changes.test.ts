@@ -36,12 +36,16 @@ test.each([
   expect(withoutOtherValues('.env', main, own)).toBe(released)
 })
 
-test('another local file of the user takes what an agent has added, as long as his own values hold there', () => {
-  const released = (own: string) => withoutOtherValues('local_settings.py', 'DB = "shop"\n', own)
-  const added = 'import os\nDB = "shop"\nKEY = "a"\n'
-  expect(released(added)).toBe(added)
-  const others = ['DB = "trial"\nKEY = "a"\n', 'DB = "shop"\nDB = "trial"\n']
-  expect(others.map(released)).toEqual(others.map(() => 'DB = "shop"\n'))
+test.each([
+  ['local_settings.py', 'DB = "shop"\n', 'import os\nDB = "shop"\nKEY = "a"\n', true],
+  ['local_settings.py', 'DB = "shop"\n', 'DB = "trial"\nKEY = "a"\n', false],
+  ['local_settings.py', 'DB = "shop"\n', 'DB = "shop"\nDB = "trial"\n', false],
+  ['local_settings.py', 'DB = {"NAME": "shop"}\n', 'DB = {"NAME": "shop"}\nDB["NAME"] = "trial"\n', false],
+  ['local.settings.json', '{\n  "db": "shop"\n}', '{\n  "db": "shop",\n  "key": ["a"]\n}', true],
+  ['local.settings.json', '{"db":"shop"}', '{"db":"trial","key":"a"}', false],
+  ['local.settings.json', '{"db":"shop"}', '{"key":"a"}', false],
+])('%s of the user, %j, takes what an agent has made of it, %j: %s', (path, main, own, isTaken) => {
+  expect(withoutOtherValues(path, main, own)).toBe(isTaken ? own : main)
 })
 
 test('only other values count as such', () => {

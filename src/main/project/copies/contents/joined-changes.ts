@@ -27,8 +27,10 @@ export const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)\//i
 /** Rules for agents, and what Terraform has built: an agent's changes of them are for the user too. */
 const OF_BOTH = /\.(?:md|tfstate(?:\.backup)?)$/i
 
+const OF_JSON = /\.json$/i
 const OF_VARIABLES = /\.env(?:$|[._-])/i
-const VARIABLE = /^\s*(?:export\s+)?([\w.-]+)\s*=/
+/** Also where only a part of it is set, as in `DATABASES['default']['NAME'] = …`. */
+const VARIABLE = /^\s*(?:export\s+)?([\w.-]+)(?:\[[^\n=]*\])?\s*=/
 
 /** A line, or all those of a variable whose value in quotes has several, as a private key. */
 const ENTRY = /(?<![^\n])(?:[^\n=#]*=[^\S\n]*(["'`])(?:(?!\1).|(?<=\\)\1)*\1[^\S\n]*(?:#[^\n]*)?|[^\n]*)(?![^\n])/gs
@@ -85,6 +87,17 @@ function standsIn(text: string, other: string): boolean {
   })
 }
 
+/** Whether all that the user has set holds in the agent's file too. */
+function holdsIn(path: string, his: string, own: string): boolean {
+  if (OF_JSON.test(path)) {
+    // A comma after his last value changes none.
+    const [all, both] = [own, his].map((other) => joinedChanges(path, '', own, other))
+    return both !== undefined && both === all
+  }
+  const wanted = variablesIn(own)
+  return standsIn(his, own) && [...variablesIn(his)].every(([key, entry]) => wanted.get(key) === entry)
+}
+
 /**
  * What of an agent's file goes to the user: not another value for what he has set. His own may stand nowhere else, and the
  * agent may have changed it for its run alone, as a port. What it has added goes to him. Where it has changed something too,
@@ -94,11 +107,10 @@ export function withoutOtherValues(path: string, main: string, own: string): str
   const hasVariables = OF_VARIABLES.test(path)
   if (!hasVariables && (OF_AGENTS.test(path) || OF_BOTH.test(path))) return own
   const [before, after] = [plainEnds(main), plainEnds(own)]
-  const [his, wanted] = [variablesIn(before), variablesIn(after)]
-  if (standsIn(before, after) && [...his].every(([key, entry]) => wanted.get(key) === entry))
-    return withEndsOf(main, after)
+  if (holdsIn(path, before, after)) return withEndsOf(main, after)
   if (!hasVariables) return main
-  const added = [...wanted].flatMap(([key, entry]) => (his.has(key) ? [] : [entry]))
+  const his = variablesIn(before)
+  const added = [...variablesIn(after)].flatMap(([key, entry]) => (his.has(key) ? [] : [entry]))
   return added.length > 0 ? withEndsOf(main, withAdded(entriesIn(before), added)) : main
 }
 
@@ -110,7 +122,7 @@ export const haveSameValues = (path: string, text: string, other: string): boole
 /** Nothing when the two contradict each other, or nobody can tell. `base`: what both began with. */
 export function joinedChanges(path: string, base: string, own: string, other: string): string | undefined {
   try {
-    if (/\.json$/i.test(path)) {
+    if (OF_JSON.test(path)) {
       const values = [base || '{}', own, other].map((text) => JSON.parse(text) as unknown)
       return `${JSON.stringify(joinedValue(values[0], values[1], values[2]), null, 2)}\n`
     }
