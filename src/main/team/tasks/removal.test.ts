@@ -11,7 +11,7 @@ test.each(['all in commits', 'files in no commit', 'no project any more', 'a cop
   'a task that has %s can be removed for good, and its branch stays',
   async (has) => {
     const config = JSON.stringify({ version: 1, copyFiles: ['.env'] })
-    const ignored = '.env\nreports/\n'
+    const ignored = '.env\nreports/\nout/\n'
     const project = taskProject({ 'README.md': 'проект\n', '.yelto/workspace.json': config, '.gitignore': ignored })
     const skill = '.claude/skills/demo/SKILL.md'
     project.write({ [skill]: 'Раз', '.env': 'A=1' })
@@ -32,9 +32,10 @@ test.each(['all in commits', 'files in no commit', 'no project any more', 'a cop
     if (has === 'files in no commit') {
       folderAt(worktree).write({ 'README.md': 'иначе\n', 'notes.txt': '', 'film.mp4': Buffer.alloc(9_000_000) })
       folderAt(worktree).write({ [skill]: 'Лучше', '.env': 'A=2', 'reports/sales.csv': '1' })
+      folderAt(worktree).write({ 'out/run 1/last.ckpt': '', 'out/README.md': '', 'out/app.js': '' })
       folderAt(worktree).write({ '.husky/_/.gitignore': '*', '.husky/_/pre-commit': '' }) // as its packages do
       await expect(service.remove(id, false)).rejects.toThrow(
-        'README.md, notes.txt, film.mp4, .claude/skills/demo, .env, reports.',
+        'README.md, notes.txt, film.mp4, .claude/skills/demo, .env, reports, out/run 1/last.ckpt.',
       )
     }
     if (has === 'no project any more') {

@@ -5,7 +5,7 @@ import { forgetLinks } from '../excludes.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt } from '../working-tree.ts'
 import { broughtInto, lackingIn, noteBrought } from './brought.ts'
-import { arePackages, ignoredIn, isOutput, type Needed, neededIn } from './listing.ts'
+import { arePackages, ignoredIn, isOutput, mayHoldResults, type Needed, neededIn, RESULTS } from './listing.ts'
 import { CopySettings, isFollowing, isSettings, textsIn } from './settings.ts'
 import type { TreeCalls } from './thread.ts'
 
@@ -36,10 +36,6 @@ const withFolders = (path: string): string[] => path.split('/').map((_, at, name
 
 /** Notes go to the main folder by themselves. */
 const isOfMemory = (path: string) => path.split('/').includes(MEMORY_FOLDER)
-
-/** Results, in whatever folder: trained models, arrays, the course of a training, documents and films. */
-const RESULTS =
-  /\.(?:pth?|ckpt|safetensors|onnx|gguf|h5|hdf5|keras|pkl|joblib|np[yz]|parquet|pdf|docx|xlsx|pptx|mp4|mov|webm)$|(?:^|\/)events\.out\.tfevents\./i
 
 export function createContents(calls: TreeCalls) {
   async function bringSettings(paneCopy: PaneCopy): Promise<Needed> {
@@ -80,11 +76,10 @@ export function createContents(calls: TreeCalls) {
     return calls.onlyInCopy({ repo, copy }, await watched(paneCopy, ignored.filter(isData)))
   }
 
-  /** Build outputs go with the copy, results don't. To folders such as `.next` only tools write, also copies of films. */
+  /** Build outputs go with the copy, results don't. */
   async function ownResults(paneCopy: PaneCopy, ignored: readonly string[]): Promise<string[]> {
     const { repo, copy } = paneCopy
-    const isPlace = (path: string) =>
-      isOutput(copy, path) && !arePackages(copy, path) && !/^\.|cache/i.test(basename(path))
+    const isPlace = (path: string) => isOutput(copy, path) && mayHoldResults(copy, path)
     return calls.onlyInCopy({ repo, copy }, await watched(paneCopy, ignored.filter(isPlace)), RESULTS)
   }
 

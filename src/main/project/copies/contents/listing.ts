@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
-import { basename, join, posix } from 'node:path'
-import { safeFile } from '#main/base/git'
+import { basename, join, posix, sep } from 'node:path'
+import { gitList, safeFile } from '#main/base/git'
 import { isInstalled } from '../installed.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt, ignoredPaths } from '../working-tree.ts'
@@ -39,6 +39,14 @@ export const isOutput = (root: string, path: string): boolean =>
 export const arePackages = (root: string, path: string): boolean =>
   path.split('/').some((name) => PACKAGES.test(name)) || existsSync(join(root, path, 'pyvenv.cfg'))
 
+/** Results, in whatever folder: trained models, arrays, the course of a training, documents and films. */
+export const RESULTS =
+  /\.(?:pth?|ckpt|safetensors|onnx|gguf|h5|hdf5|keras|pkl|joblib|np[yz]|parquet|pdf|docx|xlsx|pptx|mp4|mov|webm)$|(?:^|\/)events\.out\.tfevents\./i
+
+/** To folders such as `.next` only tools write, also copies of films. */
+export const mayHoldResults = (root: string, path: string): boolean =>
+  !arePackages(root, path) && !/^\.|cache/i.test(basename(path))
+
 /** With the files of agents' folders one by one: some are settings, and some never belong into a copy. */
 export async function ignoredIn(dir: string): Promise<string[]> {
   const found: string[] = []
@@ -52,6 +60,12 @@ export async function ignoredIn(dir: string): Promise<string[]> {
   return found
 }
 
+/** Results in a folder of build outputs, or the file itself if it is one. */
+async function resultsAt(copy: string, path: string): Promise<string[]> {
+  const names = await readdir(join(copy, path), { recursive: true }).catch(() => [])
+  return [path, ...names.map((name) => `${path}/${name.replaceAll(sep, '/')}`)].filter((each) => RESULTS.test(each))
+}
+
 /**
  * What an agent has made in a task's copy and git ignores, such as reports and data. Not what can be had again: packages,
  * outputs of builds, and what tools keep in folders with a `.gitignore` of their own. For servers and skills see `hiddenWork`.
@@ -59,14 +73,21 @@ export async function ignoredIn(dir: string): Promise<string[]> {
 export async function ignoredWork(copy: string): Promise<string[]> {
   const ignored = await ignoredPaths(copy)
   const ofTools = ignored.filter((path) => basename(path) === '.gitignore').map((path) => `${posix.dirname(path)}/`)
-  const isMade = (path: string) =>
+  const isOwn = (path: string) =>
     !isInstalled(path) &&
     !OF_AGENTS.test(path) &&
     !ofTools.some((folder) => path.startsWith(folder)) &&
-    !path.split('/').some((name) => OUTPUTS.has(name.toLowerCase())) &&
-    !isOutput(copy, path) &&
     !arePackages(copy, path)
-  return ignored.filter(isMade)
+  const isOfBuild = (path: string) =>
+    path.split('/').some((name) => OUTPUTS.has(name.toLowerCase())) || isOutput(copy, path)
+  const own = ignored.filter(isOwn)
+  const places = own.filter((path) => isOfBuild(path) && mayHoldResults(copy, path))
+  const results = (await Promise.all(places.map((path) => resultsAt(copy, path)))).flat()
+  // Builds of sites copy films and documents from among the sources.
+  const sources = new Set(
+    results.length > 0 ? (await gitList(copy, ['ls-files', '-z'])).map((path) => basename(path)) : [],
+  )
+  return [...own.filter((path) => !isOfBuild(path)), ...results.filter((path) => !sources.has(basename(path)))]
 }
 
 export interface Needed {
