@@ -27,7 +27,10 @@ export const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)\//i
 /** Rules for agents, and what Terraform has built: an agent's changes of them are for the user too. */
 const OF_BOTH = /\.(?:md|tfstate(?:\.backup)?)$/i
 
-const OF_JSON = /\.json$/i
+/** The user's own settings, in which an agent may have set something for its trial. */
+export const isOfUser = (path: string): boolean => !OF_AGENTS.test(path) && !OF_BOTH.test(path)
+
+export const OF_JSON = /\.json$/i
 const OF_VARIABLES = /\.env(?:$|[._-])/i
 /** Also where only a part of it is set, as in `DATABASES['default']['NAME'] = …`. */
 const VARIABLE = /^\s*(?:export\s+)?([\w.-]+)(?:\[[^\n=]*\])?\s*=/
@@ -105,7 +108,7 @@ function holdsIn(path: string, his: string, own: string): boolean {
  */
 export function withoutOtherValues(path: string, main: string, own: string): string {
   const hasVariables = OF_VARIABLES.test(path)
-  if (!hasVariables && (OF_AGENTS.test(path) || OF_BOTH.test(path))) return own
+  if (!hasVariables && !isOfUser(path)) return own
   const [before, after] = [plainEnds(main), plainEnds(own)]
   if (holdsIn(path, before, after)) return withEndsOf(main, after)
   if (!hasVariables) return main

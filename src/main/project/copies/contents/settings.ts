@@ -11,7 +11,8 @@ import { orMissing, replaceText } from '#shared/platform'
 import { isItsOwn } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
-import { haveSameValues, joinedChanges, OF_AGENTS, withoutOtherValues } from './joined-changes.ts'
+import { joinedTexts } from '../text-merge.ts'
+import { haveSameValues, isOfUser, joinedChanges, OF_AGENTS, OF_JSON, withoutOtherValues } from './joined-changes.ts'
 import { isBinary, MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
 
 /** Permissions. */
@@ -89,7 +90,7 @@ export class CopySettings {
         if (own === undefined && existsSync(join(this.place.copy, path))) return
         const isUntouched = own === undefined || own === common
         if (!isUntouched && own !== main && following.has(path)) return
-        const next = isUntouched ? main : own === main ? own : joinedChanges(path, common ?? '', own, main)
+        const next = isUntouched ? main : own === main ? own : await this.joined(path, common ?? '', own, main)
         return next === undefined ? undefined : { next, isNew: next !== own, main }
       }
       // Claude Code notes a permission there just as the user gives it.
@@ -133,6 +134,13 @@ export class CopySettings {
   async changed(paths: readonly string[]): Promise<string[]> {
     const versions = await Promise.all(paths.map((path) => this.versionsOf(path)))
     return paths.filter((_, at) => ![versions[at]?.common, versions[at]?.main].includes(versions[at]?.own))
+  }
+
+  private async joined(path: string, common: string, own: string, main: string): Promise<string | undefined> {
+    const joined = joinedChanges(path, common, own, main)
+    if (joined !== undefined || OF_JSON.test(path) || !isOfUser(path)) return joined
+    const [theirs, base, mine] = [main, common, own].map((text) => Buffer.from(text)) as [Buffer, Buffer, Buffer]
+    return (await joinedTexts(this.place.copy, theirs, base, mine))?.toString()
   }
 
   private async versionsOf(path: string): Promise<Versions> {
