@@ -53,11 +53,16 @@ test('a conversation that Claude Code began in the main folder goes on in a copy
   expect(model.bodies.at(-1)).toContain(`Primary working directory: ${main.root}-worktrees/p-`)
 
   // The user's own command has none of our options.
+  const hearsAnew = async (word: string) => {
+    await until('its instructions', () => existsSync(user.path(`.yeltocode/pane-prompts/${paneId}.anew.txt`)), 60_000)
+    await say(word)
+    expect(model.requests.at(-1)?.prompts).toEqual([`ответь ${word}`])
+    expect(model.bodies.at(-1)).toContain('ПАРАЛЛЕЛЬНАЯ РАБОТА (YeltoCode).')
+  }
   await user.call('POST', '/panes/send', { paneId, text: '/exit' })
   await screenShows(page, paneId, /\$$/)
   await typeLine(page, paneId, 'claude')
-  await until('its instructions', () => existsSync(user.path(`.yeltocode/pane-prompts/${paneId}.anew.txt`)), 60_000)
-  await say('три')
-  expect(model.requests.at(-1)?.prompts).toEqual(['ответь три'])
-  expect(model.bodies.at(-1)).toContain('ПАРАЛЛЕЛЬНАЯ РАБОТА (YeltoCode).')
+  await hearsAnew('три')
+  await user.call('POST', '/panes/send', { paneId, text: '/clear' })
+  await hearsAnew('четыре')
 })

@@ -4,6 +4,7 @@ import type { PaneLinks } from '#main/programs/conversations'
 import { codexHome, isCodexHelper } from '#main/programs/sessions'
 import type { SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Events } from '#shared/base'
+import { platform } from '#shared/platform'
 import {
   type AgentStatus,
   type AgentStatusEvent,
@@ -149,7 +150,11 @@ export function createAgentService(deps: AgentServiceDeps) {
     },
     isStartedAnew: async ({ paneId, sessionId, pid }) =>
       links.paneSession(paneId)?.sessionId !== sessionId && holdsPane(pid, paneId),
-    startedAnew: async (paneId) => events.emit('startedAnew', paneId, await folderInPane(paneId)),
+    async beganAnew({ paneId, pid }) {
+      // Our own command names the pane.
+      if (!(await holdsPane(pid, paneId)) || (await platform.processCommandLine(pid)).includes(paneId)) return
+      events.emit('beganAnew', paneId, await folderInPane(paneId))
+    },
     noteClaudeSession: titles.claudeSession,
     notePane: terminals.notePane,
   })

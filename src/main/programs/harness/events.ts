@@ -21,8 +21,8 @@ export interface HarnessEvents {
   goesOn: [kind: AttentionItem['kind'], refId: string]
   /** A hook of the pane's own Claude Code reported; stale posts and those of sub-agents are left out. */
   claudeHook: [post: ClaudeHookPost]
-  /** The user has started Claude Code anew in the pane's shell, in this folder: it has none of our options. */
-  startedAnew: [paneId: string, folder: string]
+  /** Claude Code that the user has started in the pane's shell, in this folder, begins a conversation: it has none of our options. */
+  beganAnew: [paneId: string, folder: string]
   /** OpenCode's turn failed on a usage limit. */
   opencodeLimit: [paneId: string, text: string]
 }

@@ -61,17 +61,22 @@ test.each([
 test('a pane goes on in the conversation that its user has begun by starting Claude Code anew', async () => {
   const { home, terminals, harness, shell, start } = setUp()
   const [first, second] = [randomUUID(), randomUUID()]
-  start('p', { agent: 'claude', agentSessionId: first, customCommand: '' })
-  await vi.waitFor(() => expect(terminals.has('p')).toBe(true), { timeout: 10_000 })
-  terminals.requests['pty:input']({ paneId: 'p', data: "bash -c 'echo $$ >pid; exec sleep 100'\r", binary: false })
+  const paneId = 'pane-1'
+  start(paneId, { agent: 'claude', agentSessionId: first, customCommand: '' })
+  await vi.waitFor(() => expect(terminals.has(paneId)).toBe(true), { timeout: 10_000 })
+  terminals.requests['pty:input']({ paneId, data: "bash -c 'echo $$ >pid; exec sleep 100'\r", binary: false })
   const pid = await vi.waitFor(() => Number(readFileSync(join(home, 'pid'), 'utf8').match(/.+(?=\n)/)![0]), 10_000)
   const anew = vi.fn()
-  harness.on('startedAnew', anew)
-  const post = { paneId: 'p', event: 'SessionStart', source: 'startup', firedAt: Date.now() }
+  harness.on('beganAnew', anew)
+  const post = { paneId, event: 'SessionStart', source: 'startup', firedAt: Date.now() }
   // One that an agent runs somewhere else has the pane's id too.
   harness.hooks.claude({ ...post, sessionId: randomUUID(), pid: process.pid })
   harness.hooks.claude({ ...post, sessionId: second, pid })
   await vi.waitFor(() => expect(shell.inPage).toHaveBeenCalled(), { timeout: 10_000 })
-  expect(shell.inPage.mock.calls).toEqual([['bindCodexSession', { paneId: 'p', sessionId: second }]])
-  await vi.waitFor(() => expect(anew.mock.calls).toEqual([['p', realpathSync(home)]]), { timeout: 10_000 })
+  expect(shell.inPage.mock.calls).toEqual([['bindCodexSession', { paneId, sessionId: second }]])
+  const told = [paneId, realpathSync(home)]
+  await vi.waitFor(() => expect(anew.mock.calls).toEqual([told]), { timeout: 10_000 })
+  // What it heard went with the conversation.
+  harness.hooks.claude({ ...post, source: 'clear', sessionId: randomUUID(), pid })
+  await vi.waitFor(() => expect(anew.mock.calls).toEqual([told, told]), { timeout: 10_000 })
 })

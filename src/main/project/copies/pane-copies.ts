@@ -121,8 +121,8 @@ export class PaneCopies {
     return copy && pane && !PARTICIPANTS.has(harnessOf(pane) ?? '') ? this.instructionsFor(copy) : ''
   }
 
-  /** The user has started Claude Code in the pane's shell himself, and may have left the copy before. */
-  async startedAnew(paneId: string, folder: string): Promise<void> {
+  /** With Claude Code that the user has started in the pane's shell himself; he may have left the copy before. */
+  async beganAnew(paneId: string, folder: string): Promise<void> {
     await this.deps.registry.loaded()
     const copy = this.deps.registry.copies.get(paneId)
     if (copy && isInside(copy.copy, folder)) instructAnew(paneId, await this.instructionsFor(copy))

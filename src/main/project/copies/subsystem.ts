@@ -183,9 +183,9 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     void turnEnded(copy)
   })
 
-  harness.on('startedAnew', (paneId, folder) => {
+  harness.on('beganAnew', (paneId, folder) => {
     copies
-      .startedAnew(paneId, folder)
+      .beganAnew(paneId, folder)
       .catch((error: unknown) => console.warn('[parallel] агент не узнал о своей копии:', error))
   })
 

@@ -70,7 +70,7 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
     beginTurn: (paneId: string) => harness.emit('status', { paneId, status: 'working' }),
     endTurn: (paneId: string) => harness.emit('status', { paneId, status: 'idle' }),
     /** The user starts Claude Code in the pane's shell. */
-    startAnew: (paneId: string, folder: string) => harness.emit('startedAnew', paneId, folder),
+    startAnew: (paneId: string, folder: string) => harness.emit('beganAnew', paneId, folder),
     remove: (paneId: string) => terminals.emit('removed', paneId),
     running,
     /** panes whose interrupted turn is continued */

@@ -26,7 +26,8 @@ export interface ClaudeIntakeDeps {
   reported(post: ClaudeHookPost): void
   /** The user has started Claude Code anew in the pane's shell; others may run in terminals that agents have opened. */
   isStartedAnew(post: ClaudeHookPost): Promise<boolean>
-  startedAnew(paneId: string): Promise<void>
+  /** The program knows nothing of what it was told in the conversation before. */
+  beganAnew(post: ClaudeHookPost): Promise<void>
   /** The pane goes on in another session. */
   noteClaudeSession(paneId: string, sessionId: string): void
   notePane(paneId: string, text: string): void
@@ -34,6 +35,8 @@ export interface ClaudeIntakeDeps {
 
 /** The user has gone on in another session: by "/clear", "/resume" or "/branch". */
 const OTHER_SESSION = ['clear', 'resume', 'fork']
+/** What was told in the conversation is gone, with it or out of it. */
+const FORGETS = ['clear', 'compact']
 
 const missingTranscriptNote = (path: string): string =>
   `⚠ Claude не сохраняет историю этой беседы: файла транскрипта нет (${path}). После перезапуска беседу будет не ` +
@@ -95,7 +98,7 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     if (!sessionId) return
     const isAnew = source === 'startup' && (await deps.isStartedAnew(post))
     if (isAnew || OTHER_SESSION.includes(source)) deps.noteClaudeSession(paneId, sessionId)
-    if (isAnew) await deps.startedAnew(paneId)
+    if (isAnew || FORGETS.includes(source)) await deps.beganAnew(post)
   }
 
   function warnOfMissingTranscript({ event, paneId, transcriptPath: path }: ClaudeHookPost) {
