@@ -32,7 +32,7 @@ const READ_ONLY_POLICY =
 
 /** Such as those of conda: the copy would take the place of the user's code there, and be gone after the task. */
 const ENVIRONMENTS =
-  ' Never install the project from here into an environment outside this folder (pip install -e, npm link, mvn install). Where one has it already, imports lead to the original project: run tests with PYTHONPATH set to the code here.'
+  ' Never install the project from here into an environment outside this folder (pip install -e, npm link, mvn install). Where one has it already, imports lead to the original project: run Python with PYTHONPATH set to the code here.'
 
 /** Where the agent's own `git commit` would fail for want of a name or a key. */
 async function hintsForCommit(worktree: string): Promise<string> {

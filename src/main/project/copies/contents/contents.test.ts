@@ -371,5 +371,5 @@ test('newer code and data of the user stay out of a copy with work, and its agen
   await app.ask('pane-a', 'abort') // comes after what the turn brings
   const { extras } = await app.launch('pane-a')
   expect([copy.read('a.txt'), copy.read('data/sales.csv')]).toEqual(['раз', 'январь'])
-  expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8')).toContain('и данные вне git там бывают новее')
+  expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8')).toContain('Там же бывают новее код')
 })
