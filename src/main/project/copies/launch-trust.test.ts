@@ -63,8 +63,20 @@ test('a pane shows that it waits for the answer, and starts without one when it 
   const removed = app.launch('pane-b', opencode('2.2.5'))
   await vi.waitUntil(() => app.askedBeforeStart.mock.calls.length > 1)
   app.remove('pane-b')
-  await removed
+  await expect(removed).rejects.toThrow('отменён')
   expect(app.answered).toHaveBeenCalledTimes(2)
+})
+
+test('a start that takes the place of one that still asks ends its question, and says nothing of a refusal', async () => {
+  const { opencode, app } = await startProject()
+  app.trusts.mockImplementationOnce((_folder, _program, wait) => {
+    return new Promise<undefined>((resolve) => wait?.signal?.addEventListener('abort', () => resolve(undefined)))
+  })
+  const calledOff = app.launch('pane-a', opencode('2.2.5'))
+  await vi.waitUntil(() => app.trusts.mock.calls.length > 0)
+  await app.launch('pane-a', { agent: 'shell' })
+  await expect(calledOff).rejects.toThrow('отменён')
+  expect(app.notes).toEqual([])
 })
 
 test('the answer given to the application speaks for Codex too, and leaves nothing in its file', async () => {

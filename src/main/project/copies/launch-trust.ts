@@ -18,6 +18,8 @@ const HOW_TO_TRUST = 'Чтобы подтвердить его, перезапу
 const WITHOUT_PROGRAMS = `Git в этом окне не запускает программы, которые называет .git проекта: доверие к папке не подтверждено. ${HOW_TO_TRUST}`
 const WITHOUT_SETTINGS = `OpenCode работает без настроек проекта: доверие к папке не подтверждено. ${HOW_TO_TRUST}`
 const NOT_CLEAR = `Агент не запущен: неясно, какие программы называет .git проекта, а доверие к папке не подтверждено. ${HOW_TO_TRUST}`
+/** Nobody reads it: another start has taken its place, or the pane is gone. */
+const CALLED_OFF = 'Запуск отменён.'
 const NOT_FOR_FIRST =
   'OpenCode не запущен: версия 1 выполняет программы из папки проекта, а доверие к ней не подтверждено. ' +
   `${HOW_TO_TRUST} Или обновите OpenCode до версии 2.`
@@ -49,11 +51,10 @@ export function createLaunchTrust(deps: LaunchTrustDeps): LaunchStage['run'] {
     return [...registry.copies.values()].filter(({ repo }) => folders.has(pathKey(repo)))
   }
 
-  async function ask(options: SpawnOptions, folder: string, steps: readonly OwnStep[]): Promise<boolean> {
+  /** Answers nothing when the start was called off meanwhile. */
+  async function ask(options: SpawnOptions, folder: string, steps: readonly OwnStep[]): Promise<boolean | undefined> {
     const { paneId, byUser } = options
     const close = new AbortController()
-    // The start before this one was called off.
-    waiting.get(paneId)?.abort()
     waiting.set(paneId, close)
     let answered = () => {}
     const asked = (question: string) => {
@@ -62,7 +63,8 @@ export function createLaunchTrust(deps: LaunchTrustDeps): LaunchStage['run'] {
     const program = opencodeCommandOf(options) ? 'opencode' : undefined
     try {
       const answer = trusts(folder, program, { steps, asked, signal: close.signal, again: byUser })
-      return (await withDeadline(answer, ANSWER_MS, () => false)) === true
+      const agreed = (await withDeadline(answer, ANSWER_MS, () => false)) === true
+      return close.signal.aborted ? undefined : agreed
     } finally {
       answered()
       if (waiting.get(paneId) === close) waiting.delete(paneId)
@@ -70,6 +72,8 @@ export function createLaunchTrust(deps: LaunchTrustDeps): LaunchStage['run'] {
   }
 
   return async ({ options, extras }) => {
+    // The start before this one was called off, and its program may be another.
+    waiting.get(options.paneId)?.abort()
     const harness = harnessOf(options)
     // A command that the user has written himself is his own decision.
     if (!harness || harness === 'generic') return
@@ -84,7 +88,9 @@ export function createLaunchTrust(deps: LaunchTrustDeps): LaunchStage['run'] {
       opencode !== undefined && (await untrustedSettings(folder, 'opencode'))?.hasPrograms === true
     const steps = stepsFor(options)
     const isNeeded = (await gitToTrust(folder, steps)).length > 0 || (await bringsPrograms())
-    if (isNeeded && (await ask(options, folder, steps))) return
+    const agreed = isNeeded && (await ask(options, folder, steps))
+    if (agreed) return
+    if (agreed === undefined) return { refuse: CALLED_OFF }
 
     try {
       Object.assign(extras.env, await agentGitEnvironment(folder))
