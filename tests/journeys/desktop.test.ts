@@ -193,6 +193,25 @@ test('a page cannot leave: the address is handed out instead', async () => {
   stop()
 })
 
+test('undo changes the field with the keyboard and no other', async () => {
+  const page = await attach('Проба')
+  const texts = () => page.evaluate(`[...document.querySelectorAll('textarea')].map(({ value }) => value)`)
+  await page.evaluate(`document.body.insertAdjacentHTML('beforeend', '<textarea></textarea><textarea></textarea>')`)
+  const [notes, chat] = [page.locator('textarea').first(), page.locator('textarea').last()]
+  await notes.focus()
+  await page.keyboard.insertText('заметка')
+  await chat.focus()
+  await page.keyboard.insertText('ответ')
+  for (const _ of [1, 2]) await page.keyboard.press('Control+z')
+  expect(await texts()).toEqual(['заметка', ''])
+  await page.evaluate('document.activeElement.blur()')
+  await page.keyboard.press('Control+z')
+  expect(await texts()).toEqual(['заметка', ''])
+  await notes.press('Control+z')
+  expect(await texts()).toEqual(['', ''])
+  await page.evaluate(`for (const field of document.querySelectorAll('textarea')) field.remove()`)
+})
+
 test('the button of a message box is pressed through the test port', async () => {
   const box = { type: 'question', title: 'Вопрос', message: 'Продолжить?', buttons: ['Да', 'Нет'] } as const
   const answer = desktop.dialogs.message({ ...box, buttons: [...box.buttons] }, window)

@@ -47,6 +47,12 @@ export function guardPage({ mac, withholds, leave }: GuardDeps): void {
   // Always there: Ctrl may have gone down while another window had the focus, and a pinch has no key at all.
   addEventListener('wheel', (event) => event.ctrlKey && keepFromBrowser(event), { capture: true, passive: false })
 
+  // The browser has one list of changes for all fields of a page, and would take back what was typed in another one.
+  const keepOthersText = (event: InputEvent) => {
+    if (event.inputType.startsWith('history') && event.target !== document.activeElement) event.preventDefault()
+  }
+  addEventListener('beforeinput', keepOthersText, true)
+
   /** What the command key does in a text field, without Shift and with it. */
   const editing = /^(Key[ACVXYZ]|Arrow.*|Home|End|Backspace|Delete|Insert|Enter|NumpadEnter|Space)$/
   const shiftedEditing = /^(Key[VZ]|Arrow.*|Home|End|Insert|Enter|NumpadEnter|Space)$/
