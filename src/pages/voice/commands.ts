@@ -1,6 +1,7 @@
 import { record } from '#pages/kit/system'
 
-type Take = (command: string) => void
+/** `workspaceId`: where it was spoken. By the time it is recognised, the user may look at another workspace. */
+type Take = (command: string, workspaceId: string | undefined) => void
 
 let take: Take | undefined
 
@@ -12,7 +13,7 @@ export function hearCommands(taker: Take): () => void {
   }
 }
 
-export function takeCommand(command: string): undefined {
-  take?.(command)
+export function takeCommand(command: string, workspaceId: string | undefined): undefined {
+  take?.(command, workspaceId)
   record('voice_command_submitted', { len: command.length })
 }

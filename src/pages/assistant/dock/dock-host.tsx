@@ -24,7 +24,8 @@ export function DockHost() {
   useEffect(() => void useYeltChat.getState().resume(), [poppedOut, ended])
   useEffect(() => {
     const { submit, notifyError } = useYeltChat.getState()
-    const endings = [listen(notifyError), hearCommands((command) => void submit(command, 'voice')), bargeIn]
+    const hear = hearCommands((command, workspaceId) => void submit(command, 'voice', workspaceId))
+    const endings = [listen(notifyError), hear, bargeIn]
     return () => {
       for (const end of endings) end()
     }

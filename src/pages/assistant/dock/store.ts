@@ -82,7 +82,8 @@ interface YeltChatState {
   /** The last commands, the newest first. */
   history: string[]
 
-  submit(text: string, source?: CommandSource): Promise<void>
+  /** `workspaceId`: the one that the command is about; by default the one in use. */
+  submit(text: string, source?: CommandSource, workspaceId?: string): Promise<void>
   /** Goes on with the window's last command when another page has given it. */
   resume(): Promise<void>
   confirm(): Promise<void>
@@ -291,7 +292,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     history: loadHistory(),
     ...loadChats(),
 
-    async submit(given, source = 'text') {
+    async submit(given, source = 'text', workspaceId = workspaceInUse()?.id) {
       const text = given.trim()
       if (!text) return
       endTyping()
@@ -314,7 +315,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       record('yelt_submitted', { len: text.length, source })
 
       const asked = { ticket: own, voice, chatId, startedAt: Date.now() }
-      const command = { text, source, contextWorkspaceId: workspaceInUse()?.id, chatId, before: talk }
+      const command = { text, source, contextWorkspaceId: workspaceId, chatId, before: talk }
       follow(await answered(yelto.yeltSubmit(command)), asked)
     },
 

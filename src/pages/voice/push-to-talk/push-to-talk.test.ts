@@ -287,14 +287,15 @@ test('a microphone that is unplugged before anything is recorded is missed too',
   expect(usePushToTalk.getState().error).toMatch(/^Микрофон отключился/)
 })
 
-test('a command is one sentence for the own agent', async () => {
+test('a command is one sentence for the own agent, about the workspace in which it was spoken', async () => {
   const take = vi.fn()
   const end = hearCommands(take)
   speakCommand()
   await pass(0)
   microphone.hear(1)
+  useStore.setState({ workspaces: [workspace('w1'), workspace('w2')], activeWorkspaceId: 'w2' })
   recognise('открой терминал')
   await pass(0)
-  expect([take.mock.calls, typed(), pttBusy()]).toEqual([[['открой терминал']], [], false])
+  expect([take.mock.calls, typed(), pttBusy()]).toEqual([[['открой терминал', 'w1']], [], false])
   end()
 })

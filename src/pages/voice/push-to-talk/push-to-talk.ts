@@ -237,6 +237,7 @@ export function dictate(): void {
 /** One sentence for the own agent. */
 export function speakCommand(): void {
   prepareVoice()
-  begin({ title: 'YeltoAgent', purpose: 'command', deliver: takeCommand })
+  const { workspaceId } = voiceContext()
+  begin({ title: 'YeltoAgent', purpose: 'command', deliver: (text) => takeCommand(text, workspaceId) })
   record('voice_command_started', { from: 'header' })
 }

@@ -8,6 +8,8 @@ import { endWriting, watchKeyboard } from '#pages/kit/keyboard'
 import { button, clickNewcomer, press, renderPage } from '#pages/kit/ui/testing'
 import { useAttachments, useChatSessions } from '#pages/model/chats'
 import { useSettingsStore } from '#pages/model/settings'
+import { useStore } from '#pages/model/workspaces'
+import { workspace } from '#pages/model/workspaces/testing'
 import { fakeMicrophone } from '#pages/voice/testing'
 import type { RouterView } from '#shared/online/router'
 import type { EngineOptions } from '#shared/programs/chats'
@@ -412,4 +414,12 @@ test.each([true, false])(
 test('without a review a dictated text is sent at once', async () => {
   await dictate({}, { voiceReviewBeforeSend: false })
   expect([input().value, onSend.mock.calls]).toEqual(['', [['см. сборку', []]]])
+})
+
+test('without a review, a command that was said in another workspace waits for the user', async () => {
+  useStore.setState({ workspaces: [workspace('a'), workspace('b')], activeWorkspaceId: 'a', screen: 'workspace' })
+  onTestFinished(() => useStore.setState({ workspaces: [], activeWorkspaceId: undefined }))
+  const leave = () => useStore.setState({ activeWorkspaceId: 'b' })
+  await dictate({ root: undefined }, { voiceReviewBeforeSend: false }, leave)
+  expect([input().value, onSend.mock.calls]).toEqual(['см. сборку', []])
 })

@@ -78,6 +78,8 @@ export function useDictation(options: DictationOptions): ComposerDictation {
   const said = useRef('')
   const [draft, setDraft] = useState<Dictated>()
   const [correction, setCorrection] = useState<Correction>()
+  /** Where the dictation began. */
+  const spokenIn = useRef<string>(undefined)
   const isLeft = useRef(false)
   useEffect(
     () => () => {
@@ -118,11 +120,12 @@ export function useDictation(options: DictationOptions): ComposerDictation {
       follow(textNow())
       said.current = ''
       const text = joined(prefix.current, words)
+      const { workspaceId } = voiceContext(root)
       // Whoever left may have cut himself short, and a command would mean what he looks at by now.
-      const isReviewed = voiceReviewBeforeSend || isLeft.current
+      const isReviewed = voiceReviewBeforeSend || isLeft.current || workspaceId !== spokenIn.current
       prefix.current = isReviewed ? text : ''
       put(prefix.current)
-      if (isReviewed) setDraft({ text, workspaceId: voiceContext(root).workspaceId })
+      if (isReviewed) setDraft({ text, workspaceId })
       else if (text.trim()) send(text.trim())
     },
     onError: ({ message, code }) => onError(message, code),
@@ -144,6 +147,7 @@ export function useDictation(options: DictationOptions): ComposerDictation {
     if (!active) {
       prefix.current = value
       said.current = ''
+      spokenIn.current = voiceContext(root).workspaceId
       setDraft(undefined)
       // Focuses the text field, whose keys also end the dictation.
       write(value)
