@@ -1,5 +1,5 @@
 import { isInField, TEXT_FIELDS, yieldingBar } from './marks.ts'
-import { afterWriting, isFresh, isWriting } from './typing.ts'
+import { afterWriting, isFresh, isModifier, isWriting } from './typing.ts'
 import { endWaiting, giveKeyboardTo, keyboardPlace, noteWaitingLeft } from './waiting.ts'
 
 /** Where the keyboard belongs unless the user has led it elsewhere: the pane or chat that he works in, while it is in view. */
@@ -297,6 +297,7 @@ export function takeEarlyText(paneId: string): string {
 /** What is typed as soon as the user has opened a pane is for it. */
 function withKey(text: string, event: KeyboardEvent): string {
   if (isLetter(event)) return text + event.key
+  if (isModifier(event)) return text
   // The application's own hotkey, or one with which a program would drop the line.
   if (event.ctrlKey || event.altKey || event.metaKey) return event.defaultPrevented ? text : ''
   if (event.key === 'Enter' && !event.shiftKey) return `${text}\r`

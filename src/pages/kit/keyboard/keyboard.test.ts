@@ -40,6 +40,7 @@ const press = (key: string, options?: KeyboardEventInit) =>
   (document.activeElement ?? document.body).dispatchEvent(
     new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...options }),
   )
+const changeLayout = () => press('Alt', { altKey: true }) && press('Shift', { altKey: true, shiftKey: true })
 const leaveWindow = () => {
   vi.spyOn(document, 'hasFocus').mockReturnValueOnce(false)
   dispatchEvent(new Event('blur'))
@@ -52,6 +53,7 @@ test.each([
   ['the end of a line', 'textarea', () => press('a') && press('Enter'), false],
   ['a correction', 'textarea', () => press('a') && press('Backspace'), true],
   ['a combination', 'textarea', () => press('a') && press('s', { ctrlKey: true }), false],
+  ['a change of the layout', 'textarea', () => press('a') && changeLayout(), true],
   ['a press elsewhere', 'textarea', () => press('a') && find('button').click(), false],
   ['a change to another window', 'textarea', () => press('a') && leaveWindow(), false],
   ['a key in a web page', 'button', () => dispatchEvent(new Event('webkey')), true],
@@ -129,6 +131,7 @@ test('what is typed for a new pane before it is drawn reaches it, unless it came
   }
   press('t', { ctrlKey: true, altKey: true })
   expect(open('new', ['l', 'ы', 'Backspace', 's', 'Enter'])).toEqual(['ls\r', 'two'])
+  expect(open('in two languages', ['с', 'м'], () => void (changeLayout() && press('a')))).toEqual(['смa', 'two'])
   const pressHotkey = () => {
     addEventListener('keydown', (event) => event.preventDefault(), { capture: true, once: true })
     press('m', { ctrlKey: true, altKey: true })

@@ -3,7 +3,21 @@ const TYPING_MS = 3000
 /** The other windows hear of it at most so often. */
 const TELL_MS = 500
 
-const EDITING = new Set(['Backspace', 'Delete', 'Shift', 'CapsLock', 'Dead', 'Process'])
+const EDITING = new Set(['Backspace', 'Delete', 'Dead', 'Process'])
+const MODIFIERS = new Set([
+  'Shift',
+  'Control',
+  'Alt',
+  'AltGraph',
+  'Meta',
+  'CapsLock',
+  'NumLock',
+  'ScrollLock',
+  'GroupNext',
+])
+
+/** By itself such a key does nothing, or changes the layout of the keyboard in the middle of a text. */
+export const isModifier = ({ key }: Pick<KeyboardEvent, 'key'>): boolean => MODIFIERS.has(key)
 
 let lastKeyAt = Number.NEGATIVE_INFINITY
 /** Of this window's text, as long as the user has done nothing else. */
@@ -69,11 +83,12 @@ const takesText = (target: EventTarget | null): boolean =>
   target instanceof HTMLElement &&
   (target.matches('input, textarea') || target.isContentEditable || (target === document.body && isWriting()))
 
-function noteWriting({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent): void {
+function noteWriting(event: KeyboardEvent): void {
+  const { key, target, ctrlKey, altKey, metaKey } = event
   const isPlain = !ctrlKey && !altKey && !metaKey
   const inTerminal = target instanceof Element && target.closest('.xterm') !== null
   if (isPlain && [...key].length === 1 && takesText(target)) lastLetterAt = lastKeyAt
-  else if (!EDITING.has(key) && !(isPlain && inTerminal)) endWriting()
+  else if (!EDITING.has(key) && !isModifier(event) && !(isPlain && inTerminal)) endWriting()
 }
 
 /** Notes the keys of this window and hears of those in others. */

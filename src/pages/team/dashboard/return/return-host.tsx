@@ -1,5 +1,5 @@
 import { comboFromEvent, consume, hotkeyFor, isAltGrText, resolveHotkeyMap } from '#pages/kit/hotkeys'
-import { homePane, isInField } from '#pages/kit/keyboard'
+import { homePane, isInField, isModifier } from '#pages/kit/keyboard'
 import { isMacPlatform } from '#pages/kit/system'
 import { lazyView } from '#pages/kit/ui'
 import { useChromeStore } from '#pages/model/modes'
@@ -8,7 +8,6 @@ import { asksUser } from '#pages/model/statuses'
 
 /** Whoever writes rests less between two letters; whoever reads the question first takes longer. */
 const WRITING_MS = 700
-const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta', 'CapsLock', 'NumLock', 'ScrollLock']
 
 const ReturnScreen = lazyView(async () => (await import('./return-screen.tsx')).ReturnScreen)
 
@@ -67,7 +66,7 @@ export function closeReturnByKeys(): () => void {
       return
     }
     takenCode = undefined
-    if (event.isComposing || event.repeat || MODIFIERS.includes(event.key)) return
+    if (event.isComposing || event.repeat || isModifier(event)) return
     const { returnInfo, closeReturn } = useChromeStore.getState()
     // A question that the screen had covered is still to be read, and some are answered by a single letter.
     const isUnread = !returnInfo && performance.now() - pressedAt < WRITING_MS && isAsked()
