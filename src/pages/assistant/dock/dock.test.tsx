@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 
 import { act, fireEvent, screen } from '@testing-library/react'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { watchKeyboard } from '#pages/kit/keyboard'
 import { press, renderPage } from '#pages/kit/ui/testing'
 import { withParts } from '#pages/model/parts/testing'
 import { useStore } from '#pages/model/workspaces'
@@ -54,6 +55,29 @@ test('a plan that waits while the dock is hidden is no success, and can be cance
   await press('Отменить план')
   expect(yeltCancel).toHaveBeenCalledExactlyOnceWith('p')
   expect(screen.queryByRole('status')).toBeNull()
+})
+
+test('a spoken command leaves the keyboard where the user writes by the time it is recognised', async () => {
+  onTestFinished(watchKeyboard())
+  fakeBridge({ yeltSubmit: async () => ({ plan }) })
+  await renderPage(
+    withParts(
+      <>
+        <textarea aria-label="Терминал" />
+        <DockHost />
+      </>,
+    ),
+  )
+  const terminal = screen.getByLabelText('Терминал')
+  const speakAfter = async (letter?: string) => {
+    act(() => useYeltChat.getState().setOpen(false))
+    terminal.focus()
+    if (letter) fireEvent.keyDown(terminal, { key: letter })
+    await act(() => useYeltChat.getState().submit('закрой все терминалы', 'voice'))
+    return document.activeElement
+  }
+  expect(await speakAfter()).not.toBe(terminal)
+  expect(await speakAfter('a')).toBe(terminal)
 })
 
 test("the command of a window that has closed is taken over once this one's own has ended", async () => {

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { WAITS_FOR_AGENT, YIELDS_KEYBOARD } from '#pages/kit/keyboard'
+import { isWriting, WAITS_FOR_AGENT, YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { replaceText, tip, useHomeField, useSeen } from '#pages/kit/ui'
 import { typedIn, useTypedText } from '#pages/model/chats'
 import { useSettingsStore } from '#pages/model/settings'
@@ -144,9 +144,9 @@ function DockInput({ input, awaiting, onSend }: DockInputProps) {
     event.stopPropagation()
   }
 
-  // Whoever opens the dock or another chat wants to type.
+  // Whoever opens the dock or another chat wants to type. A spoken command opens it by itself.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another chat is written into
-  useEffect(() => input.current?.focus(), [state.activeChatId])
+  useEffect(() => void (isWriting() || input.current?.focus()), [state.activeChatId])
 
   const idle = busy ? 'Новая команда остановит текущую…' : 'Что сделать?'
   return (

@@ -1,7 +1,7 @@
 // The dock's side of the own agent: a command becomes a request, and the events of its run become messages.
 
 import { create } from 'zustand'
-import { endTyping } from '#pages/kit/keyboard'
+import { endTyping, isWriting } from '#pages/kit/keyboard'
 import { isPopoutWindow, knows, ofApplication, ofPage, record } from '#pages/kit/system'
 import { workspaceInUse } from '#pages/model/actions'
 import { dropSent } from '#pages/model/chats'
@@ -295,8 +295,9 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     async submit(given, source = 'text', workspaceId = workspaceInUse()?.id) {
       const text = given.trim()
       if (!text) return
-      endTyping()
       const voice = source === 'voice'
+      // By the time a spoken command is recognised, he may write somewhere.
+      if (!voice || !isWriting()) endTyping()
       const own = ++ticket
       const { run: before, thinking, activeChatId: chatId } = get()
       early = []
