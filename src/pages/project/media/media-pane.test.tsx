@@ -3,6 +3,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { watchKeyboard } from '#pages/kit/keyboard'
 import { renderPage } from '#pages/kit/ui/testing'
 import { WorkspaceVisibility } from '#pages/model/panes'
 import { useStore } from '#pages/model/workspaces'
@@ -56,6 +57,24 @@ test('all files go to one pane, which becomes the active one only when asked', (
   expect(workspace().activePaneId).toBe('agent')
   expect([show(['/b.png'], true), workspace().activePaneId]).toEqual([paneId, paneId])
   expect(workspace().panes[1]?.media).toEqual({ items: [{ path: '/a.png' }, { path: '/b.png' }], index: 1 })
+})
+
+test('the pane takes the keyboard when it comes into view, but from nobody who writes', async () => {
+  onTestFinished(watchKeyboard())
+  show(['/a.png'])
+  const comes = async (leave: (notes: HTMLElement) => void) => {
+    const view = (visible: boolean) => renderPage([<textarea key="notes" />, <Shown key="pane" visible={visible} />])
+    await view(false)
+    const notes = document.querySelector('textarea')!
+    notes.focus()
+    leave(notes)
+    await view(true)
+    return document.activeElement
+  }
+  expect((await comes((notes) => notes.blur()))?.role).toBe('application')
+  expect((await comes(() => {}))?.tagName).toBe('TEXTAREA')
+  const writes = (notes: HTMLElement) => void (fireEvent.keyDown(notes, { key: 'a' }) && notes.blur())
+  expect(await comes(writes)).toBe(document.body)
 })
 
 test('a key means what suits the shown file, in both layouts, and else is left to the application', async () => {
