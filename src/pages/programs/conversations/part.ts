@@ -1,4 +1,4 @@
-import { currentWorkspace } from '#pages/model/actions'
+import { workspaceInUse } from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
 import type { PagePart } from '#pages/model/parts'
 import { HandoffHost, TransferHost } from './handoff/hosts.tsx'
@@ -8,7 +8,7 @@ import { prefetchSessions } from './store/lists.ts'
 
 function toggleSessions(): void {
   useChromeStore.getState().toggleDrawer('sessions')
-  const workspace = currentWorkspace()
+  const workspace = workspaceInUse()
   if (workspace && useChromeStore.getState().drawer) prefetchSessions(workspace)
 }
 

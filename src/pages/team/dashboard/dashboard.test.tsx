@@ -148,6 +148,20 @@ test('Escape in the drawer closes it, unless its panel has a use for the key', a
   expect([closedBy(screen.getByLabelText('Имя')), closedBy(screen.getByLabelText('Закрыть'))]).toEqual([false, true])
 })
 
+const NameNote = ({ workspace: { name } }: { workspace: Workspace }) => <p role="note">{name}</p>
+
+test('on the main canvas the drawer is about the project of the pane in which the user works', async () => {
+  const workspaces = [workspace('blog', 'a'), workspace('shop', 'b')]
+  useStore.setState({ workspaces, activeWorkspaceId: 'blog', screen: 'canvas' })
+  onTestFinished(() => useStore.setState({ screen: 'workspace' }))
+  onTestFinished(takeHome({ paneId: 'b', focus() {} }))
+  await renderPage(<SideDrawer tab="memory" panel={{ of: 'workspace', View: NameNote }} hidden={false} />)
+  const project = () => screen.getByRole('note').textContent
+  expect(project()).toBe('shop')
+  act(() => useStore.setState({ screen: 'workspace' }))
+  expect(project()).toBe('blog')
+})
+
 test('what is typed into a note that was just opened comes after its text', async () => {
   const notes = [{ name: 'План', links: [], updatedAt: 1 }]
   fakeBridge({ memoryList: async () => ({ exists: true, notes }), memoryRead: async () => '# План\n\n' })

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { focusActivePane, KEEPS_PRESS } from '#pages/kit/keyboard'
 import { ErrorBoundary, IconButton, type Option, Segmented, tip } from '#pages/kit/ui'
-import { currentWorkspace } from '#pages/model/actions'
+import { currentWorkspace, workspaceInUse } from '#pages/model/actions'
 import { type DrawerTab, useChromeStore } from '#pages/model/modes'
 import type { DrawerPanel } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
@@ -23,7 +23,12 @@ interface DrawerProps {
 }
 
 function Panel({ tab, panel }: DrawerProps) {
-  const workspace = useStore(currentWorkspace)
+  const [inUse] = useState(() => workspaceInUse()?.id)
+  // The main canvas has panes of several projects: it is about the one in which the user was as he opened it.
+  const workspace = useStore(({ screen, workspaces }) => {
+    const ofPane = screen === 'canvas' && workspaces.find(({ id, archived }) => id === inUse && !archived)
+    return ofPane || currentWorkspace()
+  })
   if (panel.of === 'all') return <panel.View />
   if (workspace) return <panel.View key={workspace.id} workspace={workspace} />
   return (
