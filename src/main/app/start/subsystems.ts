@@ -271,7 +271,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     }),
   )
   const routines = add(createRoutines({ settings, shell, agents, threads, harness, network }))
-  const tasks = add(createTasks({ threads, trees, backgroundTasks: executor.tasks.known }))
+  const tasks = add(createTasks({ threads, trees, network, backgroundTasks: executor.tasks.known }))
   const taskBoard = add(createTaskBoard({ shell, tasks, background: executor.tasks }))
   const appTools = add(
     createAppTools({

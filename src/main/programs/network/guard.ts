@@ -63,6 +63,7 @@ export function createNetGuard(deps: GuardDeps) {
     if (adapters.length > 0) isPastVpn = false
     return adapters
   }
+  const lacksVpn = (): boolean => file.read().policy.requireVpn && presentVpn().length === 0
 
   const file = createPolicyFile(join(folder, 'network.json'), (before, after) => {
     const { requireVpn } = after.policy
@@ -161,12 +162,13 @@ export function createNetGuard(deps: GuardDeps) {
     getPolicy: (): NetPolicy => file.read().policy,
     termsOf: (provider: string, accountId?: string): string =>
       termsOf(file.read(), provider, accountId, router?.model()),
+    /** The user demands a VPN, and there is none now. */
+    lacksVpn,
     /** A VPN that is lost later, perhaps for seconds, ends nothing: agents only don't start without it. */
     isPastVpn: (): boolean => presentVpn().length === 0 && isPastVpn,
     /** Names all that `choicesChanged` tells of, and whether a VPN that the user demands is missing. */
     choices(): string {
-      const asked = file.read()
-      return sha256(`${choicesOf(asked)} ${asked.policy.requireVpn && presentVpn().length === 0} ${router?.model()}`)
+      return sha256(`${choicesOf(file.read())} ${lacksVpn()} ${router?.model()}`)
     },
 
     async start(): Promise<void> {

@@ -223,7 +223,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     codexLogin,
     noteLogin,
   } = guard
-  const { getPolicy, setPolicy, setRouterHooks, routerReachable } = guard
+  const { getPolicy, lacksVpn, setPolicy, setRouterHooks, routerReachable } = guard
   return {
     ...subsystem,
     on: guard.on,
@@ -239,6 +239,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     codexLogin,
     noteLogin,
     getPolicy,
+    lacksVpn,
     setPolicy,
     setRouterHooks,
     routerReachable,

@@ -34,7 +34,12 @@ function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error, a
   const broadcast = vi.fn()
   const chats = { create: async () => ({ id: 'chat' }), remove: async () => true, endWork: async () => {} }
   const threads = { chats: async () => chats as never, end: async () => {}, on: () => () => {} }
-  const tasks = createTasks({ threads, trees: {} as never, backgroundTasks: () => [] })
+  const tasks = createTasks({
+    threads,
+    trees: {} as never,
+    network: { lacksVpn: () => false },
+    backgroundTasks: () => [],
+  })
   const trusts = vi.fn<TaskBoardDeps['shell']['trusts']>(async () => true)
   const shell = { broadcast, trusts, tellAtWork: vi.fn(), tellUnwritten: vi.fn() }
   const { requests, send } = createTaskBoard({ shell, tasks, background })

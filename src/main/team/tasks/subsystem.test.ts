@@ -26,7 +26,7 @@ test('the end of the application waits until it is written down what its last tu
       events.emit('turnEnded', {}, { type: 'turn.end', ...turn, ts: 1, status: 'stopped', usage: { costUsd: 0.5 } })
     },
   }
-  const deps = { threads, trees: {}, backgroundTasks: () => [] }
+  const deps = { threads, trees: {}, network: { lacksVpn: () => false }, backgroundTasks: () => [] }
   const { service, quit } = createTasks(deps as unknown as TasksDeps)
   const { id } = await service().create(taskInput(project.root))
   await service().start(id)
@@ -36,6 +36,20 @@ test('the end of the application waits until it is written down what its last tu
   for (const { run } of [...quit.kills, ...quit.saves]) await run()
   const journal = JSON.parse(readFileSync(yeltoPath('development-tasks', `${id}.json`), 'utf8'))
   expect(journal.usage).toMatchObject({ costUsd: 0.5 })
+})
+
+test('a task gets no turn while the VPN that the user demands is away, also when its program still runs', async () => {
+  const project = taskProject()
+  vi.stubEnv('YELTO_DATA_DIR', project.home)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const send = vi.fn(async () => ({ ok: true, turnId: 'turn' }))
+  const chats = { create: async () => ({ id: 'chat' }), send, get: () => ({}), hasPlaceFor: () => true }
+  const threads = { on: () => {}, chats: async () => chats }
+  const deps = { threads, trees: {}, network: { lacksVpn: () => true }, backgroundTasks: () => [] }
+  const { service } = createTasks(deps as unknown as TasksDeps)
+  const { id } = await service().create(taskInput(project.root))
+  expect(await service().start(id)).toMatchObject({ status: 'paused', error: expect.stringContaining('нужен VPN') })
+  expect(send).not.toHaveBeenCalled()
 })
 
 test('the agent of a task may do unasked what the user has chosen, and that of an analysis only reads', () => {

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
+import type { Network } from '#main/programs/network'
 import { type TreeCalls, taskPackages } from '#main/project/copies'
 import type { ChatService } from '#main/team/chat-service'
 import { createEvents, settledWithin } from '#shared/base'
@@ -12,6 +13,7 @@ import { TeamService } from './teams/service.ts'
 export interface TasksDeps {
   threads: Pick<ChatService, 'chats' | 'end' | 'on'>
   trees: TreeCalls
+  network: Pick<Network, 'lacksVpn'>
   /** The executor's, as far as they are known. */
   backgroundTasks(): readonly TaskRecord[]
 }
@@ -28,9 +30,10 @@ interface TasksEvents {
 const READ_AFTER_MS = 2000
 /** The application ends, whatever else is under way in their queue. */
 const LAST_WORDS_MS = 500
+const NO_VPN = 'Защита сети: нужен VPN, а он не подключён.'
 
 /** Tasks and teams that run in this process. */
-export function createTasks({ threads, trees, backgroundTasks }: TasksDeps) {
+export function createTasks({ threads, trees, network, backgroundTasks }: TasksDeps) {
   const events = createEvents<TasksEvents>('tasks')
   let tasks: TaskService | undefined
   let teams: TeamService | undefined
@@ -41,7 +44,11 @@ export function createTasks({ threads, trees, backgroundTasks }: TasksDeps) {
       otherTasks: backgroundTasks,
       packages: taskPackages(trees),
       createChat: async (task) => (await (await threads.chats()).create(taskChat(task))).id,
-      send: async (chatId, text, messageId) => (await threads.chats()).send({ chatId, text, messageId }, 'human'),
+      async send(chatId, text, messageId) {
+        // Not only where a program is started: the one that still runs may have had its last turn before the VPN was lost.
+        if (network.lacksVpn()) return { ok: false, error: NO_VPN }
+        return (await threads.chats()).send({ chatId, text, messageId }, 'human')
+      },
       stop: async (chatId) => (await threads.chats()).stop(chatId),
       hasChat: async (chatId) => (await threads.chats()).get(chatId) !== undefined,
       removeChat: async (chatId) => (await threads.chats()).remove(chatId),
