@@ -60,6 +60,7 @@ const served = {
   discoveryPlan: vi.fn(async () => chosenPlan),
   discoveryStart: vi.fn(async (_request: DiscoveryStart) => ready),
   discoveryActivate: vi.fn(async () => ready),
+  pathInfo: vi.fn(async () => ({ exists: false, isDir: false })),
 }
 const close = vi.fn()
 let bridge: FakeBridge
@@ -127,6 +128,13 @@ test('a probe runs on exactly what was shown and allowed', async () => {
   await tick(/^Я проверил источники/)
   await act(async () => start().click())
   expect(ids()[2]).not.toBe(one)
+})
+
+test('that a project takes no further server is said before anything is typed for it', async () => {
+  served.pathInfo.mockResolvedValueOnce({ exists: true, isDir: false })
+  await prepare()
+  expect(served.pathInfo).toHaveBeenCalledWith('/real/app/.mcp.json')
+  expect(screen.getByText(/^В проекте уже есть \.mcp\.json/)).toBeTruthy()
 })
 
 test('another question drops all that was found and prepared; another folder only the plan', async () => {

@@ -1,5 +1,5 @@
-import { useEffect, useRef } from 'react'
-import { Button, Field, Hint, TextInput, Toggle, UNTICKED } from '#pages/kit/ui'
+import { useCallback, useEffect, useRef } from 'react'
+import { Button, Field, Hint, Notice, TextInput, Toggle, UNTICKED, useLoad } from '#pages/kit/ui'
 import { asWritten } from '#shared/base'
 import type { CatalogInstall, CatalogItem, DiscoveryPlan } from '#shared/library/items'
 import { plainText } from '#shared/programs/markdown'
@@ -44,11 +44,20 @@ function Candidate({ item, discovery }: { item: CatalogItem; discovery: Discover
   )
 }
 
+/** A server is activated only where there is no such file yet, and the first one makes it. */
+function useTakenFile({ root, candidates }: DiscoveryPlan): boolean {
+  const hasServers = candidates.some(({ item }) => item.install.via === 'mcp-add-json')
+  const look = useCallback(async () => hasServers && yelto.pathInfo(`${root}/.mcp.json`), [root, hasServers])
+  const { value } = useLoad(look)
+  return value ? value.exists : false
+}
+
 /** Exactly what a probe of this plan will do, before the user allows it. */
 export function Permissions({ plan, discovery }: { plan: DiscoveryPlan; discovery: DiscoverySteps }) {
   const { permission, options, changeOptions, confirm, start, isRunning } = discovery
   const tools = 'Обязательные MCP-инструменты (точные имена через запятую; необязательно)'
   const section = useRef<HTMLElement>(null)
+  const isTaken = useTakenFile(plan)
   // The section begins below all candidates, mostly out of sight.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each plan
   useEffect(() => void section.current?.scrollIntoView({ block: 'start' }), [plan.id])
@@ -56,6 +65,12 @@ export function Permissions({ plan, discovery }: { plan: DiscoveryPlan; discover
     <section ref={section} className="discovery-column" aria-label="Разрешения перед проверкой">
       <h3>Разрешения перед проверкой</h3>
       <p className="discovery-path">Проект: {plan.root}</p>
+      {isTaken && (
+        <Notice kind="warn">
+          В проекте уже есть .mcp.json, а автоподбор его не меняет: MCP-сервер здесь можно проверить, но не
+          активировать. Чтобы подключить его, нажмите в Библиотеке «Вставить ссылку или конфиг».
+        </Notice>
+      )}
       {plan.candidates.map(({ item }) => (
         <Candidate key={item.id} item={item} discovery={discovery} />
       ))}
