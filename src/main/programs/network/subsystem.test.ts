@@ -51,8 +51,16 @@ const told = (text: string) =>
         .join(),
     ).toContain(text),
   )
-const start = (agent: string, customCommand: string, accountId?: string) =>
-  terminals.requests['pty:spawn']({ paneId: 'p', workspaceId: 'w', cwd: folder, agent, customCommand, accountId })
+const start = (agent: string, customCommand: string, accountId?: string, byUser?: boolean) =>
+  terminals.requests['pty:spawn']({
+    paneId: 'p',
+    workspaceId: 'w',
+    cwd: folder,
+    agent,
+    customCommand,
+    accountId,
+    byUser,
+  })
 
 test('an account in use is not removed, also when the saved state cannot be read', async () => {
   const id = await network.requests['net:addAccount']('codex', '')
@@ -80,6 +88,21 @@ test('another choice for its folder reaches a pane also when the application has
 test.each(['; echo done; sleep 60', ''])('a Codex login is noticed by its file%s', async (then) => {
   const id = await network.requests['net:addAccount']('codex', 'Второй')
   start('custom', `echo {} > '${network.codexHomeFor(id)}/auth.json'${then}; : login`, id)
+  await told('Вход в аккаунт «Второй» сохранён')
+})
+
+test('a pane for a sign-in that was left open does not begin it again by itself: Codex would sign the account out', async () => {
+  const id = await network.requests['net:addAccount']('codex', 'Второй')
+  const login = join(network.codexHomeFor(id), 'auth.json')
+  const signIn = `rm -f '${login}'; echo {} > '${login}'; : login`
+  start('custom', signIn, id)
+  await told('Вход в аккаунт «Второй» сохранён')
+  await eventually(() => expect(terminals.has('p')).toBe(false))
+  page.sent.length = 0
+  start('custom', signIn, id)
+  await told('Вход в аккаунт «Второй» уже сохранён')
+  expect(terminals.has('p')).toBe(false)
+  start('custom', signIn, id, true)
   await told('Вход в аккаунт «Второй» сохранён')
 })
 

@@ -4,7 +4,7 @@ import { globalPath, type Settings, type StateStore, yeltoDir, yeltoPath } from 
 import { hasWay, limitWays } from '#main/base/processes'
 import type { Subsystem } from '#main/base/subsystem'
 import { routeOpencodeRuns } from '#main/programs/sessions'
-import type { LaunchStage, Terminals } from '#main/programs/terminals'
+import type { LaunchStage, SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { serialQueue } from '#shared/base'
@@ -15,6 +15,7 @@ import { createLoginWatch } from './accounts/login-watch.ts'
 import { createNetGuard } from './guard.ts'
 import { ostrelRequests } from './ostrel.ts'
 import { createPaneStarts, type FolderChoice, type PaneStart } from './pane-starts.ts'
+import type { SpawnPlan } from './plan.ts'
 import { previewProxyText } from './proxies.ts'
 import { vpnAdapters } from './route.ts'
 import { terminalPoolBlock } from './terminal-pool.ts'
@@ -118,6 +119,16 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     return new Set(users.map(([id]) => id)).size
   }
 
+  /**
+   * A pane for a sign-in that was left open would begin it again at each start of the application, and Codex throws the login of
+   * before away as it begins.
+   */
+  async function whySignedIn({ freshSession, byUser }: SpawnOptions, { loginWatch }: SpawnPlan) {
+    const account = loginWatch && !freshSession && !byUser ? guard.getAccount(loginWatch.accountId) : undefined
+    if (!account || !(await guard.viewOf(account)).ready) return undefined
+    return `Вход в аккаунт «${account.name}» уже сохранён. Эту панель можно закрыть.`
+  }
+
   const plan: LaunchStage = {
     name: 'plan',
     async run({ options, extras }) {
@@ -127,7 +138,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       const launch = await guard.planSpawn({ ...options, hasTerminal: true })
       const { env, settingsEnv, model, note, block, loginWatch, accountId } = launch
       const pooled = agent === 'claude' && accountId === builtinAccountId('claude')
-      const refuse = block ?? (pooled ? terminalPoolBlock() : undefined)
+      const refuse = block ?? (pooled ? terminalPoolBlock() : await whySignedIn(options, launch))
       if (refuse) return { refuse }
       if (note) terminals.notePane(paneId, note)
       Object.assign(extras.env, env)

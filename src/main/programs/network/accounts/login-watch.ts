@@ -23,7 +23,7 @@ export interface LoginWatchDeps {
 
 interface Watched extends LoginWatch {
   tail: string
-  /** An account that signs in anew has its old login until the new one is done. */
+  /** An account that signs in anew still has its old login when the program starts. */
   loginBefore?: number
   timer?: NodeJS.Timeout
 }
