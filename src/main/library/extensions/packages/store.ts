@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { serialQueue } from '#shared/base'
 import { copyFileAtomic, moveNew, PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
@@ -67,8 +67,8 @@ export async function openExtensionStore(folder: string, checks: PackageChecks):
     // A full disk refuses the copy, and leaves both as they were.
     const fresh = `${before}.new`
     await keepData(id, fresh)
-    await rename(before, join(store.dataDir(id), DATA))
-    await rename(fresh, before)
+    await moveNew(before, join(store.dataDir(id), DATA))
+    await moveNew(fresh, before)
   }
 
   const store: ExtensionStore = {
