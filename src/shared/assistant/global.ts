@@ -44,10 +44,16 @@ export interface GlobalChat {
   /** Oldest first. */
   messages: GlobalMessage[]
   tasks: GlobalTask[]
+  /** The ids of reports on which the agent has not yet gone on. Chats of older versions lack it. */
+  openReports?: string[]
   /** What the first `compactedThrough` messages said, in short. */
   summary: string
   compactedThrough: number
 }
+
+/** The agent thinks about something there, or will do so once a model can be asked. */
+export const owesAnswer = ({ id, openReports = [] }: GlobalChat, busy: readonly string[]): boolean =>
+  busy.includes(id) || openReports.length > 0
 
 /** A chat that has changed, with its messages from that place on. */
 export interface GlobalChatChange extends GlobalChat {

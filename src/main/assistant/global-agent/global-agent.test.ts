@@ -3,7 +3,7 @@ import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { BrainAnswer } from '#main/programs/one-shot'
-import type { GlobalAgentState } from '#shared/assistant'
+import { type GlobalAgentState, owesAnswer } from '#shared/assistant'
 import { GlobalAgent, type GlobalAgentDeps } from './global-agent.ts'
 import { followChats } from './news.ts'
 import { globalContext, parseRoutes } from './route.ts'
@@ -146,28 +146,57 @@ test('a new project gets a workspace once, and its report starts the next turn',
   expect(workspaces.map(({ name }) => name)).toEqual(['shop', 'Сайт'])
 })
 
-test.each([
-  ['goes out later', '', ['почини', 'проверь']],
-  ['is left to the user when he goes on himself', 'проверю сам', ['почини']],
-])('a next step for which no model can be asked when its report comes %s', async (_, written, given) => {
+function restart() {
+  agent.dispose()
+  agent = start()
+}
+
+test.each<[string, (id: string) => unknown, isGiven: boolean]>([
+  ['goes out later', () => {}, true],
+  ['goes out after a restart', restart, true],
+  [
+    'is left to the user when he goes on himself',
+    async (id) => {
+      answers = [{ reply: 'Хорошо', send: [] }]
+      await agent.submit(id, 'проверю сам')
+      await eventually(async () => expect((await said()).at(-1)).toBe('assistant: Хорошо'))
+    },
+    false,
+  ],
+  ['never goes out when he stops the chat', (id) => agent.stop(id), false],
+  [
+    'never goes out when he forbids to ask a model for a while',
+    async () => {
+      enabled = false
+      await agent.switchOff()
+      enabled = true
+    },
+    false,
+  ],
+])('a next step for which no model can be asked when its report comes %s', async (_, meanwhile, isGiven) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const step = (text: string) => ({ reply: '', send: [{ workspaceId: 'w', text }] })
+  const owes = async () => {
+    const { chats, busy } = await agent.view()
+    return owesAnswer(chats[0]!, busy)
+  }
   answers = [step('почини'), { ok: false, error: 'Нет связи.' }]
   const { id } = await agent.create()
   await agent.submit(id, 'почини, потом проверь')
   await eventually(() => expect(delegated).toHaveLength(1))
   await agent.onReport({ requestId: delegated[0]!.requestId, workspaceId: 'w', text: 'починил' })
   await eventually(async () => expect((await said()).at(-1)).toBe('error: Нет связи. Спрошу снова сам.'))
-  if (written) {
-    answers = [{ reply: 'Хорошо', send: [] }]
-    await agent.submit(id, written)
-    await eventually(async () => expect((await said()).at(-1)).toBe('assistant: Хорошо'))
-  }
+  expect(await owes()).toBe(true)
   answers = [step('проверь')]
+  await meanwhile(id)
+  if (!isGiven) answers = [step('проверь')]
   await vi.advanceTimersByTimeAsync(90_000)
-  await eventually(() => expect(delegated.map(({ text }) => text)).toEqual(given))
-  expect(answers).toHaveLength(written ? 1 : 0)
+  await eventually(() => expect(delegated.map(({ text }) => text)).toEqual(['почини', ...(isGiven ? ['проверь'] : [])]))
+  await eventually(async () => expect(await owes()).toBe(false))
+  // Neither does a restart bring it back.
+  restart()
+  expect([await owes(), answers.length]).toEqual([false, isGiven ? 0 : 1])
 })
 
 test('no empty project takes the place of one that is in the archive', async () => {

@@ -3,7 +3,13 @@ import { dirname, isAbsolute, resolve } from 'node:path'
 import { namesFolder } from '#main/assistant/own-agent'
 import { systemClock } from '#main/base/timing'
 import { type BrainAnswer, type FailedAnswer, untilAnswered } from '#main/programs/one-shot'
-import type { GlobalAgentState, GlobalChat, GlobalTask, WorkspaceReport } from '#shared/assistant'
+import {
+  type GlobalAgentState,
+  type GlobalChat,
+  type GlobalTask,
+  owesAnswer,
+  type WorkspaceReport,
+} from '#shared/assistant'
 import { cut, serialQueue, serialQueues, stoppableQueues, withDeadline } from '#shared/base'
 import { isInside, userMessage } from '#shared/platform'
 import { COMPACT_BRIEFING, GLOBAL_BRIEFING } from './briefing.ts'
@@ -126,7 +132,8 @@ export class GlobalAgent {
     const messageId = randomUUID()
     await this.chats.change(id, (chat) => {
       const title = chat.messages.length > 0 ? chat.title : text.replace(/\s+/g, ' ').slice(0, FIRST_TITLE)
-      return { ...withMessage(chat, { kind: 'user', text }, messageId), title }
+      // He goes on himself, and his turn has the reports before it.
+      return { ...withMessage(withoutReports(chat), { kind: 'user', text }, messageId), title }
     })
     void this.enqueue(id, (signal) => this.turn(id, messageId, signal))
   }
@@ -142,11 +149,13 @@ export class GlobalAgent {
     const idsOf = (wanted: GlobalTask['state']) => tasks.flatMap((task) => (task.state === wanted ? task.id : []))
     await this.cancel(idsOf('queued'))
     await this.mark(HANDED_OVER.flatMap(idsOf), { isStopped: true })
+    await this.closeReports(id)
   }
 
   /** The user has forbidden to ask a model. */
   async switchOff(): Promise<void> {
-    await Promise.all(this.state().busy.map((id) => this.stop(id)))
+    const { chats, busy } = this.state()
+    await Promise.all(chats.filter((chat) => owesAnswer(chat, busy)).map(({ id }) => this.stop(id)))
   }
 
   /** Writes all chats, since any of them may have been the one that could not be saved. */
@@ -168,15 +177,16 @@ export class GlobalAgent {
     }
     if (!task.isStopped) dispatch ??= { signal: this.turns.signalOf(chat.id), release() {} }
     const messageId = randomUUID()
+    const goesOn = () => dispatch !== undefined && !dispatch.signal.aborted && this.deps.enabled()
     try {
-      await this.chats.change(chat.id, (now) => withReport(now, task, report, messageId))
+      await this.chats.change(chat.id, (now) => withReport(now, task, report, messageId, goesOn()))
     } catch (error) {
       if (dispatch) this.dispatched.set(requestId, Object.assign(dispatch, { held: report }))
       throw error
     }
     this.dispatched.delete(requestId)
     dispatch?.release()
-    if (dispatch && !dispatch.signal.aborted && this.deps.enabled()) void this.goOnAfter(chat.id, messageId)
+    if (dispatch) void this.goOnAfter(chat.id, messageId, dispatch.signal)
   }
 
   dispose(): void {
@@ -243,19 +253,15 @@ export class GlobalAgent {
   }
 
   /** The next step may follow from the report, and no outage of the model may lose it, unless the user goes on himself. */
-  private goOnAfter(id: string, reportId: string): Promise<void> {
-    const hasUserGoneOn = () => {
-      const messages = this.chats.find(id)?.messages ?? []
-      const at = messages.findIndex((message) => message.id === reportId)
-      return messages.slice(at).some(({ kind }) => kind === 'user')
-    }
-    return untilAnswered({
-      ask: async (isAgain) => {
-        if (isAgain && (hasUserGoneOn() || !this.deps.enabled())) return undefined
+  private async goOnAfter(id: string, reportId: string, signal: AbortSignal): Promise<void> {
+    const isOpen = () => this.chats.find(id)?.openReports?.includes(reportId) === true
+    await untilAnswered({
+      ask: async () => {
+        if (signal.aborted || !isOpen() || !this.deps.enabled()) return undefined
         let failure: FailedAnswer | undefined
-        const take = (signal: AbortSignal) =>
+        const take = () =>
           this.turn(id, reportId, signal).catch((error) => {
-            if (!(error instanceof Unanswered)) throw error
+            if (!(error instanceof Unanswered && isOpen())) throw error
             failure = error.answer
           })
         await this.enqueue(id, take)
@@ -263,8 +269,17 @@ export class GlobalAgent {
       },
       tell: (text) => void this.tellError(id, text),
       clock: systemClock,
-      signal: this.turns.signalOf(id),
+      signal,
     })
+    await this.closeReports(id, reportId)
+  }
+
+  /** Without `reportId` all of the chat. */
+  private async closeReports(chatId: string, reportId?: string): Promise<void> {
+    // What ends with the application goes on after the next start.
+    if (this.isDisposed) return
+    const next = (chat: GlobalChat) => (chat.id === chatId ? withoutReports(chat, reportId) : chat)
+    await this.chats.edit((chats) => chats.map(next)).catch(() => {}) // the pages show why
   }
 
   private async turn(id: string, messageId: string, signal: AbortSignal): Promise<void> {
@@ -284,7 +299,11 @@ export class GlobalAgent {
     const answer = await this.ask(id, GLOBAL_BRIEFING, turnPrompt(input, globalContext(chat())), signal)
     if (signal.aborted) return
     const { reply, routes } = parseRoutes(answer, workspaces)
-    if (reply) await this.chats.change(id, (now) => withMessage(now, { kind: 'assistant', text: reply }))
+    // Asked once more after a crash, the agent could give out the same tasks again.
+    await this.chats.change(id, (now) => {
+      const heard = withoutReports(now, messageId)
+      return reply ? withMessage(heard, { kind: 'assistant', text: reply }) : heard
+    })
     const isReport = chat().messages.find(({ id }) => id === messageId)?.kind === 'workspace-result'
     const said = isReport ? userWords(chat()) : undefined
     for (const route of routes) {
@@ -354,9 +373,10 @@ export class GlobalAgent {
     )
   }
 
-  /** The tasks on which workspaces go on since the last run. */
+  /** The tasks on which workspaces go on since the last run, and the next steps that it still owes. */
   private resume() {
-    for (const { id, tasks } of this.chats.list()) {
+    for (const { id, tasks, openReports = [] } of this.chats.list()) {
+      for (const reportId of openReports) void this.goOnAfter(id, reportId, this.turns.signalOf(id))
       for (const task of tasks) {
         if (task.state !== 'running' || task.isStopped) continue
         const attended = this.attend(task, this.turns.signalOf(id), async () => true)
@@ -458,16 +478,25 @@ function replyBefore({ messages }: GlobalChat, messageId: string): string | unde
 const userWords = ({ messages }: GlobalChat): string =>
   messages.flatMap(({ kind, text }) => (kind === 'user' ? text : [])).join('\n')
 
+/** Nothing follows any more from that report, or from any. */
+function withoutReports(chat: GlobalChat, reportId?: string): GlobalChat {
+  const { openReports = [] } = chat
+  const left = openReports.filter((id) => reportId !== undefined && id !== reportId)
+  return left.length < openReports.length ? { ...chat, openReports: left } : chat
+}
+
 function withReport(
   chat: GlobalChat,
   task: GlobalTask,
   { text, error }: WorkspaceReport,
   messageId: string,
+  isOpen: boolean,
 ): GlobalChat {
   const whole = error && !text.includes(error) ? `${text.slice(0, 5000)}\nОшибка: ${error}` : text
   const { id, workspaceId, workspaceName } = task
   const settled: GlobalTask = { ...task, state: error ? 'failed' : 'done', error }
   const tasks = chat.tasks.map((other) => (other.id === id ? settled : other))
   const message = { kind: 'workspace-result', text: whole.slice(0, REPORT_MAX), workspaceId, workspaceName } as const
-  return withMessage({ ...chat, tasks }, { ...message, requestId: id }, messageId)
+  const openReports = [...(chat.openReports ?? []), ...(isOpen ? [messageId] : [])]
+  return withMessage({ ...chat, tasks, openReports }, { ...message, requestId: id }, messageId)
 }

@@ -3,7 +3,7 @@ import { Icon } from '#pages/kit/icons'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { Button, fieldFoot, IconButton, Notice, Progress, replaceText, useHomeField } from '#pages/kit/ui'
 import { setTyped, typedIn, useTypedText, withoutSent } from '#pages/model/chats'
-import type { GlobalChat, GlobalTask } from '#shared/assistant'
+import { type GlobalChat, type GlobalTask, owesAnswer } from '#shared/assistant'
 import { plural } from '#shared/base'
 import { RESUME_TEXT } from '#shared/programs/harness'
 import { Message, TaskCard } from './messages.tsx'
@@ -18,6 +18,7 @@ export function GlobalAgentView() {
   const { chats, activeId, busy, contextChars, loaded } = useGlobalAgentStore()
   const chat = chats.find(({ id }) => id === activeId)
   const thinking = chat !== undefined && busy.includes(chat.id)
+  const owes = chat !== undefined && owesAnswer(chat, busy)
   const hasQueued = chat?.tasks.some(({ state }) => state === 'queued')
   const size = (chat && contextChars[chat.id]) || 0
   const [draft, write] = useTypedText(placeOf(chat?.id))
@@ -69,7 +70,7 @@ export function GlobalAgentView() {
           <IconButton
             icon="memory"
             label="Сжать контекст, сохранив историю"
-            disabled={thinking || (size === 0 && 'Чат пуст')}
+            disabled={owes || (size === 0 && 'Чат пуст')}
             onClick={() => globalAction(() => yelto.yeltGlobalCompact(chat.id))}
           />
         )}
@@ -103,11 +104,11 @@ export function GlobalAgentView() {
               ? `${size.toLocaleString('ru')} ${plural(size, 'символ', 'символа', 'символов')} контекста`
               : 'Подберёт проект или создаст новый'}
           </small>
-          {chat && (thinking || hasQueued) && (
+          {chat && (owes || hasQueued) && (
             <IconButton
               icon="stop"
               label={
-                thinking
+                owes
                   ? 'Остановить ответ; переданные задачи продолжат работу'
                   : 'Отменить задачи в очереди; переданные продолжат работу'
               }

@@ -57,6 +57,17 @@ test('a task that still waits for its workspace can be taken back', async () => 
   expect(yeltGlobalStop).toHaveBeenCalledExactlyOnceWith('c')
 })
 
+test('an answer that waits for the model can be stopped, and seems no thought', async () => {
+  const yeltGlobalStop = vi.fn(async () => {})
+  fakeBridge({ yeltGlobalStop })
+  const page = await show([say('1', 'сделай')])
+  const [chat] = useGlobalAgentStore.getState().chats
+  act(() => useGlobalAgentStore.setState({ chats: [{ ...chat!, openReports: ['1'] }] }))
+  expect(page.textContent).not.toContain('думает')
+  await press('Остановить ответ; переданные задачи продолжат работу')
+  expect(yeltGlobalStop).toHaveBeenCalledExactlyOnceWith('c')
+})
+
 test('a message leaves the input, and what was typed behind it meanwhile stays', async () => {
   let saved = () => {}
   yeltGlobalSubmit.mockImplementationOnce(() => new Promise((resolve) => (saved = resolve)))

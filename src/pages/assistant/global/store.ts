@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { knows, ofWindow } from '#pages/kit/system'
 import { setTyped, typedIn } from '#pages/model/chats'
-import type { GlobalAgentNews, GlobalAgentState, GlobalChat } from '#shared/assistant'
+import { type GlobalAgentNews, type GlobalAgentState, type GlobalChat, owesAnswer } from '#shared/assistant'
 import { messageOf } from '#shared/base'
 
 /** Where the user types into a chat, or before there is one; it waits for him while he looks at another screen. */
@@ -52,8 +52,8 @@ export async function globalAction(action: () => Promise<unknown> | undefined): 
 
 export const isPending = ({ state }: GlobalChat['tasks'][number]): boolean => state === 'queued' || state === 'running'
 
-export const isAtWork = ({ id, tasks }: GlobalChat, busy: readonly string[]): boolean =>
-  busy.includes(id) || tasks.some(isPending)
+export const isAtWork = (chat: GlobalChat, busy: readonly string[]): boolean =>
+  owesAnswer(chat, busy) || chat.tasks.some(isPending)
 
 function take({ chats, busy, contextChars, saveError }: GlobalAgentState): void {
   const { activeId } = useGlobalAgentStore.getState()
