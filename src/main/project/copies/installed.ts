@@ -12,6 +12,7 @@ import { ANSWERS, answersFor } from './answers.ts'
 import { excludeLocalFiles } from './excludes.ts'
 import { hideSkills } from './hidden-skills.ts'
 import { contentOf, mirror, writtenIn } from './mirror.ts'
+import { ignoredPaths } from './working-tree.ts'
 
 const SERVERS = '.mcp.json'
 /** Where agent programs look for skills. Some tools keep them in the first folder, with links to them in the other one. */
@@ -150,15 +151,15 @@ export async function hiddenWork(worktree: string): Promise<string[]> {
   const given = await givenIn(await noteOf(worktree))
   const project = dirname(await commonDirOf(worktree))
   const top = await realpath(worktree)
-  const found: string[] = []
+  // Agents also write instructions of other names, and for other folders, such as `api/CLAUDE.local.md`.
+  const found = new Set((await ignoredPaths(top)).filter((path) => isInstalled(posix.basename(path))))
   for (const folder of new Set(['', ...Object.keys(given).map((key) => PLACE.exec(key)?.[1] ?? '')])) {
-    for (const path of await installedIn(join(top, folder))) {
-      // What a link leads to stays, or is found itself.
-      const place = join(top, folder, path)
-      if ((await realpath(place).catch(() => '')) === place) found.push(posix.join(folder, path))
-    }
+    for (const path of await installedIn(join(top, folder))) found.add(posix.join(folder, path))
   }
-  const hidden = [...(await ignoredAmong(top, found))]
+  // What a link leads to stays, or is found itself.
+  const places = await Promise.all([...found].map((path) => realpath(join(top, path)).catch(() => '')))
+  const own = [...found].filter((path, at) => places[at] === join(top, path))
+  const hidden = [...(await ignoredAmong(top, own))]
   const isOnlyHere = async (path: string) => {
     const known = [sidesOf(given[path]).inCopy, await contentOf(join(project, path))]
     return !known.map(writtenIn).includes(writtenIn(await contentOf(join(top, path))))
