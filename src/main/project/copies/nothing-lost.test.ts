@@ -183,16 +183,17 @@ test('ignored files are the copy’s own, and those that it made or changed are 
 })
 
 test('a trained model and a report are in the trash when the copy goes, also from among build outputs', async () => {
-  const { main, app } = await openProject({ '.gitignore': 'deps/\nlogs/\n' })
+  const { main, app } = await openProject({ '.gitignore': 'deps/\nlogs/\n', 'film.mp4': 'фильм' })
   const copy = await app.launch('pane-a')
   copy.write({ 'logs/run 1/last.ckpt': 'веса', 'logs/run 1/отчёт.pdf': 'отчёт', 'logs/run 1/out.txt': '' })
+  copy.write({ 'logs/media/film.1a2b.mp4': 'фильм' }) // as builds of sites do
   // Beside a file whose name is no UTF-8, which only Linux takes.
   if (process.platform === 'linux') writeFileSync(Buffer.from(`${copy.root}/logs/run 1/\xc4.txt`, 'latin1'), '')
   await app.closeAll()
   const kept = folderAt(join(main.home, 'trash'))
   expect(copy.has('.')).toBe(false)
   expect(['last.ckpt', 'отчёт.pdf'].map((name) => kept.read(`logs/run 1/${name}`))).toEqual(['веса', 'отчёт'])
-  expect(kept.has('logs/run 1/out.txt')).toBe(false)
+  expect(['run 1/out.txt', 'media'].filter((name) => kept.has(`logs/${name}`))).toEqual([])
 })
 
 test.runIf(process.platform === 'linux').each([

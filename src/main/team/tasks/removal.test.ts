@@ -11,10 +11,11 @@ test.each(['all in commits', 'files in no commit', 'no project any more', 'a cop
   'a task that has %s can be removed for good, and its branch stays',
   async (has) => {
     const config = JSON.stringify({ version: 1, copyFiles: ['.env'] })
-    const ignored = '.env\nreports/\nout/\n'
-    const project = taskProject({ 'README.md': 'проект\n', '.yelto/workspace.json': config, '.gitignore': ignored })
+    const ignored = '.env\nreports/\nout/\nnext-env.d.ts\n*.local.md\n'
+    const files = { 'README.md': 'проект\n', 'docs/report.pdf': 'старый', '.gitignore': ignored }
+    const project = taskProject({ ...files, '.yelto/workspace.json': config })
     const skill = '.claude/skills/demo/SKILL.md'
-    project.write({ [skill]: 'Раз', '.env': 'A=1' })
+    project.write({ [skill]: 'Раз', '.env': 'A=1', 'next-env.d.ts': 'types' })
     const chats: string[] = []
     const gone = vi.fn()
     const copiesAtEnd: boolean[] = []
@@ -33,9 +34,12 @@ test.each(['all in commits', 'files in no commit', 'no project any more', 'a cop
       folderAt(worktree).write({ 'README.md': 'иначе\n', 'notes.txt': '', 'film.mp4': Buffer.alloc(9_000_000) })
       folderAt(worktree).write({ [skill]: 'Лучше', '.env': 'A=2', 'reports/sales.csv': '1' })
       folderAt(worktree).write({ 'out/run 1/last.ckpt': '', 'out/README.md': '', 'out/app.js': '' })
+      folderAt(worktree).write({ 'out/report.pdf': 'свежий', 'api/AGENTS.local.md': '' })
+      // What a build has made in the user's folder too, or of the sources.
+      folderAt(worktree).write({ 'next-env.d.ts': 'types', 'out/media/report.1a2b.pdf': 'старый' })
       folderAt(worktree).write({ '.husky/_/.gitignore': '*', '.husky/_/pre-commit': '' }) // as its packages do
       await expect(service.remove(id, false)).rejects.toThrow(
-        'README.md, notes.txt, film.mp4, .claude/skills/demo, .env, reports, out/run 1/last.ckpt.',
+        'README.md, notes.txt, film.mp4, api/AGENTS.local.md, .claude/skills/demo, .env, out/report.pdf, out/run 1/last.ckpt, reports.',
       )
     }
     if (has === 'no project any more') {

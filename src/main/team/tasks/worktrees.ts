@@ -103,7 +103,7 @@ export async function lostWith(copy: TaskCopy): Promise<{ unsaved: string[]; oth
   const [{ unsaved, heldBack }, hidden, ignored] = await Promise.all([
     uncommittedIn(workspace),
     hiddenIn(copy),
-    ignoredWork(workspace.worktree),
+    ignoredWork({ repo: workspace.root, copy: workspace.worktree }),
   ])
   // The user has these himself, unless they are among the hidden ones.
   const given = new Set(task.workspaceProfile?.copies.map(({ path }) => path))

@@ -5,7 +5,16 @@ import { forgetLinks } from '../excludes.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt } from '../working-tree.ts'
 import { broughtInto, lackingIn, noteBrought } from './brought.ts'
-import { arePackages, ignoredIn, isOutput, mayHoldResults, type Needed, neededIn, RESULTS } from './listing.ts'
+import {
+  arePackages,
+  ignoredIn,
+  isOutput,
+  mayHoldResults,
+  type Needed,
+  neededIn,
+  onlyHereIn,
+  RESULTS,
+} from './listing.ts'
 import { CopySettings, isFollowing, isSettings, textsIn } from './settings.ts'
 import type { TreeCalls } from './thread.ts'
 
@@ -80,7 +89,11 @@ export function createContents(calls: TreeCalls) {
   async function ownResults(paneCopy: PaneCopy, ignored: readonly string[]): Promise<string[]> {
     const { repo, copy } = paneCopy
     const isPlace = (path: string) => isOutput(copy, path) && mayHoldResults(copy, path)
-    return calls.onlyInCopy({ repo, copy }, await watched(paneCopy, ignored.filter(isPlace)), RESULTS)
+    const results = await calls.onlyInCopy({ repo, copy }, await watched(paneCopy, ignored.filter(isPlace)), RESULTS)
+    const isOnlyHere = await onlyHereIn(paneCopy)
+    const own: string[] = []
+    for (const path of results) if (await isOnlyHere(path)) own.push(path)
+    return own
   }
 
   async function newPackages(paneCopy: PaneCopy, ignored: readonly string[]): Promise<NewPackages[]> {

@@ -1,11 +1,13 @@
 import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
-import { basename, join, posix, sep } from 'node:path'
+import { basename, join, posix, relative, sep } from 'node:path'
 import { gitList, safeFile } from '#main/base/git'
 import { isInstalled } from '../installed.ts'
+import { contentOf } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt, ignoredPaths } from '../working-tree.ts'
 import { isSettings } from './settings.ts'
+import type { Places } from './tree-calls.ts'
 import type { Tree } from './trees.ts'
 
 const MOST_ENTRIES = 5000
@@ -60,17 +62,40 @@ export async function ignoredIn(dir: string): Promise<string[]> {
   return found
 }
 
-/** Results in a folder of build outputs, or the file itself if it is one. */
-async function resultsAt(copy: string, path: string): Promise<string[]> {
-  const names = await readdir(join(copy, path), { recursive: true }).catch(() => [])
-  return [path, ...names.map((name) => `${path}/${name.replaceAll(sep, '/')}`)].filter((each) => RESULTS.test(each))
+/**
+ * Answers a test that tells whether a file would be lost with the copy. The user may have the same in his own folder, and
+ * builds of sites copy films and documents from among the sources, also under other names.
+ */
+export async function onlyHereIn({ repo, copy }: Places): Promise<(path: string) => Promise<boolean>> {
+  const tracked = await gitList(copy, ['ls-files', '-z'])
+  const sources = tracked.filter((path) => RESULTS.test(path)).map((path) => join(copy, path))
+  const entries = await Promise.all(sources.map(entryAt))
+  return async (path) => {
+    const [own, main] = [join(copy, path), join(repo, path)]
+    const entry = await entryAt(own)
+    // A link, a folder that can't be read, or a name that is no UTF-8.
+    if (!entry?.isFile()) return true
+    const alike = sources.filter((_, at) => entries[at]?.size === entry.size)
+    if ((await entryAt(main))?.size === entry.size) alike.push(main)
+    if (alike.length === 0) return true
+    const [content = '', ...others] = await Promise.all([own, ...alike].map(contentOf))
+    return !others.includes(content)
+  }
+}
+
+/** With a folder's files. One that can't be read whole stands for itself. */
+async function filesAt(copy: string, path: string): Promise<string[]> {
+  const entries = await readdir(join(copy, path), { recursive: true, withFileTypes: true }).catch(() => undefined)
+  const files = entries?.filter((entry) => !entry.isDirectory()).map(({ parentPath, name }) => join(parentPath, name))
+  return files?.map((file) => relative(copy, file).replaceAll(sep, '/')) ?? [path]
 }
 
 /**
  * What an agent has made in a task's copy and git ignores, such as reports and data. Not what can be had again: packages,
  * outputs of builds, and what tools keep in folders with a `.gitignore` of their own. For servers and skills see `hiddenWork`.
  */
-export async function ignoredWork(copy: string): Promise<string[]> {
+export async function ignoredWork(places: Places): Promise<string[]> {
+  const { copy } = places
   const ignored = await ignoredPaths(copy)
   const ofTools = ignored.filter((path) => basename(path) === '.gitignore').map((path) => `${posix.dirname(path)}/`)
   const isOwn = (path: string) =>
@@ -80,14 +105,18 @@ export async function ignoredWork(copy: string): Promise<string[]> {
     !arePackages(copy, path)
   const isOfBuild = (path: string) =>
     path.split('/').some((name) => OUTPUTS.has(name.toLowerCase())) || isOutput(copy, path)
-  const own = ignored.filter(isOwn)
-  const places = own.filter((path) => isOfBuild(path) && mayHoldResults(copy, path))
-  const results = (await Promise.all(places.map((path) => resultsAt(copy, path)))).flat()
-  // Builds of sites copy films and documents from among the sources.
-  const sources = new Set(
-    results.length > 0 ? (await gitList(copy, ['ls-files', '-z'])).map((path) => basename(path)) : [],
-  )
-  return [...own.filter((path) => !isOfBuild(path)), ...results.filter((path) => !sources.has(basename(path)))]
+  const isOnlyHere = await onlyHereIn(places)
+  const found: string[] = []
+  for (const path of ignored.filter(isOwn)) {
+    const isBuilt = isOfBuild(path)
+    if (isBuilt && !mayHoldResults(copy, path)) continue
+    for (const file of await filesAt(copy, path)) {
+      if ((isBuilt && !RESULTS.test(file)) || !(await isOnlyHere(file))) continue
+      found.push(isBuilt ? file : path)
+      if (!isBuilt) break
+    }
+  }
+  return found
 }
 
 export interface Needed {
