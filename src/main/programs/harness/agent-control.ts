@@ -20,7 +20,7 @@ export interface AgentControlDeps {
   /** The model service of the pane's program can be reached now. */
   online(paneId: string, harness: HarnessId): Promise<boolean>
   goOnAnew: AutoContinueDeps['goOnAnew']
-  router: Pick<Network, 'onRouter' | 'routerReachable'>
+  router: Pick<Network, 'onRouter' | 'routerReachable' | 'lacksVpn'>
 }
 
 /** He writes, sends or stops something. Other keys only scroll, or move through a list. */
@@ -71,6 +71,7 @@ export function createAgentControl(deps: AgentControlDeps) {
       const harness = retried(paneId)
       return harness !== undefined && online(paneId, harness)
     },
+    lacksVpn: router.lacksVpn,
     onRouter: router.onRouter,
     goOnAnew,
     async send(paneId, text) {

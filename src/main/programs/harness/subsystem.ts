@@ -48,7 +48,7 @@ export interface HarnessDeps {
   stored: { keychain: Keychain } & Pick<ProfileData, 'on' | 'keysSettled'>
   terminals: Terminals
   links: Pick<PaneLinks, 'paneSession' | 'holderOf' | 'noteSession'>
-  network: Pick<Network, 'envForProvider' | 'onRouter' | 'routerReachable'> & VendorOnlineDeps['network']
+  network: Pick<Network, 'envForProvider' | 'onRouter' | 'routerReachable' | 'lacksVpn'> & VendorOnlineDeps['network']
   goOnAnew: AutoContinueDeps['goOnAnew']
 }
 

@@ -9,6 +9,7 @@ const USUAL = {
   enabled: true,
   alive: true,
   online: true,
+  lacksVpn: false,
   takesPrompt: true,
   onRouter: false,
   goesOnAnew: false,
@@ -29,6 +30,7 @@ beforeEach(() => {
     enabled: () => pane.enabled,
     alive: () => pane.alive,
     online: async () => pane.online,
+    lacksVpn: () => pane.lacksVpn,
     onRouter: () => pane.onRouter,
     goOnAnew: async () => pane.goesOnAnew,
     note: (_paneId, text) => notes.push(text),
@@ -106,6 +108,18 @@ test.each([
   await wait(130_000)
   expect(sent).toEqual(now.typedAt)
   expect([abandon.mock.calls.length, service.waiting('p')]).toEqual([0, false])
+})
+
+test.each([true, false])('nothing goes past a demanded VPN that is away (seems online: %s)', async (online) => {
+  Object.assign(pane, { lacksVpn: true, online, goesOnAnew: true })
+  service.failure('p', UNREACHABLE)
+  await wait(600_000)
+  expect([sent, service.waiting('p')]).toEqual([[], true])
+  expect(notes).toEqual([expect.stringContaining('нужен VPN')])
+
+  Object.assign(pane, { lacksVpn: false, online: true, goesOnAnew: false })
+  await wait(3000)
+  expect(sent).toHaveLength(1)
 })
 
 test('a prompt of the human starts anew, our own does not', async () => {

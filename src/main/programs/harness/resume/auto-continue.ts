@@ -19,6 +19,7 @@ const SETTLE_MS = 1500
 const BACKOFF_MS = [SETTLE_MS, SETTLE_MS, SETTLE_MS, 30_000, 120_000, 120_000, 600_000]
 
 const UNREACHABLE_STOP = `Связи с API нет уже ${MAX_UNREACHABLE} раз подряд - автопродолжение остановлено. Проверьте сеть или прокси и напишите «${RESUME_TEXT}».`
+const NO_VPN = 'Защита сети: нужен VPN, а он не подключён. Агент продолжит сам, когда VPN появится.'
 const brokenStop = (what: string, times: number) =>
   `${what} ${times} раз подряд - автопродолжение остановлено. Напишите «${RESUME_TEXT}», когда связь выровняется.`
 
@@ -28,6 +29,8 @@ export interface AutoContinueDeps {
   alive(paneId: string): boolean
   /** The pane's model service can be reached. */
   online(paneId: string): Promise<boolean>
+  /** The user demands a VPN, and there is none: a turn would go past it. */
+  lacksVpn(): boolean
   /** The pane works through the model router. */
   onRouter(paneId: string): boolean
   /** Where the user has chosen another way or login since the program's start, a new one goes on. True when it does. */
@@ -44,6 +47,8 @@ type Abandon = (undelivered: boolean) => void
 /** One failure that waits for its continue. */
 interface Episode {
   startedAt: number
+  /** The user has read that it waits for his VPN. */
+  toldOfVpn?: true
   abandon?: Abandon
   timer?: { cancel(): void }
 }
@@ -173,6 +178,13 @@ export class AutoContinue {
     if (!deps.alive(paneId)) return this.forget(paneId)
     const online = await deps.online(paneId).catch(() => false)
     if (!current()) return
+    if (deps.lacksVpn()) {
+      if (!episode.toldOfVpn) deps.note(paneId, NO_VPN)
+      episode.toldOfVpn = true
+      // That there is no VPN is certain, unlike the online check: only with one does its time begin.
+      episode.startedAt = deps.clock.now()
+      return this.plan(paneId, series, episode, PROBE_MS)
+    }
     if (!online && deps.clock.now() - episode.startedAt < BLIND_AFTER_MS) {
       return this.plan(paneId, series, episode, PROBE_MS)
     }
