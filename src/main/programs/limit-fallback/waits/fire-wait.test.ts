@@ -31,7 +31,7 @@ test.each<[string, Partial<FireWaitDeps & { attempts: number }>, object]>([
   ['went on meanwhile', { standsStill: async () => false }, { status: 'drop' }],
   ['cannot reach its model service yet', { reachOf: async () => 'unserved' }, { status: 'retry' }],
   ['may have a way that we do not see', { reachOf: async () => 'unserved', attempts: 5 }, { status: 'done' }],
-  ['may not go out without a VPN', { reachOf: async () => 'closed', attempts: 5 }, { status: 'retry' }],
+  ['may not go out without a VPN', { reachOf: async () => 'closed', attempts: 5 }, { status: 'retry', isClosed: true }],
   [
     'has another limit',
     { check: async () => ({ ...free, status: 'exhausted', retryAt: later }) },

@@ -46,7 +46,8 @@ export async function fireLimitWait(deps: FireWaitDeps, wait: LimitWait, signal:
   if (!(await deps.standsStill(pane))) return { status: 'drop' }
   // The computer may have woken just now, and its VPN not yet: the turn would fail at once, and nobody go on with it.
   const reach = await deps.reachOf(provider, paneId)
-  if (reach === 'closed' || (reach === 'unserved' && (wait.attempts ?? 0) < UNSERVED_TRIES)) return RETRY
+  if (reach === 'closed') return { status: 'retry', isClosed: true }
+  if (reach === 'unserved' && (wait.attempts ?? 0) < UNSERVED_TRIES) return RETRY
   const found = await deps.check(wait, pane.cwd).catch(() => undefined)
   const { status, retryAt = 0 } = found ?? {}
   // Whoever waits for his subscription does not want to pay for what it includes.

@@ -124,6 +124,22 @@ test('a pane that is never ready is tried thirty times; the count begins anew wi
   expect(lost).toEqual(['p gaveUp', 'moved on drop'])
 })
 
+test('a pane whose VPN is away all night goes on once it is back, but not a day later', async () => {
+  const closed: WaitOutcome = { status: 'retry', isClosed: true }
+  const waits = createWaits()
+  outcomes = Array(40).fill(closed)
+  waits.arm(wait('p', 0))
+  await pass(HOUR)
+  expect([fired.at(-1), lost, await stored()]).toEqual([['p', 43], [], []])
+
+  outcomes = Array(3).fill(closed)
+  waits.arm(wait('p', 0))
+  await pass(4 * MINUTE)
+  vi.setSystemTime(27 * HOUR)
+  await pass(MINUTE)
+  expect([lost, await stored()]).toEqual([['p late'], []])
+})
+
 test('the next run takes up the waits, but for those of another day and what is no wait', async () => {
   const known = (paneId: string, fireAt: number) => ({ ...wait(paneId, 0), resetsAt: fireAt, fireAt, armedAt: 1 })
   vi.setSystemTime(100 * HOUR)

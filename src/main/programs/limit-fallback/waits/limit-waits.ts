@@ -20,6 +20,8 @@ export interface LimitWait {
   byUser?: true
   /** how often the pane was not ready in a row */
   attempts?: number
+  /** since when the user's network rules have left it no way out */
+  closedSince?: number
 }
 
 /** A limit at which the user has called off what was to happen by itself. */
@@ -31,8 +33,11 @@ export interface CalledOff {
   declined: boolean
 }
 
-/** `drop`: the wait makes no sense any more. `at`: no try before then is worth it. */
-export type WaitOutcome = { status: 'done' | 'drop' } | { status: 'retry'; at?: number }
+/**
+ * `drop`: the wait makes no sense any more. `at`: no try before then is worth it. `isClosed`: the user's network rules
+ * leave no way out now, as without the VPN that he demands.
+ */
+export type WaitOutcome = { status: 'done' | 'drop' } | { status: 'retry'; at?: number; isClosed?: true }
 
 export interface LimitWaitsDeps {
   file: Pick<JsonStore<WaitFile>, 'load' | 'keep'>
@@ -41,7 +46,7 @@ export interface LimitWaitsDeps {
   fire(wait: LimitWait, signal: AbortSignal): Promise<WaitOutcome>
   /** The pane could not go on yet, and the wait has another time now. */
   postponed(wait: LimitWait): void
-  /** The wait ended and the pane does not go on. `late`: it was due long before the application started. */
+  /** The wait ended and the pane does not go on. `late`: it was due more than a day ago. */
   lost(wait: LimitWait, why: 'drop' | 'gaveUp' | 'late'): void
 }
 
@@ -64,7 +69,7 @@ const MAX_TIMER_MS = 60_000
 function normalizeWaitFile(value: unknown): WaitFile {
   const { waits, calledOff } = objectOrEmpty(value)
   const kept = (Array.isArray(waits) ? waits : []).flatMap((entry): LimitWait[] => {
-    const { paneId, provider, resetsAt, fireAt, armedAt, attempts, ...wait } = objectOrEmpty(entry)
+    const { paneId, provider, resetsAt, fireAt, armedAt, attempts, closedSince, ...wait } = objectOrEmpty(entry)
     if (typeof paneId !== 'string' || !paneId || !programCan(provider, 'limits')) return []
     if (typeof resetsAt !== 'number' || typeof fireAt !== 'number') return []
     const [accountId, model] = [idOrNothing(wait.accountId), idOrNothing(wait.model)]
@@ -81,6 +86,7 @@ function normalizeWaitFile(value: unknown): WaitFile {
         armedAt: typeof armedAt === 'number' ? armedAt : fireAt,
         ...(wait.byUser === true && { byUser: true as const }),
         ...(typeof attempts === 'number' && { attempts }),
+        ...(typeof closedSince === 'number' && { closedSince }),
       },
     ]
   })
@@ -197,18 +203,24 @@ export class LimitWaits {
     const current = this.waits.get(paneId)
     if (current !== wait) return current && this.schedule(current)
 
-    const attempts = (wait.attempts ?? 0) + 1
-    if (outcome.status === 'retry' && attempts < MAX_ATTEMPTS) {
-      const now = this.deps.clock.now()
+    const now = this.deps.clock.now()
+    // The VPN or the proxy may be away all night. That says nothing about the pane, so it is no failed try.
+    const isClosed = outcome.status === 'retry' && outcome.isClosed === true
+    const closedSince = isClosed ? (wait.closedSince ?? now) : undefined
+    const isLate = closedSince !== undefined && now - closedSince > STALE_MS
+    const attempts = (wait.attempts ?? 0) + (isClosed ? 0 : 1)
+    if (outcome.status === 'retry' && attempts < MAX_ATTEMPTS && !isLate) {
       const { at = 0 } = outcome
       // A limit that lasts for hours more is a new wait, not one that fails.
-      const later = { ...wait, attempts: at - now > HOUR_MS ? 0 : attempts, fireAt: Math.max(at, now + RETRY_MS) }
+      const fireAt = Math.max(at, now + RETRY_MS)
+      const later = { ...wait, attempts: at - now > HOUR_MS ? 0 : attempts, closedSince, fireAt }
       this.keep(later)
       this.deps.postponed(later)
       return
     }
     this.cancel(paneId)
-    if (outcome.status !== 'done') this.deps.lost(wait, outcome.status === 'drop' ? 'drop' : 'gaveUp')
+    if (isLate) this.deps.lost(wait, 'late')
+    else if (outcome.status !== 'done') this.deps.lost(wait, outcome.status === 'drop' ? 'drop' : 'gaveUp')
   }
 
   private save(): void {
