@@ -190,6 +190,14 @@ test('pairs by the code that the phone shows, and keeps what was typed when that
   expect(document.querySelector('.phone-toast')?.textContent).toBe('Телефон сопряжён')
 })
 
+test('why an input failed stands on the picture until one succeeds', async () => {
+  const notice = () => document.querySelector('.phone-toast')?.textContent
+  await show({ devices: [device('a', 'ready', { error: 'Телефон не разрешает нажимать' })] })
+  expect(notice()).toBe('Телефон не разрешает нажимать')
+  await show({ devices: [device('a', 'ready')] })
+  expect(notice()).toBeUndefined()
+})
+
 test('the phone for which the name was asked gets it, also when another one is shown by then', async () => {
   await show({ devices: [device('a', 'ready')] })
   await act(async () => document.querySelector<HTMLElement>('[aria-label="Ещё"]')!.click())

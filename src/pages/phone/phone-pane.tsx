@@ -111,11 +111,8 @@ export function PhonePane(props: PaneBodyProps) {
     return { send, typing: createTyping(send, async () => (await yelto.clipboardRead()) ?? '') }
   }, [id])
 
-  // On a live picture an input that failed shows nowhere else.
-  const fault = ready ? phone.error : undefined
-  useEffect(() => {
-    if (fault) showToast(fault)
-  }, [fault, showToast])
+  // On a live picture an input that failed shows nowhere else. It says so until one succeeds.
+  const notice = toast ?? (ready ? phone.error : undefined)
 
   const menu = (): MenuItem[] => [
     ...(phone
@@ -200,9 +197,9 @@ export function PhonePane(props: PaneBodyProps) {
           onPair={() => setPairing(true)}
         />
       )}
-      {toast && (
+      {notice && (
         <p className="phone-toast" role="status">
-          {toast}
+          {notice}
         </p>
       )}
       {pairing && <PairDialog onClose={() => setPairing(false)} onDone={(message) => showToast(message, PAIRED_MS)} />}
