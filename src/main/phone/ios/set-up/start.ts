@@ -23,7 +23,7 @@ async function requireDeveloperMode({ goIos }: SetUp): Promise<void> {
   await goIos.ios(['devmode', 'reveal'], DEVELOPER_MODE_MS)
   const where = 'Настройки → Конфиденциальность и безопасность → Режим разработчика → Вкл'
   throw new PhoneStepError(
-    `Включите на iPhone «Режим разработчика»: ${where}, телефон перезагрузится, затем нажмите «Включить»`,
+    `Включите на iPhone «Режим разработчика»: ${where}, телефон перезагрузится, затем нажмите «Повторить»`,
   )
 }
 
