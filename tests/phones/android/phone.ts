@@ -11,6 +11,8 @@ import { uiDump } from './ui.ts'
 const MODEL = 'Phone 1'
 /** The kind of message that starts an app, by its package or by a question mark and its name. */
 const START_APP = 16
+/** Keys, texts, touches and the wheel have the kinds up to this one. */
+const LAST_INPUT = 3
 /** The phone's size in touch units. */
 const SCREEN = { w: 1080, h: 2400 }
 
@@ -34,6 +36,8 @@ export class TestPhone {
     video?: 'garbage' | 'huge'
     /** The scrcpy server ends at once and says this. */
     server?: string
+    /** It takes no touch and no key: the scrcpy server only prints that. */
+    input?: 'refused'
     /** The screen can only be dumped to a file. */
     dump?: 'file'
   } = {}
@@ -156,6 +160,9 @@ export class TestPhone {
         onPicture: (pts) => this.onPicture(pts),
         onMessage: (message) => {
           this.control.push(message.toString('hex'))
+          if (this.faults.input && message[0]! <= LAST_INPUT) {
+            output.complain('java.lang.SecurityException: Injecting input events requires INJECT_EVENTS permission\n')
+          }
           if (message[0] === START_APP) this.startApp(message.subarray(2).toString())
           this.onControl(message)
         },

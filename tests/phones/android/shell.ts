@@ -29,6 +29,8 @@ export function shellOutput(stream: Duplex, marked: boolean) {
     if (!stream.destroyed) stream.write(marked ? Buffer.concat([head, data]) : data)
   }
   return {
+    /** The command says this, and goes on. */
+    complain: (error: string) => part(2, error),
     end({ out = '', error = '', code = 0 }: Answer) {
       if (out.length > 0) part(1, out)
       if (error) part(2, error)

@@ -211,6 +211,16 @@ describe.skipIf(missing)('with the real adb', () => {
     await vi.waitFor(() => expect(phone.touched).toBe(false))
   })
 
+  test('a phone that shows its screen but takes no touch says what to allow', async () => {
+    phone.faults.input = 'refused'
+    await driver.connect()
+    // The refusal comes back later than the first touch.
+    await vi.waitFor(() => expect(driver.tap(540, 1200)).rejects.toThrow('настройки безопасности'))
+    await expect(driver.key('home')).rejects.toMatchObject({ code: 'refused' })
+    await driver.launch('org.demo.app')
+    expect(driver.ready()).toBe(true)
+  })
+
   test('a phone that asks its user first', async () => {
     await adb.unplug(phone)
     phone.forbid()

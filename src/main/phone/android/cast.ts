@@ -33,6 +33,8 @@ export interface Cast {
   size(): Size
   /** Throws when the connection has ended. */
   send(message: Buffer): void
+  /** Sends a touch or a key. Throws also when the phone has refused an earlier one. */
+  inject(message: Buffer): void
   /** Ends it once all that was sent is on its way to the phone. */
   finish(): Promise<void>
   /** Aborts when it ends, by itself or by its signal; the reason is a `PhoneError`. */
@@ -40,6 +42,9 @@ export interface Cast {
 }
 
 const BROKEN = 'связь с экраном телефона прервалась'
+
+const INPUT_REFUSED =
+  'Телефон не разрешает компьютеру нажимать на экран. Откройте на нём «Для разработчиков» и включите: на Xiaomi, Redmi и POCO — «Отладка по USB (настройки безопасности)», на Oppo и Realme — «Отключить мониторинг разрешений». Затем перезагрузите телефон'
 
 const withLog = (reason: string, server: ScrcpyServer): string => {
   const log = server.log()
@@ -105,12 +110,17 @@ async function openCast(server: ScrcpyServer, port: number, { onPacket, onSize }
   server.ended.addEventListener('abort', () =>
     connection.abort(new PhoneError('not_ready', damage ?? withLog(BROKEN, server))),
   )
+  const send = (message: Buffer) => {
+    if (!control.writable) throw new PhoneError('not_ready', BROKEN)
+    control.write(message)
+  }
   return {
     ended: connection.signal,
     size: () => reader.size,
-    send(message) {
-      if (!control.writable) throw new PhoneError('not_ready', BROKEN)
-      control.write(message)
+    send,
+    inject(message) {
+      if (server.refusesInput()) throw new PhoneError('refused', INPUT_REFUSED)
+      send(message)
     },
     async finish() {
       control.end()

@@ -34,7 +34,7 @@ export interface LiveInput extends Input {
 
 /** Touches and keys by the live connection, at once. `screen` is the phone's size in touch units. */
 export function createLiveInput(cast: Cast, screen: () => Size): LiveInput {
-  const { send } = cast
+  const { send, inject } = cast
   let finger: { x: number; y: number } | undefined
 
   function inPicture(x: number, y: number): [x: number, y: number, w: number, h: number] {
@@ -45,7 +45,7 @@ export function createLiveInput(cast: Cast, screen: () => Size): LiveInput {
 
   function touch(action: PhoneTouchAction, x: number, y: number) {
     finger = action === 'up' ? undefined : { x, y }
-    send(touchMsg(MOTION[action], ...inPicture(x, y), action === 'up' ? 0 : 1))
+    inject(touchMsg(MOTION[action], ...inPicture(x, y), action === 'up' ? 0 : 1))
   }
 
   async function gesture([first, ...rest]: readonly PhonePoint[]) {
@@ -65,8 +65,8 @@ export function createLiveInput(cast: Cast, screen: () => Size): LiveInput {
   }
 
   async function press(keycode: number) {
-    send(keycodeMsg(MOTION.down, keycode))
-    send(keycodeMsg(MOTION.up, keycode))
+    inject(keycodeMsg(MOTION.down, keycode))
+    inject(keycodeMsg(MOTION.up, keycode))
   }
 
   return {
@@ -86,25 +86,25 @@ export function createLiveInput(cast: Cast, screen: () => Size): LiveInput {
       touch('up', x, y)
     },
 
-    scroll: (x, y, dx, dy) => send(scrollMsg(...inPicture(x, y), dx, dy)),
+    scroll: (x, y, dx, dy) => inject(scrollMsg(...inPicture(x, y), dx, dy)),
 
     async text(text) {
       for (const part of text.split(/(\r\n|\r|\n)/)) {
         if (/[\r\n]/.test(part)) await press(KEY.ENTER)
         else if (isPlainText(part)) {
           for (let start = 0; start < part.length; start += TEXT_LENGTH) {
-            send(textMsg(part.slice(start, start + TEXT_LENGTH)))
+            inject(textMsg(part.slice(start, start + TEXT_LENGTH)))
           }
         } else {
-          send(clipboardMsg(part))
+          inject(clipboardMsg(part))
           await pause(PASTE_MS)
         }
       }
     },
 
     async unlock() {
-      send(backOrScreenOnMsg(MOTION.down))
-      send(backOrScreenOnMsg(MOTION.up))
+      inject(backOrScreenOnMsg(MOTION.down))
+      inject(backOrScreenOnMsg(MOTION.up))
       await pause(SCREEN_ON_MS)
       const { w, h } = screen()
       await gesture([

@@ -31,6 +31,8 @@ export interface ScrcpyServer {
   ended: AbortSignal
   /** The end of what it printed. */
   log(): string
+  /** The phone has refused a touch or a key. The server lives on then, and only prints it. */
+  refusesInput(): boolean
   stop(): void
 }
 
@@ -48,10 +50,19 @@ export function startServer(
   })
   const ended = new AbortController()
   let log = ''
+  let refusesInput = false
   const note = (text: string) => {
-    log = (log + text).slice(-LOG_KEPT)
+    log += text
+    // The name of the right that Android misses.
+    refusesInput ||= log.includes('INJECT_EVENTS')
+    log = log.slice(-LOG_KEPT)
   }
   for (const stream of [server.stdout, server.stderr]) stream.setEncoding('utf8').on('data', note)
   server.once('error', ({ message }) => note(message)).once('close', () => ended.abort())
-  return { ended: ended.signal, log: () => log.trim().slice(-LOG_SHOWN), stop: () => server.kill() }
+  return {
+    ended: ended.signal,
+    log: () => log.trim().slice(-LOG_SHOWN),
+    refusesInput: () => refusesInput,
+    stop: () => server.kill(),
+  }
 }
