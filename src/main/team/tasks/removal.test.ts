@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, renameSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { gitDirOf } from '#main/base/git'
@@ -11,7 +11,7 @@ test.each(['all in commits', 'files in no commit', 'no project any more', 'a cop
   'a task that has %s can be removed for good, and its branch stays',
   async (has) => {
     const config = JSON.stringify({ version: 1, copyFiles: ['.env'] })
-    const ignored = '.env\nreports/\nout/\nnext-env.d.ts\n*.local.md\n'
+    const ignored = '.env\nreports/\nout/\nnext-env.d.ts\n*.local.md\ndata\ndump.bin\n'
     const files = { 'README.md': 'проект\n', 'docs/report.pdf': 'старый', '.gitignore': ignored }
     const project = taskProject({ ...files, '.yelto/workspace.json': config })
     const skill = '.claude/skills/demo/SKILL.md'
@@ -38,8 +38,15 @@ test.each(['all in commits', 'files in no commit', 'no project any more', 'a cop
       // What a build has made in the user's folder too, or of the sources.
       folderAt(worktree).write({ 'next-env.d.ts': 'types', 'out/media/report.1a2b.pdf': 'старый' })
       folderAt(worktree).write({ '.husky/_/.gitignore': '*', '.husky/_/pre-commit': '' }) // as its packages do
+      // What a link leads to stays, and to compare large data would take long.
+      project.write({ 'reports/old.csv': '0' })
+      symlinkSync(join(project.root, 'reports'), join(worktree, 'data'), 'junction')
+      for (const folder of [project.root, worktree]) {
+        folderAt(folder).write({ 'dump.bin': '' })
+        truncateSync(join(folder, 'dump.bin'), 300 * 1024 * 1024)
+      }
       await expect(service.remove(id, false)).rejects.toThrow(
-        'README.md, notes.txt, film.mp4, api/AGENTS.local.md, .claude/skills/demo, .env, out/report.pdf, out/run 1/last.ckpt, reports.',
+        'README.md, notes.txt, film.mp4, api/AGENTS.local.md, .claude/skills/demo, .env, out/report.pdf, out/run 1/last.ckpt, reports, dump.bin.',
       )
     }
     if (has === 'no project any more') {

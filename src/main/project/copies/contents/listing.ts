@@ -63,6 +63,14 @@ export async function ignoredIn(dir: string): Promise<string[]> {
 }
 
 /**
+ * So many bytes of a copy are read to compare its files, since other steps of git in the project wait meanwhile. What is
+ * beyond, such as data for a training, counts as being only there.
+ */
+const MOST_COMPARED = 256 * 1024 * 1024
+/** To open a file takes as long as to read so many bytes. */
+const OPENING_BYTES = 64 * 1024
+
+/**
  * Answers a test that tells whether a file would be lost with the copy. The user may have the same in his own folder, and
  * builds of sites copy films and documents from among the sources, also under other names.
  */
@@ -70,6 +78,7 @@ export async function onlyHereIn({ repo, copy }: Places): Promise<(path: string)
   const tracked = await gitList(copy, ['ls-files', '-z'])
   const sources = tracked.filter((path) => RESULTS.test(path)).map((path) => join(copy, path))
   const entries = await Promise.all(sources.map(entryAt))
+  let left = MOST_COMPARED
   return async (path) => {
     const [own, main] = [join(copy, path), join(repo, path)]
     const entry = await entryAt(own)
@@ -77,16 +86,22 @@ export async function onlyHereIn({ repo, copy }: Places): Promise<(path: string)
     if (!entry?.isFile()) return true
     const alike = sources.filter((_, at) => entries[at]?.size === entry.size)
     if ((await entryAt(main))?.size === entry.size) alike.push(main)
-    if (alike.length === 0) return true
+    const cost = Math.max(entry.size, OPENING_BYTES)
+    if (alike.length === 0 || cost > left) return true
+    left -= cost
     const [content = '', ...others] = await Promise.all([own, ...alike].map(contentOf))
     return !others.includes(content)
   }
 }
 
-/** With a folder's files. One that can't be read whole stands for itself. */
+/** The file itself, or those in the folder. One that can't be read whole stands for itself. What a link leads to stays. */
 async function filesAt(copy: string, path: string): Promise<string[]> {
-  const entries = await readdir(join(copy, path), { recursive: true, withFileTypes: true }).catch(() => undefined)
-  const files = entries?.filter((entry) => !entry.isDirectory()).map(({ parentPath, name }) => join(parentPath, name))
+  const place = join(copy, path)
+  const entry = await entryAt(place)
+  if (entry?.isSymbolicLink()) return []
+  if (!entry?.isDirectory()) return [path]
+  const entries = await readdir(place, { recursive: true, withFileTypes: true }).catch(() => undefined)
+  const files = entries?.filter((each) => each.isFile()).map(({ parentPath, name }) => join(parentPath, name))
   return files?.map((file) => relative(copy, file).replaceAll(sep, '/')) ?? [path]
 }
 
