@@ -51,6 +51,7 @@ test.each([
 test('only other values count as such', () => {
   expect(haveSameValues('.env', '# A=0\nA=1\nB=1', 'B=1\nA=1')).toBe(true)
   expect(haveSameValues('.env', 'A=1\r\nB=1', 'A=1\nB=1\n')).toBe(true)
+  expect(haveSameValues('local.settings.json', '{\r\n}', '{\n}')).toBe(true)
   expect(haveSameValues('.env', 'A="1\n2"', 'A="1\n3"')).toBe(false)
   expect(haveSameValues('CLAUDE.md', 'a', 'b')).toBe(false)
 })

@@ -39,8 +39,8 @@ const VARIABLE = /^\s*(?:export\s+)?([\w.-]+)(?:\[[^\n=]*\])?\s*=/
 const ENTRY = /(?<![^\n])(?:[^\n=#]*=[^\S\n]*(["'`])(?:(?!\1).|(?<=\\)\1)*\1[^\S\n]*(?:#[^\n]*)?|[^\n]*)(?![^\n])/gs
 
 /** An agent's program may write the whole file anew with other line ends, which changes no value. */
-const plainEnds = (text: string): string => text.replaceAll('\r\n', '\n')
-const withEndsOf = (like: string, text: string): string =>
+export const plainEnds = (text: string): string => text.replaceAll('\r\n', '\n')
+export const withEndsOf = (like: string, text: string): string =>
   like.includes('\r\n') ? text.replaceAll('\n', '\r\n') : text
 
 const entriesIn = (text: string): string[] => text.match(ENTRY) ?? []
@@ -118,9 +118,10 @@ export function withoutOtherValues(path: string, main: string, own: string): str
 }
 
 /** Comments and order don't count in `.env` and the like. */
-export const haveSameValues = (path: string, text: string, other: string): boolean =>
-  text === other ||
-  (OF_VARIABLES.test(path) && isDeepStrictEqual(variablesIn(plainEnds(text)), variablesIn(plainEnds(other))))
+export function haveSameValues(path: string, text: string, other: string): boolean {
+  const [one, another] = [plainEnds(text), plainEnds(other)]
+  return one === another || (OF_VARIABLES.test(path) && isDeepStrictEqual(variablesIn(one), variablesIn(another)))
+}
 
 /** Nothing when the two contradict each other, or nobody can tell. `base`: what both began with. */
 export function joinedChanges(path: string, base: string, own: string, other: string): string | undefined {
