@@ -152,7 +152,7 @@ test('a port that an agent has changed for its own run stays out of the user’s
 
 test('a database that an agent has set for its trial stays out of the user’s other local settings too', async () => {
   const { main, app } = await openProject({ '.gitignore': '.envrc\nlocal_settings.py\n*.local.md\n' })
-  const files = (db: string) => ({ '.envrc': `export DB=${db}\n`, 'local_settings.py': `DB = "${db}"\n\nKEY = ""\n` })
+  const files = (db: string) => ({ '.envrc': `export DB=${db}\n`, 'local_settings.py': `DB = "${db}"\nKEY = ""\n` })
   main.write({ ...files('shop'), 'CLAUDE.local.md': 'Правила' })
   const copy = await app.launch('pane-a')
   copy.write({ ...files('trial'), 'CLAUDE.local.md': 'Новые правила' })
@@ -163,10 +163,10 @@ test('a database that an agent has set for its trial stays out of the user’s o
     expect.stringContaining('остались прежними: .envrc, local_settings.py.'),
   ])
 
-  // Nor does the trial keep from the copy what he sets there later.
-  main.write({ 'local_settings.py': 'DB = "shop"\n\nKEY = "new"\n' })
+  // Nor does the trial keep from the copy what he sets there later, also when his editor writes other line ends.
+  main.write({ 'local_settings.py': 'DB = "shop"\r\nKEY = "new"\r\n' })
   await app.refreshSettings(copy.root)
-  expect(copy.read('local_settings.py')).toBe('DB = "trial"\n\nKEY = "new"\n')
+  expect(copy.read('local_settings.py')).toBe('DB = "trial"\nKEY = "new"\n')
 })
 
 test('a key that the user has set in a file of his own reaches the copy, and what a test sets there stays in it', async () => {
