@@ -33,6 +33,11 @@ test.each<[string, Partial<FireWaitDeps & { attempts: number }>, object]>([
   ['may have a way that we do not see', { reachOf: async () => 'unserved', attempts: 5 }, { status: 'done' }],
   ['may not go out without a VPN', { reachOf: async () => 'closed', attempts: 5 }, { status: 'retry', isClosed: true }],
   [
+    'could not even start without a VPN',
+    { isRunning: () => false, reachOf: async () => 'closed', raise: () => Promise.reject(new Error('started')) },
+    { status: 'retry', isClosed: true },
+  ],
+  [
     'has another limit',
     { check: async () => ({ ...free, status: 'exhausted', retryAt: later }) },
     { status: 'retry', at: later + 60_000 },

@@ -28,11 +28,14 @@ export interface FireWaitDeps extends Pick<PaneHands, 'raise' | 'submit' | 'pres
 
 export const ESCAPE = '\x1b'
 const RETRY: WaitOutcome = { status: 'retry' }
+const CLOSED: WaitOutcome = { status: 'retry', isClosed: true }
 
 /** Has a pane go on after its limit was reset, unless it has moved on or cannot take a prompt now. */
 export async function fireLimitWait(deps: FireWaitDeps, wait: LimitWait, signal: AbortSignal): Promise<WaitOutcome> {
   const { paneId, provider, sessionId } = wait
   if (!deps.isRunning(paneId)) {
+    // Its start would be refused.
+    if ((await deps.reachOf(provider, paneId)) === 'closed') return CLOSED
     const raised = await deps.raise(paneId)
     return !raised.ok && raised.closed ? { status: 'drop' } : RETRY
   }
@@ -46,7 +49,7 @@ export async function fireLimitWait(deps: FireWaitDeps, wait: LimitWait, signal:
   if (!(await deps.standsStill(pane))) return { status: 'drop' }
   // The computer may have woken just now, and its VPN not yet: the turn would fail at once, and nobody go on with it.
   const reach = await deps.reachOf(provider, paneId)
-  if (reach === 'closed') return { status: 'retry', isClosed: true }
+  if (reach === 'closed') return CLOSED
   if (reach === 'unserved' && (wait.attempts ?? 0) < UNSERVED_TRIES) return RETRY
   const found = await deps.check(wait, pane.cwd).catch(() => undefined)
   const { status, retryAt = 0 } = found ?? {}
