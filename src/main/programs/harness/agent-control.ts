@@ -20,6 +20,7 @@ export interface AgentControlDeps {
   /** The model service of the pane's program can be reached now. */
   online(paneId: string, harness: HarnessId): Promise<boolean>
   goOnAnew: AutoContinueDeps['goOnAnew']
+  callHuman: AutoContinueDeps['callHuman']
   router: Pick<Network, 'onRouter' | 'routerReachable' | 'lacksVpn'>
 }
 
@@ -28,7 +29,7 @@ const goesOnHimself = (data: string, typesText: boolean): boolean => typesText |
 
 /** How the application acts on the agents in panes: it delivers prompts, and continues turns that lost the network. */
 export function createAgentControl(deps: AgentControlDeps) {
-  const { settings, terminals, statuses, links, online, goOnAnew, router } = deps
+  const { settings, terminals, statuses, links, online, goOnAnew, callHuman, router } = deps
   const { mirror } = terminals
   const probe = createReadinessProbe({
     rows: (paneId) => mirror.rows(paneId),
@@ -87,6 +88,7 @@ export function createAgentControl(deps: AgentControlDeps) {
       return ok
     },
     note: terminals.notePane,
+    callHuman,
   })
 
   settings.on('saved', () => mayContinue() || autoContinue.switchOff())

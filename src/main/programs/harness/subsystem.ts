@@ -61,13 +61,17 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
   const statuses = new AgentStatuses()
   const titles = createPaneTitles({ settings, inPage: shell.inPage, links })
   const online = createVendorOnline({ networkUp, network, endpoints: configuration.modelServices })
-  const { prompts, starts, autoContinue } = createAgentControl({
+  const { prompts, starts, autoContinue }: ReturnType<typeof createAgentControl> = createAgentControl({
     settings,
     terminals,
     statuses,
     links,
     online,
     goOnAnew,
+    callHuman(paneId, text) {
+      attention.attentionPush({ kind: 'pane', refId: paneId, title: 'Агент ждёт', text, reason: 'waiting' })
+      return () => attention.attentionDropWaiting('pane', paneId)
+    },
     router: network,
   })
   const { attention, runtime, outlived, hooks, lastResponse, askedBeforeStart } = createAgentService({

@@ -18,6 +18,8 @@ const USUAL = {
 const pane = { ...USUAL }
 let sent: number[]
 let notes: string[]
+/** what the human is called for now */
+let calls: string[]
 let service: AutoContinue
 
 beforeEach(() => {
@@ -25,6 +27,7 @@ beforeEach(() => {
   Object.assign(pane, USUAL)
   sent = []
   notes = []
+  calls = []
   service = new AutoContinue({
     clock: systemClock,
     enabled: () => pane.enabled,
@@ -34,6 +37,10 @@ beforeEach(() => {
     onRouter: () => pane.onRouter,
     goOnAnew: async () => pane.goesOnAnew,
     note: (_paneId, text) => notes.push(text),
+    callHuman(_paneId, text) {
+      calls.push(text)
+      return () => void calls.pop()
+    },
     async send(_paneId, text) {
       expect(text).toBe('Продолжай')
       if (pane.deliveryMs) await new Promise((done) => setTimeout(done, pane.deliveryMs))
@@ -113,13 +120,24 @@ test.each([
 test.each([true, false])('nothing goes past a demanded VPN that is away (seems online: %s)', async (online) => {
   Object.assign(pane, { lacksVpn: true, online, goesOnAnew: true })
   service.failure('p', UNREACHABLE)
-  await wait(600_000)
+  await wait(60_000)
+  expect(calls).toEqual([])
+  await wait(540_000)
   expect([sent, service.waiting('p')]).toEqual([[], true])
-  expect(notes).toEqual([expect.stringContaining('нужен VPN')])
+  expect([notes, calls]).toEqual([[expect.stringContaining('нужен VPN')], notes])
 
   Object.assign(pane, { lacksVpn: false, online: true, goesOnAnew: false })
   await wait(3000)
-  expect(sent).toHaveLength(1)
+  expect([sent.length, calls]).toEqual([1, []])
+})
+
+test('who goes on himself is no longer called to his missing VPN', async () => {
+  pane.lacksVpn = true
+  service.failure('p', UNREACHABLE)
+  await wait(130_000)
+  expect(calls).toHaveLength(1)
+  service.userInput('p')
+  expect(calls).toEqual([])
 })
 
 test('a prompt of the human starts anew, our own does not', async () => {

@@ -5,6 +5,8 @@ import { type NetFailureKind, netFailureKind } from '../screens/net-failure.ts'
 const PROBE_MS = 3000
 /** The online check may be wrong: after this time the turn is continued regardless. */
 const BLIND_AFTER_MS = 120_000
+/** Most VPNs connect anew by themselves within this time. Any other waits for the human. */
+const VPN_BACK_MS = 120_000
 const MAX_MID_STREAM = 5
 /** There every broken answer has cost money. */
 const ROUTER_MAX_MID_STREAM = 2
@@ -38,6 +40,8 @@ export interface AutoContinueDeps {
   /** Types the text and submits it; true when it was delivered. */
   send(paneId: string, text: string): Promise<boolean>
   note(paneId: string, text: string): void
+  /** Tells the human also where he does not see the pane. The answer ends the call. */
+  callHuman(paneId: string, text: string): () => void
   clock: Clock
 }
 
@@ -47,8 +51,9 @@ type Abandon = (undelivered: boolean) => void
 /** One failure that waits for its continue. */
 interface Episode {
   startedAt: number
-  /** The user has read that it waits for his VPN. */
-  toldOfVpn?: true
+  /** since when it waits for the user's VPN */
+  lacksVpnSince?: number
+  endCall?: () => void
   abandon?: Abandon
   timer?: { cancel(): void }
 }
@@ -170,6 +175,14 @@ export class AutoContinue {
     episode.timer = this.deps.clock.after(wait, () => void this.tryAgain(paneId, series, episode))
   }
 
+  /** The pane counts as working meanwhile: nobody would look there, and the VPN may wait for its password. */
+  private tellOfVpn(paneId: string, episode: Episode) {
+    const { note, callHuman, clock } = this.deps
+    if (episode.lacksVpnSince === undefined) note(paneId, NO_VPN)
+    episode.lacksVpnSince ??= clock.now()
+    if (clock.now() - episode.lacksVpnSince >= VPN_BACK_MS) episode.endCall ??= callHuman(paneId, NO_VPN)
+  }
+
   /** After every pause something newer may have taken the episode's place. */
   private async tryAgain(paneId: string, series: PaneSeries, episode: Episode) {
     const { deps } = this
@@ -179,12 +192,12 @@ export class AutoContinue {
     const online = await deps.online(paneId).catch(() => false)
     if (!current()) return
     if (deps.lacksVpn()) {
-      if (!episode.toldOfVpn) deps.note(paneId, NO_VPN)
-      episode.toldOfVpn = true
+      this.tellOfVpn(paneId, episode)
       // That there is no VPN is certain, unlike the online check: only with one does its time begin.
       episode.startedAt = deps.clock.now()
       return this.plan(paneId, series, episode, PROBE_MS)
     }
+    endCall(episode)
     if (!online && deps.clock.now() - episode.startedAt < BLIND_AFTER_MS) {
       return this.plan(paneId, series, episode, PROBE_MS)
     }
@@ -215,9 +228,17 @@ function failedAgain(series: PaneSeries): string | undefined {
   return brokenStop('Ход обрывается', MAX_SERIES)
 }
 
+function endCall(episode: Episode) {
+  episode.endCall?.()
+  episode.endCall = undefined
+}
+
 function cancelPending(series: PaneSeries) {
-  series.pending?.timer?.cancel()
+  const { pending } = series
   series.pending = undefined
+  if (!pending) return
+  pending.timer?.cancel()
+  endCall(pending)
 }
 
 function startAfresh(series: PaneSeries) {
