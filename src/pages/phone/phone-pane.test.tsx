@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 
 import { act } from 'react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import type { PhoneDevice, PhoneState } from '#shared/phone'
@@ -190,11 +190,23 @@ test('pairs by the code that the phone shows, and keeps what was typed when that
   expect(document.querySelector('.phone-toast')?.textContent).toBe('Телефон сопряжён')
 })
 
-test('why an input failed stands on the picture until one succeeds', async () => {
+test('why an input failed stands on the picture until one succeeds, and long enough to be read', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   const notice = () => document.querySelector('.phone-toast')?.textContent
-  await show({ devices: [device('a', 'ready', { error: 'Телефон не разрешает нажимать' })] })
-  expect(notice()).toBe('Телефон не разрешает нажимать')
-  await show({ devices: [device('a', 'ready')] })
+  const fail = () => show({ devices: [device('a', 'ready', { error: 'Телефон не ответил' })] })
+  const succeed = () => show({ devices: [device('a', 'ready')] })
+  const pass = (ms: number) => act(async () => void vi.advanceTimersByTime(ms))
+  await fail()
+  await pass(60_000)
+  expect(notice()).toBe('Телефон не ответил')
+  await succeed()
+  expect(notice()).toBeUndefined()
+
+  await fail()
+  await succeed()
+  expect(notice()).toBe('Телефон не ответил')
+  await pass(5000)
   expect(notice()).toBeUndefined()
 })
 

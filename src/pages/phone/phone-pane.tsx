@@ -111,8 +111,13 @@ export function PhonePane(props: PaneBodyProps) {
     return { send, typing: createTyping(send, async () => (await yelto.clipboardRead()) ?? '') }
   }, [id])
 
-  // On a live picture an input that failed shows nowhere else. It says so until one succeeds.
-  const notice = toast ?? (ready ? phone.error : undefined)
+  // On a live picture an input that failed shows nowhere else. It says so until one succeeds, which the next letter may do at
+  // once: there is time to read it all the same.
+  const fault = ready ? phone.error : undefined
+  useEffect(() => {
+    if (fault) showToast(fault)
+  }, [fault, showToast])
+  const notice = toast ?? fault
 
   const menu = (): MenuItem[] => [
     ...(phone
