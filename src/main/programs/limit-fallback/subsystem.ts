@@ -30,6 +30,8 @@ import { type LimitWait, LimitWaits, waitFile } from './waits/limit-waits.ts'
 const MINUTE_MS = 60_000
 const GAVE_UP = 'Не удалось продолжить после сброса лимита: панель не была готова. Напишите «Продолжай» сами.'
 const LATE = 'Лимит сброшен больше суток назад, поэтому сам агент уже не продолжит. Напишите «Продолжай» сами.'
+const HELD_UP =
+  'Лимит сброшен, но защита сети не выпускает агента: нет VPN или прокси. Он продолжит сам, когда они появятся.'
 const GOES_ON_ITSELF =
   'Claude Code всё же продолжит сам: отменить мешает ваш текст в его строке. Сотрите текст и нажмите там Esc.'
 const STRANDED = 'История перенесена. Перезапустите эту панель, чтобы продолжить.'
@@ -145,6 +147,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
         signal,
       ),
     postponed: ({ paneId, fireAt }) => fallback.waitPostponed(paneId, fireAt),
+    heldUp: ({ paneId }) => call(paneId, HELD_UP),
     lost({ paneId }, why) {
       fallback.waitLost(paneId)
       if (why === 'gaveUp') tell(paneId, GAVE_UP)

@@ -17,6 +17,7 @@ let outcomes: (WaitOutcome | Error)[]
 /** the minutes at which each pane was to go on */
 let fired: [pane: string, minute: number][]
 let postponed: number[]
+let heldUp: number[]
 let lost: string[]
 
 function createWaits(): LimitWaits {
@@ -30,6 +31,7 @@ function createWaits(): LimitWaits {
       return outcome
     },
     postponed: ({ fireAt }) => postponed.push(fireAt / MINUTE),
+    heldUp: () => heldUp.push(Date.now() / MINUTE),
     lost: ({ paneId }, why) => lost.push(`${paneId} ${why}`),
   })
 }
@@ -51,6 +53,7 @@ beforeEach(() => {
   outcomes = []
   fired = []
   postponed = []
+  heldUp = []
   lost = []
 })
 afterEach(async () => {
@@ -124,13 +127,13 @@ test('a pane that is never ready is tried thirty times; the count begins anew wi
   expect(lost).toEqual(['p gaveUp', 'moved on drop'])
 })
 
-test('a pane whose VPN is away all night goes on once it is back, but not a day later', async () => {
+test('a pane whose VPN is away all night tells so once and goes on when it is back, but not a day later', async () => {
   const closed: WaitOutcome = { status: 'retry', isClosed: true }
   const waits = createWaits()
   outcomes = Array(40).fill(closed)
   waits.arm(wait('p', 0))
   await pass(HOUR)
-  expect([fired.at(-1), lost, await stored()]).toEqual([['p', 43], [], []])
+  expect([fired.at(-1), heldUp, lost, await stored()]).toEqual([['p', 43], [5], [], []])
 
   outcomes = Array(3).fill(closed)
   waits.arm(wait('p', 0))
@@ -188,7 +191,14 @@ test('a wait that is cancelled or replaced while it fires is neither armed again
     new Promise<WaitOutcome>((resolve) => {
       finish = resolve
     })
-  const slow = new LimitWaits({ file, clock: systemClock, fire, postponed: () => {}, lost: () => lost.push('lost') })
+  const slow = new LimitWaits({
+    file,
+    clock: systemClock,
+    fire,
+    postponed: () => {},
+    heldUp: () => {},
+    lost: () => lost.push('lost'),
+  })
   slow.arm(wait('p', 0))
   await pass(3 * MINUTE)
   const next = slow.arm(wait('p', 60))

@@ -46,6 +46,8 @@ export interface LimitWaitsDeps {
   fire(wait: LimitWait, signal: AbortSignal): Promise<WaitOutcome>
   /** The pane could not go on yet, and the wait has another time now. */
   postponed(wait: LimitWait): void
+  /** Told once: the VPN or the proxy that the user demands does not come back by itself. */
+  heldUp(wait: LimitWait): void
   /** The wait ended and the pane does not go on. `late`: it was due more than a day ago. */
   lost(wait: LimitWait, why: 'drop' | 'gaveUp' | 'late'): void
 }
@@ -61,6 +63,8 @@ const HOUR_MS = 3_600_000
 const WAIT_GRACE_MS = { claude: 180_000, codex: 60_000 }
 const RETRY_MS = 60_000
 const MAX_ATTEMPTS = 30
+/** Most VPNs connect anew by themselves within this time. Any other waits for the user. */
+const HELD_UP_MS = 2 * RETRY_MS
 /** A pane that went on a day late would only surprise the user. */
 const STALE_MS = 24 * HOUR_MS
 /** Timers stand still while the machine sleeps and do not follow its clock, so none runs for long. */
@@ -216,6 +220,10 @@ export class LimitWaits {
       const later = { ...wait, attempts: at - now > HOUR_MS ? 0 : attempts, closedSince, fireAt }
       this.keep(later)
       this.deps.postponed(later)
+      if (closedSince === undefined) return
+      // The try before, if that found the way closed too.
+      const triedAt = wait.fireAt - RETRY_MS
+      if (now - closedSince >= HELD_UP_MS && triedAt - closedSince < HELD_UP_MS) this.deps.heldUp(later)
       return
     }
     this.cancel(paneId)
