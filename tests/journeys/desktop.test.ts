@@ -209,6 +209,12 @@ test('undo changes the field with the keyboard and no other', async () => {
   expect(await texts()).toEqual(['заметка', ''])
   await notes.press('Control+z')
   expect(await texts()).toEqual(['', ''])
+
+  await page.keyboard.insertText('заметка')
+  await chat.evaluate((field) => Object.assign(field.style, { opacity: 0 }))
+  await chat.pressSequentially('A')
+  for (const _ of [1, 2]) await notes.press('Control+z')
+  expect(await texts()).toEqual(['', ''])
   await page.evaluate(`for (const field of document.querySelectorAll('textarea')) field.remove()`)
 })
 
@@ -235,8 +241,11 @@ test('a question that came while its window was minimised stands before the wind
   await soon(async () => expect(await titleOnTop()).toBe('Вопрос'))
   // There he may look at what it is about, and work on.
   await page.evaluate(`addEventListener('keydown', ({ key }) => (document.body.dataset.pressed = key))`)
-  await onScreen(display.name, 'xdotool', 'mousemove', '110', '550', 'click', '1')
-  await soon(async () => expect(await titleInFront()).toBe('Проба'))
+  await soon(async () => {
+    // A click that comes before the window is drawn again goes to the desktop.
+    await onScreen(display.name, 'xdotool', 'mousemove', '110', '550', 'click', '1')
+    expect(await titleInFront()).toBe('Проба')
+  })
   await onScreen(display.name, 'xdotool', 'key', 'a')
   await soon(async () => expect(await page.evaluate('document.body.dataset.pressed')).toBe('a'))
   expect(await titleOnTop()).toBe('Вопрос')

@@ -48,8 +48,11 @@ export function guardPage({ mac, withholds, leave }: GuardDeps): void {
   addEventListener('wheel', (event) => event.ctrlKey && keepFromBrowser(event), { capture: true, passive: false })
 
   // The browser has one list of changes for all fields of a page, and would take back what was typed in another one.
+  // Where nobody sees it, as in the field behind a terminal, nothing is lost, and what lies below can be taken back next.
   const keepOthersText = (event: InputEvent) => {
-    if (event.inputType.startsWith('history') && event.target !== document.activeElement) event.preventDefault()
+    const field = event.target as Element
+    if (!event.inputType.startsWith('history') || field === document.activeElement) return
+    if (field.checkVisibility({ opacityProperty: true })) event.preventDefault()
   }
   addEventListener('beforeinput', keepOthersText, true)
 
