@@ -54,7 +54,7 @@ export function createContinuation({ shell, terminals, harness, paneHands, conve
   harness.on('claudeHook', ({ paneId, event, transcriptPath }) => {
     if (event === 'Stop') void conversations.panes.noteFile(paneId, transcriptPath)
   })
-  terminals.on('conversationChanged', (paneId) => turns.drop(paneId))
+  for (const event of ['conversationChanged', 'removed'] as const) terminals.on(event, (paneId) => turns.drop(paneId))
   terminals.on('spawned', (launch) => continuation.resume(launch.options, locate.isLost(launch)))
   terminals.on('adopted', (paneId) => turns.outlived(paneId) && harness.leftAtWork(paneId))
   terminals.on('input', (paneId, _data, typesText) => typesText && continuation.userInput(paneId))

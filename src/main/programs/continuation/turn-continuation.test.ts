@@ -59,6 +59,10 @@ beforeEach(() => {
       expect: () => () => {},
       async change(_command, { paneId }) {
         raised.push(`${paneId} anew`)
+        if (refusal) {
+          alive.delete(paneId)
+          return false
+        }
         continuation.resume(pane, false)
         return true
       },
@@ -151,6 +155,16 @@ test('an agent that has to start anew in the middle of its turn goes on by itsel
   expect(await continuation.restart('p')).toBe(true)
   await wait(5000)
   expect([raised, typed]).toEqual([['p anew'], ['Продолжай']])
+})
+
+test('an agent whose new start is refused in the middle of its turn goes on once it starts', async () => {
+  pending.clear()
+  refusal = { ok: false, reason: 'программа в терминале не запустилась' }
+  expect(await continuation.restart('p')).toBe(false)
+  alive.add('p')
+  continuation.resume(pane, false)
+  await wait(5000)
+  expect(typed).toEqual(['Продолжай'])
 })
 
 test.each(['vim', undefined])(

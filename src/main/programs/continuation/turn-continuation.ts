@@ -88,12 +88,13 @@ export class TurnContinuation {
 
   /** The pane's program has to start anew, perhaps in the middle of a turn. False when none starts. */
   async restart(paneId: string): Promise<boolean> {
-    const { turns, paneHands, userProgram } = this.deps
+    const { turns, terminals, paneHands, userProgram } = this.deps
     // An editor, say: it would end with all that is not saved.
     const isTaken = (await userProgram(paneId)) !== ''
     if (!isTaken) turns.interrupted(paneId)
     const restarted = !isTaken && (await paneHands.change('respawnPane', { paneId }).catch(() => false))
-    if (!restarted) turns.drop(paneId)
+    // Its program may have ended for one that was refused: then the next to start goes on.
+    if (!restarted && terminals.has(paneId)) turns.drop(paneId)
     return restarted
   }
 
