@@ -222,10 +222,14 @@ test('an agent that is cut off at work goes on with its task by the new way, and
   await page.locator(`[data-pane-id="${paneId}"] .xterm-helper-textarea`).focus()
   await page.keyboard.type('и ещё')
   await screenShows(page, paneId, 'и ещё')
-  await page.evaluate(async (link) => {
+  const proxyId = await page.evaluate(async (link) => {
     const { added } = await yelto.netAddProxies(link)
-    await yelto.netSetPolicy({ mode: 'strict', defaultProxyId: added[0]?.id })
+    // The settings ask for the proxy only then.
+    await yelto.netSetPolicy({ mode: 'strict', defaultProxyId: '' })
+    return added[0]?.id
   }, socks.link)
+  await screenShows(page, paneId, 'Защита сети: прямые')
+  await page.evaluate((defaultProxyId) => yelto.netSetPolicy({ defaultProxyId }), proxyId)
   const typed = ({ input }: AgentRun) => input().map(({ data }) => data)
   const goesOn = (run: AgentRun) => typed(run).join('').includes('Продолжай')
   const next = await until('its next program', () => user.agents.runs('claude').find(goesOn), 60_000)

@@ -77,7 +77,6 @@ test.each([
   async function turn(request: string, reply: string) {
     const { requests, quit } = createWorkspaceAgents({
       continuation: { goesOn: () => false, isOffered: () => false },
-      renewal: { goesOn: () => false },
       sleep: { leavesWork: () => false },
       limitFallback: { goesOn: () => false },
       stored: { on: () => () => {}, state: noWorkspaces },

@@ -93,7 +93,6 @@ test.each([
     const shell = { broadcast() {}, inPage }
     const { requests, quit } = createWorkspaceAgents({
       continuation: { goesOn: () => false, isOffered: () => false },
-      renewal: { goesOn: () => false },
       sleep: { leavesWork: () => false },
       limitFallback: { goesOn: () => false },
       stored: { on: () => () => {}, state: noWorkspaces },

@@ -30,7 +30,6 @@ function startWith(task: object, mode: WorkspaceAgentMode, leavesWork = () => fa
     network: { envForProvider: async () => ({}) },
     harness: { on, statusEventOf: () => undefined } as never,
     continuation: { goesOn: () => false, isOffered: () => false },
-    renewal: { goesOn: () => false },
     sleep: { leavesWork: () => leavesWork() },
     limitFallback: { goesOn: () => false },
     paneHands: { on: () => () => {}, submit: async () => ({ ok: true }) },

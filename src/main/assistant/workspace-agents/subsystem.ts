@@ -9,7 +9,6 @@ import type { LimitFallback } from '#main/programs/limit-fallback'
 import type { Network } from '#main/programs/network'
 import { findEngine } from '#main/programs/one-shot'
 import type { PaneHands } from '#main/programs/pane-hands'
-import type { Renewal } from '#main/programs/renewal'
 import type { Sleep } from '#main/programs/sleep'
 import type { Terminals } from '#main/programs/terminals'
 import type { Voice } from '#main/voice'
@@ -41,7 +40,6 @@ export interface WorkspaceAgentsSubsystemDeps {
     | 'on'
   >
   continuation: Pick<Continuation, 'goesOn' | 'isOffered'>
-  renewal: Pick<Renewal, 'goesOn'>
   sleep: Pick<Sleep, 'leavesWork'>
   limitFallback: Pick<LimitFallback, 'goesOn'>
   paneHands: Pick<PaneHands, 'submit' | 'on'>
@@ -55,7 +53,7 @@ interface WorkspaceAgentsEvents {
 
 export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
   const { settings, stored, shell, terminals, network, harness, paneHands, speaker } = deps
-  const { continuation, renewal, sleep, limitFallback } = deps
+  const { continuation, sleep, limitFallback } = deps
   const events = createEvents<WorkspaceAgentsEvents>('workspace-agents')
   const dir = yeltoPath('yelt-agent')
   let service: WorkspaceAgents | undefined
@@ -103,7 +101,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       willContinue: harness.willContinue,
       leavesWork: sleep.leavesWork,
       awaitsReset: limitFallback.goesOn,
-      goesOn: (paneId) => continuation.goesOn(paneId) || renewal.goesOn(paneId),
+      goesOn: continuation.goesOn,
       alive: terminals.has,
       programIn: harness.programInTerminal,
       async essence(paneId) {

@@ -63,7 +63,6 @@ beforeAll(async () => {
     settings,
     shell,
     continuation: { goesOn: () => false, isOffered: () => false },
-    renewal: { goesOn: () => false },
     sleep: { leavesWork: () => false },
     limitFallback: { goesOn: () => false },
     paneHands,

@@ -93,6 +93,8 @@ export function createContinuation({ shell, terminals, harness, paneHands, conve
     goesOn: (paneId: string) => continuation.isRunning(paneId) || turns.pendingIds().includes(paneId),
     /** The user is asked whether the pane's turn, which the end of the application has cut off, is to go on. */
     isOffered: (paneId: string) => turns.offers().some((offer) => offer.paneId === paneId),
+    /** The pane's program is about to be ended: the next one goes on with the turn that is under way. */
+    keepTurn: (paneId: string) => turns.interrupted(paneId),
     /** Starts the pane's program anew, which goes on with the turn that is under way. False when none starts. */
     restart: (paneId: string) => continuation.restart(paneId),
     /** Keeps the turns that are under way for the next start, whatever happens to them; answers their number. */

@@ -1,1 +1,1 @@
-export { createRenewal, type Renewal } from './subsystem.ts'
+export { createRenewal } from './subsystem.ts'

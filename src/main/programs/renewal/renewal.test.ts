@@ -7,111 +7,83 @@ import type { Harness } from '#main/programs/harness'
 import { createPaneHands } from '#main/programs/pane-hands'
 import { createTestTerminals, until } from '#main/programs/terminals/testing'
 import { createEvents } from '#shared/base'
-import type { AgentStatus } from '#shared/programs/harness'
 import { createRenewal, type RenewalDeps } from './subsystem.ts'
 
-test('agents that a closed network cuts off end at once and go on by the new way; terminals are only told', async () => {
+test('agents that a closed network cuts off start anew, or with the next choice where they have no way; terminals are only told', async () => {
   const network = createEvents<{ choicesChanged: [] }>('network')
-  const statuses: Record<string, AgentStatus> = {
-    busy: 'working',
-    asks: 'waiting',
-    free: 'idle',
-    refused: 'working',
-    ssh: 'working',
-  }
-  let asking: string | undefined = 'asks'
-  const agents = Object.keys(statuses).map((paneId) => ({ paneId, agent: 'claude' }))
+  const terminals = createEvents<{ spawned: [launch: { options: { paneId: string } }] }>('terminals')
   const steps: string[] = []
-  const goingOn: string[] = []
-  const deps = {
+  const told = new Map<string, string>()
+  let cutOff = ['agent', 'ssh', 'ending', 'sh']
+  let hasWay = false
+  createRenewal({
     network: {
       on: network.on,
-      panesBehind: () => [],
-      panesCutOff: () => [...agents, { paneId: 'sh', agent: 'shell' }],
+      choices: () => '',
+      panesCutOff: () => cutOff.map((paneId) => ({ paneId, agent: paneId === 'sh' ? 'shell' : 'claude' })),
     },
     terminals: {
-      kill: (paneId: string) => {
-        steps.push(`kill ${paneId}`)
-        if (renewal.goesOn(paneId)) goingOn.push(paneId)
-        // What the agent did is known only as long as it runs.
-        statuses[paneId] = 'idle'
-        if (paneId === asking) asking = undefined
-      },
-      isEnding: () => true,
-      notePane: vi.fn(),
-      on: () => () => {},
+      on: terminals.on,
+      isEnding: (paneId: string) => paneId === 'ending',
+      kill: (paneId: string) => steps.push(`kill ${paneId}`),
+      notePane: (paneId: string, text: string) => told.set(paneId, text),
     },
     harness: {
       on: () => () => {},
-      statusOf: (paneId: string) => statuses[paneId],
       isGuessed: (paneId: string) => paneId === 'ssh',
-      awaitsAnswer: (paneId: string) => paneId === asking,
-      prompts: { begunText: () => '', asksHuman: () => false },
+      prompts: { begunText: () => '' },
       queuedIn: async () => [],
     },
     paneHands: {
-      on: () => () => {},
-      expect: () => () => {},
       ending: async () => () => {},
-      ensure: async (paneId: string) => ({ ok: paneId !== 'refused' }),
-      submit: async (paneId: string, text: string) => {
-        steps.push(`${paneId}: ${text}`)
-        return { ok: true }
+      async ensure(paneId: string) {
+        steps.push(`start ${paneId}`)
+        return { ok: hasWay }
       },
     },
-  } as unknown as RenewalDeps
-  const renewal = createRenewal(deps)
-  network.emit('choicesChanged')
-  expect(steps).toEqual(['kill busy', 'kill asks', 'kill free', 'kill refused', 'kill ssh'])
-  await vi.waitFor(() => expect(steps).toHaveLength(7))
-  expect(steps.slice(5)).toEqual([expect.stringMatching(/^busy: Продолж/), expect.stringMatching(/^asks: Продолж/)])
-  expect(goingOn).toEqual(['busy', 'asks', 'refused'])
-  await vi.waitFor(() => expect(goingOn.filter(renewal.goesOn)).toEqual([]))
-  const told = new Map(vi.mocked(deps.terminals.notePane).mock.calls.map(([paneId, text]) => [paneId, text]))
-  expect(told.get('sh')).toContain('ходит в сеть напрямую')
-  expect(['busy', 'ssh'].map((paneId) => told.get(paneId)?.includes('Беседа сохранится'))).toEqual([true, false])
-})
-
-test('who goes on himself in an agent that starts anew does not have it go on with the old task too', async () => {
-  const network = createEvents<{ choicesChanged: [] }>('network')
-  const terminals = createEvents<{ input: [paneId: string, data: string, typesText: boolean] }>('terminals')
-  let isAsked = true
-  const expected = { over: vi.fn() }
-  const notePane = vi.fn()
-  const submit = vi.fn(
-    (_paneId: string, _text: string, { signal }: { signal: AbortSignal }) =>
-      new Promise((resolve) => signal.addEventListener('abort', () => resolve({ ok: false, reason: 'остановлено' }))),
-  )
-  createRenewal({
-    network: { on: network.on, panesCutOff: () => [{ paneId: 'p', agent: 'claude' }] },
-    terminals: { on: terminals.on, isEnding: () => true, kill() {}, notePane },
-    harness: {
-      on: () => () => {},
-      statusOf: () => 'working',
-      isGuessed: () => false,
-      awaitsAnswer: () => false,
-      prompts: { begunText: () => '', asksHuman: () => isAsked },
-      queuedIn: async () => [],
-    },
-    paneHands: {
-      on: () => () => {},
-      expect: () => expected.over,
-      ending: async () => () => {},
-      ensure: async () => ({ ok: true }),
-      submit,
-    },
+    // What the agent did is known only as long as it runs.
+    continuation: { keepTurn: (paneId: string) => steps.push(`keep ${paneId}`) },
   } as unknown as RenewalDeps)
   network.emit('choicesChanged')
-  await vi.waitFor(() => expect(submit).toHaveBeenCalled())
-  const { signal } = submit.mock.calls[0]![2]
-  // He answers what the program asks at its start.
-  terminals.emit('input', 'p', '1', true)
-  isAsked = false
-  terminals.emit('input', 'other', 'a', true)
-  expect([signal.aborted, expected.over.mock.calls.length]).toEqual([false, 0])
-  terminals.emit('input', 'p', 'сначала тесты', true)
-  await vi.waitFor(() => expect(expected.over).toHaveBeenCalledOnce())
-  expect(notePane).toHaveBeenCalledExactlyOnceWith('p', expect.stringContaining('Беседа сохранится'))
+  expect(steps.splice(0)).toEqual(['keep agent', 'kill agent', 'keep ssh', 'kill ssh'])
+  await vi.waitFor(() => expect(steps).toEqual(['start agent', 'start ssh']))
+  expect(told.get('sh')).toContain('ходит в сеть напрямую')
+  expect(['agent', 'ssh'].map((paneId) => told.get(paneId)?.includes('Беседа сохранится'))).toEqual([true, false])
+
+  cutOff = []
+  hasWay = true
+  // The user has started this one himself.
+  terminals.emit('spawned', { options: { paneId: 'ssh' } })
+  network.emit('choicesChanged')
+  network.emit('choicesChanged')
+  expect(steps.slice(2)).toEqual(['start agent'])
+})
+
+test('an agent whose start is refused while the user chooses another way starts by that one', async () => {
+  const network = createEvents<{ choicesChanged: [] }>('network')
+  let choices = 'no proxy'
+  const tried: string[] = []
+  createRenewal({
+    network: { on: network.on, choices: () => choices, panesCutOff: () => [{ paneId: 'p', agent: 'claude' }] },
+    terminals: { on: () => () => {}, isEnding: () => false, kill() {}, notePane() {} },
+    harness: {
+      on: () => () => {},
+      isGuessed: () => false,
+      prompts: { begunText: () => '' },
+      queuedIn: async () => [],
+    },
+    paneHands: {
+      ending: async () => () => {},
+      async ensure() {
+        tried.push(choices)
+        choices = 'a proxy'
+        return { ok: tried.length > 1 }
+      },
+    },
+    continuation: { keepTurn() {} },
+  } as unknown as RenewalDeps)
+  network.emit('choicesChanged')
+  await vi.waitFor(() => expect(tried).toEqual(['no proxy', 'a proxy']))
 })
 
 test('an agent that was cut off is followed by a new one, which gets what the user was just typing, and he hears what has ended', async () => {
@@ -135,7 +107,7 @@ test('an agent that was cut off is followed by a new one, which gets what the us
   const prompts = { begunText: () => 'чер' }
   const status = { on: () => () => {}, statusOf: () => 'idle', isGuessed: () => false, awaitsAnswer: () => false }
   const queuedIn = async () => ['сначала тесты']
-  const harness = { ...status, prompts, queuedIn } as unknown as RenewalDeps['harness']
+  const harness = { ...status, prompts, queuedIn } as unknown as Harness
   const paneHands = createPaneHands({
     runsIn: async () => 'vite',
     shell: { inPage: fakePage({ ensurePane }) },
@@ -146,12 +118,13 @@ test('an agent that was cut off is followed by a new one, which gets what the us
   const panesCutOff = () => [{ paneId: 'p', agent: 'claude' }]
   const network = {
     on,
+    choices: () => '',
     panesBehind: () => [],
     panesCutOff,
     accountOfPane: () => undefined,
     getAccount: () => undefined,
   }
-  createRenewal({ network, terminals, harness, paneHands, continuation: { restart: async () => true } })
+  createRenewal({ network, terminals, harness, paneHands, continuation: { restart: async () => true, keepTurn() {} } })
   start()
   await until(() => terminals.mirror.screen('p').includes('up'))
   const started: string[] = []
@@ -174,7 +147,7 @@ test('whose further account is signed out hears where to sign in: the program wo
       accountOfPane: (paneId: string) => paneId,
       getAccount: (name: string) => ({ name, builtin: name === 'main' }),
     },
-    terminals: { notePane },
+    terminals: { on: () => () => {}, notePane },
     harness,
   } as unknown as RenewalDeps
   createRenewal(deps)
@@ -194,6 +167,7 @@ test('agents that the user has start anew go on with their turns; one that we do
   const on = () => () => {}
   const { requests } = createRenewal({
     network: { on, panesBehind: () => ['busy', 'left', 'ssh'] },
+    terminals: { on },
     harness: { on, isGuessed: (paneId: string) => paneId === 'ssh' },
     paneHands: { change },
     continuation: { restart },
