@@ -6,7 +6,6 @@ import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeEach } from 'vitest'
 import type { AgentStatusEvent } from '#shared/programs/harness'
-import type { PtyDataEvent } from '#shared/programs/terminals'
 import type { AgentProgram } from '../../agents/home.ts'
 import { until } from './application.ts'
 import { filesIn } from './files.ts'
@@ -58,14 +57,15 @@ export function createAgentUser() {
     async launchPane(page: Page, paneId: string, options: { agent: string; accountId?: string }) {
       const told = await page.evaluateHandle(
         (pane) => {
-          const pieces: PtyDataEvent[] = []
-          yelto.onPtyData((piece) => void pieces.push(piece))
+          const texts: (string | undefined)[] = []
+          yelto.onPtyData(({ data }) => void texts.push(data))
+          yelto.onPtyExit(({ refusal }) => void texts.push(refusal))
           yelto.ptySpawn(pane)
-          return pieces
+          return texts
         },
         { paneId, workspaceId: 'w1', cwd: user.agents.project, ...options },
       )
-      return () => told.evaluate((pieces) => pieces.map(({ data }) => data).join(''))
+      return () => told.evaluate((texts) => texts.join(''))
     },
     /** The texts of all files that the application wrote. */
     traces(): string {

@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createMemoryKeychain } from '#desktop'
 import { createTestTerminals, TestPage, type TestTerminals, testSettings } from '#main/programs/terminals/testing'
-import type { PtyDataEvent } from '#shared/programs/terminals'
 import { createNetwork, type Network } from './subsystem.ts'
 
 let folder: string
@@ -42,15 +41,7 @@ afterEach(async () => {
 })
 
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000 })
-const told = (text: string) =>
-  eventually(() =>
-    expect(
-      page
-        .payloads<PtyDataEvent>('pty:data')
-        .map(({ data }) => data)
-        .join(),
-    ).toContain(text),
-  )
+const told = (text: string) => eventually(() => expect(JSON.stringify(page.sent)).toContain(text))
 const start = (agent: string, customCommand: string, accountId?: string, byUser?: boolean) =>
   terminals.requests['pty:spawn']({
     paneId: 'p',

@@ -7,7 +7,6 @@ import { DEFAULT_SIZE } from './emulator.ts'
 import type { PaneSize, TerminalEvents } from './events.ts'
 import type { Launch, LaunchStage } from './launch.ts'
 import type { ScrollbackMirror } from './mirror.ts'
-import { ownLine, yellow } from './notes.ts'
 import type { PageSender } from './page-watchers.ts'
 import type { PaneOutput } from './pane-output.ts'
 import { resizePane } from './pane-size.ts'
@@ -118,7 +117,7 @@ export class Launcher {
       if (!wanted()) return
       const refusal = await stage.run(launch)
       trace.mark(stage.name)
-      if (refusal && wanted()) return this.refuse(paneId, yellow(refusal.refuse), refusal.missing)
+      if (refusal && wanted()) return this.refuse(paneId, refusal.refuse, refusal.missing)
     }
     if (!wanted()) return
 
@@ -146,10 +145,9 @@ export class Launcher {
     this.deps.events.emit('released', paneId)
   }
 
-  private showFailure(paneId: string, reason: string, missing?: string) {
-    const { pages } = this.deps
+  private showFailure(paneId: string, refusal: string, missing?: string) {
     // What helps to install a program stands in the pane itself, and would be untrue above the one that starts then.
-    if (!missing) pages.broadcast('pty:data', { paneId, data: ownLine(reason) })
-    pages.broadcast('pty:exit', { paneId, exitCode: 1, ...(missing && { missing }) })
+    const reason = missing ? { missing } : { refusal }
+    this.deps.pages.broadcast('pty:exit', { paneId, exitCode: 1, ...reason })
   }
 }

@@ -153,9 +153,9 @@ test('what is typed while a start is prepared reaches the program, also a later 
 })
 
 test.each([
-  { name: 'a stage that refuses', block: 'Нет сети', text: '\r\n\x1b[33mНет сети\x1b[0m\r\n' },
-  { name: 'a stage that fails', block: undefined, text: '\r\nНе удалось запустить панель: сломано\r\n' },
-])('$name ends the pane with its reason', async ({ block, text }) => {
+  { name: 'a stage that refuses', block: 'Нет сети', refusal: 'Нет сети' },
+  { name: 'a stage that fails', block: undefined, refusal: 'Не удалось запустить панель: сломано' },
+])('$name ends the pane with its reason', async ({ block, refusal }) => {
   const page = new TestPage()
   terminals = createTestTerminals([page])
   const later = vi.fn()
@@ -167,10 +167,7 @@ test.each([
   terminals.on('released', released)
   terminals.requests['pty:spawn'](command('t1', 'echo RAN'))
   await until(() => ended(page, 't1'))
-  expect(page.sent).toEqual([
-    ['pty:data', { paneId: 't1', data: text }],
-    ['pty:exit', { paneId: 't1', exitCode: 1 }],
-  ])
+  expect(page.sent).toEqual([['pty:exit', { paneId: 't1', exitCode: 1, refusal }]])
   expect(terminals.has('t1')).toBe(false)
   expect(later).not.toHaveBeenCalled()
   expect(released).toHaveBeenCalledExactlyOnceWith('t1')
@@ -227,10 +224,8 @@ test('a saved pane whose id is not a safe file name is told why it does not star
   const launching = vi.fn()
   terminals.on('launching', launching)
   withForms('pty:spawn', terminals.requests['pty:spawn'])([command('../t1', 'echo RAN')], page.page)
-  expect(page.sent).toEqual([
-    ['pty:data', { paneId: '../t1', data: expect.stringContaining('недопустимый идентификатор') }],
-    ['pty:exit', { paneId: '../t1', exitCode: 1 }],
-  ])
+  const refusal = expect.stringContaining('недопустимый идентификатор')
+  expect(page.sent).toEqual([['pty:exit', { paneId: '../t1', exitCode: 1, refusal }]])
   expect(launching).not.toHaveBeenCalled()
 })
 

@@ -12,6 +12,8 @@ export interface ProgramEnd {
   exitCode: number
   /** the signal that ended it, such as "SIGKILL" */
   signal?: string
+  /** It never began: why, for the user. */
+  refusal?: string
   /** It never began: this agent program is not installed. */
   missing?: string
 }

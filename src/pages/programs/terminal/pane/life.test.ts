@@ -162,16 +162,17 @@ describe('what a pane finds when it opens', () => {
     expect(bridge.ptySpawn).not.toHaveBeenCalled()
   })
 
-  test('a start that is refused at once: the reason stands above the exit line', async () => {
+  test.each(['at once', 'out of sight before'])('a start refused %s: why, above the exit line', async (when) => {
+    const refused = { exitCode: 1, refusal: 'Нужен VPN' }
+    if (when !== 'at once') usePaneRuntimeStore.getState().noteExit('p1', refused)
     const { text } = await open({
       bridge: {
         ptySpawn() {
-          main.emit('onPtyData', { paneId: 'p1', data: 'refused' })
-          main.emit('onPtyExit', { paneId: 'p1', exitCode: 1 })
+          main.emit('onPtyExit', { paneId: 'p1', ...refused })
         },
       },
     })
-    expect(text()).toBe('refused\n— процесс завершён (код 1) —')
+    expect(text()).toBe('\nНужен VPN\n\n— процесс завершён (код 1) —')
   })
 
   test('a program that ends while the pane asks for it: its exit, and nothing starts', async () => {

@@ -11,6 +11,7 @@ const RESPAWN_CHECK_MS = 1000
 
 export const dimLine = (text: string): string => `\r\n\x1b[2m─── ${text} ───\x1b[0m\r\n`
 const greyLine = (text: string): string => `\r\n\x1b[90m— ${text} —\x1b[0m\r\n`
+const refusalLine = (reason: string): string => `\r\n\x1b[33m${reason}\x1b[0m\r\n`
 const exitLine = ({ exitCode, signal }: ProgramEnd): string =>
   greyLine(signal ? `процесс завершён сигналом ${signal}` : `процесс завершён (код ${exitCode})`)
 const interruptedLine = (pane: Pane): string =>
@@ -152,6 +153,7 @@ export function createProcess(core: PaneCore): Process {
       earlyExit = event
       return
     }
+    if (event.refusal) output.say(refusalLine(event.refusal))
     if (state.sleeping && respawnTimer === undefined) return
     output.say(PROGRAM_GONE)
     core.sleep.interruptWake()
@@ -225,6 +227,7 @@ export function createProcess(core: PaneCore): Process {
     const saved = await loadHistory()
     if (state.disposed) return
     writeHistory(saved)
+    if (ended.refusal) term.write(refusalLine(ended.refusal))
     if (!ended.missing) term.write(exitLine(ended))
     state.exited = true
     page.show({ ended })
