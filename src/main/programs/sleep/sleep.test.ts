@@ -36,6 +36,8 @@ let program: string | undefined
 let isAtWork: boolean
 /** its turn has lost the connection */
 let isBrokenOff: boolean
+/** the agent, which leaves the pane to a shell */
+let hasLeft: boolean
 let answer: string
 let given: (string | undefined)[]
 const attentionPush = vi.fn()
@@ -70,6 +72,7 @@ const createSleeper = (over = terminals) =>
         draftOf: () => draft,
         asksHuman: () => false,
         promptReady: () => true,
+        agentEnded: async () => hasLeft,
       },
     },
     paneHands,
@@ -108,6 +111,7 @@ beforeEach(() => {
   program = ''
   isAtWork = false
   isBrokenOff = false
+  hasLeft = false
   answer = ''
   given = []
   behind = []
@@ -254,6 +258,21 @@ describe.runIf(process.platform === 'linux')('what an agent has sent away', () =
     expect(await sleeping.requests['pty:job'](PANE)).toBe('')
     expect(await idle()).toEqual([PANE])
   })
+})
+
+test('what Claude Code has left going after its turn is told until it ends, or Claude Code leaves', async () => {
+  start()
+  await shows('hello')
+  const stop = (goesOnLater: boolean) => hook({ paneId: PANE, event: 'Stop', transcriptPath: '', goesOnLater })
+  const told = () => sleeping.running(() => true)
+  stop(true)
+  expect(await sleeping.requests['pty:job'](PANE)).toBe('работа в фоне')
+  expect(await told()).toEqual([[PANE, 'работа в фоне']])
+  hasLeft = true
+  expect(await told()).toEqual([])
+  hasLeft = false
+  stop(false)
+  expect(await told()).toEqual([])
 })
 
 test.each<[string | undefined, unknown[]]>([

@@ -40,7 +40,7 @@ export interface SleepDeps {
     'on' | 'statusOf' | 'showsWork' | 'awaitsAnswer' | 'sessionOf' | 'willContinue' | 'userProgram' | 'lastExchange'
   > & {
     attention: Pick<Harness['attention'], 'attentionPush'>
-    prompts: Pick<Harness['prompts'], 'hasDraft' | 'draftOf' | 'asksHuman' | 'promptReady'>
+    prompts: Pick<Harness['prompts'], 'hasDraft' | 'draftOf' | 'asksHuman' | 'promptReady' | 'agentEnded'>
   }
   paneHands: Pick<PaneHands, 'on' | 'renewBy' | 'relaunch'>
   limitFallback: Pick<LimitFallback, 'isWaiting'>
@@ -109,9 +109,15 @@ export function createSleep(deps: SleepDeps) {
    * of the manual is no work. '' when nothing would end, undefined when that can't be told.
    */
   async function programIn(paneId: string): Promise<string | undefined> {
+    // The pane may end during the look.
+    const goesOn = goingOn.has(paneId)
     const program = await harness.userProgram(paneId)
     if (program && !isMultiplexer(program) && !isViewer(program)) return program
-    return (await jobIn(paneId)) || (program === undefined ? undefined : '')
+    const job = await jobIn(paneId)
+    if (job) return job
+    // Only Claude Code tells of its timers, and of jobs where the system lists none. They end when it leaves.
+    if (goesOn && !(await harness.prompts.agentEnded(paneId))) return 'работа в фоне'
+    return program === undefined ? undefined : ''
   }
   const runsIn = (paneId: string): Promise<string | undefined> =>
     withDeadline(programIn(paneId), LOOK_MS, () => undefined).catch(() => undefined)
