@@ -116,6 +116,10 @@ test('what an agent wrote into the note meanwhile is replaced only when the user
   notes.set('План', 'план агента')
   await press('Сохранить')
   await press('Отмена')
+  // It has become too long for the editor.
+  agentMemoryRead.mockRejectedValueOnce(new Error('Файл слишком велик'))
+  await press('Сохранить')
+  await press('Отмена')
   expect([notes.get('План'), editor('План').value]).toEqual(['план агента', 'новый план'])
   await press('Сохранить')
   await press('Записать')

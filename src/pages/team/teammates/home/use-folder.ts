@@ -50,9 +50,8 @@ export function useFolder<Entry>(folder: HomeFolder<Entry>, agentId: string, onC
     }
   }
 
-  /** For a file that can't be read, what is known of it. */
-  const textOnDisk = async (name: string, known = '') =>
-    (await Promise.resolve(folder.read(agentId, name)).catch(() => undefined)) ?? known
+  /** Nothing when it can't be read. */
+  const textOnDisk = (name: string) => Promise.resolve(folder.read(agentId, name)).catch(() => undefined)
 
   const read = (name: string) =>
     attempt(async () => {
@@ -88,11 +87,12 @@ export function useFolder<Entry>(folder: HomeFolder<Entry>, agentId: string, onC
       attempt(async () => {
         if (!open) return
         const { name, text, stored } = open
-        const found = await textOnDisk(name, stored)
+        // What can't be read is not what he has opened.
+        const found = await textOnDisk(name)
         const isNewer = found !== stored && found !== text
         if (isNewer && !(await askUser({ text: folder.texts.overwrite, confirm: 'Записать', danger: true }))) return
         await folder.write(agentId, name, text)
-        const saved = await textOnDisk(name, text) // a skill may have got its head
+        const saved = (await textOnDisk(name)) ?? text // a skill may have got its head
         const isWhole = saved.endsWith(text)
         setOpen((file) =>
           file?.name === name ? { name, text: isWhole && file.text === text ? saved : file.text, stored: saved } : file,
