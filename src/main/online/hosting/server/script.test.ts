@@ -225,6 +225,14 @@ def receive_project(target):
     expect(await url()).toBe('DATABASE_URL=x\n')
   })
 
+  it('a database that is only busy runs on when it is asked for again', async () => {
+    await host('db add busy --kind redis')
+    await shell('rm /run/docker-stand-in/calls')
+    const busy = 'globals().update(POLL=0, answers=iter([False, True]), addon_ready=lambda *_: next(answers))'
+    await callOn(server, [busy, 'add_addon("busy", "redis", None)'])
+    expect(await shell('cat /run/docker-stand-in/calls')).toMatch(/^(?:ps .*\n)+$/)
+  })
+
   it.concurrent('publishes a site, updates it, goes back and removes it', async () => {
     const first = await host('deploy site', site('one'))
     expect(first.lines).toEqual(['Принимаю проект...', 'Проект: сайт без сервера', `Готово: http://site.${SERVER}`])

@@ -8,7 +8,7 @@ import time
 from .commands import run, run_streamed
 from .containers import LOG_OPTIONS, NETWORK, container_state, logs_tail, remove_container
 from .output import Failure, say
-from .starting import clear_cut_off, recreate
+from .starting import POLL, WAIT, clear_cut_off, recreate
 from .state import app_lock, app_path, check_name, find_app, read_json, write_file, write_json
 from .variables import keep_variables, read_env, variables_before, write_env
 
@@ -78,6 +78,16 @@ def addon_ready(name, kind, password):
     return kind == "postgres" or "PONG" in answer
 
 
+def addon_answers(name, kind, password):
+    """Whether it is ready, if only after a while: it may be busy, or still read its data."""
+    deadline = time.monotonic() + WAIT
+    while not addon_ready(name, kind, password):
+        if container_state(addon_container(name, kind)) != "running" or time.monotonic() > deadline:
+            return False
+        time.sleep(POLL)
+    return True
+
+
 def postgres_env(name):
     return app_path(name, "addons", "postgres.env")
 
@@ -106,13 +116,8 @@ def start_addon(name, kind, password):
     else:
         command += [addon["image"], "redis-server", "--appendonly", "yes", "--requirepass", password]
     run_streamed(command, limit=900)
-    for _ in range(45):
-        if addon_ready(name, kind, password):
-            return
-        if container_state(container) != "running":
-            break
-        time.sleep(2)
-    raise Failure("ADDON_FAILED", addon["title"] + " не запустился", logs_tail(container))
+    if not addon_answers(name, kind, password):
+        raise Failure("ADDON_FAILED", addon["title"] + " не запустился", logs_tail(container))
 
 
 def add_addon(name, kind, app):
@@ -121,7 +126,7 @@ def add_addon(name, kind, app):
     entry = addons.setdefault(kind, {"password": password, "createdAt": int(time.time())})
     write_addons(name, addons)
     title = ADDONS[kind]["title"]
-    if addon_ready(name, kind, entry["password"]):
+    if addon_answers(name, kind, entry["password"]):
         say(title + " уже работает")
     else:
         say("Запускаю {}...".format(title))

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 24
+VERSION = 25
 
 writing = threading.Lock()
 
