@@ -17,7 +17,7 @@ export function installNodeScript(path: string, text: string): void {
 }
 
 /** The words that start such a script. They hold for programs that are running already when the application is updated. */
-export function nodeCommand(script: string): string[] {
+export function nodeCommand(script: string): [command: string, ...args: string[]] {
   if (!platform.isWindows) return ['/bin/sh', launcher(), script]
   return [platform.findExecutable('node', process.env) ? 'node' : process.execPath, script]
 }

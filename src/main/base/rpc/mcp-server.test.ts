@@ -210,3 +210,12 @@ test('through the bridge a program outlives a restart of the application', async
   publish()
   expect(await patient).toMatchObject({ content: [{ type: 'text' }] })
 })
+
+test('the bridge also starts after an upgrade has removed the Node.js of the application', async () => {
+  const { execPath } = process
+  process.execPath = join(folder, 'gone')
+  const { env, ...entry } = stdioServerEntry({ url: server.urlFor(TOKEN) })
+  process.execPath = execPath
+  const client = await connect(new StdioClientTransport({ ...entry, env: { ...env, PATH: dirname(execPath) } }))
+  expect((await client.listTools()).tools).toHaveLength(4)
+})

@@ -1,4 +1,5 @@
-import { globalPath, installScript } from '#main/base/platform'
+import { globalPath, installNodeScript, nodeCommand } from '#main/base/platform'
+import { platform } from '#shared/platform'
 import bridgeScript from './scripts/mcp-bridge.cjs?raw'
 
 /** An MCP server that a program starts itself, as its configuration names it. */
@@ -12,15 +13,16 @@ interface StdioServerEntry {
 /** The script that carries MCP messages between a program's pipes and one of our servers. */
 function ensureBridgeScript(): string {
   const path = globalPath('yelto-mcp-bridge.cjs')
-  installScript(path, bridgeScript)
+  installNodeScript(path, bridgeScript)
   return path
 }
 
 /** Either the server's address, or a JSON file that names it as `url` and may change while the program runs. */
 export function stdioServerEntry(server: { url: string } | { file: string }): StdioServerEntry {
-  const entry = { type: 'stdio', command: process.execPath } as const
   const script = ensureBridgeScript()
+  // On Windows an upgrade leaves Node.js in its place, and `node` may be one that the agent's project names.
+  const [command, ...args] = platform.isWindows ? [process.execPath, script] : nodeCommand(script)
   return 'file' in server
-    ? { ...entry, args: [script, server.file] }
-    : { ...entry, args: [script], env: { YELTO_MCP_URL: server.url } }
+    ? { type: 'stdio', command, args: [...args, server.file] }
+    : { type: 'stdio', command, args, env: { YELTO_MCP_URL: server.url } }
 }
