@@ -177,6 +177,8 @@ test('Claude Code pays with the key of the chosen provider and keeps no other si
   expect([launch.settingsEnv, launch.pinnedEnv]).toEqual([open, { ...open, ...key }])
   const printed = execSync(launch.apiKeyHelper!, { env: launch.env, encoding: 'utf8' })
   expect(printed).toBe('tok-123456\n')
+  // An upgrade may remove it while the program runs.
+  expect(launch.apiKeyHelper).not.toContain(process.execPath)
 
   const chat = { key: 'chat:c', cwd: copy, root: app.project, engine: 'claude' } as const
   expect((await app.planProgram(chat)).env).toMatchObject({

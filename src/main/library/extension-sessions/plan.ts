@@ -2,6 +2,7 @@ import type { Credential, ExtensionManager } from '#main/library/extensions'
 import type { NetPlan } from '#main/programs/chats'
 import { withoutVendor } from '#main/programs/network'
 import type { ExtensionSelection } from '#shared/library/items'
+import { platform } from '#shared/platform'
 
 export type Engine = ExtensionSelection['engine']
 type Env = Record<string, string>
@@ -42,6 +43,10 @@ export async function withAiProvider(
   }
 }
 
+/** Claude Code runs it time and again. Outside Windows an upgrade may meanwhile remove the Node.js that we run on. */
+const keyCommand = () =>
+  platform.isWindows ? `"${process.execPath}" -p process.env.${KEY_VARIABLE}` : `printenv ${KEY_VARIABLE}`
+
 /**
  * In a terminal Claude Code asks about a key in its environment, and recommends "No": then it would send the user's own
  * login to the service. A key that a command names it takes without a question.
@@ -54,7 +59,7 @@ export function withKeyCommand({ env, settingsEnv, ...plan }: NetPlan): NetPlan 
     ...plan,
     env: { ...others, ...hidden, [KEY_VARIABLE]: key },
     settingsEnv: { ...settingsEnv, ...hidden },
-    apiKeyHelper: `"${process.execPath}" -p process.env.${KEY_VARIABLE}`,
+    apiKeyHelper: keyCommand(),
   }
 }
 
