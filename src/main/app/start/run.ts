@@ -73,12 +73,12 @@ export async function runMain(dist: string): Promise<void> {
   }
 
   let application: Application | undefined
-  /** The program and arguments of a start that came while this process was quitting. */
+  /** The command line of a start that came while this process was quitting. */
   let next: string[] | undefined
   let lock: InstanceLock | undefined
   try {
     lock = takeProfileLock(userData, instanceDir(), (commandLine) => {
-      if (application?.quitting()) next = commandLine.slice(1)
+      if (application?.quitting()) next = commandLine
       else application?.secondStart(commandLine)
     })
   } catch (error) {

@@ -22,7 +22,7 @@ export {
   startLoopbackService,
 } from './loopback-service.ts'
 export { leaveNpm, leavePane, leaveTerminal, stripNestedSessionMarkers } from './nested-session.ts'
-export { commandLine, installNodeScript, nodeCommand } from './node-script.ts'
+export { commandLine, installNodeScript, nodeCommand, ownNode } from './node-script.ts'
 export { folderOutsideProjects, pathOutsideProjects } from './outside-projects.ts'
 export { paneFile } from './pane-file.ts'
 export { PICTURE_BYTES, picturesIn } from './pictures.ts'

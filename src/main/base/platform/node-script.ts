@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { platform, shellWord } from '#shared/platform'
 import { globalPath } from './data-roots.ts'
 import { installScript } from './installed-script.ts'
@@ -20,6 +21,12 @@ export function installNodeScript(path: string, text: string): void {
 export function nodeCommand(script: string): [command: string, ...args: string[]] {
   if (!platform.isWindows) return ['/bin/sh', launcher(), script]
   return [platform.findExecutable('node', process.env) ? 'node' : process.execPath, script]
+}
+
+/** For our own programs: another Node.js than the one that we run on may be unable to load their compiled packages. */
+export function ownNode(): string {
+  if (existsSync(process.execPath)) return process.execPath
+  throw new Error('Node.js, на котором работает YeltoCode, обновлён или удалён. Перезапустите YeltoCode.')
 }
 
 /** Words as one line for a shell, in which only those are quoted that need it. */

@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { liveProfiles } from './instance-markers.ts'
+import { ownNode } from './node-script.ts'
 
 const UP_POLL_MS = 250
 /** A cold start behind a virus scanner takes this long. */
@@ -11,16 +13,20 @@ const OWN_VARIABLES = { YELTO_BACKGROUND: undefined }
 
 /**
  * Starts the application once more. The process outlives this one. What this process was asked to do at its start (a
- * screenshot, say) is not asked again. `command`: the program, which may be of a newer build, and its arguments.
+ * screenshot, say) is not asked again. `command`: Node.js and the program, which may both be newer, and its arguments.
  */
-export function launchProfileProcess(id: string, command: readonly string[] = process.argv.slice(1, 2)): Promise<void> {
-  const child = spawn(process.execPath, [...process.execArgv, ...command], {
+export async function launchProfileProcess(
+  id: string,
+  command: readonly string[] = [ownNode(), ...process.argv.slice(1, 2)],
+): Promise<void> {
+  const [node = '', ...args] = command
+  const child = spawn(node, [...process.execArgv, ...args], {
     detached: true,
     stdio: 'ignore',
     env: { ...process.env, ...OWN_VARIABLES, YELTO_PROFILE: id },
   })
   child.unref()
-  return new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject))
+  await once(child, 'spawn')
 }
 
 export async function waitProfileUp(id: string, timeoutMs = UP_TIMEOUT_MS): Promise<boolean> {

@@ -236,6 +236,22 @@ test('a profile runs as a process of its own beside this one', async () => {
   expect([pid === process.pid, args]).toEqual([false, []])
 })
 
+test('once an upgrade has removed our Node.js, only a start that brings its own opens the application', async () => {
+  const app = await processOf()
+  const { launchProfileProcess } = await import('./profile-process.ts')
+  const requests = app.createProfileRequests(noWindow)
+  await requests.create({ name: 'work', emoji: '' })
+  const { execPath } = process
+  process.execPath = join(home, 'gone')
+  try {
+    const error = expect.stringContaining('Перезапустите YeltoCode')
+    expect(await requests.switch('work')).toEqual({ ok: false, error })
+    await launchProfileProcess('default', [execPath, '--version'])
+  } finally {
+    process.execPath = execPath
+  }
+})
+
 test('an application that is started from a pane is no part of it', async () => {
   await processOf()
   const { leavePane } = await import('./nested-session.ts')

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { ownNode } from '#main/base/platform'
 import { bareEnvironment } from '#main/team/tasks'
 import type { ExecutorEndpoint } from '#shared/team/executor'
 
@@ -36,7 +37,7 @@ export async function readEndpoint(directory: string): Promise<ExecutorEndpoint>
 
 /** Starts the executor away from this process, which it is to outlive. */
 export function startExecutorProcess(entry: string, env: NodeJS.ProcessEnv): void {
-  const executor = spawn(process.execPath, [entry], { detached: true, stdio: 'ignore', windowsHide: true, env })
+  const executor = spawn(ownNode(), [entry], { detached: true, stdio: 'ignore', windowsHide: true, env })
   executor.on('error', (error) => console.error('[executor] не удалось запустить исполнитель:', error))
   executor.unref()
 }
