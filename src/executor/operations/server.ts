@@ -73,7 +73,7 @@ export class ExecutionServer {
       token: randomBytes(32).toString('hex'),
       instance: randomUUID(),
       pid: process.pid,
-      app: configuration.version,
+      app: configuration.build,
     }
     this.endpoint = endpoint
     await this.publish(endpoint)

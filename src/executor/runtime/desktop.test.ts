@@ -9,6 +9,7 @@ import {
   ExecutionStore,
   type OperationHandler,
 } from '#executor/operations'
+import { configuration } from '#main/base/platform'
 import { createExecutorClient } from '#main/team/executor-client'
 import { DesktopExecutionBridge, NOTHING } from '#main/team/executor-client/testing'
 import { createEvents } from '#shared/base'
@@ -63,9 +64,10 @@ function createExecutor(handler: Partial<OperationHandler>) {
       endpoint = await server.listen()
     },
     stop: () => server?.close(),
-    /** The application was updated since it has started. */
+    /** The application was updated since it has started, and has the same version. */
     outdate() {
-      endpoint = { ...endpoint!, app: '0.0.1', pid: 2 ** 30 } // as if it were a process of its own, which ends
+      // as if it were a process of its own, which ends
+      endpoint = { ...endpoint!, app: configuration.version, pid: 2 ** 30 }
     },
     /** The application, which notices that the executor is gone, does not start a second one meanwhile. */
     async restart() {
@@ -119,7 +121,7 @@ test('the executor is started once, and the same command twice is done once, als
   expect([executor.runs.length, executor.starts]).toEqual([2, 1])
 })
 
-test('an executor that has outlived an update makes room for one of the new version', async () => {
+test('an executor that has outlived an update makes room for one of the new build', async () => {
   const executor = createExecutor({})
   await executor.start()
   executor.outdate()

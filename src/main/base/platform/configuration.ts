@@ -7,6 +7,8 @@ const apiBase = env('YELTO_API_BASE').replace(/\/+$/, '')
 /** What a build or its environment sets; the rest is the user's own settings. */
 export const configuration = {
   version,
+  /** Names the build, of which a version has many: each runs from a folder of its own. */
+  build: import.meta.url,
   /** Where releases are looked for. */
   updateFeed: env('YELTO_UPDATE_FEED_URL'),
   /** 32 raw bytes in base64; without it neither updates nor replacement pages are accepted. */

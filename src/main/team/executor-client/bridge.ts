@@ -121,7 +121,7 @@ export class DesktopExecutionBridge {
   private cursor?: number
   private retries = 0
   private wasEmpty?: boolean
-  /** Tasks whose end an executor of another version had not told anybody yet. */
+  /** Tasks whose end an executor of another build had not told anybody yet. */
   private restedBefore: string[] = []
   private readonly marks = serialQueue()
   private readonly refreshes = serialQueue()
@@ -252,7 +252,7 @@ export class DesktopExecutionBridge {
       return endpoint
     }
     const found = await attempt().catch(() => undefined)
-    if (found?.app === configuration.version) return
+    if (found?.app === configuration.build) return
     if (found) await this.retire(found)
     if (this.isDisposed) throw new Error(CANCELLED)
     this.deps.start()

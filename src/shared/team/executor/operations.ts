@@ -12,7 +12,7 @@ export interface ExecutorEndpoint {
   /** names this run of the executor */
   instance: string
   pid: number
-  /** The version of the application that it came with; early ones don't tell. */
+  /** The build of the application that it came with; early ones tell its version, or nothing. */
   app?: string
 }
 
