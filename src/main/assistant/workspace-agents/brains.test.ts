@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { systemClock } from '#main/base/timing'
+import type { BrainAnswer } from '#main/programs/one-shot'
 import { WorkspaceBrains } from './brains.ts'
 import { AgentRecords } from './records.ts'
 
@@ -26,13 +27,16 @@ test.each([
   expect(readFileSync(join(dir, 'heard'), 'utf8')).toContain(`Агент по умолчанию "${usual}"`)
 })
 
-test('what was said while Codex thought, Claude Code hears when it thinks again', async () => {
+const GIVEN: BrainAnswer = { ok: true, text: 'Отдал' }
+
+/** Answers how to speak to a workspace's agent. `stored` is its record, and `claude` what Claude Code says. */
+function agentOf(claude: (message: string, isResumed: boolean) => BrainAnswer, stored: object = { sessionLength: 0 }) {
   const dir = mkdtempSync(join(tmpdir(), 'ws-brains-'))
   onTestFinished(() => rmSync(dir, { recursive: true, force: true, maxRetries: 5 }))
   const bin = join(dir, 'codex')
   const said = JSON.stringify({ type: 'item.completed', item: { type: 'agent_message', text: 'Отдал' } })
   writeFileSync(bin, `#!/bin/bash\ncat > /dev/null\necho '${said}'\n`, { mode: 0o755 })
-  const heard: string[] = []
+  writeFileSync(join(dir, 'workspaces.json'), JSON.stringify({ w: stored }))
   let engine: 'claude' | 'codex' = 'claude'
   const records = new AgentRecords(dir, systemClock, () => false)
   onTestFinished(() => records.flush())
@@ -48,17 +52,52 @@ test('what was said while Codex thought, Claude Code hears when it thinks again'
       alive: false,
       busy: false,
       start: () => true,
-      async ask(message) {
-        heard.push(message)
-        return { ok: true, text: 'Отдал' }
-      },
+      ask: async (message) => claude(message, session?.resume === true),
       close() {},
       kill() {},
     }),
   })
   onTestFinished(() => brains.closeAll())
-  for (engine of ['claude', 'codex', 'claude', 'claude'] as const) {
-    await brains.ask('w', `ход ${engine}`, false, new AbortController().signal)
+  return (message: string, by: typeof engine = 'claude') => {
+    engine = by
+    return brains.ask('w', message, false, new AbortController().signal)
   }
+}
+
+test('what was said while Codex thought, Claude Code hears when it thinks again', async () => {
+  const heard: string[] = []
+  const say = agentOf((message) => {
+    heard.push(message)
+    return GIVEN
+  })
+  for (const engine of ['claude', 'codex', 'claude', 'claude'] as const) await say(`ход ${engine}`, engine)
   expect(heard.map((message) => message.includes('ход codex'))).toEqual([false, true, false])
+})
+
+test('a session that the model finds too long is replaced by one that begins with what was said', async () => {
+  const heard: string[] = []
+  const say = agentOf((message, isResumed) => {
+    heard.push(message)
+    return isResumed ? { ok: false, error: 'Prompt is too long', failure: 'context' } : GIVEN
+  })
+  await say('раз')
+  expect(await say('два')).toEqual(GIVEN)
+  expect(heard.at(-1)).toMatch(/раз[\s\S]*два/)
+})
+
+test.each<[string, object, BrainAnswer, boolean]>([
+  ['a short session goes on', { sessionLength: 1000 }, GIVEN, false],
+  ['a long session is followed by a new one', { sessionLength: 199_999 }, GIVEN, true],
+  ['so is one that has grown for months and answers no more', {}, { ok: false, error: 'не ответил за 120 с' }, true],
+])('%s', async (_, length, answer, isFollowed) => {
+  const begun: boolean[] = []
+  const say = agentOf(
+    (message, isResumed) => {
+      begun.push(!isResumed && message.includes('сказано раньше'))
+      return isResumed ? answer : GIVEN
+    },
+    { sessionId: 's', sessionStarted: true, codexHistory: ['сказано раньше'], ...length },
+  )
+  expect([await say('раз'), await say('два')]).toEqual([answer, GIVEN])
+  expect(begun).toEqual([false, isFollowed])
 })

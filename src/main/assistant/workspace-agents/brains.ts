@@ -21,6 +21,8 @@ const AGENT_IDLE_MS = 15 * 60_000
 const WARM_IDLE_MS = 10 * 60_000
 const ASKED = 1500
 const ANSWERED = 600
+/** Characters. Every message sends the whole session along, and compacting a long one may take minutes. */
+const SESSION_MAX = 200_000
 const NO_ROUTE = 'не запустить: защита требует прокси, а туннель не поднят'
 
 type Brain = Pick<ClaudeBrain, 'key' | 'alive' | 'busy' | 'start' | 'ask' | 'close' | 'kill'>
@@ -63,8 +65,8 @@ export class WorkspaceBrains {
     if (answer.ok && !stateless) {
       const { records } = this.deps
       records.remember(workspaceId, message.slice(0, ASKED), `ТЫ ОТВЕТИЛ: ${answer.text.slice(0, ANSWERED)}`)
-      // The session of Claude Code lacks this turn. Its next one begins with what was said.
-      if (engine === 'codex') records.change(workspaceId, { sessionId: crypto.randomUUID(), sessionStarted: false })
+      // The session of Claude Code lacks this turn.
+      if (engine === 'codex') records.renewSession(workspaceId)
     }
     return answer
   }
@@ -156,8 +158,10 @@ export class WorkspaceBrains {
     }
 
     let answer = await askNew(undefined)
-    if (!answer.ok && answer.failure === 'session' && !stateless && !signal.aborted) {
-      records.change(workspaceId, { sessionId: crypto.randomUUID(), sessionStarted: false })
+    // It is gone, or too long for the model.
+    const isSessionLost = !answer.ok && (answer.failure === 'session' || answer.failure === 'context')
+    if (isSessionLost && !stateless && !signal.aborted) {
+      records.renewSession(workspaceId)
       answer = await askNew(answer)
     }
     if (!answer.ok && answer.sessionInUse && !stateless && !signal.aborted) {
@@ -172,7 +176,10 @@ export class WorkspaceBrains {
       this.close(workspaceId)
       if (!signal.aborted) void this.warm(workspaceId, () => !signal.aborted)
     } else {
-      if (answer.ok && !records.of(workspaceId).sessionStarted) records.change(workspaceId, { sessionStarted: true })
+      const said = message.length + (answer.ok ? answer.text.length : 0)
+      const sessionLength = records.of(workspaceId).sessionLength + said
+      if (sessionLength > SESSION_MAX) records.renewSession(workspaceId)
+      else if (answer.ok) records.change(workspaceId, { sessionStarted: true, sessionLength })
       this.rest(workspaceId, AGENT_IDLE_MS)
     }
     return answer

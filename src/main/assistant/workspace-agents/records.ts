@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Clock } from '#main/base/timing'
 import type { WorkspaceAgentEntry, WorkspaceAgentMode } from '#shared/assistant'
-import { isRecord, objectOrEmpty, onlyObjects, onlyTexts, serialQueue, textOrEmpty } from '#shared/base'
+import { isRecord, numberOnly, objectOrEmpty, onlyObjects, onlyTexts, serialQueue, textOrEmpty } from '#shared/base'
 import { readJsonSync, readWithBackupSync, writeJsonAtomic } from '#shared/platform'
 import { oneLine } from './briefing.ts'
 
@@ -26,6 +26,8 @@ export interface WorkspaceAgentRecord {
   sessionId: string
   /** The session exists, and is continued from now on. */
   sessionStarted: boolean
+  /** Characters that were said in it. */
+  sessionLength: number
   /** Oldest first. */
   log: WorkspaceAgentEntry[]
   /** Stands in for a session where the program has none, or has it no longer. */
@@ -78,10 +80,11 @@ export interface TaskAnswer {
   answer: string
 }
 
+const freshSession = () => ({ sessionId: randomUUID(), sessionStarted: false, sessionLength: 0 })
+
 const freshRecord = (): WorkspaceAgentRecord => ({
   mode: 'agent',
-  sessionId: randomUUID(),
-  sessionStarted: false,
+  ...freshSession(),
   log: [],
   codexHistory: [],
   unheard: [],
@@ -103,13 +106,15 @@ function unanswered(log: readonly WorkspaceAgentEntry[], unheard: readonly strin
 const LOST = { state: 'failed', error: 'приложение перезапущено — не отправлено' } as const
 
 function storedRecord(value: unknown): WorkspaceAgentRecord {
-  const { mode, sessionId, sessionStarted, log, codexHistory, unheard } = objectOrEmpty(value)
+  const { mode, sessionId, sessionStarted, sessionLength, log, codexHistory, unheard } = objectOrEmpty(value)
   const known = onlyObjects(log).filter(({ kind }) => typeof kind === 'string') as unknown as WorkspaceAgentEntry[]
   const entries = [...known, ...unanswered(known, onlyTexts(unheard))]
   return {
     mode: mode === 'terminals' ? mode : 'agent',
     sessionId: textOrEmpty(sessionId) || randomUUID(),
     sessionStarted: sessionStarted === true,
+    // Older versions have not counted, and let a session grow for months.
+    sessionLength: numberOnly(sessionLength) ?? Number.POSITIVE_INFINITY,
     log: entries
       .slice(-LOG_MAX)
       .map((entry) => (entry.kind === 'route' && entry.state === 'sending' ? { ...entry, ...LOST } : entry)),
@@ -218,6 +223,11 @@ export class AgentRecords {
   remember(workspaceId: string, ...lines: string[]): void {
     const { codexHistory } = this.of(workspaceId)
     this.change(workspaceId, { codexHistory: [...codexHistory, ...lines].slice(-HISTORY_MAX) })
+  }
+
+  /** The next message goes to a new session, together with what was said last. */
+  renewSession(workspaceId: string): void {
+    this.change(workspaceId, freshSession())
   }
 
   forget(workspaceId: string): void {
