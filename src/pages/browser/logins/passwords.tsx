@@ -68,7 +68,7 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
   async function save(input: LoginInput) {
     const saved = await yelto.browserLoginSave(input)
     const noKeychain = input.password && !status?.encrypted
-    if (!saved) throw new Error(noKeychain ? 'ключница ОС недоступна' : 'хранилище паролей не приняло запись')
+    if (!saved) throw new Error(noKeychain ? 'ключница ОС недоступна' : 'хранилище заполнено, удалите ненужные пароли')
     // What is shown would be the old password.
     if (input.password !== undefined) show(saved.id)
     setForm(undefined)

@@ -97,7 +97,7 @@ test('an answer to the offer before is none to the one that has taken its place'
 
 test.each([
   ['the disk is full', () => Promise.reject(new Error('диск полон')), /диск полон/],
-  ['the store has no room', async () => null, /не приняло/],
+  ['the store has no room', async () => null, /хранилище заполнено/],
 ])('a password that could not be saved is offered again: %s', async (_, refuse, reason) => {
   await logIn()
   vi.spyOn(logins().credentials, 'upsertCredential').mockImplementationOnce(refuse)

@@ -130,7 +130,8 @@ export function createLogins({ panes, reports, views, tabs, credentials, offersT
       }
       try {
         const saved = await credentials.upsertCredential(login)
-        if (!saved) fail('хранилище паролей не приняло запись')
+        const { encrypted } = credentials.status()
+        if (!saved) fail(encrypted ? 'хранилище заполнено, удалите ненужные в настройках' : 'ключница ОС недоступна')
         return saved
       } catch (error) {
         fail(messageOf(error))
