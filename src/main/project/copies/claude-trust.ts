@@ -16,7 +16,8 @@ const TRUST_FIELDS = [
   'hasClaudeMdExternalIncludesApproved',
   'hasClaudeMdExternalIncludesWarningShown',
 ]
-const COPY_KEY_RE = /-worktrees\/p-[0-9a-f]{12}$/i
+/** Of a pane or a task. The copies of a team's roles lie beside their task's. */
+const COPY_KEY_RE = /(?:-worktrees\/(?:p|t|check)-[0-9a-f]{12})+$/i
 
 const claudeProjectKey = (folder: string) => folder.replaceAll('\\', '/').replace(/\/+$/, '')
 

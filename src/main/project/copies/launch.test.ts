@@ -280,7 +280,8 @@ test('Claude Code trusts a copy as it or the user trusts the project, and its fi
     projects: { ...config(false).projects, [root]: { hasTrustDialogAccepted: true } },
   })
 
-  home.write({ 'real.json': JSON.stringify(config(true)) })
+  const goneTask = `${main.root}-worktrees/t-0123456789ab-worktrees/t-ba9876543210`
+  home.write({ 'real.json': JSON.stringify({ key: 'k', projects: { ...config(true).projects, [goneTask]: {} } }) })
   const copy = await app.launch('pane-a')
   expect(stored().projects[copy.root]).toEqual({ hasTrustDialogAccepted: true, allowedTools: ['Bash'] })
   await app.closeAll()
