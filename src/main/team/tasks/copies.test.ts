@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { cutOffAt, folderAt, hostileRepository, type TestFolder } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
@@ -322,6 +322,18 @@ test('candidates that no task knows can be removed one by one, and their commits
   expect(await remove()).toEqual({ retainedRef, commit: clean.commit })
   expect(project.git('rev-parse', retainedRef)).toBe(clean.commit)
   await expect(remove()).rejects.toThrow('Кандидат изменился')
+})
+
+test('copies that cannot be removed keep no other from being offered', async () => {
+  const { project, workspace } = await taskCopy()
+  for (let number = 0; number < 50; number++) {
+    const copy = join(dirname(workspace.worktree), `check-${`${number}`.padStart(12, '0')}`)
+    project.git('worktree', 'add', '-q', '--detach', '--no-checkout', copy)
+    rmSync(copy, { recursive: true })
+  }
+  const { worktree } = await prepareMergeCandidate(workspace)
+  const listed = await inspectOrphanCandidates(project.root, [])
+  expect(listed.filter(({ removable }) => removable).map(({ path }) => path)).toEqual([worktree])
 })
 
 test('the copy in which another profile checks its task is offered for removal only when that profile is gone', async () => {

@@ -18,8 +18,8 @@ import { isCandidatePath, isOfOtherProfile, retainedRefOf } from './candidates.t
 import { lostWith, named, type TaskCopy } from './worktrees.ts'
 
 const REMOVABLE = 'Чистая временная копия. Коммит будет сохранён отдельной ссылкой Git.'
-/** Each costs some steps of git. The others come when these are gone. */
-const MOST_SHOWN = 50
+/** Each costs some steps of git. The others come when these are gone, so those that have to stay don't count. */
+const MOST_REMOVABLE = 50
 
 async function requireOwnPlace(path: string): Promise<void> {
   const moved = (await lstat(path)).isSymbolicLink() || pathKey(await realpath(path)) !== pathKey(path)
@@ -54,7 +54,7 @@ async function candidatesIn(
     const folder = dirname(path)
     if (!(ofTask || isCandidatePath(path)) || !folders.has(pathKey(folder)) || used.has(pathKey(path))) continue
     if (!ofTask && (await isOfOtherProfile(path))) continue
-    if (orphans.length >= MOST_SHOWN) break
+    if (orphans.filter(({ removable }) => removable).length >= MOST_REMOVABLE) break
     let commit = head
     let reason = ''
     let about = REMOVABLE
