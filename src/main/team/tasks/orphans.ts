@@ -36,10 +36,12 @@ async function leftIn(copy: string): Promise<string> {
   return changed.length > 0 ? `Временная копия. Удалятся файлы, которых нет ни в одном коммите: ${named(changed)}.` : ''
 }
 
+/** `only`: the one copy that is to be looked at. Git takes seconds for each in a large project. */
 async function candidatesIn(
   repo: string,
   protectedPaths: readonly string[],
   finished: readonly TaskCopy[],
+  only?: string,
 ): Promise<OrphanCandidate[]> {
   const used = new Set(protectedPaths.map(pathKey))
   const ofTasks = new Map(finished.map((copy) => [pathKey(copy.workspace.worktree), copy]))
@@ -50,6 +52,7 @@ async function candidatesIn(
   if (!ok) throw new Error(error)
   const orphans: OrphanCandidate[] = []
   for (const { path, head = '', detached, branch, locked } of items) {
+    if (only !== undefined && pathKey(path) !== pathKey(only)) continue
     const ofTask = ofTasks.get(pathKey(path))
     const folder = dirname(path)
     if (!(ofTask || isCandidatePath(path)) || !folders.has(pathKey(folder)) || used.has(pathKey(path))) continue
@@ -109,9 +112,7 @@ export const cleanupOrphanCandidate = (
   finished: readonly TaskCopy[] = [],
 ): Promise<CandidateCleanup> =>
   withGitTurn(root, async (repo) => {
-    const found = (await candidatesIn(repo, protectedPaths, finished)).find(
-      (each) => pathKey(each.path) === pathKey(path),
-    )
+    const [found] = await candidatesIn(repo, protectedPaths, finished, path)
     if (!found?.removable || found.digest !== digest) {
       throw new Error('Кандидат изменился, используется задачей или содержит файлы. Просмотрите список снова.')
     }
