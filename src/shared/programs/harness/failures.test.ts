@@ -52,6 +52,7 @@ it.each([
   ["You've hit your limit · out of usage credits", { kind: 'limit' }],
   ['exceeded retry limit, last status: 429 Too Many Requests', { kind: 'rate' }],
   ["API Error: Request rejected (429) · This request would exceed your account's rate limit.", { kind: 'rate' }],
+  ['API Error (429 Too many tokens, please wait before trying again.)', { kind: 'rate' }],
   ['API Error: Server is temporarily limiting requests (not your usage limit)', { kind: 'rate' }],
   ['Rate limit reached for gpt-5 on tokens per min (TPM): Limit 30000, Used 29000', { kind: 'rate' }],
   ['status 429: You exceeded your current quota, please check your plan and billing details', { kind: 'balance' }],
