@@ -14,6 +14,7 @@ import { dirname, join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, initRepo, type TestFolder, testRepo } from '#main/base/git/testing'
+import { globalPath } from '#main/base/platform'
 import { trustFolder } from '#main/base/trust'
 import { bringInstalled } from './installed.ts'
 import { openProject, startCopies } from './testing.ts'
@@ -280,8 +281,12 @@ test('Claude Code trusts a copy as it or the user trusts the project, and its fi
     projects: { ...config(false).projects, [root]: { hasTrustDialogAccepted: true } },
   })
 
-  const goneTask = `${main.root}-worktrees/t-0123456789ab-worktrees/t-ba9876543210`
-  home.write({ 'real.json': JSON.stringify({ key: 'k', projects: { ...config(true).projects, [goneTask]: {} } }) })
+  // The last one lay in our own data, as where the user may not write beside the project.
+  const gone = {
+    [`${main.root}-worktrees/t-0123456789ab-worktrees/t-ba9876543210`]: {},
+    [globalPath('worktrees', `${main.root}-worktrees`, 'p-0123456789ab')]: {},
+  }
+  home.write({ 'real.json': JSON.stringify({ key: 'k', projects: { ...config(true).projects, ...gone } }) })
   const copy = await app.launch('pane-a')
   expect(stored().projects[copy.root]).toEqual({ hasTrustDialogAccepted: true, allowedTools: ['Bash'] })
   await app.closeAll()
