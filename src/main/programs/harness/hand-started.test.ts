@@ -31,6 +31,9 @@ test('an agent that the user has started in a terminal gets its commands, and en
   harness.hooks.claude({ paneId: 'p', event: 'SessionStart', firedAt: Date.now() })
   const programs = async () => [await harness.programInTerminal('p'), await harness.userProgram('p')]
   await vi.waitFor(async () => expect(await programs()).toEqual(['sleep', '']), { timeout: 10_000 })
+  expect(await harness.agentLeft('p')).toBe(false)
+  terminals.requests['pty:input']({ paneId: 'p', data: '\x03', binary: false })
+  await vi.waitFor(async () => expect(await harness.agentLeft('p')).toBe(true), { timeout: 10_000 })
 
   start('own', { agent: 'custom', customCommand: 'true' })
   start('codex', { agent: 'codex' })

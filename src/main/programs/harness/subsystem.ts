@@ -218,6 +218,9 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
      */
     programInTerminal: async (paneId: string) =>
       (isShellPane(paneId) && (await programInShell(paneId).catch(() => ''))) || '',
+    /** The agent that has reported from the pane is there no more: the pane's shell has the input. */
+    agentLeft: async (paneId: string): Promise<boolean> =>
+      isShellPane(paneId) ? (await programInShell(paneId)) === '' : prompts.agentEnded(paneId),
     hooks,
     attention,
     askedBeforeStart,

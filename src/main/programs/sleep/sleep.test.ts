@@ -65,6 +65,7 @@ const createSleeper = (over = terminals) =>
       sessionOf: () => undefined,
       willContinue: () => isBrokenOff,
       userProgram: async () => program,
+      agentLeft: async () => hasLeft,
       lastExchange: async () => ({ ask: '', answer }),
       attention: { attentionPush },
       prompts: {
@@ -72,7 +73,6 @@ const createSleeper = (over = terminals) =>
         draftOf: () => draft,
         asksHuman: () => false,
         promptReady: () => true,
-        agentEnded: async () => hasLeft,
       },
     },
     paneHands,

@@ -37,10 +37,18 @@ export interface SleepDeps {
   network: Pick<Network, 'on' | 'panesBehind'>
   harness: Pick<
     Harness,
-    'on' | 'statusOf' | 'showsWork' | 'awaitsAnswer' | 'sessionOf' | 'willContinue' | 'userProgram' | 'lastExchange'
+    | 'on'
+    | 'statusOf'
+    | 'showsWork'
+    | 'awaitsAnswer'
+    | 'sessionOf'
+    | 'willContinue'
+    | 'userProgram'
+    | 'agentLeft'
+    | 'lastExchange'
   > & {
     attention: Pick<Harness['attention'], 'attentionPush'>
-    prompts: Pick<Harness['prompts'], 'hasDraft' | 'draftOf' | 'asksHuman' | 'promptReady' | 'agentEnded'>
+    prompts: Pick<Harness['prompts'], 'hasDraft' | 'draftOf' | 'asksHuman' | 'promptReady'>
   }
   paneHands: Pick<PaneHands, 'on' | 'renewBy' | 'relaunch'>
   limitFallback: Pick<LimitFallback, 'isWaiting'>
@@ -116,7 +124,7 @@ export function createSleep(deps: SleepDeps) {
     const job = await jobIn(paneId)
     if (job) return job
     // Only Claude Code tells of its timers, and of jobs where the system lists none. They end when it leaves.
-    if (goesOn && !(await harness.prompts.agentEnded(paneId))) return 'работа в фоне'
+    if (goesOn && !(await harness.agentLeft(paneId))) return 'работа в фоне'
     return program === undefined ? undefined : ''
   }
   const runsIn = (paneId: string): Promise<string | undefined> =>
