@@ -222,13 +222,17 @@ test('an agent that is cut off at work goes on with its task by the new way, and
   await page.locator(`[data-pane-id="${paneId}"] .xterm-helper-textarea`).focus()
   await page.keyboard.type('и ещё')
   await screenShows(page, paneId, 'и ещё')
+  // The main process has no screen of a pane without a program.
+  const refusal = page.evaluate(
+    () => new Promise<string>((resolve) => void yelto.onPtyExit((end) => end.refusal && resolve(end.refusal))),
+  )
   const proxyId = await page.evaluate(async (link) => {
     const { added } = await yelto.netAddProxies(link)
     // The settings ask for the proxy only then.
     await yelto.netSetPolicy({ mode: 'strict', defaultProxyId: '' })
     return added[0]?.id
   }, socks.link)
-  await screenShows(page, paneId, 'Защита сети: прямые')
+  expect(await refusal).toContain('прямые запросы запрещены')
   await page.evaluate((defaultProxyId) => yelto.netSetPolicy({ defaultProxyId }), proxyId)
   const typed = ({ input }: AgentRun) => input().map(({ data }) => data)
   const goesOn = (run: AgentRun) => typed(run).join('').includes('Продолжай')
