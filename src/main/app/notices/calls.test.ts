@@ -233,6 +233,26 @@ test('a usage limit is told with the stop that it caused, and a later question b
   expect(user.cards()).toHaveLength(3)
 })
 
+test('a pane that does not go on after its limit calls again, once, though it has waited all the time', async () => {
+  const push = (text: string) =>
+    user.attention.attentionPush({ kind: 'pane', refId: 'agent', title: 'Лимит', text, reason: 'waiting' })
+  prompt('agent')
+  user.report('agent', 'claude', { status: 'waiting', error: 'rate_limit' })
+  push('Продолжу сам')
+  await wait(60_000)
+  push('Продолжу сам в 18:00')
+  await wait()
+  expect(calls()).toEqual([1, 1, 1])
+
+  user.attention.attentionDropWaiting('pane', 'agent')
+  push('Не удалось продолжить')
+  await wait()
+  push('Не удалось продолжить')
+  await wait()
+  expect(calls()).toEqual([2, 2, 2])
+  expect(user.cards()[1]).toMatchObject({ text: 'Лимит. Не удалось продолжить', reason: 'error' })
+})
+
 test('the start of a program is no turn', async () => {
   user.report('agent', 'claude', { status: 'working' })
   user.report('agent', 'claude', {})

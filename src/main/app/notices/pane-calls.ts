@@ -167,7 +167,7 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
     if (kind !== 'pane') return
     const turn = turnOf(paneId)
     const { told, toldAt = 0, later, goes } = turn
-    if (told === 'question' && !goes) {
+    if (told === 'question' && !goes && !isNews) {
       if (Math.abs(clock.now() - toldAt) < REMINDER_MS) return
       turn.toldAt = clock.now()
       return calls.remind(paneId)

@@ -2,8 +2,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { systemClock } from '#main/base/timing'
 import { syncClaudeHooks } from '#main/programs/harness'
-import { createTestHarness, receiveHooks } from '#main/programs/harness/testing'
+import { AttentionQueue, createTestHarness, receiveHooks } from '#main/programs/harness/testing'
 import { testSettings } from '#main/programs/terminals/testing'
 import { createEvents } from '#shared/base'
 import { type AgentHome, createAgentHome } from '../../../../tests/agents/home.ts'
@@ -119,10 +120,8 @@ function codexAtItsLimit(home: string): string {
   return session
 }
 
-test.each([
-  ['outlives a restart', 'ask', true],
-  ['is decided on anew where the conversation may move', 'auto', false],
-] as const)('a wait of Codex %s, and is not armed again once called off', async (_, mode, stays) => {
+/** A pane whose Codex stands there. */
+function createCodexPane(limitFallbackMode: 'ask' | 'auto') {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   const home = join(agents.home, 'codex')
   const agentSessionId = codexAtItsLimit(home)
@@ -137,18 +136,19 @@ test.each([
   }
   const terminals = createEvents<Record<string, unknown[]>>('terminals')
   const rows = () => ['❯ ', '  Continuing automatically at 5pm · esc to cancel']
-  const [press, draft] = [vi.fn(), { begun: false }]
+  const [press, notePane, draft] = [vi.fn(), vi.fn(), { begun: false }]
   const harness = createEvents<Record<string, unknown[]>>('harness')
+  const attention = new AttentionQueue(systemClock)
   const deps = {
-    settings: testSettings({ limitFallbackMode: mode, limitAutoResume: true }),
+    settings: testSettings({ limitFallbackMode, limitAutoResume: true }),
     shell: { broadcast() {} },
-    terminals: { ...terminals, has: () => true, mirror: { on() {}, rows }, output: { launchOf() {} } },
-    network: { accountOfPane() {} },
+    terminals: { ...terminals, has: () => true, notePane, mirror: { on() {}, rows }, output: { launchOf() {} } },
+    network: { accountOfPane() {}, reachOf: async () => 'closed' },
     harness: {
       ...harness,
       statusOf: () => 'waiting',
       prompts: { hasDraft: () => draft.begun },
-      attention: { attentionPush() {} },
+      attention,
     },
     limits: { candidates: () => [], noteRefusal() {} },
     conversations: { on() {}, panes: { paneSession: () => link } },
@@ -158,17 +158,44 @@ test.each([
   const { isWaiting, requests, quit } = createLimitFallback(deps as unknown as LimitFallbackDeps)
   end = async () => void (await Promise.all(quit.saves.map(({ run }) => run())))
   const offer = () => requests['limits:fallbackList']()[0]
-  const restart = (hours = 0) => {
-    terminals.emit('exited', { paneId: 'p', exitCode: 0, asked: true })
-    vi.setSystemTime(Date.now() + hours * 3_600_000)
-    expect([isWaiting('p'), offer()]).toEqual([false, undefined])
-    terminals.emit('spawned', { options: { paneId: 'p', agentSessionId } })
-  }
   const toldAnew = async () => {
     // The file is not read all the time.
     await vi.advanceTimersByTimeAsync(5000)
     harness.emit('status', { paneId: 'p', status: 'waiting' }, 'codex')
     await settled(() => expect(offer()?.status).toBe('ready'))
+  }
+  return { agentSessionId, terminals, press, notePane, draft, attention, isWaiting, requests, offer, toldAnew }
+}
+
+test('a user without whose VPN a pane does not go on after the reset is called anew, and reads so there', async () => {
+  const { attention, notePane, toldAnew } = createCodexPane('ask')
+  const news: string[] = []
+  attention.initAttention({
+    broadcast() {},
+    pushed: ({ text }, isNews) => isNews && news.push(text),
+    goesOn() {},
+  })
+  await toldAnew()
+  expect(news).toHaveLength(1)
+
+  const heldUp = expect.stringContaining('нет VPN')
+  await settled(() => {
+    vi.advanceTimersByTime(60_000)
+    expect(notePane.mock.calls).toEqual([['p', heldUp]])
+  })
+  expect(news.slice(1)).toEqual([heldUp])
+})
+
+test.each([
+  ['outlives a restart', 'ask', true],
+  ['is decided on anew where the conversation may move', 'auto', false],
+] as const)('a wait of Codex %s, and is not armed again once called off', async (_, mode, stays) => {
+  const { agentSessionId, terminals, press, draft, isWaiting, requests, offer, toldAnew } = createCodexPane(mode)
+  const restart = (hours = 0) => {
+    terminals.emit('exited', { paneId: 'p', exitCode: 0, asked: true })
+    vi.setSystemTime(Date.now() + hours * 3_600_000)
+    expect([isWaiting('p'), offer()]).toEqual([false, undefined])
+    terminals.emit('spawned', { options: { paneId: 'p', agentSessionId } })
   }
 
   await toldAnew()

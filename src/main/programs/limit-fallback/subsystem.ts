@@ -58,7 +58,11 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   const ask = (paneId: string, title: string, text: string) =>
     harness.attention.attentionPush({ kind: 'pane', refId: paneId, title, text, reason: 'waiting' })
 
-  const call = (paneId: string, text: string) => ask(paneId, 'Продолжение после лимита', text)
+  /** The user knows of the limit, for which the pane still waits. This is no reminder of it. */
+  function call(paneId: string, text: string) {
+    harness.attention.attentionDropWaiting('pane', paneId)
+    ask(paneId, 'Продолжение после лимита', text)
+  }
 
   function tell(paneId: string, text: string) {
     terminals.notePane(paneId, text)
@@ -147,7 +151,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
         signal,
       ),
     postponed: ({ paneId, fireAt }) => fallback.waitPostponed(paneId, fireAt),
-    heldUp: ({ paneId }) => call(paneId, HELD_UP),
+    heldUp: ({ paneId }) => tell(paneId, HELD_UP),
     lost({ paneId }, why) {
       fallback.waitLost(paneId)
       if (why === 'gaveUp') tell(paneId, GAVE_UP)
