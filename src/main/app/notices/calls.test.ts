@@ -376,6 +376,26 @@ test.each(WAITS)('%s that was seen to in view calls nobody who leaves', async (_
   expect(calls()).toEqual([1, 0, 0])
 })
 
+test('an agent that waited for the VPN in the middle of its turn calls nobody any more once that is back', async () => {
+  prompt('agent')
+  lookAt('agent')
+  const call = { kind: 'pane', refId: 'agent', title: 'Агент ждёт', text: 'Нужен VPN', reason: 'waiting' } as const
+  user.attention.attentionPush(call)
+  await wait()
+  user.attention.attentionDropWaiting('pane', 'agent')
+  await wait()
+  user.main.hide()
+  await wait()
+  expect(calls()).toEqual([1, 0, 0])
+
+  user.attention.attentionPush(call)
+  await wait()
+  expect(calls()).toEqual([2, 1, 1])
+  user.attention.attentionDropWaiting('pane', 'agent')
+  await wait()
+  expect(user.dropped()).toEqual([user.cards()[0]?.id])
+})
+
 test('a locked screen is a leave, and a program that reminds is heard in view too', async () => {
   prompt('agent')
   lookAt('agent')

@@ -184,10 +184,12 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
     tellLater(paneId, harness.awaitsAnswer(paneId) ? QUESTION_SETTLES_MS : END_SETTLES_MS, () => tellWaiting(paneId))
   })
 
-  // A pane without an agent program, such as a phone's, has no status to tell it by.
   harness.on('goesOn', (kind, paneId) => {
-    if (kind !== 'pane' || harness.statusOf(paneId)) return
-    turnOf(paneId).isSeenTo = true
+    const status = harness.statusOf(paneId)
+    // Of an agent that asks or rests, its next status tells it. One at work may only have waited for the user's VPN.
+    if (kind !== 'pane' || (status && status !== 'working')) return
+    // A pane without an agent program, such as a phone's, draws no question anew.
+    if (!status) turnOf(paneId).isSeenTo = true
     goesOn(paneId)
   })
 
