@@ -3,7 +3,7 @@ import type { MemoryWindow } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
 import type { AgentStatusEvent } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
-import type { TaskRecord } from '#shared/team/tasks'
+import type { TaskRecord, TeamRecord } from '#shared/team/tasks'
 import type { Pane, Workspace } from '#shared/window/state'
 import { createTestNotices } from './testing.ts'
 
@@ -556,6 +556,23 @@ test('a task that took long to prepare calls the user to start it', async () => 
   // The click leads to the board.
   expect(user.cards()).toMatchObject([{ text: 'Можно запускать', reason: 'waiting', target: { id: '' } }])
   become('running')
+  expect(user.dropped()).toEqual([user.cards()[0]?.id])
+})
+
+test('a team calls when its next role does not begin, not when a role tells why, or when the user stops it', () => {
+  const become = (...changes: Partial<TeamRecord>[]) => {
+    for (const more of changes) user.tasks.emit('teamsChanged', [{ id: 't', title: 'Вход', ...more } as TeamRecord])
+  }
+  const stopped = { state: 'paused', error: 'Приватные файлы изменились', hasOwnError: true } as const
+  become(stopped)
+  become({ state: 'running' }, { state: 'paused' })
+  become({ state: 'running' }, { ...stopped, hasOwnError: false })
+  expect(calls()).toEqual([0, 0, 0])
+
+  become({ state: 'running' }, stopped, stopped)
+  expect(calls()).toEqual([1, 1, 1])
+  expect(user.cards()).toMatchObject([{ title: 'Вход', text: stopped.error, reason: 'error', target: { id: '' } }])
+  become({ state: 'running' })
   expect(user.dropped()).toEqual([user.cards()[0]?.id])
 })
 

@@ -3,7 +3,7 @@ import type { Harness } from '#main/programs/harness'
 import type { EventSource } from '#shared/base'
 import type { NoticeReason } from '#shared/programs/notices'
 import { isExecutorChat } from '#shared/team/executor'
-import { goesOnByItself, type TaskRecord, type TaskStatus } from '#shared/team/tasks'
+import { goesOnByItself, type TaskRecord, type TaskStatus, type TeamRecord } from '#shared/team/tasks'
 import type { Calls } from './calls.ts'
 
 /** A task passes through some of these on its way, as when a failed check goes back to the agent. */
@@ -24,8 +24,8 @@ const ENDS: Partial<Record<TaskStatus, NoticeReason>> = {
 
 export interface TaskCallsDeps {
   clock: Clock
-  /** The tasks of this process and those of the executor. */
-  sources: readonly EventSource<{ taskChanged: [task: TaskRecord] }>[]
+  /** The tasks and teams of this process and those of the executor. */
+  sources: readonly EventSource<{ taskChanged: [task: TaskRecord]; teamsChanged: [teams: TeamRecord[]] }>[]
   calls: Pick<Calls, 'call' | 'settle'>
   attention: Pick<Harness['attention'], 'attentionPush' | 'attentionList'>
 }
@@ -81,7 +81,25 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
       settling.set(id, clock.after(SETTLES_MS, tell))
     } else busy.delete(id)
   }
-  for (const source of sources) source.on('taskChanged', changed)
+
+  const runningTeams = new Set<string>()
+  /** Between two roles none of a team's tasks is at work, and none could tell why the next one doesn't begin. */
+  function teamsChanged(teams: readonly TeamRecord[]) {
+    for (const { id, state, title, hasOwnError, error: text = '' } of teams) {
+      if (state === 'running') {
+        if (!runningTeams.has(id)) calls.settle(id)
+        runningTeams.add(id)
+      } else if (runningTeams.delete(id) && state === 'paused' && hasOwnError) {
+        // The reason stands on the board.
+        const from = { target: { kind: 'chat', id: '' }, taskId: id, title, label: 'Команда' } as const
+        calls.call({ reason: 'error', text, from, lasts: true })
+      }
+    }
+  }
+  for (const source of sources) {
+    source.on('taskChanged', changed)
+    source.on('teamsChanged', teamsChanged)
+  }
 
   return {
     /** The chat's turn is a step of a task, whose end will be told. */

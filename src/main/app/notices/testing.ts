@@ -7,7 +7,7 @@ import { createTestShell } from '#main/window/shell/testing'
 import { createEvents } from '#shared/base'
 import type { AgentStatusEvent } from '#shared/programs/harness'
 import type { FinishNotice } from '#shared/programs/notices'
-import type { TaskRecord } from '#shared/team/tasks'
+import type { TaskRecord, TeamRecord } from '#shared/team/tasks'
 import type { Workspace } from '#shared/window/state'
 import { createNotices, type NoticesDeps } from './subsystem.ts'
 
@@ -21,7 +21,7 @@ export async function createTestNotices(settings: SettingsInForce, workspaces: r
   const harness = createEvents<EventsOf<NoticesDeps['harness']>>('harness')
   const terminals = createEvents<EventsOf<NoticesDeps['terminals']>>('terminals')
   const stored = createEvents<EventsOf<NoticesDeps['stored']>>('stored')
-  const tasks = createEvents<{ taskChanged: [task: TaskRecord] }>('tasks')
+  const tasks = createEvents<{ taskChanged: [task: TaskRecord]; teamsChanged: [teams: TeamRecord[]] }>('tasks')
   const attention = new AttentionQueue(systemClock)
   attention.initAttention({
     broadcast() {},

@@ -44,7 +44,7 @@ export interface ExecutorClientDeps {
 interface ExecutorEvents {
   taskChanged: [task: TaskRecord]
   taskGone: [id: string]
-  teamsChanged: []
+  teamsChanged: [teams: TeamRecord[]]
 }
 
 /** The way to the executor, the process that runs tasks apart from the application. It is started at its first use. */
@@ -68,7 +68,7 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
     for (const task of now.tasks) if (isNews(task)) events.emit('taskChanged', task)
     const present = new Set(now.tasks.map(({ id }) => id))
     for (const { id } of before.tasks) if (!present.has(id)) events.emit('taskGone', id)
-    if (before.teams !== now.teams) events.emit('teamsChanged')
+    if (before.teams !== now.teams) events.emit('teamsChanged', now.teams)
     if (before.chats !== now.chats) chatEvents.emit('changed')
   }
 

@@ -44,6 +44,8 @@ export interface TeamRecord {
   updatedAt: number
   events: TeamEvent[]
   error?: string
+  /** None of the tasks tells of that error. */
+  hasOwnError?: boolean
 }
 
 export interface TeamCreateInput {

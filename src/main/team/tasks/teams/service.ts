@@ -45,7 +45,11 @@ interface TeamPatch {
   steps?: TeamStep[]
   /** Absent: the last failure stays on record. */
   error?: string | undefined
+  hasOwnError?: boolean | undefined
 }
+
+/** A task of the team needs the user, and tells him itself. */
+class RoleError extends Error {}
 
 function isTeamRecord(value: unknown, file: string): value is TeamRecord {
   if (!isRecord(value)) return false
@@ -178,7 +182,7 @@ export class TeamService {
       const waiting = team.steps.filter((step) => !step.launched).map(({ taskId }) => taskId)
       await this.deps.tasks.queueAgain(waiting)
       if (waiting.length === team.steps.length) await this.deps.tasks.followProject(team.parentTaskId)
-      await this.save(team, 'running', 'Исполнение графа разрешено', { error: undefined })
+      await this.save(team, 'running', 'Исполнение графа разрешено', { error: undefined, hasOwnError: undefined })
       for (const { taskId, launched } of team.steps) {
         // What stands in the way is the task's own error, which the next pass tells.
         if (launched) await this.deps.tasks.resume(taskId).catch((error) => console.warn('[teams] resume:', error))
@@ -312,7 +316,8 @@ export class TeamService {
       await this.launchReady(id)
     } catch (error) {
       const message = gitFailure(error)
-      await this.pause(this.get(id), message, { error: message }, ACTIVE)
+      const hasOwnError = !(error instanceof RoleError)
+      await this.pause(this.get(id), message, { error: message, hasOwnError }, ACTIVE)
     }
   }
 
@@ -323,7 +328,7 @@ export class TeamService {
     const byId = new Map(tasks.map((task) => [task.id, task]))
     const parent = byId.get(team.parentTaskId)
     if (!parent || !this.owns(team, parent)) throw new Error('Задача интегратора не принадлежит этой команде')
-    if (parent.status === 'failed') throw new Error(parent.error ?? 'Подготовка не завершена')
+    if (parent.status === 'failed') throw new RoleError(parent.error ?? 'Подготовка не завершена')
     if (parent.status === 'preparing') return
     // The set-up of the parent task cannot go on once roles have merged into its copy.
     if (!parent.workspace || !parent.chatId) throw new Error('Подготовка не завершена')
@@ -345,7 +350,7 @@ export class TeamService {
       return !task || ['failed', 'archived'].includes(task.status) || (waitsForUser(task) && !repairing.has(taskId))
     })
     if (stuck) {
-      throw new Error(
+      throw new RoleError(
         `Роль «${stuck.title}» требует внимания. Проверьте её журнал и продолжите роль вручную, затем возобновите команду.`,
       )
     }
@@ -370,7 +375,7 @@ export class TeamService {
       : await this.createStepTask(team, step, parent, prompt)
     if (!this.owns(team, task)) throw new Error('Задача роли не принадлежит этой команде')
     if (task.status === 'preparing' || this.stopping.has(id)) return
-    if (task.status !== 'queued') throw new Error(`Роль «${step.title}» не готова. Проверьте её журнал.`)
+    if (task.status !== 'queued') throw new RoleError(`Роль «${step.title}» не готова. Проверьте её журнал.`)
     const steps = team.steps.map((each) => (each.id === step.id ? { ...each, launched: true } : each))
     await this.save(team, 'running', `Роль «${step.title}» подготовлена к запуску`, { steps })
     await this.deps.tasks.start(step.taskId, isIntegrator ? { instruction: prompt } : undefined)
@@ -415,7 +420,7 @@ export class TeamService {
       if ((await inspectWorkspace(root)).checkpoint === profile.checkpoint) throw error
       return this.createStepTask(team, step, parent, instruction)
     })
-    if (task.status === 'failed') throw new Error(task.error ?? 'Рабочая копия роли не создана')
+    if (task.status === 'failed') throw new RoleError(task.error ?? 'Рабочая копия роли не создана')
     return task
   }
 

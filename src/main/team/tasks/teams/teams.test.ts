@@ -135,6 +135,7 @@ test('no role gets what somebody has written to a private file after the set-up'
   folderAt((await tasks.get(id)).workspace!.worktree).write({ '.env': 'A=1\nKEY=1\nMORE=1\n' })
   await teams.start(id)
   await expect(reaches(id, 'done')).rejects.toThrow('Профиль или приватные файлы изменились')
+  expect(await teams.list()).toMatchObject([{ hasOwnError: true }])
   expect(tasks.list()).toHaveLength(1)
 })
 
@@ -169,7 +170,10 @@ test('a step that needs attention pauses its team, and a restart resumes nothing
   const { id } = await teams.create(request(project))
   await teams.start(id)
   const team = await reaches(id, 'paused')
-  expect(team.error).toContain('Роль «Ведущий» требует внимания')
+  expect(team).toMatchObject({
+    error: expect.stringContaining('Роль «Ведущий» требует внимания'),
+    hasOwnError: false,
+  })
   await expect(teams.start(randomUUID())).rejects.toThrow('Команда не найдена')
 })
 
