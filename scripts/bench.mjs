@@ -16,9 +16,9 @@ const PROGRAMS = [
   { programs: ['adb'], debian: 'adb' },
 ]
 
-ensureModules()
-ensurePrograms(PROGRAMS)
-ensureBuild() // the benchmarks of the pages run the whole application
+await ensureModules()
+await ensurePrograms(PROGRAMS)
+await ensureBuild() // the benchmarks of the pages run the whole application
 const folder = join(root, 'tests/bench')
 const all = readdirSync(folder).flatMap((file) => (file.endsWith('.ts') ? basename(file, '.ts') : []))
 const wanted = process.argv.slice(2)

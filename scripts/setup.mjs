@@ -1,7 +1,8 @@
 // Brings a fresh machine to the point where the application can run: modules, browser, build.
 // With nothing to do it only compares a few times and sizes, so that a start is not held up.
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
 import {
   accessSync,
   chmodSync,
@@ -23,12 +24,16 @@ import {
 } from 'node:fs'
 import { uptime } from 'node:os'
 import { basename, delimiter, dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
 const MODULES = join(root, 'node_modules')
-const MODULES_STAMP = join(MODULES, '.installed-from')
+const INSTALLED = '.installed-from'
+/** The name of the same stamp until the modules are compiled. */
+const UNPACKED = '.unpacked-from'
+const MODULES_STAMP = join(MODULES, INSTALLED)
 const DIST = join(root, 'dist')
 const BUILD_STAMP = join(DIST, '.built-from')
 /** What runs has files of its own: `running/<modules>/<build>`, and later also `running/<modules>/node_modules`. */
@@ -40,11 +45,19 @@ const TURN_POLL_MS = 200
 const SCANNED_MS = 10_000
 const BUILD_INPUTS = ['src', 'assets', 'scripts/build.mjs', 'package-lock.json']
 
-function run(command, args, { cwd = root, env = process.env } = {}) {
+async function run(command, args, { cwd = root, env = process.env } = {}) {
   // On Windows npm is a batch file, which only a shell starts.
   const shell = process.platform === 'win32' && command === 'npm'
-  const { status, error } = spawnSync(command, args, { cwd, stdio: 'inherit', env, shell })
-  if (status !== 0) throw new Error(`${command} ${args.join(' ')}: ${error?.message ?? `код выхода ${status}`}`)
+  const [status] = await once(spawn(command, args, { cwd, stdio: 'inherit', env, shell }), 'exit')
+  if (status !== 0) throw new Error(`${command} ${args.join(' ')}: код выхода ${status}`)
+}
+
+/** Work that goes on at the same time. All of it has ended when a failure is told. */
+export async function together(...works) {
+  const ends = await Promise.allSettled(works)
+  const failure = ends.find(({ status }) => status === 'rejected')
+  if (failure) throw failure.reason
+  return ends.map(({ value }) => value)
 }
 
 const readOr = (path, fallback) => (existsSync(path) ? readFileSync(path, 'utf8') : fallback)
@@ -54,11 +67,9 @@ const shortDigest = (text) => createHash('sha256').update(text).digest('hex').sl
 /** Where the copies lie that run with the modules installed now. */
 const runningWithModules = () => join(RUNNING, shortDigest(readOr(MODULES_STAMP, '')))
 
-const waitFor = (ms) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
-
 /** Gives a folder of new files its name. Windows refuses that for as long as a virus scanner reads one of them. */
-function moveNew(from, to) {
-  for (const end = Date.now() + SCANNED_MS; ; waitFor(TURN_POLL_MS)) {
+async function moveNew(from, to) {
+  for (const end = Date.now() + SCANNED_MS; ; await sleep(TURN_POLL_MS)) {
     try {
       return renameSync(from, to)
     } catch (error) {
@@ -105,22 +116,22 @@ function takeTurn() {
 }
 
 /** Two starts at once would install, build and tidy up into each other. */
-function inTurn(work) {
+async function inTurn(work) {
   mkdirSync(RUNNING, { recursive: true })
   for (let tries = 0; !takeTurn(); tries++) {
     if (tries === 1) console.log('Жду, пока закончится другой запуск…')
-    waitFor(TURN_POLL_MS)
+    await sleep(TURN_POLL_MS)
   }
   try {
-    return work()
+    await work()
   } finally {
     endTurn()
   }
 }
 
 /** `isReady` is asked again in the turn: whoever had the last one may have done the work. */
-function ensure(isReady, work) {
-  if (!isReady()) inTurn(() => isReady() || work())
+async function ensure(isReady, work) {
+  if (!isReady()) await inTurn(() => isReady() || work())
 }
 
 /** Older ones fail in the middle of the set-up, with errors that don't tell the reason. */
@@ -140,11 +151,14 @@ const wantedModules = () =>
     .update(process.versions.modules)
     .digest('hex')
 
+const areCompiled = () => existsSync(MODULES_STAMP)
+
 const hasModules = () => readOr(MODULES_STAMP, '') === wantedModules()
 
-export function ensureModules() {
+/** On a fresh machine the packages that have to be compiled work only after `ensureBuild`. */
+export async function ensureModules() {
   ensureNode()
-  ensure(hasModules, installModules)
+  await ensure(() => hasModules() || readOr(join(MODULES, UNPACKED), '') === wantedModules(), unpackModules)
   allowTerminals()
 }
 
@@ -166,49 +180,60 @@ const COMPILER = [
 ]
 
 /** All that must be there before the modules are installed. */
-export function ensureCompiler() {
+export async function ensureCompiler() {
   ensureNode()
   // CXX may name another compiler.
-  if (process.platform === 'linux' && !process.env.CXX && !hasModules()) ensurePrograms(COMPILER)
+  if (process.platform === 'linux' && !process.env.CXX && !hasModules()) await ensurePrograms(COMPILER)
 }
 
 /**
  * Windows moves no folder from which a program has something open, and the old modules have to make way. Better known before
  * minutes of installing.
  */
-function ensureMovable() {
+async function ensureMovable() {
   if (process.platform !== 'win32' || !existsSync(MODULES)) return
   const aside = join(RUNNING, 'aside')
   try {
-    moveNew(MODULES, aside)
+    await moveNew(MODULES, aside)
   } catch (error) {
     const reason = 'Закройте YeltoCode и его терминалы: обновление меняет пакеты, которыми они пользуются'
     throw new Error(reason, { cause: error })
   }
-  moveNew(aside, MODULES)
+  await moveNew(aside, MODULES)
 }
 
-function installModules() {
+async function unpackModules() {
   const wanted = wantedModules()
-  ensureCompiler()
+  await ensureCompiler()
   console.log('Ставлю пакеты Node.js…')
   // Beside the old ones, which are exchanged at once: an application that runs goes on loading from them.
   clearCopies()
-  ensureMovable()
+  await ensureMovable()
   const next = join(RUNNING, 'next')
   mkdirSync(next, { recursive: true })
   for (const file of ['package.json', 'package-lock.json']) copyFileSync(join(root, file), join(next, file))
-  // Compiles on all cores, and SQLite's one large file in three quarters of the time.
-  const env = { JOBS: 'max', CFLAGS: '-O2', ...process.env }
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { cwd: next, env })
+  await run('npm', ['ci', '--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error'], { cwd: next })
+  writeFileSync(join(next, 'node_modules', UNPACKED), wanted)
+  // Modules that work make way only for others that work.
+  if (areCompiled()) await compileModules(next)
   const users = runningWithModules()
   const theirs = join(users, 'node_modules')
   // They have theirs already when these modules were installed once more since.
   if (existsSync(users) && !existsSync(theirs)) renameSync(MODULES, theirs)
   else rmSync(MODULES, { recursive: true, force: true })
-  moveNew(join(next, 'node_modules'), MODULES)
+  await moveNew(join(next, 'node_modules'), MODULES)
   rmSync(next, { recursive: true })
-  writeFileSync(MODULES_STAMP, wanted)
+}
+
+/** Runs the packages' own scripts of installation. */
+async function compileModules(folder) {
+  console.log('Компилирую пакеты…')
+  // On all cores, and SQLite's one large file in three quarters of the time.
+  const env = { JOBS: 'max', CFLAGS: '-O2', ...process.env }
+  // The links to the packages' programs are there, and in use by what runs at the same time.
+  await run('npm', ['rebuild', '--no-bin-links', '--loglevel=error'], { cwd: folder, env })
+  const modules = join(folder, 'node_modules')
+  renameSync(join(modules, UNPACKED), join(modules, INSTALLED))
 }
 
 function onPath(names) {
@@ -224,21 +249,21 @@ function onPath(names) {
 }
 
 /** Installs the Debian packages of missing programs where we may; answers the programs that are still missing. */
-export function installPrograms(needed) {
+export async function installPrograms(needed) {
   const missing = needed.filter(({ programs }) => !onPath(programs))
   if (missing.length === 0) return []
   if (process.getuid?.() !== 0 || !onPath(['apt-get'])) return missing.map((need) => need.programs[0])
   const packages = [...new Set(missing.flatMap((need) => need.debian))]
   console.log(`Ставлю ${packages.join(', ')}…`)
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-  run('apt-get', ['update', '-qq'], { env })
-  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], { env })
+  await run('apt-get', ['update', '-qq'], { env })
+  await run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], { env })
   return []
 }
 
 /** As `installPrograms`, for what cannot go on without them: the user gets one line that says what is missing. */
-export function ensurePrograms(needed) {
-  const missing = installPrograms(needed)
+export async function ensurePrograms(needed) {
+  const missing = await installPrograms(needed)
   if (missing.length > 0) throw new Error(`Установите: ${missing.join(', ')}`)
 }
 
@@ -256,9 +281,9 @@ export const TEST_SCREEN = [
 ]
 
 /** Only Linux keeps its browsers on PATH; on the others the window layer knows where they are installed. */
-export function ensureBrowser() {
+export async function ensureBrowser() {
   if (process.env.YELTO_BROWSER_PATH || process.platform !== 'linux') return
-  ensurePrograms([BROWSER])
+  await ensurePrograms([BROWSER])
 }
 
 function newest(path) {
@@ -282,15 +307,21 @@ function newest(path) {
 
 const buildInputs = () => BUILD_INPUTS.map((input) => newest(join(root, input))).join('\n')
 
-export function ensureBuild() {
-  ensure(() => readOr(BUILD_STAMP, '') === buildInputs(), build)
+const hasBuild = () => readOr(BUILD_STAMP, '') === buildInputs()
+
+/** Compiles what is new and builds the application, both at once: SQLite alone keeps one core busy for most of a minute. */
+export async function ensureBuild() {
+  await ensure(
+    () => areCompiled() && hasBuild(),
+    () => together(areCompiled() || compileModules(root), hasBuild() || build()),
+  )
 }
 
-function build() {
+async function build() {
   console.log('Собираю…')
   const inputs = buildInputs()
   // In a process of its own: the bundler changes its environment, which the application would hand on to every shell.
-  run(process.execPath, [join(root, 'scripts', 'build.mjs')])
+  await run(process.execPath, [join(root, 'scripts', 'build.mjs')])
   writeFileSync(BUILD_STAMP, inputs)
 }
 
@@ -343,13 +374,13 @@ function clearCopies(kept) {
   }
 }
 
-function makeCopy(copy) {
+async function makeCopy(copy) {
   clearCopies(copy)
   if (existsSync(copy)) return
   const draft = `${copy}.new`
   try {
     cpSync(DIST, draft, { recursive: true })
-    moveNew(draft, copy)
+    await moveNew(draft, copy)
   } catch (error) {
     rmSync(draft, { recursive: true, force: true })
     throw error
@@ -359,10 +390,10 @@ function makeCopy(copy) {
 /**
  * The build to start: a copy, so that the next build leaves a running application the files that it has yet to load.
  */
-export function copyToRun() {
+export async function copyToRun() {
   const copy = join(runningWithModules(), shortDigest(readFileSync(BUILD_STAMP)))
   try {
-    inTurn(() => makeCopy(copy))
+    await inTurn(() => makeCopy(copy))
   } catch (error) {
     // The checkout is read-only, or the disk is full. The build itself runs as well, as long as none replaces it.
     console.error(`Сборка не скопирована: ${error.message}`)

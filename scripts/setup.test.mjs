@@ -16,11 +16,15 @@ import { delimiter, dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { expect, onTestFinished, test } from 'vitest'
 
-/** Installs one package, whose version is the whole lock file. */
+/** Installs one package, whose version is the whole lock file. It works once it is compiled. */
 const NPM = `#!/bin/sh
+if [ "$1" = rebuild ]; then
+  [ "$(cat package-lock.json)" != broken ] || exit 1
+  echo "export default '$(cat package-lock.json)'" > node_modules/package/index.js
+  exit
+fi
 mkdir -p node_modules/package
 echo '{"type":"module","exports":"./index.js"}' > node_modules/package/package.json
-echo "export default '$(cat package-lock.json)'" > node_modules/package/index.js
 mkdir -p node_modules/node-pty/prebuilds/darwin-arm64
 : > node_modules/node-pty/prebuilds/darwin-arm64/spawn-helper
 `
@@ -102,6 +106,8 @@ test.skipIf(process.platform === 'win32')(
     const fourth = await start()
     update('five', '3')
     const fifth = await start()
+    update('five', 'broken')
+    expect(fails()).toBe(1)
     update('five', '4')
     breakNpm()
     expect(fails()).toBe(1)
@@ -118,6 +124,14 @@ test.skipIf(process.platform === 'win32')(
     expect(copies).toEqual([[expect.any(String)]])
   },
 )
+
+test.skipIf(process.platform === 'win32')('packages that failed to compile are not taken for installed', async () => {
+  const { update, start, fails } = checkout()
+  update('one', 'broken')
+  expect([fails(), fails()]).toEqual([1, 1])
+  update('one', '1')
+  expect(await (await start()).useAll()).toBe('one 1')
+})
 
 test.skipIf(process.platform === 'win32')('starts at the same time set up one after the other', async () => {
   const { update, start } = checkout()

@@ -5,10 +5,10 @@ import { copyToRun, ensureBrowser, ensureBuild, ensureModules } from './setup.mj
 
 let copy
 try {
-  ensureModules()
-  ensureBrowser()
-  ensureBuild()
-  copy = copyToRun()
+  await ensureModules()
+  await ensureBrowser()
+  await ensureBuild()
+  copy = await copyToRun()
 } catch (error) {
   console.error(error.message)
   process.exit(1)

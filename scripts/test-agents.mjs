@@ -21,8 +21,8 @@ function installed(folder, name) {
   return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')).version : undefined
 }
 
-ensureModules()
-ensurePrograms(TEST_SCREEN)
+await ensureModules()
+await ensurePrograms(TEST_SCREEN)
 for (const [place, dependencies] of Object.entries(PROGRAMS)) {
   const folder = join(root, 'node_modules', '.cache', place)
   if (Object.entries(dependencies).every(([name, version]) => installed(folder, name) === version)) continue
@@ -31,5 +31,5 @@ for (const [place, dependencies] of Object.entries(PROGRAMS)) {
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ private: true, dependencies }))
   run('npm', 'install', '--prefix', folder, '--no-audit', '--no-fund', '--loglevel=error')
 }
-ensureBuild()
+await ensureBuild()
 run('npx', 'vitest', 'run', '--config', 'tests/agents/real/vitest.config.ts', ...process.argv.slice(2))

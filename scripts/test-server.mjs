@@ -3,13 +3,13 @@
 import { spawnSync } from 'node:child_process'
 import { ensureBuild, ensureModules, ensurePrograms, root, TEST_SCREEN } from './setup.mjs'
 
-ensureModules()
-ensurePrograms([
+await ensureModules()
+await ensurePrograms([
   ...TEST_SCREEN,
   { programs: ['ssh'], debian: 'openssh-client' },
   { programs: ['ip'], debian: 'iproute2' },
   { programs: ['python3'], debian: 'python3' },
 ])
-ensureBuild()
+await ensureBuild()
 const args = ['vitest', 'run', '--config', 'tests/server/vitest.config.ts', ...process.argv.slice(2)]
 process.exitCode = spawnSync('npx', args, { cwd: root, stdio: 'inherit' }).status ?? 1

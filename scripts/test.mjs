@@ -1,7 +1,8 @@
 // `npm test`: everything that must hold before a change lands.
-import { spawn, spawnSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { ensureCompiler, installPrograms, root, TEST_SCREEN } from './setup.mjs'
+import { constants, getPriority, setPriority } from 'node:os'
+import { ensureBuild, ensureCompiler, ensureModules, installPrograms, root, TEST_SCREEN, together } from './setup.mjs'
 
 const JOURNEY_PROGRAMS = [
   ...TEST_SCREEN,
@@ -30,38 +31,33 @@ const JOURNEY_PROGRAMS = [
   { programs: ['ffmpeg'], debian: 'ffmpeg' },
 ]
 
-const step = (title, command, ...args) => {
+async function step(title, command, args, { isBehind = false } = {}) {
   const startedAt = Date.now()
   console.log(`\n— ${title}`)
-  const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })
-  if (status !== 0) {
-    console.error(`${title}: failed`)
-    process.exit(status || 1)
-  }
+  const program = spawn(command, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })
+  if (isBehind) setPriority(program.pid, Math.max(getPriority(), constants.priority.PRIORITY_BELOW_NORMAL))
+  const [code] = await once(program, 'exit')
+  if (code !== 0) throw new Error(`${title}: failed`)
   console.log(`${title}: ${Math.round((Date.now() - startedAt) / 1000)} s`)
 }
 
-/** Works while a step of the set-up goes on in a process of its own, whose failure ends the whole run. */
-async function beside(setUp, work) {
-  const script = `import { ${setUp} } from './scripts/setup.mjs'; ${setUp}()`
-  const options = { cwd: root, stdio: 'inherit' }
-  const ended = once(spawn(process.execPath, ['--input-type=module', '--eval', script], options), 'exit')
-  try {
-    return work()
-  } finally {
-    const [code] = await ended
-    if (code !== 0) {
-      console.error(`${setUp}: failed`) // its own words stand somewhere above
-      process.exit(code || 1)
-    }
-  }
-}
+const vitest = (title, args, options) => step(title, 'npx', ['vitest', 'run', '--project', ...args], options)
 
-// The system installs one list of packages at a time, and the modules need these.
-ensureCompiler()
-// For most of that one core compiles SQLite.
-const missing = await beside('ensureModules', () => installPrograms(JOURNEY_PROGRAMS))
-await beside('ensureBuild', () => step('Format, lint, imports, types, dead code', 'npm', 'run', '--silent', 'check'))
-step('Unit tests', 'npx', 'vitest', 'run', '--project', 'unit')
-if (missing.length > 0) console.log(`\nJourneys: skipped. They need: ${missing.join(', ')}`)
-else step('Journeys', 'npx', 'vitest', 'run', '--project', 'journeys')
+try {
+  // The system installs one list of packages at a time, and the modules need these.
+  await ensureCompiler()
+  const [missing] = await together(installPrograms(JOURNEY_PROGRAMS), ensureModules())
+  // Compiling keeps one core busy for as long as these keep all others. They need nothing of what is compiled or built, and
+  // must not hold it up.
+  await together(
+    ensureBuild(),
+    step('Format, lint, imports, types, dead code', 'npm', ['run', '--silent', 'check'], { isBehind: true }),
+    vitest('Unit tests of the pages', ['unit', 'src/pages/'], { isBehind: true }),
+  )
+  await vitest('Unit tests', ['unit', '--exclude', 'src/pages/**'])
+  if (missing.length > 0) console.log(`\nJourneys: skipped. They need: ${missing.join(', ')}`)
+  else await vitest('Journeys', ['journeys'])
+} catch (error) {
+  console.error(error.message)
+  process.exitCode = 1
+}
