@@ -19,15 +19,18 @@ const LONG = [
   'journeys/stranger',
   'journeys/dashboard',
   'journeys/everything-at-once',
+  'journeys/phone-agents',
+  'journeys/browser-tools',
   'copies/hostile',
   'copies/edits',
   'teams/teams',
   'tasks/projects',
+  'root/own-window',
 ]
 
 class LongFirst extends BaseSequencer {
   async sort(files: TestSpecification[]) {
-    const isLong = ({ moduleId }: TestSpecification) => LONG.some((name) => moduleId.endsWith(`/${name}.test.ts`))
+    const isLong = ({ moduleId }: TestSpecification) => LONG.some((name) => moduleId.includes(`/${name}.test.ts`))
     const sorted = await super.sort(files)
     return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))]
   }
@@ -57,8 +60,8 @@ const ownContexts: Plugin = {
 export default defineConfig({
   test: {
     sequence: { sequencer: LongFirst },
-    // Many tests wait for git and other programs: with a worker for each core but one, a sixth of the machine rests.
-    maxWorkers: availableParallelism() + 1,
+    // Many tests wait for git and other programs: with one worker more than cores, a tenth of the machine still rests.
+    maxWorkers: availableParallelism() + 3,
     // The contexts of past files stay in a process: a fresh one takes over in time.
     vmMemoryLimit: '1GB',
     projects: [
@@ -70,6 +73,9 @@ export default defineConfig({
         plugins,
         test: {
           name: 'journeys',
+          // As many as `take-turn.ts` lets run, and one that is ready to follow. Vitest wants a group for each number.
+          maxWorkers: availableParallelism() + 1,
+          sequence: { groupOrder: 1 },
           include: ['tests/journeys/**/*.test.ts'],
           expect: { poll: { timeout: 60_000, interval: 100 } },
           setupFiles: ['tests/patience.ts', 'tests/journeys/support/take-turn.ts'],
