@@ -15,6 +15,8 @@ export interface CoveredNotesDeps {
   events: Events<TerminalEvents>
   /** The pane's program has the whole screen, as agents do. */
   isFullScreen(paneId: string): boolean
+  /** It leaves the older output there and draws below. A line in between would spoil its input box, also for us who read it. */
+  drawsBelow(paneId: string): boolean
   changed(paneId: string, notes: readonly string[]): void
   /** Tells it again in a pane whose program has ended. */
   repeat(paneId: string, text: string): void
@@ -64,7 +66,7 @@ export class CoveredNotes {
   /** False when the pane has no place for the note now: it is kept here. */
   mayShow(paneId: string, text: string): boolean {
     const note = { text, at: performance.now() }
-    const isCovered = this.deps.isFullScreen(paneId)
+    const isCovered = this.deps.isFullScreen(paneId) || this.deps.drawsBelow(paneId)
     if (isCovered) this.cover(paneId, [note])
     else {
       const others = since(this.shown.get(paneId) ?? [], READ_MS).filter((other) => other.text !== text)

@@ -250,6 +250,21 @@ test('what the application tells in a pane is not lost below a program that has 
   vi.useRealTimers()
 })
 
+test('what the application tells in a pane spoils no input box below the older output', () => {
+  const { notePane, requests, pages, print } = start()
+  const [page] = pages
+  const lines = () => page.payloads('pty:data').length
+  print('$ ')
+  notePane('t1', 'Агент идёт в сеть напрямую')
+  print('\x1b[?2004h\x1b[?1004h❯ ')
+  notePane('t1', 'Нет VPN')
+  // What was told before the program's start still stands above it.
+  expect([requests['pane:notes']('t1'), lines()]).toEqual([['Нет VPN'], 1])
+  print('\x1b[?1004l$ ')
+  notePane('t1', 'Вход сохранён')
+  expect(lines()).toBe(2)
+})
+
 test('a snapshot names the last batch it holds, and the modes of the program', async () => {
   const { requests, backend, print } = start()
   print('\x1b[?1049h\x1b[?1003h\x1b[?2004hscreen', 5000)

@@ -72,6 +72,8 @@ export function createTerminals(deps: TerminalsDeps) {
   const coveredNotes = new CoveredNotes({
     events,
     isFullScreen: (paneId) => backend().has(paneId) && output.termModeTracker(paneId).state.alt,
+    // Programs that only print lines, and most shells, don't ask for the focus.
+    drawsBelow: (paneId) => backend().has(paneId) && output.termModeTracker(paneId).state.focus,
     changed: (paneId, notes) => pages.broadcast('pane:notesChanged', { paneId, notes }),
     repeat: (paneId, text) => notePane(paneId, text),
   })
