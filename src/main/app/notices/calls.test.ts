@@ -574,6 +574,10 @@ test('a team calls when its next role does not begin, not when a role tells why,
   expect(user.cards()).toMatchObject([{ title: 'Вход', text: stopped.error, reason: 'error', target: { id: '' } }])
   become({ state: 'running' })
   expect(user.dropped()).toEqual([user.cards()[0]?.id])
+
+  become(stopped)
+  user.tasks.emit('taskGone', 't')
+  expect(user.dropped()).toEqual(user.cards().map(({ id }) => id))
 })
 
 test("what the user himself does with a task calls nobody, unless it fails, and leaves the task's chat its voice", async () => {

@@ -22,10 +22,17 @@ const ENDS: Partial<Record<TaskStatus, NoticeReason>> = {
   failed: 'error',
 }
 
+export interface TaskEvents {
+  taskChanged: [task: TaskRecord]
+  /** With a team its first task goes, which has the same id. */
+  taskGone: [id: string]
+  teamsChanged: [teams: TeamRecord[]]
+}
+
 export interface TaskCallsDeps {
   clock: Clock
   /** The tasks and teams of this process and those of the executor. */
-  sources: readonly EventSource<{ taskChanged: [task: TaskRecord]; teamsChanged: [teams: TeamRecord[]] }>[]
+  sources: readonly EventSource<TaskEvents>[]
   calls: Pick<Calls, 'call' | 'settle'>
   attention: Pick<Harness['attention'], 'attentionPush' | 'attentionList'>
 }
@@ -98,6 +105,7 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
   }
   for (const source of sources) {
     source.on('taskChanged', changed)
+    source.on('taskGone', calls.settle)
     source.on('teamsChanged', teamsChanged)
   }
 

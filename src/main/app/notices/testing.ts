@@ -7,9 +7,9 @@ import { createTestShell } from '#main/window/shell/testing'
 import { createEvents } from '#shared/base'
 import type { AgentStatusEvent } from '#shared/programs/harness'
 import type { FinishNotice } from '#shared/programs/notices'
-import type { TaskRecord, TeamRecord } from '#shared/team/tasks'
 import type { Workspace } from '#shared/window/state'
 import { createNotices, type NoticesDeps } from './subsystem.ts'
+import type { TaskEvents } from './task-calls.ts'
 
 type EventsOf<Source extends { on: unknown }> = Source['on'] extends (event: infer E, ...rest: never[]) => unknown
   ? Record<E & string, unknown[]>
@@ -21,7 +21,7 @@ export async function createTestNotices(settings: SettingsInForce, workspaces: r
   const harness = createEvents<EventsOf<NoticesDeps['harness']>>('harness')
   const terminals = createEvents<EventsOf<NoticesDeps['terminals']>>('terminals')
   const stored = createEvents<EventsOf<NoticesDeps['stored']>>('stored')
-  const tasks = createEvents<{ taskChanged: [task: TaskRecord]; teamsChanged: [teams: TeamRecord[]] }>('tasks')
+  const tasks = createEvents<TaskEvents>('tasks')
   const attention = new AttentionQueue(systemClock)
   attention.initAttention({
     broadcast() {},
