@@ -61,7 +61,7 @@ export function createContinuation({ shell, terminals, harness, paneHands, conve
   // What he sends while the program starts comes this way.
   paneHands.on('prompted', (paneId) => continuation.userInput(paneId))
   terminals.on('exited', ({ paneId, interrupted }) => {
-    if (interrupted) turns.interrupted(paneId)
+    if (interrupted) continuation.keepTurn(paneId)
     else turns.exited(paneId)
     continuation.forget(paneId)
   })
@@ -94,7 +94,7 @@ export function createContinuation({ shell, terminals, harness, paneHands, conve
     /** The user is asked whether the pane's turn, which the end of the application has cut off, is to go on. */
     isOffered: (paneId: string) => turns.offers().some((offer) => offer.paneId === paneId),
     /** The pane's program is about to be ended: the next one goes on with the turn that is under way. */
-    keepTurn: (paneId: string) => turns.interrupted(paneId),
+    keepTurn: (paneId: string) => continuation.keepTurn(paneId),
     /** Starts the pane's program anew, which goes on with the turn that is under way. False when none starts. */
     restart: (paneId: string) => continuation.restart(paneId),
     /** Keeps the turns that are under way for the next start, whatever happens to them; answers their number. */

@@ -43,13 +43,10 @@ beforeEach(() => {
   notes = []
   screen = () => PROMPT
   isAsked = false
-  const take = (paneId: string, agent?: string) => {
-    const wanted = pending.get(paneId)
-    return pending.delete(paneId) && wanted === agent
-  }
   continuation = new TurnContinuation({
     turns: {
-      take,
+      isPending: (paneId, agent) => pending.get(paneId) === agent,
+      settle: (paneId) => void pending.delete(paneId),
       accept: (paneIds) => [...paneIds],
       drop: (paneId) => void pending.delete(paneId),
       interrupted: (paneId) => void pending.set(paneId, 'claude'),
@@ -155,6 +152,21 @@ test('an agent that has to start anew in the middle of its turn goes on by itsel
   expect(await continuation.restart('p')).toBe(true)
   await wait(5000)
   expect([raised, typed]).toEqual([['p anew'], ['Продолжай']])
+})
+
+test.each([
+  ['has to start anew once more', () => continuation.keepTurn('p'), ['Продолжай']],
+  ['ends by itself', () => {}, []],
+])('an agent that %s before it could go on: the next one types %s', async (_how, before, expected) => {
+  screen = () => []
+  continuation.resume(pane, false)
+  await wait(5000)
+  before()
+  continuation.forget('p')
+  screen = () => PROMPT
+  continuation.resume(pane, false)
+  await wait(5000)
+  expect([typed, pending.size]).toEqual([expected, 0])
 })
 
 test('an agent whose new start is refused in the middle of its turn goes on once it starts', async () => {

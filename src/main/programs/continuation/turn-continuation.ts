@@ -9,7 +9,7 @@ const HIDDEN_ATTEMPTS = 3
 const HIDDEN_RETRY_MS = 10_000
 
 export interface TurnContinuationDeps {
-  turns: Pick<TurnResume, 'take' | 'accept' | 'drop' | 'interrupted' | 'pendingIds'>
+  turns: Pick<TurnResume, 'isPending' | 'settle' | 'accept' | 'drop' | 'interrupted' | 'pendingIds'>
   paneHands: Pick<PaneHands, 'change' | 'expect' | 'raise' | 'submit'>
   /** The pane's agent is at work. */
   isWorking(paneId: string): boolean
@@ -48,24 +48,40 @@ export class TurnContinuation {
     const agent = isTurnAgent(harness) ? harness : options.agent
     const resumed = !lost && agentSessionId && isTurnAgent(agent) ? agent : undefined
     this.turnAgents.set(paneId, resumed)
-    // The interrupted turn is removed in any case: if it cannot be continued now, it cannot later either.
-    const interrupted = this.deps.turns.take(paneId, agent)
-    if (interrupted && resumed) this.continueTurn(paneId, resumed)
+    this.takeUp(paneId, resumed)
+  }
+
+  /** Goes on with the pane's interrupted turn, if there is one. What cannot go on now cannot later either. */
+  private takeUp(paneId: string, agent: TurnAgent | undefined): boolean {
+    const goesOn = agent !== undefined && this.deps.turns.isPending(paneId, agent)
+    if (goesOn) this.continueTurn(paneId, agent)
+    else this.deps.turns.settle(paneId)
+    return goesOn
   }
 
   /** The human typed: he goes on himself, unless he only answers a question. */
   userInput(paneId: string): void {
     // Each key comes here, and a look at the screen takes time.
-    if (this.running.has(paneId) && !this.deps.asksHuman(paneId)) this.stop(paneId)
+    if (this.running.has(paneId) && !this.deps.asksHuman(paneId)) this.end(paneId)
   }
 
-  private stop(paneId: string) {
+  /** The pane's program is about to be replaced, or was lost: the next one goes on with the turn that is under way. */
+  keepTurn(paneId: string): void {
+    this.stop(paneId)
+    this.deps.turns.interrupted(paneId)
+  }
+
+  private stop(paneId: string): boolean {
     this.running.get(paneId)?.abort()
-    this.running.delete(paneId)
+    return this.running.delete(paneId)
+  }
+
+  private end(paneId: string) {
+    if (this.stop(paneId)) this.deps.turns.settle(paneId)
   }
 
   forget(paneId: string): void {
-    this.stop(paneId)
+    this.end(paneId)
     this.turnAgents.delete(paneId)
   }
 
@@ -91,7 +107,7 @@ export class TurnContinuation {
     const { turns, terminals, paneHands, userProgram } = this.deps
     // An editor, say: it would end with all that is not saved.
     const isTaken = (await userProgram(paneId)) !== ''
-    if (!isTaken) turns.interrupted(paneId)
+    if (!isTaken) this.keepTurn(paneId)
     const restarted = !isTaken && (await paneHands.change('respawnPane', { paneId }).catch(() => false))
     // Its program may have ended for one that was refused: then the next to start goes on.
     if (!restarted && terminals.has(paneId)) turns.drop(paneId)
@@ -105,7 +121,7 @@ export class TurnContinuation {
     for (const paneId of turns.pendingIds()) {
       if (terminals.has(paneId)) {
         // The program outlived the restart: its turn was never cut off.
-        turns.drop(paneId)
+        if (!this.isRunning(paneId)) turns.drop(paneId)
         continue
       }
       const started = await paneHands.raise(paneId)
@@ -131,10 +147,7 @@ export class TurnContinuation {
     }
     // Only a new program takes the continue before what the human has begun, such as before he quit.
     if (this.deps.hasDraft(paneId)) return (await this.restart(paneId)) && this.hasConversation(paneId)
-    const agent = this.turnAgents.get(paneId)
-    const taken = this.deps.turns.take(paneId, agent)
-    if (taken && agent) this.continueTurn(paneId, agent)
-    return taken && agent !== undefined
+    return this.takeUp(paneId, this.turnAgents.get(paneId))
   }
 
   /** As far as is known: the start of the pane's process may still be on its way. */
@@ -161,7 +174,7 @@ export class TurnContinuation {
       .catch((error) => console.error('[turn-resume]', error))
       .finally(() => {
         isOver()
-        if (this.running.get(paneId) === stop) this.running.delete(paneId)
+        if (this.running.get(paneId) === stop) this.end(paneId)
       })
   }
 

@@ -112,17 +112,22 @@ test('accepting one offer drops the others, and the turn goes on once, with the 
   expect(turns.accept(['b', 'unknown'])).toEqual(['b'])
   expect(turns.offers()).toEqual([])
   expect(onOffer).toHaveBeenCalledOnce()
-  expect(turns.take('b', 'codex')).toBe(false)
-  expect(turns.take('b', 'claude')).toBe(false)
+  expect([turns.isPending('b', 'codex'), turns.isPending('b', 'claude')]).toEqual([false, true])
+  turns.settle('b')
+  expect(turns.isPending('b', 'claude')).toBe(false)
   expect(readdirSync(folder)).toEqual([])
 })
 
-test('a turn lost with the terminal daemon goes on at the next start of its pane', () => {
+test('a turn that the next program has not taken up when the application quits is offered after that', () => {
   const turns = start()
   turns.status('a', 'working', 'claude')
   turns.interrupted('a')
-  expect(turns.take('a', 'claude')).toBe(true)
-  expect(turns.take('a', 'claude')).toBe(false)
+  expect(turns.isPending('a', 'claude')).toBe(true)
+  turns.status('a', 'idle', 'claude')
+  turns.close()
+  const next = start()
+  next.load()
+  expect(next.offers().map(({ paneId }) => paneId)).toEqual(['a'])
 })
 
 test('no key waits for the disk when a turn begins', () => {

@@ -45,7 +45,7 @@ type Turns = Map<string, TurnEntry>
 /** Remembers which panes had a turn under way, so that it can go on after a restart. */
 export class TurnResume {
   private readonly working: Turns = new Map()
-  /** continued as soon as the pane's process starts */
+  /** to go on once the pane's process has started */
   private readonly pending: Turns = new Map()
   private readonly offered: Turns = new Map()
   /** under way when the last run ended */
@@ -111,13 +111,14 @@ export class TurnResume {
     this.write()
   }
 
-  /** The pane's process starts. True, once, when the turn of this same agent is to go on. */
-  take(paneId: string, agent: string | undefined): boolean {
-    const entry = this.pending.get(paneId)
-    if (!entry) return false
-    this.pending.delete(paneId)
-    this.write()
-    return entry.agent === agent
+  /** The turn of this same agent is to go on in the pane. It stays so until `settle`: the program may end before it is told. */
+  isPending(paneId: string, agent: TurnAgent): boolean {
+    return this.pending.get(paneId)?.agent === agent
+  }
+
+  /** The pane's turn has gone on, or never will. */
+  settle(paneId: string): void {
+    if (this.pending.delete(paneId)) this.write()
   }
 
   /** The pane's process outlived the restart. True when its turn was under way before, and thus was not cut off. */
