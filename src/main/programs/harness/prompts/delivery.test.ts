@@ -585,6 +585,7 @@ test.each<[string, string[], Partial<typeof screen>, boolean]>([
   ['a look at the limits', ['/usage', '\r'], { input: 'blocked' }, false],
   ['its first letters', ['/usa\r'], { input: 'blocked' }, false],
   ['another model', ['/model opus', '\r'], { input: 'free' }, false],
+  ['other rights, for the night', ['/permissions', '\r'], { input: 'free' }, false],
 ])('whether a line that the human sends gives the program something to do: %s', (_name, keys, shown, works) => {
   Object.assign(screen, shown)
   for (const data of keys) prompts.noteTyped('p', data)

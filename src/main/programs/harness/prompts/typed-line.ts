@@ -16,8 +16,10 @@ export const sendsLine = (data: string): boolean => data.replace(NEW_LINES, '').
 
 /** Commands of the agent programs that only show or set something. */
 const IDLE_COMMANDS = [
-  ...['config', 'context', 'cost', 'effort', 'extra-usage', 'help', 'login', 'logout', 'model', 'reload-plugins'],
-  ...['stats', 'status', 'upgrade', 'usage'],
+  ...['add-dir', 'approvals', 'config', 'context', 'copy', 'cost', 'diff', 'effort', 'experimental', 'export'],
+  ...['extra-usage', 'fast', 'feedback', 'help', 'hooks', 'ide', 'keybindings', 'login', 'logout', 'mcp', 'memory'],
+  ...['model', 'output-style', 'permissions', 'personality', 'plugin', 'privacy-settings', 'release-notes'],
+  ...['reload-plugins', 'rename', 'sandbox', 'skills', 'stats', 'status', 'theme', 'upgrade', 'usage', 'vim'],
 ]
 
 /** Whether the line gives an agent program something to do. Enter also runs a command of which only the beginning stands there. */
