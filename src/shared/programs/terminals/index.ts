@@ -10,6 +10,7 @@ export type {
 } from './events.ts'
 export { isMultiplexer } from './multiplexer.ts'
 export { limitOutputCost } from './output-limits.ts'
+export { outputText } from './output-text.ts'
 export { nextParseStep } from './parse-step.ts'
 export { speedUpPlainText } from './plain-print.ts'
 export { CONPTY_DLL_BUILD, resizeForFullRepaint, resizeTerminal } from './resize.ts'

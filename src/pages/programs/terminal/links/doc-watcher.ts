@@ -2,6 +2,7 @@ import { findLinkSpans } from '#pages/kit/links'
 import { knows } from '#pages/kit/system'
 import { useSettingsStore } from '#pages/model/settings'
 import { isDocPath } from '#shared/base'
+import { outputText } from '#shared/programs/terminals'
 import type { DocWatcher } from '../support/types.ts'
 
 const BUFFER_LIMIT = 8192
@@ -10,17 +11,9 @@ const IDLE_MS = 700
 const MAX_PER_FLUSH = 6
 const MAX_REMEMBERED = 500
 
-const ESCAPES = [
-  /\x1b\][\s\S]*?(?:\x07|\x1b\\)/g,
-  /\x1b[[\]()#;?]*[\d;]*[A-Za-z]/g,
-  /[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]/g,
-]
-
-const stripAnsi = (text: string): string => ESCAPES.reduce((rest, pattern) => rest.replace(pattern, ''), text)
-
 /** The documents that a stretch of output names. */
 export function docCandidates(output: string): string[] {
-  const paths = findLinkSpans(stripAnsi(output)).flatMap(({ kind, text }) =>
+  const paths = findLinkSpans(outputText(output)).flatMap(({ kind, text }) =>
     kind === 'path' && isDocPath(text) ? [text] : [],
   )
   return [...new Set(paths)].slice(0, MAX_PER_FLUSH)

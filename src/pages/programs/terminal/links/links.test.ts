@@ -208,3 +208,7 @@ test('six documents of a stretch of output count, each once', () => {
   const names = Array.from({ length: 8 }, (_, n) => `doc${n}.md`)
   expect(docCandidates(['doc0.md', 'main.ts', ...names].join(' '))).toEqual(names.slice(0, 6))
 })
+
+test('a document is found where the program moved its cursor in place of blanks', () => {
+  expect(docCandidates('Отчёт\x1b[1Cв\x1b[1Cdocs/report.md\x1b[7;3HГотово')).toEqual(['docs/report.md'])
+})
