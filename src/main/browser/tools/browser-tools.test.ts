@@ -68,6 +68,8 @@ const confirm = vi.fn(async () => 1)
 const main = { isDestroyed: () => false, isVisible: () => true, isMinimized: () => false, flash() {} }
 const runs = { areSetUp: vi.fn(() => false), start: vi.fn(), wait: vi.fn(), stop: vi.fn() }
 
+let browserPane = 'browser'
+
 function start() {
   terminals = createTestTerminals([])
   tools = createBrowserTools({
@@ -84,7 +86,7 @@ function start() {
     links: { paneSession: () => undefined },
     browser: {
       agents: async () => tabs as unknown as AgentTabs,
-      ensureBrowserPane: async () => ({ paneId: 'browser', tabId: 't2', headless: true, created: false }),
+      ensureBrowserPane: async () => ({ paneId: browserPane, tabId: 't2', headless: true, created: false }),
     },
     runs,
     families: [],
@@ -173,6 +175,22 @@ test('an answer has the page and what else has happened; an error has its code',
   // Some models send a list as text. Nothing would be filled in then.
   expect(await call('fill_form', { fields: '[]', submitRef: 'e1' })).toMatch(/^Ошибка bad_request: нужен fields/)
   expect(await call('type', { ref: 'e1' })).toMatch(/^Ошибка bad_request: нужен text/)
+})
+
+test('an agent that starts anew uses the browser that the user has given it since', async () => {
+  onTestFinished(() => {
+    browserPane = 'browser'
+  })
+  const used = async () => {
+    const call = await connect()
+    await call('snapshot')
+    return tabs.noteAgentActivity.mock.lastCall
+  }
+  expect(await used()).toEqual(['browser'])
+  browserPane = 'own'
+  expect(await used()).toEqual(['browser'])
+  programEnds()
+  expect(await used()).toEqual(['own'])
 })
 
 test('the same pane of a copied profile neither takes nor ends the access of the first', async () => {

@@ -57,6 +57,8 @@ export function createBrowserFamily(deps: BrowserFamilyDeps): ToolFamily {
     instructions: INSTRUCTIONS,
     enabled: deps.enabled,
     whenOff: 'браузер для агентов выключен в настройках YeltoCode',
+    // Meanwhile the user may have given the agent a browser of its own.
+    forget: (paneId) => void bound.delete(paneId),
     async call(name, args, caller, signal) {
       const tool = offered().find((each) => each.name === name)
       if (!tool) throw new ToolError('bad_request', `неизвестный инструмент: ${name}`)
