@@ -47,11 +47,22 @@ const KEYS = [
   ...SECRET_PATTERNS.filter(({ id }) => UNMISTAKABLE.includes(id)).map(({ re }) => re),
 ]
 
+/** Agent programs and editors find the servers of their tools there, and most instructions on the web put the keys in too. */
+export const namesServers = (path: string): boolean => /(?:^|\/)(?:\.?mcp|opencode)\.jsonc?$/i.test(path)
+
+/** Not one that a variable holds, nor the place for one in an example, nor the name of the next member. */
+const FILLED_IN = String.raw`(?![^"\s&]{0,99}(?:\$|\{(?:env|file):)|<|your[-_]|\w{1,99}"\s{0,99}:)`
+/** Of any form, known by the name before it: in a member, an argument or an address. */
+const KEYS_OF_SERVERS = [
+  String.raw`(?:key|token|secret|password|authorization)[\w-]{0,40}(?:"\s{0,99}[:,]\s{0,99}"|=)(?:Bearer )?${FILLED_IN}[^"\s&]{8,999}`,
+  String.raw`://[^\s:@/"]{0,99}:${FILLED_IN}[^\s@/"]{1,99}@(?!localhost|127\.)`,
+].map((form) => new RegExp(form, 'gi'))
+
 /**
  * Keys and tokens that can't be anything else, for texts that nobody looks through: sources hold much that is similar. Windows'
  * own PowerShell writes a zero after each letter.
  */
-export function findKeys(text: string): string[] {
+export function findKeys(text: string, path = ''): string[] {
   const plain = text.replaceAll('\0', '')
-  return KEYS.flatMap((key) => plain.match(key) ?? [])
+  return [...KEYS, ...(namesServers(path) ? KEYS_OF_SERVERS : [])].flatMap((key) => plain.match(key) ?? [])
 }

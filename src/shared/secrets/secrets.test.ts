@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import {
   findAllSecrets,
+  findKeys,
   findSecrets,
   isHarmless,
   maskSecrets,
@@ -195,6 +196,21 @@ test.each(['password=', 'KEY ', 'SECRET', 'пароль для ', 'PASS="a b c',
     expect(findAllSecrets(text).at(-1)?.value).toBe('hunter22')
   },
 )
+
+test.each([
+  ['"env": { "BRAVE_API_KEY": "BSAq3fK29vPq8" }', '"env": { "BRAVE_API_KEY": "$BRAVE_API_KEY" }'],
+  ['"headers": { "Authorization": "Bearer 4f9a1c77d2" }', '"headers": { "Authorization": "Bearer {env:LINEAR_KEY}" }'],
+  [
+    '"args": ["--api-key", "4f9a1c77d2"]',
+    '"inputs": [{ "id": "linear-key", "description": "Ключ", "password": true }]',
+  ],
+  ['"args": ["--access-token=4f9a1c77d2"]', '"args": ["--access-token=<ваш токен>"]'],
+  ['"url": "https://mcp.exa.ai/mcp?exaApiKey=4f9a1c77d2"', '"apiKey": "{env:EXA_API_KEY}"'],
+  ['"args": ["postgresql://app:w0rd@db.test/shop"]', '"args": ["postgresql://postgres:postgres@localhost/shop"]'],
+])('in the settings of servers a key of any form is one: %s, but not %s', (withKey, without) => {
+  expect([withKey, without].map((text) => findKeys(`{ ${text} }`, '.cursor/mcp.json').length)).toEqual([1, 0])
+  expect(findKeys(`{ ${withKey} }`, 'src/data.json')).toEqual([])
+})
 
 test("a stranger's settings with a megabyte of blanks don't hold anybody up", () => {
   const blanks = ' '.repeat(1_000_000)

@@ -75,6 +75,24 @@ test('sources are committed; secrets, dependencies, repositories and links that 
   expect(await commitUnasked(repo.root, 'ещё раз')).toMatchObject({ committed: false })
 })
 
+test('the settings of servers are committed without a key, also where git has them already', async () => {
+  const settings = (key: string) => JSON.stringify({ mcpServers: { search: { env: { SEARCH_API_KEY: key } } } })
+  const repo = testRepo({ 'opencode.json': settings('') })
+  repo.write({
+    'opencode.json': settings('4f9a1c77d2'),
+    '.cursor/mcp.json': settings('4f9a1c77d2'),
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: as editors write a reference
+    '.vscode/mcp.json': settings('${env:SEARCH_API_KEY}'),
+  })
+  const { left } = await commitUnasked(repo.root, 'работа')
+  expect(repo.committed()).toEqual(['.vscode/mcp.json', 'opencode.json'])
+  expect(repo.git('show', 'HEAD:opencode.json')).toBe(settings(''))
+  expect(left).toEqual([
+    { path: '.cursor/mcp.json', reason: 'похоже на секрет', isPrivate: true },
+    { path: 'opencode.json', reason: 'внутри ключ или токен' },
+  ])
+})
+
 test('of more than anybody would commit unasked the largest folders stay out', async () => {
   const repo = testRepo({ 'uploads/.keep': '' })
   const photo = Buffer.alloc(2_000_000)

@@ -4,7 +4,7 @@ import { lstat, readFile, readlink } from 'node:fs/promises'
 import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
 import { fileDigest, hasLostName, isInside, isThere } from '#shared/platform'
-import { findKeys, isHarmless, isSecretFile } from '#shared/secrets'
+import { findKeys, isHarmless, isSecretFile, namesServers } from '#shared/secrets'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
 import { gitDirOf } from './repository.ts'
 import { eachRecord, gitList, runGit, runGitOnPaths } from './runner.ts'
@@ -100,6 +100,7 @@ async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]
 }
 
 async function isSecretIn(dir: string, path: string): Promise<boolean> {
+  if (namesServers(path)) return hasNewKey(dir, path, true)
   if (!isSecretFile(path)) return false
   const entry = await lstat(join(dir, path)).catch(() => undefined)
   if (!entry?.isFile() || entry.size > SEARCHED_MAX_BYTES) return true
@@ -172,9 +173,9 @@ function withinLimits(files: readonly NewFile[], left: LeftOut[]): string[] {
 async function hasNewKey(dir: string, path: string, isNew: boolean): Promise<boolean> {
   const entry = await lstat(join(dir, path)).catch(() => undefined)
   if (!entry?.isFile() || entry.size > SEARCHED_MAX_BYTES) return false
-  const keys = findKeys(await readFile(join(dir, path), 'latin1'))
+  const keys = findKeys(await readFile(join(dir, path), 'latin1'), path)
   if (keys.length === 0 || isNew) return keys.length > 0
-  const before = findKeys(await runGit(dir, ['cat-file', 'blob', `HEAD:${path}`]).catch(() => ''))
+  const before = findKeys(await runGit(dir, ['cat-file', 'blob', `HEAD:${path}`]).catch(() => ''), path)
   return keys.some((key) => !before.includes(key))
 }
 

@@ -31,7 +31,7 @@ export async function candidateAt(root: string, path: string): Promise<ProjectSe
     const { content, mode, sha256 } = await bytesAt(root, path)
     const text = content.toString('latin1')
     if (isSecretFile(path) && !isHarmless(path, text)) return { path, size: 0, excluded: SECRET }
-    const found = findKeys(text).length > 0
+    const found = findKeys(text, path).length > 0
     const file = { path, size: content.length, sha256, mode }
     return found ? { ...file, excluded: 'Обнаружен возможный ключ: проверьте файл вручную' } : file
   } catch {
