@@ -269,10 +269,10 @@ def receive_project(target):
   })
 
   it.concurrent('shows nobody what the developer of a site tells his agents, but a page of that name', async () => {
-    const files = { 'CLAUDE.md': 'root / x', 'docs/AGENTS.md': 'root / x', 'agents.md': 'page' }
+    const files = { 'CLAUDE.md': 'root / x', 'docs/AGENTS.md': 'root / x', 'opencode.json': '{}', 'agents.md': 'page' }
     await host('deploy notes', pack({ 'index.html': 'one', ...files }))
     const shown = await Promise.all(Object.keys(files).map((path) => get('notes', `/${path}`)))
-    expect(shown).toEqual(['one', 'one', 'page'])
+    expect(shown).toEqual(['one', 'one', 'one', 'page'])
     // As an earlier script published it.
     expect(await shell('cat /srv/yelto/caddy/etc/Caddyfile')).toMatch(/hide .* CLAUDE\.md /)
   })

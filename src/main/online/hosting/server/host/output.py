@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 25
+VERSION = 26
 
 writing = threading.Lock()
 

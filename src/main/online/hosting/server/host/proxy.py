@@ -28,8 +28,10 @@ DOMAIN_RE = re.compile(r"(?=.{4,253}$)(?:" + LABEL + r"\.)+(?:[a-z]{2,63}|xn--[a
 MOST_DOMAINS = 20
 # Every usual hosting runs these. Of a site without a server visitors would read them, with the passwords in them.
 PHP_FILES = ("*.php", "*.php?", "*.phtml")
-# What the developer tells his agents, often with passwords. In other spellings it may be a page of the site.
-AGENT_FILES = ("CLAUDE.md", "CLAUDE.local.md", "AGENTS.md", "AGENTS.override.md", "GEMINI.md")
+# What the developer tells his agents and sets up for them, often with passwords and keys. In other spellings it may be a page
+# of the site.
+INSTRUCTIONS = ("CLAUDE.md", "CLAUDE.local.md", "AGENTS.md", "AGENTS.override.md", "GEMINI.md")
+AGENT_FILES = (*INSTRUCTIONS, "opencode.json", "opencode.jsonc")
 # The authority first looks at the server from outside.
 CERTIFICATE_WAIT = 60
 
