@@ -215,6 +215,17 @@ test('who types at once has the keyboard in the new chat, however long it takes 
   expect(document.activeElement).toBe(field('Сообщение'))
 })
 
+test('who writes before the chats are read goes on in the one that was open last', async () => {
+  useAgents.setState({ activeChat: { a: 'last' } })
+  useChatMetas.setState({ loaded: false })
+  await renderPage(withParts(<AgentMode />))
+  expect(screen.queryByLabelText('Сообщение')).toBeNull()
+  await act(async () => useChatMetas.getState().setAll([agentChat('last', 'a')]))
+  type('Сообщение', 'а теперь тесты')
+  await press('Отправить')
+  expect(chatSend.mock.calls).toMatchObject([[{ chatId: 'last' }]])
+})
+
 test('a chat that a routine begins does not get the first message of the user', async () => {
   await renderPage(withParts(<AgentMode />))
   type('Сообщение', 'проверь')

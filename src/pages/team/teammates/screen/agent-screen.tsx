@@ -1,5 +1,6 @@
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
-import { Button, IconButton, tip } from '#pages/kit/ui'
+import { Button, IconButton, Progress, tip } from '#pages/kit/ui'
+import { useChatMetas } from '#pages/model/chats'
 import { type AgentSummary, summarizeAgent, useAgentChats, useAgents } from '#pages/model/teammates'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { TeammateAgent } from '#shared/team/teammates'
@@ -17,6 +18,7 @@ function statusLabel({ needsYou, working, status }: AgentSummary): string {
 export function AgentScreen({ agent }: { agent: TeammateAgent }) {
   const { id, name, face, engine, brief } = agent
   const chats = useAgentChats(id)
+  const areRead = useChatMetas(({ loaded }) => loaded)
   const chatId = useAgents(({ activeChat }) => activeChat[id])
   const page = useAgents((store) => store.page)
   const { setPage } = useAgents.getState()
@@ -52,7 +54,10 @@ export function AgentScreen({ agent }: { agent: TeammateAgent }) {
           />
         </div>
       </header>
-      {talks ? (
+      {talks && !areRead ? (
+        // What is sent without the list would begin a chat beside the one that was open last.
+        <Progress>Открываю беседу…</Progress>
+      ) : talks ? (
         <>
           <ChatTabs agentId={id} chats={chats} shownId={chat?.id} />
           <AgentChat agent={agent} chat={chat} newest={chats[0]?.id} />
