@@ -472,6 +472,19 @@ test('a remembered thread is dropped only by a list that lacks it', async () => 
   expect([threads().activeId, localStorage.getItem('yelto.activeThread')]).toEqual([null, null])
 })
 
+test('the remembered chat of a task in the background is open again when the executor has told of it', async () => {
+  localStorage.setItem('yelto.activeThread', 'rt-a')
+  vi.useRealTimers()
+  stores = await freshStores()
+  const bridge = fakeBridge({ chatsList: async () => [thread('c')] })
+  stores.initThreads()
+  await listed()
+  bridge.emit('onChatsChanged', [thread('rt-a')])
+  expect(threads()).toMatchObject({ activeId: 'rt-a', threads: [{ id: 'rt-a' }, { id: 'c' }] })
+  bridge.emit('onChatsGone', ['rt-a'])
+  expect(threads().activeId).toBeNull()
+})
+
 test('a list that nobody could read does not count as empty, and leaves the remembered thread', async () => {
   localStorage.setItem('yelto.activeThread', 'c')
   vi.useRealTimers()

@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import { holdWindow, ofWindow, record } from '#pages/kit/system'
 import { closeSettingsAndFlush, setUiMode, useSettingsOpen } from '#pages/model/modes'
 import type { ChatMeta, ChatPatch, ThreadSpec } from '#shared/programs/chats'
+import { isExecutorChat } from '#shared/team/executor'
 import { changeChat, initChatMetas, takeBack, useChatMetas } from './metas.ts'
 import { useChatSessions } from './sessions.ts'
 
@@ -35,10 +36,14 @@ export const useThreads = create<Threads>()((set, get) => ({
   unavailable: false,
 
   setAll(metas) {
+    const before = get().threads
     const threads = metas.filter(({ kind }) => kind === 'thread')
     set({ threads, loaded: true, failed: false })
     const { activeId, setActive } = get()
-    if (activeId && !threads.some(({ id }) => id === activeId)) setActive(null)
+    const isIn = (list: readonly ChatMeta[]) => list.some(({ id }) => id === activeId)
+    // After a start the chats of tasks in the background come some seconds later than the others.
+    const mayCome = !!activeId && isExecutorChat(activeId) && !isIn(before)
+    if (activeId && !isIn(threads) && !mayCome) setActive(null)
   },
 
   setActive(id) {
