@@ -18,6 +18,7 @@ import type {
   SkillSource,
 } from '#shared/library/items'
 import type { Workspace } from '#shared/window/state'
+import { useInstalled } from './catalog/use-installed.ts'
 import { LibraryDetail } from './detail/library-detail.tsx'
 import { ImportDialog } from './import/import-dialog.tsx'
 import { useChange } from './page/use-change.ts'
@@ -153,6 +154,25 @@ test('an install that fails tells why and keeps what was typed', async () => {
     scope: 'project',
     workspaceId: 'a',
   })
+})
+
+test('nothing is offered for an install before it is known what is installed', async () => {
+  const answers: ((value: unknown) => void)[] = []
+  bridge.libraryInstalled.mockImplementation(() => new Promise((resolve) => answers.push(resolve)))
+  const { result } = renderHook(useInstalled)
+  const show = () => {
+    const installed = result.current.isInstalled(item.id)
+    const rest = { degraded: false, onChanged() {}, onClose() {} }
+    return renderPage(<LibraryDetail item={item} installed={installed} {...rest} />)
+  }
+  await show()
+  expect(isDisabled(button('Установить'))).toBe(true)
+  await act(async () => answers[0]!({ ids: [item.id] }))
+  await show()
+  expect(screen.getByText('Установлено ✓')).toBeTruthy()
+  // The next project may lack it.
+  act(() => useStore.setState({ activeWorkspaceId: 'a' }))
+  expect(result.current.isInstalled(item.id)).toBeUndefined()
 })
 
 test('an install that fails after its panel was closed is told all the same', async () => {

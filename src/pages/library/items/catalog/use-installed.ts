@@ -17,6 +17,8 @@ const EMPTY_INSTALLED: InstalledSnapshot = {
 export function useInstalled() {
   const [installed, setInstalled] = useState(EMPTY_INSTALLED)
   const root = useShownWorkspace()?.root
+  /** For which folder the question was answered, or has failed. */
+  const [asked, setAsked] = useState<{ root: string | undefined }>()
   const questions = useRef(0)
 
   const refresh = useCallback(
@@ -29,6 +31,7 @@ export function useInstalled() {
         // The cards keep the marks of the last answer.
         console.error('[library] установленное не прочитано:', error)
       }
+      if (question === questions.current) setAsked({ root })
     },
     [root],
   )
@@ -38,5 +41,9 @@ export function useInstalled() {
     return onReturn(read)
   }, [refresh])
 
-  return { installed, root, refresh }
+  /** Nothing while that is being looked up: Claude Code takes seconds to answer. */
+  const isInstalled = (id: string): boolean | undefined =>
+    asked && asked.root === root ? installed.ids.includes(id) : undefined
+
+  return { installed, isInstalled, root, refresh }
 }

@@ -14,7 +14,8 @@ import type { ChangeKind } from './use-install.ts'
 
 interface LibraryDetailProps {
   item: CatalogItem
-  installed: boolean
+  /** Nothing while that is being looked up. */
+  installed: boolean | undefined
   degraded: boolean
   onChanged(kind: ChangeKind, item: CatalogItem, place: ChangedPlace): void
   onClose(): void
@@ -66,7 +67,7 @@ function Origin({ item: { provenance, compatibility, license } }: { item: Catalo
 /** Everything about one item of the catalog, with its install at the foot. */
 export function LibraryDetail({ item, installed, degraded, onChanged, onClose }: LibraryDetailProps) {
   const panel = useModalDialog<HTMLElement>(onClose)
-  const { attached, isKnown, reload, pending, switchError, setVisible } = useAttachments(item, installed)
+  const { attached, isKnown, reload, pending, switchError, setVisible } = useAttachments(item, installed === true)
   const name = itemName(item)
   const summary = ru(item.summary)
   const description = ru(item.description_md)

@@ -83,7 +83,8 @@ function Outcome({ phase, item }: { phase: Phase; item: CatalogItem }) {
 
 interface LibraryInstallProps {
   item: CatalogItem
-  installed: boolean
+  /** Nothing while that is being looked up. */
+  installed: boolean | undefined
   attached: readonly ItemAttachment[]
   /** False while `attached` is being looked up. */
   isKnown: boolean
@@ -183,6 +184,7 @@ export function LibraryInstall(props: LibraryInstallProps) {
           // Another removal begins with the buttons of an installed item.
           <Button
             kind="primary"
+            disabled={installed === undefined && 'Смотрю, что уже установлено…'}
             onClick={() => show(phase.name === 'error' && phase.kind === 'uninstall' ? 'idle' : 'form')}
           >
             {phase.name === 'error' ? 'Попробовать снова' : 'Установить'}

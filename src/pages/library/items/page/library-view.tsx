@@ -50,7 +50,7 @@ export function LibraryView() {
   const { backgroundDim, backgroundBlur } = settings
   const background = useBackgroundStyle(resolveBackground(undefined, settings), backgroundDim, backgroundBlur)
   const { result, loading, refresh } = useCatalog()
-  const { installed, root, refresh: refreshInstalled } = useInstalled()
+  const { installed, isInstalled, root, refresh: refreshInstalled } = useInstalled()
   const refreshing = useRunner()
   const [toast, showToast] = useMoment<string>(TOAST_MS)
   const { filter, change, showMore } = useFilter()
@@ -144,7 +144,7 @@ export function LibraryView() {
         <LibraryDetail
           key={open.id}
           item={open}
-          installed={installed.ids.includes(open.id)}
+          installed={isInstalled(open.id)}
           degraded={installed.degraded}
           onChanged={onChanged}
           onClose={() => setOpenId(undefined)}
