@@ -39,7 +39,7 @@ export const limits = {
   routerTopup: request('router:topup').answers<RouterTopup>(),
   onRouterChanged: event('router:changed').carries<RouterView>(),
 
-  limitsGet: request('limits:get').answers<LimitsSnapshot>(),
+  limitsGet: request('limits:get', list({ all: optional(flag) })).answers<LimitsSnapshot>(),
   limitFallbackList: request('limits:fallbackList').answers<LimitFallbackOffer[]>(),
   limitFallbackRefresh: request('limits:fallbackRefresh', list(...offer)).answers<void>(),
   limitFallbackDismiss: request('limits:fallbackDismiss', list(...offer)).answers<void>(),

@@ -223,6 +223,20 @@ test('the pool is asked for both subscriptions, and what it cannot tell is as it
   expect(await read([])).toMatchObject({ ok: false, limits: [{ label: '5ч' }, { label: 'Неделя' }] })
 })
 
+test('who looks at his limits right after the start gets those of Codex too', async () => {
+  vi.useFakeTimers()
+  const source = (provider: 'claude' | 'codex') => async () => ({ ok: true, limits: [item(provider)] })
+  const watch = createLimitsWatch({
+    claude: source('claude'),
+    codex: source('codex'),
+    paused: () => false,
+    changed() {},
+  })
+  watch.start()
+  const providers = async (all?: boolean) => (await watch.getLimits(all)).limits.map(({ provider }) => provider)
+  expect(await Promise.all([providers(), providers(true)])).toEqual([['claude'], ['claude', 'codex']])
+})
+
 test('the watch asks sparingly, rests while nobody looks, and tells only what is new', async () => {
   vi.useFakeTimers()
   let paused = false

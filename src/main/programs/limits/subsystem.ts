@@ -62,7 +62,7 @@ export function createLimits({ settings, shell, keys, network }: LimitsDeps) {
   }
 
   const subsystem = {
-    requests: { 'limits:get': watch.getLimits },
+    requests: { 'limits:get': (all) => watch.getLimits(all) },
     start: [{ name: 'limits', needs: ['window'], run: start }],
     quit: {
       saves: [{ name: 'limits', run: refusals.settled }],

@@ -74,7 +74,13 @@ export function createLimitsWatch({ claude, codex, paused, changed }: LimitsWatc
   const tickSafely = () => void tick().catch((error) => console.error('[limits]', error))
 
   return {
-    getLimits: async (): Promise<LimitsSnapshot> => (isWithin(FRESH_MS, cache.updatedAt) ? cache : fetchOnce(false)),
+    /** `all`: the user looks at them now, so Codex is asked too, however soon after the start. */
+    async getLimits(all = false): Promise<LimitsSnapshot> {
+      if (!all || !codexHeld) return isWithin(FRESH_MS, cache.updatedAt) ? cache : fetchOnce(false)
+      codexHeld = false
+      await fetching // it has begun without Codex
+      return fetchOnce(false)
+    },
 
     start() {
       if (started) return

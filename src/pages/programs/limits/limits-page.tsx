@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { Button, Group, Hint, Row, Toggle } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
@@ -35,7 +35,8 @@ function setShown(key: string, shown: boolean) {
 export function LimitsPage() {
   const { limitsShow } = useSettingsStore(({ settings }) => settings)
   const snap = useLimitsStore((store) => store.snap)
-  useEffect(refreshLimits, [])
+  const [isAsked, setAsked] = useState(false)
+  useEffect(() => void refreshLimits(true).then(() => setAsked(true)), [])
   // Not that of the last try, which may have failed.
   const updatedAt = Math.max(0, ...(snap?.limits.map(({ fetchedAt }) => fetchedAt) ?? []))
   return (
@@ -52,6 +53,7 @@ export function LimitsPage() {
         <ProviderGroup
           key={provider.id}
           provider={provider}
+          isAsked={isAsked}
           limits={snap?.limits.filter((item) => item.provider === provider.id) ?? []}
         />
       ))}
@@ -66,7 +68,14 @@ export function LimitsPage() {
   )
 }
 
-function ProviderGroup({ provider: { id, label }, limits }: { provider: Provider; limits: readonly LimitItem[] }) {
+interface ProviderGroupProps {
+  provider: Provider
+  /** The answer has come, or none will. */
+  isAsked: boolean
+  limits: readonly LimitItem[]
+}
+
+function ProviderGroup({ provider: { id, label }, isAsked, limits }: ProviderGroupProps) {
   const { limitsShow, limitsHidden } = useSettingsStore(({ settings }) => settings)
   const now = useLimitsStore((store) => store.now)
   const key = providerKey(id)
@@ -80,8 +89,8 @@ function ProviderGroup({ provider: { id, label }, limits }: { provider: Provider
         disabled={!limitsShow}
         onChange={(on) => setShown(key, on)}
       />
-      {limits.length === 0 && <Hint>{TEXTS[id].missing}</Hint>}
-      {limits.length === 0 && id === 'codex' && (
+      {limits.length === 0 && <Hint>{isAsked ? TEXTS[id].missing : 'Узнаю, сколько осталось…'}</Hint>}
+      {limits.length === 0 && isAsked && id === 'codex' && (
         <Row>
           <Button onClick={() => openSettings('agents')}>Открыть раздел «Агенты»</Button>
         </Row>

@@ -14,15 +14,14 @@ export const useLimitsStore = create<LimitsStore>(() => ({ now: Date.now() }))
 
 const show = (snap: LimitsSnapshot) => useLimitsStore.setState({ snap, now: Date.now() })
 
-/** Looks for newer values than those shown. */
-export function refreshLimits(): void {
+/** Looks for newer values than those shown. `all`: also for those that are not asked for while the application starts. */
+export const refreshLimits = (all = false): Promise<void> =>
   // The next snapshot comes by itself.
-  yelto.limitsGet().then(show, () => {})
-}
+  yelto.limitsGet(all).then(show, () => {})
 
 /** Follows the limits until the returned function is called. */
 export function initLimits(): () => void {
-  refreshLimits()
+  void refreshLimits()
   const end = yelto.onLimitsChanged(show)
   const clock = setInterval(() => useLimitsStore.setState({ now: Date.now() }), MINUTE)
   return () => {
