@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createMemoryKeychain } from '#desktop'
 import { createTestTerminals, TestPage, type TestTerminals, testSettings } from '#main/programs/terminals/testing'
 import { createNetwork, type Network } from './subsystem.ts'
@@ -52,6 +52,26 @@ const start = (agent: string, customCommand: string, accountId?: string, byUser?
     accountId,
     byUser,
   })
+
+test('a pane that was refused for want of the VPN is told of when it can start, unless it has started by then', async () => {
+  const back: string[] = []
+  network.on('vpnBack', (paneId) => back.push(paneId))
+  const demand = (requireVpn: boolean) => network.requests['net:setPolicy']({ requireVpn })
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const refuse = async (paneId: string) => {
+    const launch = { options: { paneId, agent: 'claude', cwd: folder }, extras: { env: {}, settingsEnv: {} } }
+    expect(await network.stages.plan.run(launch as never)).toMatchObject({ refuse: expect.stringContaining('VPN') })
+  }
+  await demand(true)
+  for (const paneId of ['p', 'closed']) await refuse(paneId)
+  terminals.requests['scrollback:delete']('closed')
+  vi.advanceTimersByTime(60_000)
+  expect(back).toEqual([])
+  await demand(false)
+  vi.advanceTimersByTime(60_000)
+  expect([back, vi.getTimerCount()]).toEqual([['p'], 0])
+})
 
 test('an account in use is not removed, also when the saved state cannot be read', async () => {
   const id = await network.requests['net:addAccount']('codex', '')

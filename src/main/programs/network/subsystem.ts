@@ -7,7 +7,7 @@ import { routeOpencodeRuns } from '#main/programs/sessions'
 import type { LaunchStage, SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
-import { serialQueue } from '#shared/base'
+import { createEvents, serialQueue } from '#shared/base'
 import { pickEnv } from '#shared/platform'
 import { type AccountProvider, builtinAccountId, CLAUDE_ROUTER_ID, type NetSnapshot } from '#shared/programs/network'
 import type { Pane } from '#shared/window/state'
@@ -26,9 +26,17 @@ import { proxyEnv } from './tunnels/tunnel.ts'
 /** Changes come in bursts, and each snapshot reads the programs' login files. */
 const ANNOUNCE_MS = 30
 const ENGINE_START_MS = 6000
+/** Nobody tells when a VPN is connected. */
+const VPN_LOOK_MS = 3000
 /** Nothing listens there. */
 const CLOSED_PROXY = 'http://127.0.0.1:9'
 const WAY_CLOSED = 'Защита сети изменилась, пока агент запускался: прежний путь закрыт. Запустите агента ещё раз.'
+
+interface NetworkEvents {
+  choicesChanged: []
+  /** The pane's program was refused for want of the VPN that the user demands, and can start now. */
+  vpnBack: [paneId: string]
+}
 
 interface TunnelSource extends Pick<TunnelDeps, 'folder' | 'parsedProxy' | 'proxyPort'> {
   /** Where its tunnels listen, or will again. */
@@ -57,6 +65,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     announcements.run(tell).catch((error) => console.error('[network]', error))
   }
 
+  const events = createEvents<NetworkEvents>('network')
   const others: TunnelSource[] = []
   const engine = createTunnelEngine(globalPath('tunnel-engine'), engineRelease)
   const guard = createNetGuard({
@@ -78,7 +87,26 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       : undefined
   }
   limitWays(waysLeft)
-  guard.on('choicesChanged', () => limitWays(waysLeft))
+  guard.on('choicesChanged', () => {
+    limitWays(waysLeft)
+    events.emit('choicesChanged')
+  })
+
+  /** Panes whose programs wait for the VPN: after a start of the computer that often comes later than the application. */
+  const withoutVpn = new Set<string>()
+  let vpnLook: NodeJS.Timeout | undefined
+  function awaitVpn(paneId: string) {
+    withoutVpn.add(paneId)
+    vpnLook ??= setInterval(lookForVpn, VPN_LOOK_MS).unref()
+  }
+  function lookForVpn() {
+    if (withoutVpn.size > 0 && guard.lacksVpn()) return
+    clearInterval(vpnLook)
+    vpnLook = undefined
+    for (const paneId of [...withoutVpn]) if (withoutVpn.delete(paneId)) events.emit('vpnBack', paneId)
+  }
+  terminals.on('spawned', ({ options }) => withoutVpn.delete(options.paneId))
+  terminals.on('removed', (paneId) => withoutVpn.delete(paneId))
 
   // Sealed links could not be read before.
   stored.on('keysOpenedLate', () => guard.start().finally(announce))
@@ -138,6 +166,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       const launch = await guard.planSpawn({ ...options, hasTerminal: true })
       const { env, settingsEnv, model, note, block, loginWatch, accountId } = launch
       const pooled = agent === 'claude' && accountId === builtinAccountId('claude')
+      if (block && guard.lacksVpn()) awaitVpn(paneId)
       const refuse = block ?? (pooled ? terminalPoolBlock() : await whySignedIn(options, launch))
       if (refuse) return { refuse }
       if (note) terminals.notePane(paneId, note)
@@ -184,6 +213,11 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     return { ...(await guard.snapshot()), behind }
   }
 
+  function end() {
+    clearInterval(vpnLook)
+    return Promise.all([guard.shutdownNetGuard(), starts.settled()])
+  }
+
   const subsystem = {
     requests: {
       ...ostrelRequests,
@@ -219,7 +253,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     stages: { plan, way },
     start: [{ name: 'netGuard', after: ['settings', 'ptyd'], run: guard.start }],
     upkeep: [{ name: 'removed-accounts', run: () => guard.tidyRemoved() }],
-    quit: { kills: [{ name: 'netGuard', run: () => Promise.all([guard.shutdownNetGuard(), starts.settled()]) }] },
+    quit: { kills: [{ name: 'netGuard', run: end }] },
   } satisfies Subsystem
 
   const {
@@ -237,7 +271,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
   const { getPolicy, lacksVpn, setPolicy, setRouterHooks, routerReachable } = guard
   return {
     ...subsystem,
-    on: guard.on,
+    on: events.on,
     planSpawn,
     envForProvider,
     envForLocalWork,

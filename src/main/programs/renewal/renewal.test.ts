@@ -59,6 +59,21 @@ test('agents that a closed network cuts off start anew, or with the next choice 
   expect(steps.slice(2)).toEqual(['start agent'])
 })
 
+test('an agent that could not start without the VPN starts when that is there', async () => {
+  const network = createEvents<{ vpnBack: [paneId: string] }>('network')
+  const ensure = vi.fn(async () => ({ ok: true }))
+  const on = () => () => {}
+  const deps = {
+    network: { on: network.on, choices: () => '' },
+    terminals: { on },
+    harness: { on },
+    paneHands: { ensure },
+  }
+  createRenewal(deps as unknown as RenewalDeps)
+  network.emit('vpnBack', 'p')
+  expect(ensure).toHaveBeenCalledExactlyOnceWith('p', undefined)
+})
+
 test('an agent whose start is refused while the user chooses another way starts by that one', async () => {
   const network = createEvents<{ choicesChanged: [] }>('network')
   let choices = 'no proxy'

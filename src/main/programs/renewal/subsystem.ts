@@ -70,6 +70,8 @@ export function createRenewal({ network, terminals, harness, paneHands, continua
     }
   })
 
+  network.on('vpnBack', (paneId) => void start(paneId))
+
   harness.on('claudeHook', ({ paneId, event, lastAssistantMessage: said }) => {
     if (event !== 'StopFailure' || programFailure(said, Date.now())?.kind !== 'login') return
     const account = network.getAccount(network.accountOfPane(paneId) ?? '')
