@@ -234,7 +234,9 @@ test('who looks at his limits right after the start gets those of Codex too', as
   })
   watch.start()
   const providers = async (all?: boolean) => (await watch.getLimits(all)).limits.map(({ provider }) => provider)
-  expect(await Promise.all([providers(), providers(true)])).toEqual([['claude'], ['claude', 'codex']])
+  const all = ['claude', 'codex']
+  // He may also leave the page and come back before Codex has answered.
+  expect(await Promise.all([providers(), providers(true), providers(true)])).toEqual([['claude'], all, all])
 })
 
 test('the watch asks sparingly, rests while nobody looks, and tells only what is new', async () => {

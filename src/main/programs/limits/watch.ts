@@ -76,10 +76,11 @@ export function createLimitsWatch({ claude, codex, paused, changed }: LimitsWatc
   return {
     /** `all`: the user looks at them now, so Codex is asked too, however soon after the start. */
     async getLimits(all = false): Promise<LimitsSnapshot> {
-      if (!all || !codexHeld) return isWithin(FRESH_MS, cache.updatedAt) ? cache : fetchOnce(false)
-      codexHeld = false
-      await fetching // it has begun without Codex
-      return fetchOnce(false)
+      if (all) codexHeld = false
+      // It may have begun without Codex, or be waiting for its answer.
+      while (all && fetching) await fetching
+      const lacksCodex = all && codexAskedAt === 0
+      return isWithin(FRESH_MS, cache.updatedAt) && !lacksCodex ? cache : fetchOnce(false)
     },
 
     start() {
