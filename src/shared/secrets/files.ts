@@ -52,9 +52,14 @@ export const namesServers = (path: string): boolean => /(?:^|\/)(?:\.?mcp|openco
 
 /** Not one that a variable holds, nor the place for one in an example, nor the name of the next member. */
 const FILLED_IN = String.raw`(?![^"\s&]{0,99}(?:\$|\{(?:env|file):)|<|your[-_]|\w{1,99}"\s{0,99}:)`
+const NAME_OF_KEY = String.raw`(?:key|token|secret|password|authorization)[\w-]{0,40}`
+/** Also in an argument that holds a whole header. */
+const GIVES = String.raw`(?:"\s{0,99}[:,]\s{0,99}"|=|(?<="[\w=-]{0,99}): ?)`
+/** "Bearer" or "Basic", say: too short to pass for a key itself. */
+const SCHEME = String.raw`(?:[\w-]{1,7} )?`
 /** Of any form, known by the name before it: in a member, an argument or an address. */
 const KEYS_OF_SERVERS = [
-  String.raw`(?:key|token|secret|password|authorization)[\w-]{0,40}(?:"\s{0,99}[:,]\s{0,99}"|=)(?:Bearer )?${FILLED_IN}[^"\s&]{8,999}`,
+  String.raw`${NAME_OF_KEY}${GIVES}${SCHEME}${FILLED_IN}[^"\s&]{8,999}`,
   String.raw`://[^\s:@/"]{0,99}:${FILLED_IN}[^\s@/"]{1,99}@(?!localhost|127\.)`,
 ].map((form) => new RegExp(form, 'gi'))
 

@@ -204,6 +204,12 @@ test.each([
     '"args": ["--api-key", "4f9a1c77d2"]',
     '"inputs": [{ "id": "linear-key", "description": "Ключ", "password": true }]',
   ],
+  ['"headers": { "Authorization": "Basic YXBwOjRmOWE=" }', '"headers": { "Authorization": "Basic {env:JIRA_LOGIN}" }'],
+  [
+    '"args": ["--header", "Authorization: Bearer 4f9a1c77d2"]',
+    '"args": ["--header", "Authorization: Bearer $LINEAR_KEY"]',
+  ],
+  ['"args": ["--header=x-api-key:4f9a1c77d2"]', '"args": ["--header=x-api-key:$LINEAR_KEY"]'],
   ['"args": ["--access-token=4f9a1c77d2"]', '"args": ["--access-token=<ваш токен>"]'],
   ['"url": "https://mcp.exa.ai/mcp?exaApiKey=4f9a1c77d2"', '"apiKey": "{env:EXA_API_KEY}"'],
   ['"args": ["postgresql://app:w0rd@db.test/shop"]', '"args": ["postgresql://postgres:postgres@localhost/shop"]'],
