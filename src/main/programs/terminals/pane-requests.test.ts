@@ -254,13 +254,14 @@ test('what the application tells in a pane spoils no input box below the older o
   const { notePane, requests, pages, print } = start()
   const [page] = pages
   const lines = () => page.payloads('pty:data').length
-  print('$ ')
+  // Windows asks for the focus before any program does.
+  print('\x1b[?9001h\x1b[?1004hPS C:\\> ')
   notePane('t1', 'Агент идёт в сеть напрямую')
   print('\x1b[?2004h\x1b[?1004h❯ ')
   notePane('t1', 'Нет VPN')
   // What was told before the program's start still stands above it.
   expect([requests['pane:notes']('t1'), lines()]).toEqual([['Нет VPN'], 1])
-  print('\x1b[?1004l$ ')
+  print('\x1b[?2004lPS C:\\> ')
   notePane('t1', 'Вход сохранён')
   expect(lines()).toBe(2)
 })

@@ -69,11 +69,13 @@ export function createTerminals(deps: TerminalsDeps) {
   })
   const input = new PaneInput(backend, events)
   const removed = new RemovedPanes({ events, isAlive: (paneId) => backend().has(paneId) })
+  const takesPastes = (paneId: string) => backend().has(paneId) && output.termModeTracker(paneId).state.bracket
   const coveredNotes = new CoveredNotes({
     events,
     isFullScreen: (paneId) => backend().has(paneId) && output.termModeTracker(paneId).state.alt,
-    // Programs that only print lines, and most shells, don't ask for the focus.
-    drawsBelow: (paneId) => backend().has(paneId) && output.termModeTracker(paneId).state.focus,
+    // Programs that only print lines take no pastes, and most shells don't ask for the focus, which Windows itself does in
+    // each pane.
+    drawsBelow: (paneId) => takesPastes(paneId) && output.termModeTracker(paneId).state.focus,
     changed: (paneId, notes) => pages.broadcast('pane:notesChanged', { paneId, notes }),
     repeat: (paneId, text) => notePane(paneId, text),
   })
@@ -121,8 +123,6 @@ export function createTerminals(deps: TerminalsDeps) {
     tracker.feed(printed.buffer)
     events.emit('adopted', paneId)
   }
-
-  const takesPastes = (paneId: string) => backend().has(paneId) && output.termModeTracker(paneId).state.bracket
 
   function sendText(paneId: string, text: string, enter: boolean): boolean {
     events.emit('pressed', paneId)
