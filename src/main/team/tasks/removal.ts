@@ -1,6 +1,15 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { branchOf, headOf, listWorktrees, removeOwnCopy, runGit, SAFE_WRITE, withGitTurn } from '#main/base/git'
+import {
+  branchOf,
+  headOf,
+  listWorktrees,
+  removeOwnCopy,
+  runGit,
+  SAFE_WRITE,
+  sayLeftOut,
+  withGitTurn,
+} from '#main/base/git'
 import { isTaskWorktree, partOf } from '#shared/project/git'
 import type { TaskRecord, TaskWorkspace } from '#shared/team/tasks'
 import { discardMergeCandidate, isCandidatePath, retainedRefOf } from './candidates.ts'
@@ -9,7 +18,16 @@ import { removeTaskCopy } from './orphans.ts'
 import type { TaskRecords } from './records.ts'
 import { TaskRefusal } from './refusal.ts'
 import { TaskRun } from './task-run.ts'
-import { copiesOf, hasNoRepository, hiddenIn, isCheckout, lostWith, named, type TaskCopy } from './worktrees.ts'
+import {
+  copiesOf,
+  hasNoRepository,
+  heldBackIn,
+  hiddenIn,
+  isCheckout,
+  lostWith,
+  named,
+  type TaskCopy,
+} from './worktrees.ts'
 
 const REMOVABLE = ['done', 'paused', 'failed', 'queued', 'ready', 'archived']
 
@@ -34,18 +52,23 @@ export async function onlyInCopies(tasks: readonly TaskRecord[]): Promise<string
 
 /**
  * What the user accepts are commits. The agent's copy also has skills, servers and private files that are in none: what it has
- * changed there is named to him, behind the message. `toInstall`: see `CopyPackages`.
+ * changed there is named to him, behind the message. So are large files and the like, which nobody tells it to commit.
+ * `toInstall`: see `CopyPackages`.
  */
 export async function withLeftBehind(message: string, tasks: readonly TaskRecord[], toInstall = ''): Promise<string> {
   const left = toInstall ? [toInstall] : []
   for (const copy of presentCopies(tasks)) {
     const { worktree } = copy.workspace
-    const files = await hiddenIn(copy).catch((error) => {
+    const unknown = (error: unknown) => {
       console.warn(`[tasks] files outside git in ${worktree}:`, error)
       return []
-    })
+    }
+    const files = await hiddenIn(copy).catch(unknown)
     if (files.length > 0)
       left.push(`Файлы вне Git, изменённые агентом, остались в его копии ${worktree}: ${named(files)}.`)
+    const heldBack = await heldBackIn(copy.workspace).catch(unknown)
+    if (heldBack.length > 0)
+      left.push(`Агент не закоммитил, и в результат не вошло: ${sayLeftOut(heldBack)}. Это осталось в ${worktree}.`)
   }
   return left.length > 0 ? [message.replace(/\.?$/, '.'), ...left].join(' ') : message
 }

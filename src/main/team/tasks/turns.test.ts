@@ -160,7 +160,7 @@ test('a message that the agent has not got outlives a check, and nothing is merg
   expect(await heard()).toEqual(['Напиши приветствие\n\nТолько коротко'])
 })
 
-test('what the agent has changed in skills, servers and private files that are not in git is named with its result', async () => {
+test('what the agent has changed outside git, and what nobody has told it to commit, is named with its result', async () => {
   const setup = ['echo SETUP=1 >> .env.test']
   const config = JSON.stringify({ version: 1, copyFiles: ['.env', '.env.test', 'CLAUDE.local.md'], setup })
   const project = taskProject({ '.yelto/workspace.json': config, '.gitignore': '.env*\n*.local.md\n' })
@@ -172,6 +172,7 @@ test('what the agent has changed in skills, servers and private files that are n
     project.write({ 'CLAUDE.local.md': 'Два' })
     copy.write({ '.env': 'A=1\nB=2\n', '.mcp.json': '{"mcpServers":{}}', [`${skill}/SKILL.md`]: 'Два' })
     copy.commit({ 'hello.txt': '' })
+    copy.write({ 'intro.mp4': Buffer.alloc(9_000_000) })
   })
   const { digest } = await inspectWorkspace(project.root)
   const workspaceConsent = { digest, privateData: true }
@@ -180,6 +181,6 @@ test('what the agent has changed in skills, servers and private files that are n
   await service.start(id)
   const { events, workspace } = await reaches(id, 'done')
   expect(events.at(-1)?.message).toBe(
-    `Результат принят. Push и deploy не выполнялись. Файлы вне Git, изменённые агентом, остались в его копии ${workspace?.worktree}: .mcp.json, ${skill}, .env.`,
+    `Результат принят. Push и deploy не выполнялись. Файлы вне Git, изменённые агентом, остались в его копии ${workspace?.worktree}: .mcp.json, ${skill}, .env. Агент не закоммитил, и в результат не вошло: intro.mp4 (больше 8 МБ). Это осталось в ${workspace?.worktree}.`,
   )
 })

@@ -13,6 +13,7 @@ import {
   gitLine,
   gitLineOrEmpty,
   headOf,
+  type LeftOut,
   lastCommitOf,
   listWorktrees,
   moveTo,
@@ -66,12 +67,16 @@ async function uncommittedIn({ worktree, leftBySetup = [] }: TaskWorkspace) {
     !leftBySetup.some((entry) => path === entry || (entry.endsWith('/') && path.startsWith(entry)))
   return {
     unsaved: paths.filter((path) => changed.has(path) && isOwn(path)),
-    heldBack: left.map(({ path }) => path).filter(isOwn),
+    heldBack: left.filter(({ path }) => isOwn(path)),
   }
 }
 
 /** The files that are missing in the task's result. */
 export const unsavedIn = async (copy: TaskWorkspace): Promise<string[]> => (await uncommittedIn(copy)).unsaved
+
+/** Those that may belong to the result all the same, as a film that the agent was to make. */
+export const heldBackIn = async (copy: TaskWorkspace): Promise<LeftOut[]> =>
+  (await uncommittedIn(copy)).heldBack.filter(({ isPrivate }) => !isPrivate)
 
 /** One of the copies that a task has had. */
 export interface TaskCopy {
@@ -107,7 +112,10 @@ export async function lostWith(copy: TaskCopy): Promise<{ unsaved: string[]; oth
   ])
   // The user has these himself, unless they are among the hidden ones.
   const given = new Set(task.workspaceProfile?.copies.map(({ path }) => path))
-  return { unsaved, others: [...heldBack, ...hidden, ...ignored.filter((path) => !given.has(path))] }
+  return {
+    unsaved,
+    others: [...heldBack.map(({ path }) => path), ...hidden, ...ignored.filter((path) => !given.has(path))],
+  }
 }
 
 /** Puts the files of the last commit back as commands have found them, and answers which had been changed. */
