@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
+import { defaultDeps } from './deps.ts'
 import { pickPlatform } from './platform.ts'
+import { createMacPlatform } from './posix.ts'
 import { nameLooksLikeMeshVpn } from './vpn-names.ts'
+import { createWinPlatform } from './windows.ts'
 
 const [windows, mac, linux] = (['win32', 'darwin', 'linux'] as const).map(pickPlatform)
 const ipv4 = [{ family: 'IPv6' }, { family: 'IPv4' }]
@@ -50,3 +53,15 @@ test('what differs as data', () => {
   expect([windows, mac, linux].map((layer) => layer!.executableExtensions().size)).toEqual([76, 86, 89])
   expect([windows, mac, linux].map((layer) => layer!.fileManagerName())).toEqual(['Проводник', 'Finder', 'Файлы'])
 })
+
+test.each([createMacPlatform, createWinPlatform])(
+  'a linter that was given all files by name hides no process',
+  async (create) => {
+    const printed = "'20\\t1\\tclaude\\n21\\t1\\teslint' + ' src/file.ts'.repeat(100_000) + '\\n'"
+    const print = ['-e', `process.stdout.write(${printed})`]
+    const { processTable } = create({
+      run: (_file, _args, options) => defaultDeps.run(process.execPath, print, { ...options, timeoutMs: 60_000 }),
+    })
+    expect((await processTable())?.map(({ pid }) => pid)).toEqual([20, 21])
+  },
+)

@@ -50,6 +50,12 @@ export async function readProcesses<T>(deps: PlatformDeps, take: (process: Runni
 export const commandLineOf = (deps: PlatformDeps, pid: number): string =>
   (deps.readTextSync(`/proc/${pid}/cmdline`) ?? '').replaceAll('\0', ' ').trim()
 
+/**
+ * What a program may print of all processes. A command line may name thousands of files, and each program of a pane has some
+ * kilobytes of environment.
+ */
+export const ALL_PROCESSES_BYTES = 64 * 1024 * 1024
+
 /** The columns that `parseProcesses` reads. */
 export const PROCESS_COLUMNS = 'pid=,ppid=,pgid=,tpgid=,stat=,tty=,comm='
 

@@ -3,6 +3,7 @@ import { defaultDeps } from './deps.ts'
 import { isPid, linesOf, pickEnv } from './environment.ts'
 import { EXECUTABLE_EXTS } from './executables.ts'
 import { ANSWERED } from './login-path.ts'
+import { ALL_PROCESSES_BYTES } from './processes.ts'
 import { WINDOWS_PROMPTS } from './prompt-patterns.ts'
 import type { Environment, Platform, PlatformDeps, ProcessRow } from './types.ts'
 import { nameLooksLikeVpn } from './vpn-names.ts'
@@ -65,8 +66,8 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
   const { env, run } = deps
   let registryPath: { folders: string[]; readAt: number } | undefined
 
-  const powershell = (command: string, timeoutMs: number) =>
-    run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', command], { timeoutMs })
+  const powershell = (command: string, timeoutMs: number, outputLimit?: number) =>
+    run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', command], { timeoutMs, outputLimit })
 
   const extraBinDirs = (home: string) => {
     const roaming = pickEnv(env, 'APPDATA') || win32.join(home, 'AppData', 'Roaming')
@@ -182,7 +183,8 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
     },
 
     async processTable() {
-      const rows = parseWindowsProcesses(await powershell(PROCESS_TABLE_COMMAND, POWERSHELL_MS))
+      const output = await powershell(PROCESS_TABLE_COMMAND, POWERSHELL_MS, ALL_PROCESSES_BYTES)
+      const rows = parseWindowsProcesses(output)
       return rows.length > 0 ? rows : null
     },
 
