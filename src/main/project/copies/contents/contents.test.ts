@@ -92,12 +92,15 @@ test('settings go both ways: from the user when he answers, from the agent with 
   expect(main.read('.claude/settings.local.json')).toBe('{"permissions":["a"]}')
   expect([main.read('infra/terraform.tfstate'), main.read(whereToBuild)]).toEqual(['{"serial":3}', 'dev'])
 
-  // What the agent has built stands nowhere else.
-  const grown = JSON.stringify({ serial: 4, built: 'x'.repeat(300_000) })
-  copy.write({ 'infra/terraform.tfstate': grown })
-  main.write(state(5))
+  // Whoever lacks what the agent has built would build it once more.
+  const built = JSON.stringify({ serial: 4, built: 'x'.repeat(300_000) })
+  const grown = 'Правило\n'.repeat(30_000)
+  copy.write({ 'infra/terraform.tfstate': built, 'CLAUDE.local.md': grown })
+  await app.ask('pane-a', 'start')
+  expect(main.read('infra/terraform.tfstate') === built).toBe(true)
+  main.write({ 'CLAUDE.local.md': 'Новые правила' })
   await app.refreshSettings(copy.root)
-  expect(copy.read('infra/terraform.tfstate') === grown).toBe(true)
+  expect(copy.read('CLAUDE.local.md') === grown).toBe(true)
 })
 
 test('what the user saves in his settings just as a release writes them stays', async () => {

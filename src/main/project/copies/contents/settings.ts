@@ -50,10 +50,15 @@ const WORKTREES = /(?:^|\/)\.claude\/worktrees(?:\/|$)/i
 export const isSettings = (path: string): boolean =>
   (SETTINGS.test(path) || OF_AGENTS.test(path)) && !WORKTREES.test(path)
 
+const OF_TERRAFORM = /\.tfstate(?:\.backup)?$/i
+/** Some kilobytes for each thing that it has built. Whatever else is so long is data. */
+const MOST_BYTES_OF_STATE = 32 * 1024 * 1024
+
 /** Nothing for what is no text, or is missing. */
 async function textAt(path: string): Promise<string | undefined> {
   const entry = await stat(path).catch(() => undefined)
-  if (!entry?.isFile() || entry.size > MOST_BYTES_WITH_PATHS) return undefined
+  const most = OF_TERRAFORM.test(path) ? MOST_BYTES_OF_STATE : MOST_BYTES_WITH_PATHS
+  if (!entry?.isFile() || entry.size > most) return undefined
   const content = await readFile(path)
   return isBinary(content) || !isUtf8(content) ? undefined : content.toString()
 }
