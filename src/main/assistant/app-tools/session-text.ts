@@ -1,5 +1,6 @@
 import { profileEnv } from '#main/base/platform'
 import type { SessionRegistry } from '#main/programs/sessions'
+import { cut } from '#shared/base'
 import type { SessionListRow } from '#shared/programs/conversations'
 
 const MESSAGES = 6
@@ -20,7 +21,7 @@ export function createSessionText({ adapterFor, contextFor }: Pick<SessionRegist
       .slice(-MESSAGES)
       .map(({ role, blocks }) => {
         const texts = blocks.flatMap((block) => (block.type === 'text' ? [block.text] : []))
-        return `${role}: ${texts.join('\n').slice(0, MESSAGE_LENGTH)}`
+        return `${role}: ${cut(texts.join('\n'), MESSAGE_LENGTH)}`
       })
       .join('\n')
       .slice(-TEXT_LENGTH)

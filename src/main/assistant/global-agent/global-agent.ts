@@ -492,11 +492,11 @@ function withReport(
   messageId: string,
   isOpen: boolean,
 ): GlobalChat {
-  const whole = error && !text.includes(error) ? `${text.slice(0, 5000)}\nОшибка: ${error}` : text
+  const whole = error && !text.includes(error) ? `${cut(text, 5000)}\nОшибка: ${error}` : text
   const { id, workspaceId, workspaceName } = task
   const settled: GlobalTask = { ...task, state: error ? 'failed' : 'done', error }
   const tasks = chat.tasks.map((other) => (other.id === id ? settled : other))
-  const message = { kind: 'workspace-result', text: whole.slice(0, REPORT_MAX), workspaceId, workspaceName } as const
+  const message = { kind: 'workspace-result', text: cut(whole, REPORT_MAX), workspaceId, workspaceName } as const
   const openReports = [...(chat.openReports ?? []), ...(isOpen ? [messageId] : [])]
   return withMessage({ ...chat, tasks, openReports }, { ...message, requestId: id }, messageId)
 }

@@ -3,7 +3,7 @@
 import { type Clock, pause } from '#main/base/timing'
 import { BROKE_OFF, LIMIT_REACHED, type TurnEnd } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
-import { serialQueues } from '#shared/base'
+import { cut, serialQueues } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import { type AgentStatus, isContinuation } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
@@ -157,7 +157,7 @@ export class PaneDeliveries {
     const { laterAnswers = 0 } = task
     if (laterAnswers < MOST_LATER_ANSWERS && !task.isOvertaken && this.deps.leavesWork(paneId))
       records.unfinished.set(paneId, { ...task, laterAnswers: laterAnswers + 1 })
-    log.add(task.workspaceId, { kind: 'result', paneId, title: task.title, text: answer.slice(0, RESULT) })
+    log.add(task.workspaceId, { kind: 'result', paneId, title: task.title, text: cut(answer, RESULT) })
     if (task.requestId || records.of(task.workspaceId).mode === 'agent') this.deps.answered(paneId, task, answer)
   }
 

@@ -1,4 +1,5 @@
 import type { WorkspaceReport } from '#shared/assistant'
+import { cut } from '#shared/base'
 import type { JobError, JobNews } from './records.ts'
 
 const SUMMARY = 2000
@@ -65,7 +66,7 @@ export class DelegatedJobs {
     const job = this.jobs.get(requestId ?? '')
     if (!requestId || !job || !(summary || error)) return
     const news = this.news.get(requestId) ?? { workspaceId: job.workspaceId, summaries: [], errors: [] }
-    if (summary) news.summaries.push(summary.slice(0, SUMMARY))
+    if (summary) news.summaries.push(cut(summary, SUMMARY))
     if (error) news.errors = [...news.errors.filter((other) => !isSame(other, { error, title })), { error, title }]
     this.news.set(requestId, news)
     this.changed()
@@ -81,7 +82,7 @@ export class DelegatedJobs {
     if (this.news.delete(requestId)) this.changed()
     // Of several panes, it must be plain which one has failed.
     const failures = errors.map(({ error, title }) => (title ? `«${title}»: ${error}` : error)).join('; ')
-    const text = [summaries.join('\n').slice(0, REPORT), failures && `Ошибка: ${failures}`].filter(Boolean).join('\n')
+    const text = [cut(summaries.join('\n'), REPORT), failures && `Ошибка: ${failures}`].filter(Boolean).join('\n')
     const error = errors.at(-1)?.error
     this.report({
       requestId,

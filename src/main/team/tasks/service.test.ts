@@ -57,7 +57,7 @@ test('a failed check goes back to the agent until the repairs are used up, and t
   const project = taskProject()
   const before = project.head()
   const { service, until, prompts } = taskService(project, writesHello)
-  const input = taskInput(project.root, { quality: quality('echo подсказка; false') })
+  const input = taskInput(project.root, { quality: quality('seq 9999; echo подсказка; false') })
   await service.create(input)
   await service.start(input.id)
   const task = await until(input.id, ({ status, fixAttempts, events }) => {
@@ -67,7 +67,8 @@ test('a failed check goes back to the agent until the repairs are used up, and t
   expect(messages(task).at(-1)).toBe('Лимит исправлений исчерпан. Нужна помощь человека.')
   expect(prompts).toHaveLength(4)
   for (const prompt of prompts.slice(1)) {
-    expect(prompt).toContain('Исправь провал проверки задачи. Команда: echo подсказка; false\nВывод')
+    expect(prompt).toContain('Исправь провал проверки задачи. Команда: seq 9999; echo подсказка; false\nВывод')
+    expect(prompt).toContain('(только конец; чтобы увидеть всё, запусти команду сам)\n')
     expect(prompt).toContain('\nподсказка\n')
   }
   expect(project.head()).toBe(before)
