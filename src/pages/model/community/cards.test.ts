@@ -12,13 +12,15 @@ beforeEach(() => {
 })
 
 test('a card shows who works, and where', () => {
-  const shared = [pane('p0', { agent: 'phone' }), pane('p1', { agent: 'claude', title: 'Чинит'.padEnd(70, '!') })]
+  // Cut before the @, it would show its password to all: nothing else tells that this is one.
+  const title = 'Чинит заказы и доставку, их база - postgres://admin:Zima2026@db.shop.ru'
+  const shared = [pane('p0', { agent: 'phone' }), pane('p1', { agent: 'claude', title })]
   expect(workCard(workspace('w', shared, { name: '', emoji: '🦊' }), { note: 'Почти готово' })).toEqual({
     project: 'Проект',
     emoji: '🦊',
     agents: [
       { kind: 'other', status: 'idle', title: 'p0' },
-      { kind: 'claude', status: 'working', title: 'Чинит'.padEnd(60, '!') },
+      { kind: 'claude', status: 'working', title },
     ],
     layout: [
       { x: 0, y: 0, w: 0.5, h: 1, kind: 'phone' },
@@ -31,16 +33,15 @@ test('a card shows who works, and where', () => {
 test('of many panes sixteen are named, and all have their place', () => {
   const all = panes(20)
   const layout = buildGrid(all.map(({ id }) => id))
-  const card = workCard(workspace('w', all, { layout, name: 'й'.repeat(100) }))
-  expect(card.project).toHaveLength(80)
+  const card = workCard(workspace('w', all, { layout }))
   expect(card.agents).toHaveLength(16)
   expect(card.layout?.map(({ kind }) => kind)).toEqual([...Array(16).fill('shell'), ...Array(4).fill('terminal')])
 })
 
 test.each<[Partial<Pane>, { agent: string; title: string }]>([
   [
-    { agent: 'codex', title: 'т'.repeat(90) },
-    { agent: 'codex', title: 'т'.repeat(80) },
+    { agent: 'codex', title: 'Тесты' },
+    { agent: 'codex', title: 'Тесты' },
   ],
   [
     { agent: 'media', title: '' },

@@ -5,7 +5,8 @@ import { programOptions } from '#shared/programs/harness'
 import type { WorkCard } from '#shared/secrets'
 import type { Pane, Workspace } from '#shared/window/state'
 
-// What others may see of the user's work: no code, no paths and no output.
+// What others may see of the user's work: no code, no paths and no output. The main process hides secrets in these texts and
+// cuts them only then: it would not recognise half of one.
 
 const MOST_PANES = 16
 /** Panes are laid out in whole pixels, so the area is large enough for three decimals. */
@@ -37,7 +38,7 @@ const statusOf = ({ id }: Pane): string => useAgentStatusStore.getState().status
 
 /** A pane on the card of a room. */
 export const paneShare = (pane: Pane): PaneShare => ({
-  title: (pane.title || 'Панель').slice(0, 80),
+  title: pane.title || 'Панель',
   agent: kindOf(pane),
   status: statusOf(pane),
   host: 'device',
@@ -64,14 +65,14 @@ interface Words {
 export function workCard(workspace: Workspace, { alias, note }: Words = {}): WorkCard {
   const panes = workspace.panes.slice(0, MOST_PANES)
   return {
-    project: (alias || workspace.name || 'Проект').slice(0, 80),
+    project: alias || workspace.name || 'Проект',
     emoji: workspace.emoji || undefined,
     agents: panes.map((pane) => ({
       kind: kindOf(pane),
       status: statusOf(pane),
-      title: (pane.title ?? '').slice(0, 60),
+      title: pane.title ?? '',
     })),
     layout: layoutOf(workspace, panes),
-    note: note?.slice(0, 280) || undefined,
+    note: note || undefined,
   }
 }
