@@ -135,12 +135,12 @@ export async function newWork(paneCopy: PaneCopy, given?: string, serversCount =
   return firstNew === 0 || !last ? found : workBeyond([...known, last])
 }
 
-/** The lines that are changed in these files, each with its sign; none where git knows no lines. */
-async function changedLines(copy: string, range: CommitRange, paths: readonly string[]): Promise<Set<string>> {
-  const { diff } = await committedDiff(copy, range, paths)
+/** The lines that are changed in these files, each with its sign; none where git knows no lines. Of very many only the first. */
+async function changedLines(copy: string, range: CommitRange, paths: readonly string[]) {
+  const { ok, diff, truncated = !ok } = await committedDiff(copy, range, paths)
   const lines = parseUnifiedDiff(diff).flatMap(({ hunks }) => hunks.flatMap((hunk) => hunk.lines))
   const changed = lines.filter(({ type, text }) => (type === 'add' || type === 'del') && text.trim())
-  return new Set(changed.map(({ type, text }) => `${type} ${text}`))
+  return { lines: new Set(changed.map(({ type, text }) => `${type} ${text}`)), truncated }
 }
 
 /** Which of these commits releases have brought onto the branch, by git's journal of it: the others are the user's own. */
@@ -182,10 +182,10 @@ export async function takenOut(
     const paths = names.filter((name) => differing.has(name))
     if (paths.length === 0) continue
     // Squashed together with later changes, it is there as well. Single lines may be alike by chance.
-    const own = [...(await changedLines(copy, { to: commit }, paths))]
-    const all = await changedLines(copy, { from: parted, to: branch }, paths)
-    const there = own.filter((line) => all.has(line))
-    if (own.length === 0 || there.length < own.length / 2) gone.push(commit)
+    const { lines: own } = await changedLines(copy, { to: commit }, paths)
+    const { lines: all, truncated } = await changedLines(copy, { from: parted, to: branch }, paths)
+    const there = [...own].filter((line) => all.has(line))
+    if (!truncated && (own.size === 0 || there.length < own.size / 2)) gone.push(commit)
   }
   if (gone.length === 0) return []
   const log = ['log', '--no-show-signature', '--no-walk=unsorted', '--no-merges', '--format=%h %s', ...gone, '--']

@@ -156,6 +156,18 @@ test('of commits that the user has made into one, with more in it, the agent hea
   expect(subjects(main)).toEqual(['работа', 'без вывода', 'цены', 'начало'])
 })
 
+test('an agent hears of nothing taken out where a new lock file is too long to look behind it', async () => {
+  const { main, app } = await openProject({ 'package-lock.json': 'one\n', 'shop.js': 'price = 1\n' })
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'package-lock.json': 'two\n', 'shop.js': 'price = 2\n' }, 'цены')
+  await app.ask('pane-a', 'start')
+  main.git('reset', '-q', '--soft', 'HEAD~1')
+  main.commit({ 'package-lock.json': 'three\n'.repeat(500_000), 'shop.js': 'price = 2\ntax()\n' }, 'цены и налоги')
+  copy.commit({ 'new.txt': '' }, 'работа')
+  const { code, text } = await app.ask('pane-a', 'start')
+  expect([code, text]).toEqual([0, expect.not.stringContaining('убрали')])
+})
+
 test('after a pull with rebase the agent resolves only what it has changed since, and one commit is its result', async () => {
   const { main, app } = await openProject({ 'price.txt': 'price 1\n', 'draft.txt': '' })
   main.git('config', 'merge.ff', 'only')
