@@ -6,7 +6,8 @@ import { dirname, join, posix } from 'node:path'
 import { isThere } from '#shared/platform'
 import { differences } from './commits.ts'
 import type { GitOptions } from './process.ts'
-import { type BranchTip, gitDirOf, placesOf } from './repository.ts'
+import { placesOf } from './reflog.ts'
+import { type BranchTip, gitDirOf } from './repository.ts'
 import { gitLineOrEmpty, gitList, runGitBytes } from './runner.ts'
 
 /** Those of the files that the rules of a checkout ignore, and that it doesn't track. */

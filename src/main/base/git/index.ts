@@ -15,6 +15,7 @@ export { moveTo, pastUntouched, wholly } from './moves.ts'
 export { gitToTrust, obstacleTo } from './obstacles.ts'
 export { requireOwnRepository } from './ownership.ts'
 export { GIT_ENV, GIT_SAFE_ARGS, type GitGuard, gitBin, isGitLocked, TEXT_GREP } from './process.ts'
+export { placesOf, reflogOf } from './reflog.ts'
 export {
   authorshipOf,
   type BranchTip,
@@ -29,7 +30,6 @@ export {
   lastCommitOf,
   originOf,
   placeAfterCopy,
-  placesOf,
   prefixOf,
   recordedAt,
   referenceAt,

@@ -1,7 +1,8 @@
 import { shellWord } from '#shared/platform'
 import { gitToTrust } from './obstacles.ts'
 import { GitError } from './process.ts'
-import { branchOf, headOf, placesOf } from './repository.ts'
+import { placesOf } from './reflog.ts'
+import { branchOf, headOf } from './repository.ts'
 import { gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 
 /** The command that links a branch with a server. `own`: where the user has git publish, if he has said so. */

@@ -145,18 +145,6 @@ export async function branchOf(repo: string): Promise<string> {
 export const followsOther = async (repo: string, branch: string): Promise<boolean> =>
   (await settingsInForce(repo)).has(`branch.${branch}.merge`)
 
-/** The older places of a branch hardly ever matter. */
-const MOST_PLACES = 1000
-
-/** Every commit at which the branch stands or once stood, as far as git remembers; the present one first. */
-export async function placesOf(repo: string, branch: string): Promise<string[]> {
-  const [now, earlier] = await Promise.all([
-    tipOf(repo, branch),
-    gitLineOrEmpty(repo, ['rev-list', '--walk-reflogs', '-n', String(MOST_PLACES), `refs/heads/${branch}`, '--']),
-  ])
-  return `${now}\n${earlier}`.split('\n').filter(Boolean)
-}
-
 export interface BranchTip {
   branch: string
   tip: string

@@ -14,6 +14,7 @@ import {
   headOf,
   obstacleTo,
   prefixOf,
+  reflogOf,
   sayLeftOut,
   tipOf,
   topLevelOrNone,
@@ -78,11 +79,8 @@ export async function whyShared(root: string): Promise<string> {
 export const hasBranch = async (repo: string, branch: string): Promise<boolean> => !!(await tipOf(repo, branch))
 
 /** The commit at which git made the branch, as its journal tells. */
-const madeAt = (repo: string, branch: string) =>
-  gitLineOrEmpty(repo, [
-    ...['log', '--walk-reflogs', '--no-show-signature', '-n', '1', '--format=%H'],
-    ...['--grep-reflog=^branch: Created from ', `refs/heads/${branch}`, '--'],
-  ])
+const madeAt = async (repo: string, branch: string) =>
+  (await reflogOf(repo, `refs/heads/${branch}`)).find(({ said }) => said.startsWith('branch: Created from '))?.commit
 
 /** Half a checkout must never pass for a copy: a release would commit its missing files as deleted. */
 async function isWholeWorktree(repo: string, copy: string): Promise<boolean> {
@@ -167,7 +165,7 @@ export function createPaneCopy(
     const hidden = left.filter(({ isPrivate }) => isPrivate).map(({ path }) => path)
     const begunWithout = sayLeftOut(left.filter(({ isPrivate }) => !isPrivate))
     // One that was made before the application ended has no record, and may have come from another branch.
-    const base = isNew || former?.base ? tip : (await madeAt(repo, branch)) || tip
+    const base = isNew || former?.base ? tip : (await madeAt(repo, branch)) ?? tip
     const origin = target && { target, base }
     return {
       createdAt: Date.now(),

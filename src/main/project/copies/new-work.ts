@@ -14,6 +14,7 @@ import {
   headOf,
   lastCommitOf,
   placesOf,
+  reflogOf,
   runGit,
 } from '#main/base/git'
 import { parseUnifiedDiff } from '#shared/project/diff'
@@ -145,13 +146,12 @@ async function changedLines(copy: string, range: CommitRange, paths: readonly st
 
 /** Which of these commits releases have brought onto the branch, by git's journal of it: the others are the user's own. */
 async function releasedOf(repo: string, branch: string, commits: readonly string[]): Promise<Set<string>> {
-  const journal = ['log', '--walk-reflogs', '--no-show-signature', '--format=%H %gs', `refs/heads/${branch}`, '--']
-  const places = lines(await gitLineOrEmpty(repo, journal)).map((line) => line.split(' '))
+  const places = await reflogOf(repo, `refs/heads/${branch}`)
   const released = new Set<string>()
-  for (const [at, [place = '', how, what = '']] of places.entries()) {
-    const before = places[at + 1]?.[0]
-    if (!before || how !== 'merge' || what !== `${place}:` || !commits.includes(place)) continue
-    const brought = await gitLineOrEmpty(repo, ['rev-list', `${before}..${place}`, '--'])
+  for (const [at, { commit, said }] of places.entries()) {
+    const before = places[at + 1]?.commit
+    if (!before || !said.startsWith(`merge ${commit}:`) || !commits.includes(commit)) continue
+    const brought = await gitLineOrEmpty(repo, ['rev-list', `${before}..${commit}`, '--'])
     for (const commit of lines(brought)) released.add(commit)
   }
   return released
@@ -195,12 +195,11 @@ export async function takenOut(
 /** The branch that the copy's work was begun for. One of an older version doesn't name it: then git's journal tells. */
 export async function begunFor({ repo, target, lastRelease, createdAt }: PaneCopy): Promise<string> {
   if (target) return target
-  const journal = ['log', '--walk-reflogs', '--no-show-signature', '--date=unix', '--format=%gd %gs', 'HEAD', '--']
   const since = Math.floor((lastRelease?.at ?? createdAt) / 1000)
   // Newest first: the last one that counts is the first change of the branch after that moment.
-  const changes = lines(await gitLineOrEmpty(repo, journal)).flatMap((line) => {
-    const [, at, before] = /^HEAD@\{(\d+)\} checkout: moving from (?![0-9a-f]{40,64} )(\S+) to /.exec(line) ?? []
-    return before && Number(at) >= since ? [before] : []
+  const changes = (await reflogOf(repo, 'HEAD')).flatMap(({ at, said }) => {
+    const [, before] = /^checkout: moving from (?![0-9a-f]{40,64} )(\S+) to /.exec(said) ?? []
+    return before && at >= since ? [before] : []
   })
   return changes.at(-1) ?? branchOf(repo)
 }

@@ -5,9 +5,9 @@ import {
   branchOf,
   chosenBranch,
   fillSubmodules,
-  gitLineOrEmpty,
   headOf,
   keepRules,
+  reflogOf,
   runGit,
   tipOf,
 } from '#main/base/git'
@@ -18,10 +18,10 @@ import { unreleasedWork } from './removal.ts'
 
 /** The commits at which the agent has chosen what the copy stands on now, the latest first: he may have come back to it. */
 async function entriesOf(copy: string): Promise<string[]> {
-  const moves = ['log', '--walk-reflogs', '--no-show-signature', '--format=%H %gs', '--grep-reflog=^checkout: moving ']
-  const entries = (await gitLineOrEmpty(copy, [...moves, 'HEAD', '--'])).split('\n').map((line) => line.split(' '))
-  const place = entries[0]?.at(-1)
-  return entries.flatMap((words) => (words[0] && words.at(-1) === place ? words[0] : []))
+  const moves = (await reflogOf(copy, 'HEAD')).filter(({ said }) => said.startsWith('checkout: moving '))
+  const placeIn = (said: string) => said.slice(said.lastIndexOf(' ') + 1)
+  const place = placeIn(moves[0]?.said ?? '')
+  return moves.filter(({ said }) => placeIn(said) === place).map(({ commit }) => commit)
 }
 
 /** Lets the copy's own branch stand where the one does that the agent has checked out, which stays as he left it. */

@@ -19,6 +19,7 @@ import {
   moveTo,
   obstacleTo,
   prefixOf,
+  reflogOf,
   runGit,
   SAFE_WRITE,
   tipOf,
@@ -294,9 +295,8 @@ export async function bringBackCopy({ root, worktree, branch }: TaskWorkspace): 
 export async function targetOf({ root, targetBranch }: Pick<TaskWorkspace, 'root' | 'targetBranch'>): Promise<string> {
   if (await tipOf(root, targetBranch)) return targetBranch
   const { branch } = await chosenBranch(root)
-  const journal = ['log', '--walk-reflogs', '--no-show-signature', '--format=%gs', `refs/heads/${branch}`, '--']
-  const steps = (await gitLineOrEmpty(root, journal)).split('\n')
-  const isIt = steps.some((step) => step.startsWith(`Branch: renamed refs/heads/${targetBranch} to `))
+  const steps = await reflogOf(root, `refs/heads/${branch}`)
+  const isIt = steps.some(({ said }) => said.startsWith(`Branch: renamed refs/heads/${targetBranch} to `))
   return isIt ? branch : targetBranch
 }
 
