@@ -54,6 +54,7 @@ const DIGEST = /^[0-9a-f]{40,64}$/
 
 /** Between two commits or trees. */
 export async function differences(dir: string, from: string, to: string): Promise<Differences> {
+  if (from === to) return new Map()
   const compare = () => differing(dir, 'diff-tree', '-r', from, to)
   // Any other name may stand for something else soon.
   if (![from, to].every((name) => DIGEST.test(name))) return compare()

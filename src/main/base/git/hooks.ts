@@ -3,11 +3,22 @@ import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve, sep } from 'node:path'
 import { reviseForeignText } from '#main/base/platform'
 import { platform, shellWord } from '#shared/platform'
+import { untrustedIn } from './guard.ts'
+import { checkoutAround } from './own-settings.ts'
 import type { GitOptions } from './process.ts'
 import { commonDirOf } from './repository.ts'
 import { gitLine, runGitWithHooks } from './runner.ts'
 
 const HOOK_NAME = /^[a-z][a-z-]*$/
+
+/** Where the next step of git looks for hooks. */
+async function hooksDirOf(root: string): Promise<string> {
+  // The guard names another folder.
+  const checkout = (await untrustedIn(root)) ? undefined : await checkoutAround(root)
+  // A file that the settings include may name another one since.
+  const isCertain = checkout && ![...checkout.inForce.keys()].some((key) => key.startsWith('include'))
+  return isCertain ? checkout.hooks : resolve(root, await gitLine(root, ['rev-parse', '--git-path', 'hooks']))
+}
 
 /**
  * Runs a command with all the hooks of the project but these. Git can only be told to leave out all of them, or two kinds at
@@ -19,7 +30,7 @@ export async function runGitWithoutHooks(
   args: readonly string[],
   options?: GitOptions,
 ): Promise<string> {
-  const folder = resolve(root, await gitLine(root, ['rev-parse', '--git-path', 'hooks']))
+  const folder = await hooksDirOf(root)
   const hooks = (await readdir(folder).catch(() => [])).filter((name) => HOOK_NAME.test(name))
   if (!hooks.some((name) => leftOut.includes(name))) return runGitWithHooks(root, args, options)
   const others = await mkdtemp(join(await commonDirOf(root), 'yelto-hooks-'))

@@ -93,7 +93,8 @@ export async function settingsInForce(folder: string): Promise<ReadonlyMap<strin
 const checkouts = new Answers<Checkout>()
 const submodules = new Answers<string[]>()
 
-async function checkoutAround(given: string): Promise<Checkout | undefined> {
+/** Nothing outside of repositories. */
+export async function checkoutAround(given: string): Promise<Checkout | undefined> {
   const folder = await realpath(given).catch(() => given) // git tells that there is none
   return checkouts.get(folder, async () => {
     const place = await placeAround(folder)

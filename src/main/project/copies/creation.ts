@@ -165,7 +165,7 @@ export function createPaneCopy(
     const hidden = left.filter(({ isPrivate }) => isPrivate).map(({ path }) => path)
     const begunWithout = sayLeftOut(left.filter(({ isPrivate }) => !isPrivate))
     // One that was made before the application ended has no record, and may have come from another branch.
-    const base = isNew || former?.base ? tip : (await madeAt(repo, branch)) ?? tip
+    const base = isNew || former?.base ? tip : ((await madeAt(repo, branch)) ?? tip)
     const origin = target && { target, base }
     return {
       createdAt: Date.now(),

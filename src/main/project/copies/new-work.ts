@@ -117,6 +117,7 @@ export async function newWork(paneCopy: PaneCopy, given?: string, serversCount =
   const { copy } = paneCopy
   const head = given ?? (await lastCommitOf(copy))
   const { current, places, known } = await knownCommits(paneCopy)
+  if (known.includes(head)) return { commits: [], since: head, isStraight: true }
   const servers = serversCount ? await onServers(copy) : { all: [], followed: '' }
   const edits = await editsWithin(paneCopy)
   const workBeyond = async (commits: readonly string[]) => {

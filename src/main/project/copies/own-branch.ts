@@ -1,16 +1,7 @@
 // Agents check out branches in their copies: a new one for a pull request, or one of the user's. What the application does in
 // a copy it does on the copy's own branch.
 import { mkdir } from 'node:fs/promises'
-import {
-  branchOf,
-  chosenBranch,
-  fillSubmodules,
-  headOf,
-  keepRules,
-  reflogOf,
-  runGit,
-  tipOf,
-} from '#main/base/git'
+import { branchOf, chosenBranch, fillSubmodules, headOf, keepRules, reflogOf, runGit, tipOf } from '#main/base/git'
 import { takeUp } from './edits.ts'
 import { hasMore } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
