@@ -5,19 +5,26 @@ import { join } from 'node:path'
 const MOST_BYTES = 1024 * 1024
 const HEADER = 12
 const DIGEST = 20
-/** Of an entry: where its mode and its flags stand, and the most of what comes before its name. */
+/** Of an entry: where its mode, the digest of its content and its flags stand. */
 const MODE = 24
-const FLAGS = 40 + DIGEST
+const CONTENT = 40
+const FLAGS = CONTENT + DIGEST
 const LONG_FLAGS = 0x4000
 /** Which side of a conflict an entry is; none otherwise. */
 const SIDE = 0x3000
 const NAME_LENGTH = 0xfff
+/** Set by `--assume-unchanged`; the other one, by `--skip-worktree` or a sparse checkout, is among the long flags. */
+const ASSUMED = 0x8000
+const SKIPPED = 0x4000
 const PLAIN_MODES = new Set([0o100644, 0o100755, 0o120000])
 /** What git notes behind the entries without any effect on which there are. */
 const NOTES = new Set(['TREE', 'REUC', 'UNTR', 'FSMN'])
 
+/** `overlooked`: git was told not to look for edits in the file. */
+type Kind = 'in conflict' | 'overlooked' | 'usual'
+
 /** Gets where the name stands: to take each one out takes longer than all else here. */
-type Visit = (start: number, end: number, isOfConflict: boolean) => void
+type Visit = (start: number, end: number, kind: Kind, entry: number) => void
 
 /** Where the entries end, each of which was visited; nothing where one is no plain file, or only git can read them. */
 function endOfEntries(index: Buffer, visit: Visit): number | undefined {
@@ -28,7 +35,8 @@ function endOfEntries(index: Buffer, visit: Visit): number | undefined {
     const length = flags & NAME_LENGTH
     const start = at + FLAGS + (flags & LONG_FLAGS ? 4 : 2)
     if (length === NAME_LENGTH || index.indexOf(0, start) !== start + length) return undefined
-    visit(start, start + length, (flags & SIDE) !== 0)
+    const isOverlooked = flags & ASSUMED || (flags & LONG_FLAGS && index.readUInt16BE(start - 2) & SKIPPED)
+    visit(start, start + length, flags & SIDE ? 'in conflict' : isOverlooked ? 'overlooked' : 'usual', at)
     // Up to eight zeros fill the entry up.
     at += (start - at + length + 8) & ~7
   }
@@ -52,21 +60,35 @@ function readIndex(index: Buffer, visit: Visit): boolean {
   return at === end
 }
 
-/**
- * The names of the files in the index that are asked for, each of a conflict as often as it has sides. Nothing where git has to
- * be asked: always when there is more than plain files.
- */
-export async function plainFilesIn(
-  gitDir: string,
-  asked: 'all' | 'in conflict' | 'none',
-): Promise<string[] | undefined> {
+/** False where git has to be asked: always when there is more than plain files. */
+async function visitPlainFiles(gitDir: string, visitIn: (index: Buffer) => Visit): Promise<boolean> {
   const file = join(gitDir, 'index')
   const entry = await lstat(file).catch(() => undefined)
-  if (!entry?.isFile() || entry.size > MOST_BYTES) return undefined
+  if (!entry?.isFile() || entry.size > MOST_BYTES) return false
   const index = await readFile(file).catch(() => undefined)
+  return index !== undefined && readIndex(index, visitIn(index))
+}
+
+/** The names of the files in the index that are asked for, each of a conflict as often as it has sides. */
+export async function plainFilesIn(
+  gitDir: string,
+  asked: 'all' | 'in conflict' | 'overlooked' | 'none',
+): Promise<string[] | undefined> {
   const names: string[] = []
-  const visit: Visit = (start, end, isOfConflict) => {
-    if (asked === 'all' || (isOfConflict && asked === 'in conflict')) names.push(index!.toString('utf8', start, end))
-  }
-  return index && readIndex(index, visit) ? names : undefined
+  const isPlain = await visitPlainFiles(gitDir, (index) => (start, end, kind) => {
+    if (asked === 'all' || asked === kind) names.push(index.toString('utf8', start, end))
+  })
+  return isPlain ? names : undefined
+}
+
+/** What `git ls-files --stage -z` would print, one letter for each byte. */
+export async function plainListIn(gitDir: string): Promise<string | undefined> {
+  const lines: string[] = []
+  const isPlain = await visitPlainFiles(gitDir, (index) => (start, end, _, entry) => {
+    const mode = index.readUInt32BE(entry + MODE).toString(8)
+    const side = (index.readUInt16BE(entry + FLAGS) & SIDE) >> 12
+    const content = index.toString('hex', entry + CONTENT, entry + FLAGS)
+    lines.push(`${mode} ${content} ${side}\t${index.toString('latin1', start, end)}\0`)
+  })
+  return isPlain ? lines.join('') : undefined
 }

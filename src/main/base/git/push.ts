@@ -1,5 +1,6 @@
 import { shellWord } from '#shared/platform'
 import { gitToTrust } from './obstacles.ts'
+import { settingsInForce } from './own-settings.ts'
 import { GitError } from './process.ts'
 import { placesOf } from './reflog.ts'
 import { branchOf, headOf } from './repository.ts'
@@ -34,12 +35,12 @@ export async function preparePush(repo: string): Promise<Push> {
   const toTrust = await gitToTrust(repo, ['push'])
   if (toTrust.length > 0)
     throw new Error(`Публикация требует доверия к папке проекта. Его ждут: ${toTrust.join(', ')}.`)
-  const setting = (...args: string[]) => gitLineOrEmpty(repo, ['config', ...args])
+  const settings = await settingsInForce(repo)
   const branch = await branchOf(repo)
   if (!branch) throw new Error('В репозитории не выбрана ветка (detached HEAD).')
-  const remote = await setting('--get', `branch.${branch}.remote`)
+  const remote = settings.get(`branch.${branch}.remote`)
   // Who works in a fork follows the common repository, and has git publish in the fork.
-  const own = (await setting('--get', `branch.${branch}.pushRemote`)) || (await setting('--get', 'remote.pushDefault'))
+  const own = settings.get(`branch.${branch}.pushremote`) || settings.get('remote.pushdefault') || ''
   const upstream = await gitLineOrEmpty(repo, ['rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}'])
   // "." is this repository: the push would move another of its branches, and reach no server.
   if (!upstream || remote === '.') {
@@ -52,14 +53,15 @@ export async function preparePush(repo: string): Promise<Push> {
       `Ветка связана с ${upstream}, а публиковать её ваш Git настроен в ${own}. Выполните в терминале: git push`,
     )
   }
-  const target = await setting('--get', `branch.${branch}.merge`)
+  const target = settings.get(`branch.${branch}.merge`) ?? ''
   if (!remote || /[\r\n\0]/.test(remote) || !target.startsWith('refs/heads/'))
     throw new Error('Проверьте upstream ветки')
   await runGit(repo, ['check-ref-format', target])
   const commit = await headOf(repo)
   // With nothing before the colon the push would delete the remote branch.
   if (!commit) throw new Error('В репозитории нет коммитов.')
-  if ((await setting('--bool', '--get', `remote.${remote}.mirror`)) === 'true') {
+  const mirror = `remote.${remote}.mirror`
+  if (settings.has(mirror) && (await gitLineOrEmpty(repo, ['config', '--bool', '--get', mirror])) === 'true') {
     throw new Error('Публикация через mirror-remote отключена: выберите обычный upstream.')
   }
   const args = ['-c', 'credential.interactive=false', 'push', '--no-follow-tags', '--', remote, `${commit}:${target}`]

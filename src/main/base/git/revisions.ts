@@ -5,6 +5,7 @@ import { lstatSync } from 'node:fs'
 import { lstat, realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { fileDigest, isMissing, platform } from '#shared/platform'
+import { plainListIn } from './index-file.ts'
 import { Answers, stateOf } from './place.ts'
 import { gitDirOf, headOf } from './repository.ts'
 import { runGitBytes } from './runner.ts'
@@ -65,12 +66,15 @@ const revisions = new Answers<string>()
 /** Changes with HEAD and with the index, never with a working file. */
 export async function gitRevision(repo: string): Promise<string> {
   const head = await headOf(repo)
-  const files = [join(await gitDirOf(repo), 'index')]
+  const gitDir = await gitDirOf(repo)
+  const files = [join(gitDir, 'index')]
   const find = async () => {
     const state = await stateOf(files)
     const revision = createHash('sha256').update(head ? `${head}\n\0` : 'unborn\0')
+    const known = await plainListIn(gitDir)
+    if (known !== undefined) revision.update(known, 'latin1')
     // In a large repository the index alone is longer than what git may answer.
-    await runGitBytes(repo, ['ls-files', '--stage', '-z'], { onOutput: (chunk) => void revision.update(chunk) })
+    else await runGitBytes(repo, ['ls-files', '--stage', '-z'], { onOutput: (chunk) => void revision.update(chunk) })
     return { value: revision.digest('hex'), files, state }
   }
   return (await revisions.get(`${repo}\n${head}`, find))!

@@ -45,18 +45,19 @@ async function readStatus(root: string, toplevel: string, withSubmodules: boolea
   const before = await gitRevision(toplevel)
   // Without the submodules' own changes git starts nothing in them.
   const limits = withSubmodules ? [] : ['--ignore-submodules=dirty']
-  const [status, unstaged, staged] = await Promise.all([
+  const [status, unstaged] = await Promise.all([
     runGit(toplevel, ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=all', ...limits], READ),
     runGit(toplevel, [...NUMSTAT, ...limits], READ),
-    runGit(toplevel, [...NUMSTAT, ...limits, '--cached'], READ),
   ])
+  const { head, entries, ...branch } = parsePorcelainV2(status)
+  const isAnyStaged = entries.some(({ letters }) => !/^[.?]/.test(letters))
+  const staged = isAnyStaged ? await runGit(toplevel, [...NUMSTAT, ...limits, '--cached'], READ) : ''
   const [after, prefix, gitDir, operation] = await Promise.all([
     gitRevision(toplevel),
     prefixOf(root),
     gitDirOf(toplevel),
     operationIn(toplevel),
   ])
-  const { head, entries, ...branch } = parsePorcelainV2(status)
   // Without an ignore file the list holds all of node_modules: keys have their turn between its steps.
   await pause(0)
   const files = mergeChanges(entries, parseNumstat(unstaged), parseNumstat(staged))

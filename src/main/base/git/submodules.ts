@@ -4,6 +4,7 @@
 import { existsSync } from 'node:fs'
 import { cp, link, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
+import { plainFilesIn } from './index-file.ts'
 import { wholly } from './moves.ts'
 import { branchOf, gitDirOf, headOf } from './repository.ts'
 import { safeFile } from './revisions.ts'
@@ -142,6 +143,7 @@ async function isKnown(source: string, target: string | undefined): Promise<bool
  * that `to` lacks.
  */
 export async function requireKnownSubmodules({ from, to }: Pick<Filling, 'from' | 'to'>): Promise<string[]> {
+  if (await plainFilesIn(await gitDirOf(from), 'none')) return []
   const filled: string[] = []
   await eachRecord(from, ['ls-files', '--stage', '-z'], (entry) => {
     const path = entry.slice(entry.indexOf('\t') + 1)

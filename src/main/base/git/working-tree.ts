@@ -29,6 +29,19 @@ export async function looseEntries(dir: string, ...options: string[]) {
   return records.map((record) => ({ letters: record.slice(0, 2), path: record.slice(3) }))
 }
 
+/** All files that git tracks in a working tree. */
+export const filesOf = async (repo: string): Promise<string[]> =>
+  (await plainFilesIn(await gitDirOf(repo), 'all')) ?? gitList(repo, ['ls-files', '-z'])
+
+/** Files in which git was told to overlook edits. */
+export async function overlookedIn(repo: string): Promise<string[]> {
+  const known = await plainFilesIn(await gitDirOf(repo), 'overlooked')
+  if (known) return known
+  const records = await gitList(repo, ['ls-files', '-v', '-z'])
+  // Small letters come from `--assume-unchanged`, the S from `--skip-worktree` or a sparse checkout.
+  return records.filter((record) => /^[a-zS] /.test(record)).map((record) => record.slice(2))
+}
+
 /** Which of these files and folders git tracks, and what in them. All paths are as seen from `dir`. */
 export async function trackedIn(dir: string, paths: readonly string[]): Promise<string[]> {
   const prefix = await prefixOf(dir)

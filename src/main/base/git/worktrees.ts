@@ -20,7 +20,6 @@ import {
 } from '#shared/project/git'
 import { guardFor, WITHOUT_LFS_SERVER } from './guard.ts'
 import { leadHooksBack } from './hooks.ts'
-import { plainFilesIn } from './index-file.ts'
 import { linkNeighbours } from './neighbours.ts'
 import { requireNoObstacle } from './obstacles.ts'
 import { requireOwnRepository } from './ownership.ts'
@@ -35,9 +34,9 @@ import {
   topLevelOrNone,
   worktreesDirOf,
 } from './repository.ts'
-import { briefFailure, gitFailure, gitLine, gitLineOrEmpty, gitList, runGit, runGitWithHooks } from './runner.ts'
+import { briefFailure, gitFailure, gitLine, gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 import { fillSubmodules, requireKnownSubmodules } from './submodules.ts'
-import { changedEntries, SAFE_WRITE } from './working-tree.ts'
+import { changedEntries, filesOf, SAFE_WRITE } from './working-tree.ts'
 
 /** Programs that were just closed may still hold files of the folder. */
 const REMOVE_AGAIN_MS = 450
@@ -119,8 +118,7 @@ async function hideFromProjectAround(folder: string): Promise<void> {
 
 /** By the files as they are: of those in git-lfs git itself has only some lines. */
 async function sizeOf(repo: string): Promise<number> {
-  const known = await plainFilesIn(await gitDirOf(repo), 'all')
-  const paths = known ?? (await gitList(repo, ['ls-files', '-z']).catch(() => [])) // a bare one has no files
+  const paths = await filesOf(repo).catch(() => []) // a bare one has no files
   let bytes = 0
   for (let at = 0; at < paths.length; at += FACTS_AT_ONCE) {
     const facts = paths.slice(at, at + FACTS_AT_ONCE).map((path) => lstat(join(repo, path)).catch(() => undefined))

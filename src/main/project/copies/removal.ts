@@ -6,9 +6,9 @@ import {
   changedEntries,
   discardDirOf,
   gitLineOrEmpty,
-  gitList,
   ignoredBefore,
   lastCommitOf,
+  overlookedIn,
   referenceAt,
   removeOwnCopy,
   withGitWrite,
@@ -81,13 +81,10 @@ async function handToTrash(repo: string, trash: Trash) {
   }
 }
 
-/** Files in which git was told to overlook edits: it would remove them with the folder. */
-async function overlookedIn(copy: string): Promise<string[]> {
-  const records = await gitList(copy, ['ls-files', '-v', '-z'])
-  // Small letters come from `--assume-unchanged`, the S from `--skip-worktree` or a sparse checkout.
-  const marked = records.filter((record) => /^[a-zS] /.test(record)).map((record) => record.slice(2))
+/** Git would remove them with the folder, whatever was written in them. */
+async function overlookedFiles(copy: string): Promise<string[]> {
   const there: string[] = []
-  for (const path of marked) if (await entryAt(join(copy, path))) there.push(path)
+  for (const path of await overlookedIn(copy)) if (await entryAt(join(copy, path))) there.push(path)
   return there
 }
 
@@ -98,7 +95,7 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
   const taken = new Map<string, () => Promise<void>>()
   const { hidden } = await looseIn(paneCopy)
   try {
-    for (const path of [...(await onlyHere(paneCopy)), ...(await overlookedIn(copy)), ...hidden]) {
+    for (const path of [...(await onlyHere(paneCopy)), ...(await overlookedFiles(copy)), ...hidden]) {
       const [own, kept] = [join(copy, path), join(keptIn, path)]
       await moveEntry(own, kept)
       taken.set(own, () => moveEntry(kept, own))

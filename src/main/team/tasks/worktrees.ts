@@ -61,13 +61,11 @@ export const editsIn = async (checkout: string): Promise<string[]> =>
 
 /** Files of a task's copy that its branch lacks. `heldBack`: nobody should commit them unasked, such as large ones and keys. */
 async function uncommittedIn({ worktree, leftBySetup = [] }: TaskWorkspace) {
-  const changed = new Set((await changedEntries(worktree, '--ignore-submodules=dirty')).map(({ path }) => path))
-  if (changed.size === 0) return { unsaved: [], heldBack: [] }
   const { paths, left } = await committable(worktree)
   const isOwn = (path: string) =>
     !leftBySetup.some((entry) => path === entry || (entry.endsWith('/') && path.startsWith(entry)))
   return {
-    unsaved: paths.filter((path) => changed.has(path) && isOwn(path)),
+    unsaved: paths.filter(isOwn),
     heldBack: left.filter(({ path }) => isOwn(path)),
   }
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, join, posix, relative, sep } from 'node:path'
-import { gitList, safeFile } from '#main/base/git'
+import { filesOf, safeFile } from '#main/base/git'
 import { isInstalled } from '../installed.ts'
 import { contentOf } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
@@ -75,8 +75,7 @@ const OPENING_BYTES = 64 * 1024
  * builds of sites copy films and documents from among the sources, also under other names.
  */
 export async function onlyHereIn({ repo, copy }: Places): Promise<(path: string) => Promise<boolean>> {
-  const tracked = await gitList(copy, ['ls-files', '-z'])
-  const sources = tracked.filter((path) => RESULTS.test(path)).map((path) => join(copy, path))
+  const sources = (await filesOf(copy)).filter((path) => RESULTS.test(path)).map((path) => join(copy, path))
   const entries = await Promise.all(sources.map(entryAt))
   let left = MOST_COMPARED
   return async (path) => {
