@@ -8,8 +8,10 @@ export const WHOLE = { outputLimit: Number.POSITIVE_INFINITY }
 
 export const idOf = (version: Version = ''): string => version.slice(version.indexOf(' ') + 1)
 
+type Sides<T> = [other: T, base: T, own: T]
+
 /** Both changes of a text joined. Nothing when they meet, and for what is no text. */
-export async function joinedTexts(dir: string, ...texts: [other: Buffer, base: Buffer, own: Buffer]) {
+export async function joinedTexts(dir: string, ...texts: Sides<Buffer>) {
   const folder = await mkdtemp(join(tmpdir(), 'yelto-merge-'))
   try {
     const files = texts.map((_, at) => join(folder, String(at)))
@@ -20,11 +22,25 @@ export async function joinedTexts(dir: string, ...texts: [other: Buffer, base: B
   }
 }
 
+/** What these files of git hold. */
+async function textsOf(dir: string, ...versions: Sides<Version>): Promise<Sides<Buffer>> {
+  const input = versions.map((version) => `${idOf(version)}\n`).join('')
+  const told = await runGitBytes(dir, ['cat-file', '--batch'], { ...WHOLE, input })
+  let at = 0
+  const textOf = (version: Version) => {
+    const start = told.indexOf('\n', at) + 1
+    const [, size = ''] = /^\w+ blob (\d+)$/.exec(told.toString('latin1', at, start - 1)) ?? []
+    if (!size) throw new Error(`В git нет содержимого ${idOf(version)}`)
+    at = start + Number(size) + 1
+    return told.subarray(start, at - 1)
+  }
+  return versions.map(textOf) as Sides<Buffer>
+}
+
 /** `own` without what leads from `base` to `other`, or with it. Nothing when the two changes meet. */
 export async function joined(dir: string, other: Version, base: Version, own: Version): Promise<Version | undefined> {
   if (![other, base, own].every((version) => version.startsWith('100'))) return undefined
-  const textOf = (version: Version) => runGitBytes(dir, ['cat-file', 'blob', idOf(version)], WHOLE)
-  const input = await joinedTexts(dir, await textOf(other), await textOf(base), await textOf(own))
+  const input = await joinedTexts(dir, ...(await textsOf(dir, other, base, own)))
   if (!input) return undefined
   const id = await runGit(dir, ['hash-object', '-w', '--stdin'], { input })
   return `${own.slice(0, own.indexOf(' '))} ${id.trim()}`
