@@ -1,10 +1,12 @@
-import { mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
+import { appendFileSync, mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
 import { parseUnifiedDiff } from '#shared/project/diff'
 import { gitAction } from './actions.ts'
 import { gitDiff } from './diff.ts'
+import { topLevelOf } from './repository.ts'
+import { gitRevision } from './revisions.ts'
 import { runGit } from './runner.ts'
 import { gitLog, gitStatus } from './status.ts'
 import { folderAt, initRepo, ODD_NAMES, type TestFolder, testRepo } from './testing.ts'
@@ -15,13 +17,12 @@ import { withGitWrite } from './write-lock.ts'
 const A = { 'a.txt': 'one\ntwo\nthree\n' }
 const diffOf = ({ root }: TestFolder, path: string, staged = false) => gitDiff(root, path, { staged })
 const act = async ({ root }: TestFolder, action: object) =>
-  gitAction({ root, revision: (await gitStatus(root)).revision, action })
+  gitAction({ root, revision: await gitRevision(await topLevelOf(root)), action })
 const discard = async (repo: TestFolder, path: string) =>
   act(repo, { kind: 'discard', path, fileRevision: (await diffOf(repo, path)).fileRevision })
 
 function withIdentity<Repo extends TestFolder>(repo: Repo): Repo {
-  repo.git('config', 'user.name', 'Аня')
-  repo.git('config', 'user.email', 'anya@example.invalid')
+  appendFileSync(repo.path('.git/config'), '[user]\n\tname = Аня\n\temail = anya@example.invalid\n')
   return repo
 }
 

@@ -100,8 +100,8 @@ export function initRepo(root: string, files?: Record<string, string | Buffer>):
     if (files) repo.git('update-index', '--refresh')
     return repo
   }
-  repo.git('init', '-q', '-b', 'main')
-  if (files) repo.commit(files, 'начало')
+  if (files) initRepo(root).commit(files, 'начало')
+  else repo.git('init', '-q', '-b', 'main')
   if (isAlone) beginnings.set(key, filesIn(repo.path('.git')))
   return repo
 }
