@@ -331,14 +331,14 @@ export class PaneDeliveries {
 
   /** Answers why the pane did not get the text. */
   private async type(workspaceId: string, { paneId, title }: DeliveryTarget, text: string, stop: AbortSignal) {
-    const { log, submit, awaitsReset } = this.deps
+    const { log, submit, awaitsReset, willContinue } = this.deps
     const closed = new AbortController()
     this.underWay.set(paneId, { text, closed })
     try {
       const answer = await submit(paneId, text, {
         signal: AbortSignal.any([stop, closed.signal]),
         afterTurn: true,
-        goesOn: () => awaitsReset(paneId),
+        goesOn: () => awaitsReset(paneId) || willContinue(paneId),
         wait: ASKS_MAX_MS,
         onWait: () => log.add(workspaceId, { kind: 'note', text: `«${title}» ${ASKS}` }),
       })

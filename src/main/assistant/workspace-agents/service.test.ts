@@ -33,6 +33,8 @@ let goesOn: boolean
 let leavesWork: boolean
 /** The pane's turn has met a limit, and goes on after that. */
 let awaitsReset: boolean
+/** The model's service has failed in the middle of a turn, which goes on later. */
+let breaksOff: boolean
 /** What the brain says to each message, in order. */
 let answers: (BrainAnswer | object)[]
 const heard: string[] = []
@@ -56,7 +58,7 @@ const hands = () =>
       awaitsAnswer,
       queuedIn: async () => [],
       prompts: {
-        promptReady: () => false,
+        promptReady: () => breaksOff,
         asksHuman: () => asks,
         async submit(paneId: string, text: string) {
           if (text === 'молча') throw new Error()
@@ -86,7 +88,7 @@ const start = () =>
     outlived: () => outlives,
     isOffered: () => isOffered,
     failureOf: () => failure,
-    willContinue: () => false,
+    willContinue: () => breaksOff,
     goesOn: () => goesOn,
     leavesWork: () => leavesWork,
     awaitsReset: () => awaitsReset,
@@ -150,6 +152,7 @@ beforeEach(() => {
   goesOn = false
   leavesWork = false
   awaitsReset = false
+  breaksOff = false
   isOffered = false
   answers = []
   lookUps = []
@@ -266,6 +269,20 @@ test('a failure without a word is no delivery', async () => {
   await service.submit({ workspaceId: 'w', text: 'молча' })
   await until(() => expect(kinds().at(-1)).toBe('route failed'))
   expect(service.view('w').log.at(-1)).toMatchObject({ error: 'терминал не принял текст' })
+})
+
+test('a task waits until its pane has gone on after a failure of the connection', async () => {
+  statuses.a = 'working'
+  answers = [sends('раз')]
+  await service.submit({ workspaceId: 'w', text: 'раз' })
+  await until(() => expect(kinds()).toContain('route sending'))
+  breaksOff = true
+  await wait(10 * 60_000)
+  expect(typed).toEqual([])
+  breaksOff = false
+  statuses.a = 'idle'
+  await delivered()
+  expect(typed).toEqual(['a: раз'])
 })
 
 test('a task waits for its pane all night, also while that waits for the reset of its limit', async () => {
