@@ -91,6 +91,40 @@ test.each([
   ['psql -c "DELETE  FROM users"', 'удаление строк из базы (DELETE FROM)'],
 ])('in a container %j: %s', (command, expected) => expect(reason(command, false)).toBe(expected))
 
+test.each([
+  'npx prisma migrate reset --force',
+  'npx prisma db push --accept-data-loss',
+  'npx drizzle-kit push --config=a.ts --force',
+  'npx knex migrate:rollback --all',
+  'npx sequelize-cli db:migrate:undo:all',
+  'npx typeorm schema:drop -d data-source.js',
+  'npm run db:reset',
+  'python manage.py flush --noInput',
+  './manage.py migrate shop zero',
+  'alembic downgrade base',
+  'bin/rails db:migrate:reset',
+  'bundle exec rake db:drop:all',
+  'bin/rails db:migrate VERSION=0',
+  'DISABLE_DATABASE_ENVIRONMENT_CHECK=1 bin/rails db:setup',
+  'php artisan migrate:fresh --seed',
+  'php artisan migrate:refresh --force',
+  'php artisan db:wipe',
+])('%s empties the database of a live application', (command) => expect(reason(command, false)).toBe('очистка базы'))
+
+test.each([
+  'npx prisma migrate deploy && npx prisma db push && npx prisma db seed',
+  'npx drizzle-kit push',
+  'npx knex migrate:latest || npx knex migrate:rollback',
+  'npx sequelize-cli db:migrate:undo',
+  'npx typeorm migration:run -d data-source.js',
+  'npm run db:reset-password anna',
+  'python manage.py migrate --noinput; python manage.py migrate shop 0001_zero_prices',
+  'python manage.py flushexpiredtokens',
+  'alembic upgrade head',
+  'bin/rails db:prepare db:migrate:status; bin/rails db:migrate VERSION=0042',
+  'php artisan migrate --force --seed',
+])('%s is everyday work', (command) => expect(reason(command, false)).toBeUndefined())
+
 test('amounts, times and long texts', () => {
   expect([0, 150_000, 12_345, 100_050, undefined].map(rub)).toEqual([
     '0 ₽',

@@ -2,7 +2,21 @@ import { words } from '#shared/base'
 
 // Which commands of agents need the human. Whoever writes a rule here should ask how a hostile agent gets around it.
 
-const DESTRUCTIONS: readonly [RegExp, string][] = [
+const CLEARS = 'очистка базы'
+/** How web frameworks and their tools empty a database. Migrations forward, and one step back, are everyday work. */
+const FRAMEWORKS = [
+  // Prisma, Rails, Laravel, Sequelize, TypeORM and many others, also as the usual names of a project's own scripts.
+  /\b(?:migrat(?:e|ion)|db|database|schema)[ :](?:reset|fresh|drop|wipe|purge|truncate(?:_all)?)(?![\w-])/,
+  /\bmigrat(?:e|ion):refresh(?![\w-])/,
+  // What makes a tool go on though it has found that data will be lost: Prisma, Drizzle, Rails.
+  / --(?:force-reset|accept-data-loss)\b|\bdrizzle-kit push\b[^|;&]* --force\b|\bdisable_database_environment_check=/,
+  /(?:\bmanage\.py|\bdjango-admin|-m django) (?:flush|reset_db)(?![\w-])/,
+  // All migrations back: Django, Alembic, Rails, Knex, Sequelize.
+  /\bmigrate\b[^|;&]* (?:zero|version=0)(?![\w-])|\bdowngrade\b[^|;&]* base(?![\w-])/,
+  /\bmigrate:(?:rollback\b[^|;&]* --all|undo:all)\b/,
+]
+
+const DESTRUCTIONS: readonly (readonly [RegExp, string])[] = [
   [/\brm\b[^|;&]* (?:-(?=[a-z]*[rf])[a-z]+(?= )|--(?:recursive|force)\b)/, 'удаление файлов (rm -r/-f)'],
   [/\bfind\b[^|;&]* -(?:delete\b|(?:exec|ok)(?:dir)? (?:\S*\/)?rm\b)/, 'удаление файлов (find)'],
   [
@@ -10,7 +24,8 @@ const DESTRUCTIONS: readonly [RegExp, string][] = [
     'удаление таблиц или баз (DROP/TRUNCATE)',
   ],
   [/\bdelete from\b/, 'удаление строк из базы (DELETE FROM)'],
-  [/\b(?:dropdb|flushall|flushdb)\b/, 'очистка базы'],
+  [/\b(?:dropdb|flushall|flushdb)\b/, CLEARS],
+  ...FRAMEWORKS.map((pattern) => [pattern, CLEARS] as const),
   [/\b(?:mkfs|wipefs|fdisk|parted|shred)\b/, 'операции с дисками'],
   [/\bdd\b[^|;&]*\bof=/, 'запись поверх диска или файла (dd of=)'],
   [
