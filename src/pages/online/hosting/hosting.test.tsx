@@ -173,6 +173,22 @@ test.each([
   expect(seen(told)).toBe(true)
 })
 
+test('whoever comes back to the screen finds the payment that he has left, in place of a second order', async () => {
+  const payment = { kind: 'payment', paymentId: 'x', amount: 100, confirmationUrl: '', sandbox: false }
+  const hostingPayment = vi.fn(async () => ({ status: 'pending' }))
+  const served = { hostingPlans: async () => [plan], hostingOrder: async () => payment, hostingPayment }
+  await open([], served)
+  await press('Заказать сервер')
+  await press(/^Заказать за 450\s₽ в месяц$/)
+  await renderPage(null)
+  await open([], served)
+  await press('Заказать сервер')
+  expect(seen(/^К оплате/)).toBe(true)
+  hostingPayment.mockResolvedValue({ status: 'paid' })
+  await wait(3_000)
+  expect(seen(/^Оплата прошла/)).toBe(true)
+})
+
 test('who rents a server that the cloud has suspended can pay for it', async () => {
   const payment = { kind: 'payment', paymentId: 'x', amount: 70_000, confirmationUrl: '', sandbox: false }
   const hostingTopUp = vi.fn(async () => payment)

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { create } from 'zustand'
 import { tellUser, useTellWhenGone } from '#pages/kit/ui'
 import { useAccountInfo } from '#pages/online/account'
 import { textOnly } from '#shared/base'
@@ -17,6 +18,10 @@ const POLL_MS = { waiting: 4_000, resting: 20_000 }
 
 export type Payment = Extract<HostingCheckout, { kind: 'payment' }>
 
+/** Outlives the screen: whoever comes back and orders anew would pay for two servers. */
+const useAwaited = create<{ payment: Payment | null }>(() => ({ payment: null }))
+const setPayment = (payment: Payment | null) => useAwaited.setState({ payment })
+
 /**
  * Does what the user asked for under a name that keeps the button from doing it twice. A text that the action answers is
  * told with `done`, also to whoever has left the screen, and a refusal at once wherever the user looks. Answers whether
@@ -31,7 +36,7 @@ export function useHosting() {
   const [error, setError] = useState('')
   const [notice, setNotice] = useState('')
   const [busy, setBusy] = useState<Readonly<Record<string, boolean>>>({})
-  const [payment, setPayment] = useState<Payment | null>(null)
+  const { payment } = useAwaited()
   const [refreshing, setRefreshing] = useState(false)
   const tellWhenGone = useTellWhenGone()
   const inspected = useRef(new Set<string>())
