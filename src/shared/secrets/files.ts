@@ -1,14 +1,18 @@
 import { ACCESS_TOKEN, SECRET_PATTERNS } from './patterns.ts'
 
-/** Known by name alone, in lower case. */
-const SECRET_NAMES = [
-  /\.env(?:$|[._-])|^\.envrc$/,
-  /^(?:\.npmrc|\.pypirc|[._]netrc|\.git-credentials|\.htpasswd|\.pgpass)$/,
+// All names are in lower case.
+
+/** Keys that never leave the developer's computer, not even for the server on which his project runs. */
+const OWN_KEYS = [
+  /^(?:\.npmrc|\.pypirc|[._]netrc|\.git-credentials|\.htpasswd|\.pgpass|\.envrc)$/,
   /^id_(?:rsa|dsa|ecdsa|ed25519)/,
   /\.(?:pem|key|ppk|p12|pfx|keystore|jks|kdbx|tfstate|tfstate\.backup)$/,
-  /^service[-_]account.*\.json$/,
-  /token\.(?:json|txt)$/,
+  /^(?:credentials|secrets?|service-account.*|client_secret.*|.*-firebase-adminsdk-.*)\.json$/,
+  // As Amazon hands them out.
+  /(?:_accesskeys|^rootkey)\.csv$/,
 ]
+/** Others that are known by name alone. */
+const SECRET_NAMES = [/\.env(?:$|[._-])/, /^service[-_]?account.*\.json$/, /token\.(?:json|txt|pickle)$/]
 /** Such a file may also be a page, a picture or an encrypted one: only in data the word means a secret. */
 const SECRET_WORD = /secret|credential/
 const DATA =
@@ -18,11 +22,20 @@ const TEMPLATE = /\.(?:example|sample|template)$/
 const TOLD_BY_CONTENT =
   /\.(?:[cm]?[jt]sx?|vue|svelte|py|ipynb|rb|php|go|rs|java|kt|kts|scala|cs|fs|swift|m|mm|c|cc|cpp|h|hpp|dart|ex|exs|erl|clj|lua|pl|r|jl|sh|bash|ps1|sql|proto|graphql|css|scss|less|html?|md|mdx|rst|adoc|svg|png|jpe?g|pub)$/
 
+/** Empty for a file whose name says nothing of what it holds. */
+function tellingName(path: string): string {
+  const name = path.slice(path.lastIndexOf('/') + 1).toLowerCase()
+  return TEMPLATE.test(name) || TOLD_BY_CONTENT.test(name) ? '' : name
+}
+
+const isOneOf = (name: string, patterns: readonly RegExp[]) => patterns.some((pattern) => pattern.test(name))
+
+export const isOwnKey = (path: string): boolean => isOneOf(tellingName(path), OWN_KEYS)
+
 /** The file's name says that it holds passwords or keys. */
 export function isSecretFile(path: string): boolean {
-  const name = path.slice(path.lastIndexOf('/') + 1).toLowerCase()
-  if (TEMPLATE.test(name) || TOLD_BY_CONTENT.test(name)) return false
-  return SECRET_NAMES.some((pattern) => pattern.test(name)) || (SECRET_WORD.test(name) && DATA.test(name))
+  const name = tellingName(path)
+  return isOneOf(name, OWN_KEYS) || isOneOf(name, SECRET_NAMES) || (SECRET_WORD.test(name) && DATA.test(name))
 }
 
 const PUBLIC_HALF =

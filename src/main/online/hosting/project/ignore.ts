@@ -1,3 +1,5 @@
+import { isOwnKey } from '#shared/secrets'
+
 /** Never sent, and never looked into. */
 const SKIP_DIRS: ReadonlySet<string> = new Set(
   [
@@ -11,12 +13,8 @@ const BUILD_DIRS = ['dist', 'build', 'out']
 /** Some projects keep code of their own under these names. */
 const MAY_HOLD_CODE = [...BUILD_DIRS, 'coverage']
 
-const SECRET_FILES = [
-  /^id_(?:rsa|ed25519|ecdsa)(?:\.pub)?$/,
-  /\.(?:pem|key|p12|pfx|keystore|jks|tfstate|tfstate\.backup|tfvars|env)$/,
-  /^(?:\.npmrc|\.pypirc|\.netrc|_netrc|\.git-credentials|\.htpasswd|\.envrc)$/,
-  /^(?:credentials|secrets?|service-account.*|client_secret.*|.*-firebase-adminsdk-.*)\.json$/,
-]
+/** These stay at home beside the developer's own keys. */
+const ALSO_SECRET = /^id_(?:rsa|ed25519|ecdsa)\.pub$|\.(?:tfvars|env)$/
 
 export type SkipReason = 'junk' | 'env' | 'secret' | 'ignored'
 
@@ -41,7 +39,7 @@ export function skipReason(path: string, rebuilds: boolean, rules: readonly RegE
   const name = path.split('/').at(-1)!.toLowerCase()
   if (/^\.env(?:\.|$)/.test(name) && !/\.(?:example|sample|template)$/.test(name)) return 'env'
   if (['.ds_store', 'thumbs.db', 'desktop.ini'].includes(name)) return 'junk'
-  if (SECRET_FILES.some((pattern) => pattern.test(name))) return 'secret'
+  if (isOwnKey(name) || ALSO_SECRET.test(name)) return 'secret'
   return rules.some((rule) => rule.test(path)) ? 'ignored' : undefined
 }
 

@@ -1,4 +1,6 @@
 import { expect, it } from 'vitest'
+import { isSecretFile } from '#shared/secrets'
+import { skipReason } from '../project/ignore.ts'
 import { callScript, hasPython } from './testing.ts'
 
 const call = (name: string, ...args: unknown[]) => `${name}(${args.map((arg) => JSON.stringify(arg)).join(', ')})`
@@ -40,6 +42,34 @@ const REFUSED = {
     ...['a\nB=1', 'a\0', 1, 'a'.repeat(32_769), 'ы'.repeat(32_768)].map((value) => variable('A', value)),
   ],
 }
+
+/** Of a folder with an index.html. The first stay at home, the second are for programs on the server alone. */
+const FILES = {
+  home: ['.npmrc', 'id_dsa', 'vault.kdbx', 'vps.ppk', 'prod.env', 'anna_accessKeys.csv', 'rootkey.csv', 'secrets.json'],
+  hidden: [
+    'serviceAccountKey.json',
+    'service_account.json',
+    'gmail_token.json',
+    'token.pickle',
+    'token.txt',
+    'secrets.yaml',
+    'Secrets.toml',
+    'credentials.csv',
+    'db-credentials.ini',
+  ],
+  shown: ['manifest.json', 'data.json', 'tokens.json', 'tokenizer.json', 'id_rsa_notes.html', 'token.js', 'secret.png'],
+}
+
+it.skipIf(!hasPython)('whatever is kept out of git for its name, no visitor of a site reads either', () => {
+  const names = Object.values(FILES).flat()
+  const isHidden = callScript(
+    names.map((name) => `(lambda name: is_one_of(name, PRIVATE) or holds_keys(name))(${JSON.stringify(name)})`),
+  )
+  const { home, shown } = FILES
+  expect(names.filter((name) => skipReason(name, false, []))).toEqual(home)
+  expect(names.filter((name, at) => !skipReason(name, false, []) && !isHidden[at])).toEqual(shown)
+  expect(names.filter((name) => !isSecretFile(name))).toEqual(shown)
+})
 
 it.skipIf(!hasPython)('of a log that is too long for an answer comes the end', () => {
   const app = 'load_app=lambda name: {"kind": "web", "release": "r"}'

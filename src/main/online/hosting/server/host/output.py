@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 26
+VERSION = 27
 
 writing = threading.Lock()
 

@@ -13,7 +13,8 @@ from .containers import container_state, remove_container, stop_container
 from .output import Failure, say
 from .projects import BUILD_VARIABLES, PHP_ADVICE, detect, manifest, read_text
 from .proxy import apply_routes, await_certificate
-from .sites import built_server, copy_site, lost_parts, run_build, served_release, site_folder, site_path, switch_static
+from .sites import built_server, copy_site, holds_keys, lost_parts, run_build, served_release, site_folder, site_path
+from .sites import switch_static
 from .starting import clear_cut_off, drain, end_leftovers, known_kind, start_ready, wake
 from .state import app_lock, app_path, check_name, find_app, load_app, published_apps, save_app, write_file
 from .upload import receive_project
@@ -196,6 +197,11 @@ OUT_OF_REACH = (
 
 NO_PHP = "Файлы PHP не опубликованы: {}. Формы, которые их вызывают, ничего не отправят. " + PHP_ADVICE + "."
 
+NO_KEYS = (
+    "Посетителям не показаны файлы, в которых обычно лежат пароли и ключи: {}. Если такой файл нужен странице, назовите"
+    " его иначе."
+)
+
 LOST_PARTS = (
     "Страница может открыться пустой: на сайте нет файлов, которые она называет: {}. Обычно это значит, что он собран для"
     " другого адреса: уберите base из настроек Vite или homepage из package.json и опубликуйте снова."
@@ -279,9 +285,12 @@ def publish(record, release, folder):
     notice = ""
     if plan["runtime"] == "static":
         site = site_path(name, release)
-        left = copy_site(site_folder(source, plan), site)
-        lost = lost_parts(site)
-        notice = " ".join(filter(None, [told_left(left, NO_PHP), told_left(lost, LOST_PARTS)]))
+        pages = site_folder(source, plan)
+        left = copy_site(pages, site, is_made=plan["build"] and pages != os.path.realpath(source))
+        keys = [path for path in left if holds_keys(os.path.basename(path))]
+        php = set(left).difference(keys)
+        told = [told_left(php, NO_PHP), told_left(keys, NO_KEYS), told_left(lost_parts(site), LOST_PARTS)]
+        notice = " ".join(filter(None, told))
         record.update(kind="static", spa=plan["spa"], port=None)
     else:
         notice = start_release(record, release, plan, wishes)

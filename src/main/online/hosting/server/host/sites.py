@@ -25,6 +25,8 @@ SHARED_FOLDERS = (".output/public", "public")
 SERVERS = (".output/server/index.mjs", "build/index.js", "dist/server/entry.mjs")
 # The last are keys of Google's cloud for scripts beside the site: whoever has one may change all data there.
 PRIVATE = ("node_modules", ".git", "yelto.json", ".env", ".env.*", "service*account*.json")
+# Passwords and keys of scripts that lie beside the pages. A program on the server may need them, so they do arrive.
+KEYS_RE = re.compile(r"(?:(?:.*_)?token|secrets?|.*credentials)\.(?:json|txt|csv|ya?ml|toml|ini|pickle)")
 # The scripts and styles of a page that lie at its own address.
 PART_RE = re.compile(r"""(?:src|href)=["']?/([^/"'\s>?#][^"'\s>?#]*\.(?:js|css))(?=["'\s>?#])""")
 
@@ -91,9 +93,14 @@ def is_one_of(name, patterns):
     return any(fnmatch.fnmatchcase(name.lower(), pattern) for pattern in patterns)
 
 
-def copy_site(source, target):
-    """Files and folders only: a build may leave links to files of the server, and even its disks as special files. Answers
-    the PHP files, which stay out."""
+def holds_keys(name):
+    return KEYS_RE.fullmatch(name.lower()) is not None
+
+
+def copy_site(source, target, is_made):
+    """Files and folders only: a build may leave links to files of the server, and even its disks as special files. `is_made`:
+    a build has made the whole folder, and names its pages' data as it likes. Answers the files of PHP and those for keys,
+    which stay out."""
     os.makedirs(target)
     left = []
     with os.scandir(source) as entries:
@@ -101,9 +108,9 @@ def copy_site(source, target):
             if is_one_of(entry.name, PRIVATE) or entry.name in AGENT_FILES:
                 continue
             if entry.is_dir(follow_symlinks=False):
-                inner = copy_site(entry.path, os.path.join(target, entry.name))
+                inner = copy_site(entry.path, os.path.join(target, entry.name), is_made)
                 left += [entry.name + "/" + path for path in inner]
-            elif is_one_of(entry.name, PHP_FILES):
+            elif is_one_of(entry.name, PHP_FILES) or (holds_keys(entry.name) and not is_made):
                 left.append(entry.name)
             elif entry.is_file(follow_symlinks=False):
                 check_room(entry.stat(follow_symlinks=False).st_size)
