@@ -4,14 +4,14 @@ import type { ChatMeta } from '#shared/programs/chats'
 import type { AgentStatus } from '#shared/programs/harness'
 import { describeAgents, type StatusesDeps } from './statuses.ts'
 
-function describe(statuses: Record<string, AgentStatus | undefined>, chats: Partial<ChatMeta>[] = []) {
+function describe(statuses: Record<string, AgentStatus | undefined>, chats: Partial<ChatMeta>[] = [], error?: string) {
   const panes = ['Корзина', 'Оплата', 'Логи', 'Спит'].map((title) => ({ id: title, title, agent: 'claude' as const }))
   const shell = { id: 'sh', title: 'Терминал', agent: 'shell' as const }
   const deps = {
     inPage: fakePage({ list: () => listed([{ id: 'w', name: 'Магазин', panes: [...panes, shell] }]) }),
     terminals: { has: (id: string) => id === 'sh' || id in statuses },
     harness: {
-      statusEventOf: (id: string) => statuses[id] && { status: statuses[id] },
+      statusEventOf: (id: string) => statuses[id] && { status: statuses[id], error },
       prompts: { agentEnded: async (id: string) => id === 'Логи' },
     },
     threads: { list: async () => chats },
@@ -25,5 +25,8 @@ test('all agents that run are told of, and no others', async () => {
   expect(await describe(statuses)).toBe('«Магазин»: Корзина — работает, Оплата — ждёт вас')
   expect(await describe({}, chats)).toBe('в чатах: Витрина — работает')
   expect(await describe({ Логи: undefined })).toBe('запущенных агентов нет')
+  expect(await describe({ Оплата: 'waiting' }, [], 'Кончился лимит подписки')).toBe(
+    '«Магазин»: Оплата — остановился: Кончился лимит подписки',
+  )
   expect(await describe({ sh: 'working' })).toBe('«Магазин»: Терминал — работает')
 })

@@ -26,7 +26,9 @@ export async function describeAgents({ inPage, terminals, harness, threads }: St
         (pane) => terminals.has(pane.id) && (harnessOf(pane) || harness.statusEventOf(pane.id)),
       )
       const told = running.map(async ({ id, title }) => {
-        const status = harness.statusEventOf(id)?.status
+        const { status, error } = harness.statusEventOf(id) ?? {}
+        // At its limit, say, it asks nothing, and may go on by itself.
+        if (error) return `${title} — остановился: ${error}`
         // Without a report the program may have ended and left its shell.
         if (!status && (await harness.prompts.agentEnded(id))) return ''
         return `${title} — ${status ? OF_PANES[status] : 'запущен'}`

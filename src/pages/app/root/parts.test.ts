@@ -94,14 +94,18 @@ test('a pane that the user does not see is never closed', async () => {
   expect(active()?.panes).toEqual([])
 })
 
-test('to the pane that has waited longest; to the palette when none waits', () => {
+test('to the pane that has asked longest, past those at their limit; to the palette when none waits', () => {
   use([workspace('a', ['claude', 'codex']), workspace('b', ['claude'])])
-  const waits = (paneId: string, ts: number) => ({
-    [paneId]: { paneId, status: 'waiting' as const, event: 'Notification', ts },
+  const waits = (paneId: string, ts: number, error?: string) => ({
+    [paneId]: { paneId, status: 'waiting' as const, event: 'Notification', ts, error },
   })
-  useAgentStatusStore.setState({ statuses: { ...waits('a1', 30), ...waits('b0', 10) } })
+  const limited = waits('a0', 5, 'Кончился лимит подписки')
+  useAgentStatusStore.setState({ statuses: { ...limited, ...waits('a1', 30), ...waits('b0', 10) } })
   runAction(page, 'attention')
   expect(active()).toMatchObject({ id: 'b', activePaneId: 'b0' })
+  useAgentStatusStore.setState({ statuses: limited })
+  runAction(page, 'attention')
+  expect(active()).toMatchObject({ id: 'a', activePaneId: 'a0' })
   useAgentStatusStore.setState({ statuses: {} })
   runAction(page, 'attention')
   expect(useChromeStore.getState().paletteOpen).toBe(true)

@@ -5,6 +5,9 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { press, renderPage } from '#pages/kit/ui/testing'
 import { withParts } from '#pages/model/parts/testing'
+import { useAgentStatusStore } from '#pages/model/statuses'
+import { useStore } from '#pages/model/workspaces'
+import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { GlobalChat, GlobalMessage, GlobalTask } from '#shared/assistant'
 import { failureText, RESUME_TEXT } from '#shared/programs/harness'
 import { GlobalAgentView } from './global-agent-view.tsx'
@@ -55,6 +58,17 @@ test('a task that still waits for its workspace can be taken back', async () => 
   await show([say('1', 'сделай')], [task('r', { state: 'running' }), task('q', { state: 'queued' })])
   await press('Отменить задачи в очереди; переданные продолжат работу')
   expect(yeltGlobalStop).toHaveBeenCalledExactlyOnceWith('c')
+})
+
+test('a task names the terminals that hold it up, and only one that asks as waiting for an answer', async () => {
+  useStore.setState({ workspaces: [workspace('w', [pane('Вход'), pane('Касса')])] })
+  const waits = (paneId: string, error?: string) => ({ paneId, status: 'waiting' as const, event: '', ts: 1, error })
+  useAgentStatusStore.getState().applyAll([waits('Вход'), waits('Касса', 'Кончился лимит подписки')])
+  const page = await show([say('1', 'сделай')], [task('r', { state: 'running' })])
+  expect([...page.querySelectorAll('.global-task button')].slice(1).map(({ textContent }) => textContent)).toEqual([
+    '«Вход» ждёт вашего ответа ↗',
+    '«Касса» остановился: Кончился лимит подписки ↗',
+  ])
 })
 
 test('an answer that waits for the model can be stopped, and seems no thought', async () => {

@@ -1,6 +1,6 @@
 import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, tip } from '#pages/kit/ui'
-import { useAgentActivity } from '#pages/model/statuses'
+import { useAgentActivity, useAgentStatusStore } from '#pages/model/statuses'
 import { gotoPane, gotoWorkspace, useStore } from '#pages/model/workspaces'
 import { Markdown } from '#pages/team/chats'
 import type { GlobalMessage, GlobalTask, GlobalTaskState } from '#shared/assistant'
@@ -69,15 +69,21 @@ export function Message({ message, failed, repeat }: MessageProps) {
   }
 }
 
-/** The terminals that hold the task up until the user has answered them there. */
-const Questions = ({ workspaceId }: { workspaceId: string }) =>
-  useAgentActivity()
+/** The terminals that hold the task up, until the user has answered them there or, say, their limit has ended. */
+function Waiting({ workspaceId }: { workspaceId: string }) {
+  const activity = useAgentActivity()
+  const { statuses } = useAgentStatusStore.getState()
+  return activity
     .filter(({ status, workspace }) => status === 'waiting' && workspace.id === workspaceId)
-    .map(({ pane }) => (
-      <Button key={pane.id} kind="quiet" size="small" onClick={() => gotoPane(workspaceId, pane.id)}>
-        «{pane.title}» ждёт вашего ответа ↗
-      </Button>
-    ))
+    .map(({ pane: { id, title } }) => {
+      const { error } = statuses[id] ?? {}
+      return (
+        <Button key={id} kind="quiet" size="small" onClick={() => gotoPane(workspaceId, id)}>
+          {`«${title}» ${error ? `остановился: ${error}` : 'ждёт вашего ответа'} ↗`}
+        </Button>
+      )
+    })
+}
 
 export function TaskCard({ task: { workspaceId, workspaceName, text, state, error } }: { task: GlobalTask }) {
   const isThere = useStore(({ workspaces }) => workspaces.some(({ id }) => id === workspaceId))
@@ -96,7 +102,7 @@ export function TaskCard({ task: { workspaceId, workspaceName, text, state, erro
         <small>{STATES[state]}</small>
       </header>
       <p>{text}</p>
-      {state === 'running' && <Questions workspaceId={workspaceId} />}
+      {state === 'running' && <Waiting workspaceId={workspaceId} />}
       {error && <small className="global-task-error">{error}</small>}
     </article>
   )

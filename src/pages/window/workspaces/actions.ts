@@ -3,7 +3,7 @@ import { isPopoutWindow, record } from '#pages/kit/system'
 import { inCurrent, onVisible, workspaceInUse } from '#pages/model/actions'
 import { showCodeScreen, useChromeStore, type WorkspaceModal } from '#pages/model/modes'
 import type { PagePart } from '#pages/model/parts'
-import { useAgentStatusStore } from '#pages/model/statuses'
+import { asksUser, useAgentStatusStore } from '#pages/model/statuses'
 import { drawsWorkspace, gotoPane, useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/window/state'
 import { toggleLightTheme } from './chrome/light-theme.ts'
@@ -41,10 +41,13 @@ const stepWorkspace = (delta: number) => () => {
   setActiveWorkspace(next.id)
 }
 
-/** To the agent's pane that has waited longest, else to such a chat or phone; the palette, when none waits. */
+/**
+ * To the agent's pane that has asked longest, else to such a chat or phone, else to a pane whose turn has failed: at its
+ * limit it waits for hours, and mostly goes on by itself. The palette, when none waits.
+ */
 function gotoWaiting(): void {
   const { statuses } = useAgentStatusStore.getState()
-  const [longest] = useStore
+  const waiting = useStore
     .getState()
     .workspaces.filter(({ archived }) => !archived)
     .flatMap(({ id, panes }) => panes.map((pane) => ({ workspaceId: id, paneId: pane.id, event: statuses[pane.id] })))
@@ -54,7 +57,8 @@ function gotoWaiting(): void {
     .getState()
     .items.filter((item) => isOtherAttention(item, statuses) && !isNotice(item))
     .sort((a, b) => a.ts - b.ts)
-  if (longest) gotoPane(longest.workspaceId, longest.paneId)
+  const pane = waiting.find(({ paneId }) => asksUser(paneId)) ?? (other ? undefined : waiting[0])
+  if (pane) gotoPane(pane.workspaceId, pane.paneId)
   else if (other) gotoAttention(other)
   else useChromeStore.getState().openPalette()
 }
