@@ -24,3 +24,12 @@ test('what is typed while the last proxies are added stays', async () => {
   const fields = [links, 'Название прокси'].map((label) => screen.getByLabelText<HTMLInputElement>(label).value)
   expect(fields).toEqual(['socks5://b.example:1080', ''])
 })
+
+test('a proxy says when it was checked: its state may be another one by now', async () => {
+  const checkedAt = new Date().setHours(7, 5)
+  const tunnel = { proxyId: 'p', state: 'up', mode: 'engine', checkedAt, reachable: true, latencyMs: 80 }
+  const proxies = [{ id: 'p', name: 'Дом', server: 'a:1', summary: 'vless' }]
+  const snapshot = { policy: {}, proxies, tunnels: [tunnel], encrypted: true, engine: {} } as unknown as NetSnapshot
+  await renderPage(<Proxies snapshot={snapshot} />)
+  expect(screen.getByRole('status').textContent).toBe('работает · 80 мс · проверено 07:05')
+})

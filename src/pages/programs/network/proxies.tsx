@@ -15,6 +15,7 @@ import {
   tip,
   useLoad,
 } from '#pages/kit/ui'
+import { fmtWhen } from '#shared/base'
 import type { NetSnapshot, ProxyView } from '#shared/programs/network'
 import { tunnelLabel } from './store.ts'
 import { useTask } from './use-task.ts'
@@ -34,6 +35,8 @@ function ProxyCard({ proxy: { id, name, server, summary }, snapshot }: { proxy: 
   const [link, setLink] = useState<string>()
   const tunnel = snapshot.tunnels.find(({ proxyId }) => proxyId === id)
   const { text, color } = tunnelLabel(tunnel)
+  // Nobody checks it again by itself, and the proxy may have gone or come back since.
+  const checked = tunnel?.checkedAt && `проверено ${fmtWhen(tunnel.checkedAt)}`
   async function reveal() {
     const stored = await yelto.netRevealProxy(id)
     if (!stored) throw new Error('Ссылка не расшифрована: ключница ОС закрыта или сменилась.')
@@ -67,7 +70,7 @@ function ProxyCard({ proxy: { id, name, server, summary }, snapshot }: { proxy: 
           data-color={color}
           {...(tunnel?.mode === 'direct' && tip(WITHOUT_ENGINE))}
         >
-          {[text, tunnel?.exitIp, tunnel?.location].filter(Boolean).join(' · ')}
+          {[text, tunnel?.exitIp, tunnel?.location, checked].filter(Boolean).join(' · ')}
         </span>
       </p>
       {link && (
