@@ -66,9 +66,10 @@ async function load(key: string, paneId: string): Promise<void> {
 
 const keyOf = ({ pane, since }: Activity) => `${pane.id}|${since}`
 
-/** The beginning of each agent's last answer, by pane id; none for those still at work. */
+/** The beginning of each agent's last answer, or what it will do by itself, by pane id; none for those still at work. */
 export function useActivityTexts(items: readonly Activity[]): Readonly<Record<string, string>> {
   const [, redraw] = useState(0)
+  const plans = useAgentStatusStore((store) => store.plans)
   const shown = items.filter(({ status }) => status !== 'working')
   const keys = shown.map(keyOf).join('\n')
 
@@ -86,7 +87,7 @@ export function useActivityTexts(items: readonly Activity[]): Readonly<Record<st
 
   return Object.fromEntries(
     shown.flatMap((item) => {
-      const text = texts.get(keyOf(item))
+      const text = (item.status === 'waiting' && plans[item.pane.id]) || texts.get(keyOf(item))
       return text === undefined ? [] : [[item.pane.id, text]]
     }),
   )

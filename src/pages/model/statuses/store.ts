@@ -9,6 +9,8 @@ interface AgentStatusStore {
   statuses: Readonly<Record<string, AgentStatusEvent>>
   /** When the panes last turned idle; lost with the page. */
   finishedAt: Readonly<Record<string, number>>
+  /** What panes will do by themselves that stand still now, as at their limit. */
+  plans: Readonly<Record<string, string>>
   apply(event: AgentStatusEvent): void
   applyAll(events: readonly AgentStatusEvent[]): void
   clear(paneId: string): void
@@ -17,6 +19,7 @@ interface AgentStatusStore {
 export const useAgentStatusStore = create<AgentStatusStore>()((set, get) => ({
   statuses: {},
   finishedAt: {},
+  plans: {},
   apply: (event) => {
     const { paneId, status, ts = Date.now() } = event
     // The pane's program only begins now: it has not finished anything.

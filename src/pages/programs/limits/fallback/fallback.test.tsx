@@ -3,6 +3,7 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { press, renderPage } from '#pages/kit/ui/testing'
+import { useActivityTexts, useAgentActivity, useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { fmtWhen } from '#shared/base'
 import type { FallbackCandidate, LimitContinueResult, LimitFallbackOffer } from '#shared/programs/limits'
@@ -34,6 +35,8 @@ const offer: LimitFallbackOffer = {
   choice: codex.id,
 }
 
+const WaitingPanes = () => Object.values(useActivityTexts(useAgentActivity()))
+
 const limitFallbackContinue = vi.fn(async (): Promise<LimitContinueResult> => ({ ok: false, error: 'Нет запроса.' }))
 let main: FakeBridge
 let end: () => void
@@ -41,7 +44,11 @@ let end: () => void
 beforeEach(() => {
   vi.useFakeTimers({ now: NOW, toFake: ['Date', 'setInterval', 'clearInterval'] })
   vi.clearAllMocks()
-  main = fakeBridge({ limitFallbackContinue, limitFallbackList: async () => [{ ...offer, id: 'old' }] })
+  main = fakeBridge({
+    limitFallbackContinue,
+    limitFallbackList: async () => [{ ...offer, id: 'old' }],
+    lastResponse: async () => 'Кончился лимит подписки',
+  })
   const work: Workspace = {
     id: 'w',
     name: 'Проект',
@@ -89,6 +96,22 @@ test.each<[string, Partial<LimitFallbackOffer>, string]>([
   await renderPage(<LimitFallbackBanner paneId="p" />)
   expect(screen.getByRole('status').textContent).toContain(`Лимит Claude (сессия, до 18:00)`)
   expect(screen.getByRole('status').textContent).toContain(text)
+})
+
+test('wherever the pane is listed as waiting it says that it will go on by itself, until that is called off', async () => {
+  const event = {
+    paneId: 'p',
+    status: 'waiting',
+    event: 'StopFailure',
+    ts: NOW,
+    error: 'Кончился лимит подписки',
+  } as const
+  useAgentStatusStore.getState().applyAll([event])
+  main.emit('onLimitFallbackChanged', [{ ...offer, waitAt: RESET }])
+  const list = await renderPage(<WaitingPanes />)
+  expect(list.textContent).toBe('Лимит Claude (сессия, до 18:00). Продолжу сам в 18:00')
+  await act(async () => main.emit('onLimitFallbackChanged', [offer]))
+  expect(list.textContent).toBe('Кончился лимит подписки')
 })
 
 test('a switch that fails says why and can be tried again', async () => {

@@ -22,9 +22,13 @@ export function blockedReason({ availability, status }: FallbackCandidate): stri
   return availability.status === 'exhausted' && retryAt ? `лимит до ${fmtWhen(retryAt)}` : message
 }
 
+/** Empty when the pane doesn't wait for its limit's reset. */
+export const waitText = ({ waitAt }: Pick<LimitFallbackOffer, 'waitAt'>, now?: number): string =>
+  waitAt ? `Продолжу сам в ${fmtWhen(waitAt, now)}` : ''
+
 export function statusText(offer: LimitFallbackOffer, now: number): string {
-  const { error, status, autoAt, choice, waitAt, candidates } = offer
-  const goesOn = waitAt ? `Продолжу сам в ${fmtWhen(waitAt, now)}` : ''
+  const { error, status, autoAt, choice, candidates } = offer
+  const goesOn = waitText(offer, now)
   if (error) return [error, goesOn].filter(Boolean).join(' ')
   if (status === 'switching') return 'Переношу беседу…'
   const next = candidates.find(({ id }) => id === choice)
