@@ -37,6 +37,16 @@ test('each agent works in a tab of its own and reaches neither the other one nor
   const ref = /Нажми.* (e\d+)/.exec(shown)?.[1]
   expect(await say(first, 'click', { ref })).toMatch(/^Готово/)
   expect(await say(first, 'snapshot')).toContain('Нажато')
+
+  // A ref of another tab presses nothing in this one, though the same button stands there.
+  const other = /tabId=(\S+)\.$/.exec(await say(first, 'tabs', { action: 'open', url: `${site}/other` }))?.[1]
+  await expect.poll(() => say(first, 'snapshot', { tabId: other })).toContain('Нажми')
+  const otherRef = /Нажми\S* (\S+)/.exec(await say(first, 'snapshot', { tabId: other }))?.[1]
+  expect(await say(first, 'click', { ref: otherRef })).toMatch(/^Ошибка bad_ref/)
+  expect(await say(first, 'click', { ref, tabId: other })).toMatch(/^Ошибка bad_ref/)
+  expect(await say(first, 'click', { ref: otherRef, tabId: other })).toMatch(/^Готово/)
+  expect(await say(first, 'tabs', { action: 'close', tabId: other })).toContain('закрыта')
+
   // The human sees where the first agent works.
   await page.locator('iframe[title="Веб-страница"]:visible').waitFor()
 

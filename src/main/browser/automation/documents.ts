@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import type { PageProtocol, WebView } from '#desktop'
 import type { Outline, Spot, Trouble } from './page/messages.ts'
 import { DRIVER_WORLD, type PageTools, pageScript } from './page/script.ts'
-import { BrowserCommandError } from './types.ts'
+import { BrowserCommandError, type RefPrefixes } from './types.ts'
 
 /** Of the elements that may hide a closed shadow root so many are looked into at a time; each costs a question. */
 const SUSPECTS = 300
@@ -38,7 +38,7 @@ export class PageDocument {
   private constructor(
     readonly session: Session,
     readonly contextId: number,
-    /** "e", or "f2e" in a frame: refs are this and the element's number. */
+    /** "e", or "f2e" in a frame or another tab: refs are this and the element's number. */
     readonly prefix: string,
     readonly first: number,
     /** The element in which this document lies. */
@@ -174,15 +174,29 @@ export class Documents {
   private readonly sessions = new Map<string, { id: string; session: Session }>()
   private readonly open = new Map<string, PageDocument>()
   private main: PageDocument | undefined
-  private lastFrame = 0
+  /** All that its refs have begun with. */
+  private readonly prefixes = new Set<string>()
+  private readonly mainPrefix: string
   private driven = false
 
-  private constructor(readonly protocol: PageProtocol) {}
+  private constructor(
+    readonly protocol: PageProtocol,
+    private readonly refPrefixes: RefPrefixes,
+  ) {
+    this.mainPrefix = this.nextPrefix()
+  }
 
-  static async connect(view: WebView): Promise<Documents> {
-    const documents = new Documents(await view.openProtocol())
+  static async connect(view: WebView, refPrefixes: RefPrefixes): Promise<Documents> {
+    const documents = new Documents(await view.openProtocol(), refPrefixes)
     await documents.follow(documents.protocol)
     return documents
+  }
+
+  private nextPrefix(): string {
+    const number = this.refPrefixes.given++
+    const prefix = number === 0 ? 'e' : `f${number}e`
+    this.prefixes.add(prefix)
+    return prefix
   }
 
   private follow(session: Session) {
@@ -239,7 +253,7 @@ export class Documents {
       throw new DocumentGone(error.message)
     })
     // Numbers go on, so that a ref of an earlier document never names another element.
-    return PageDocument.open(this.protocol, frameTree.frame.id, 'e', this.left)
+    return PageDocument.open(this.protocol, frameTree.frame.id, this.mainPrefix, this.left)
   }
 
   /** The document in a frame; nothing while it has none. */
@@ -254,7 +268,7 @@ export class Documents {
     if (known?.session === session && (await known.call('tree', 'last').catch(() => undefined)) !== undefined)
       return known
     try {
-      const opened = await PageDocument.open(session, frameId, `f${++this.lastFrame}e`, 0, { document, number })
+      const opened = await PageDocument.open(session, frameId, this.nextPrefix(), 0, { document, number })
       this.open.set(frameId, opened)
       return opened
     } catch (error) {
@@ -290,19 +304,17 @@ export class Documents {
     }
   }
 
-  /** The place of a ref. Rejects for one that was never given, or whose document has been left. */
+  /** The place of a ref. Rejects for one that was never given here, or whose document has been left. */
   async find(ref: string): Promise<{ document: PageDocument; number: number }> {
-    const [, frame, digits] = /^(f\d+)?e(\d+)$/.exec(ref.trim()) ?? []
+    const [, prefix = '', digits] = /^((?:f\d+)?e)(\d+)$/.exec(ref.trim()) ?? []
     const number = Number(digits)
-    const prefix = `${frame ?? ''}e`
-    const document = frame ? [...this.open.values()].find((each) => each.prefix === prefix) : this.main
-    const wasGiven = frame
-      ? Number(frame.slice(1)) <= this.lastFrame
-      : number <= Math.max(this.left, this.main?.last ?? 0)
+    const isMain = prefix === this.mainPrefix
+    const document = isMain ? this.main : [...this.open.values()].find((each) => each.prefix === prefix)
+    const wasGiven = isMain ? number <= Math.max(this.left, this.main?.last ?? 0) : this.prefixes.has(prefix)
     if (!digits || number === 0 || !wasGiven || (document && number > document.last))
       throw new BrowserCommandError(
         'bad_ref',
-        `нет элемента «${ref.slice(0, 40)}» — возьми ref вида e12 из browser_snapshot`,
+        `в этой вкладке нет элемента «${ref.slice(0, 40)}» — возьми ref вида e12 из browser_snapshot`,
       )
     if (!document || number <= document.first) throw staleRef(ref)
     return { document, number }

@@ -443,7 +443,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     this.stopFollowing = () => {
       for (const stop of stops) stop()
     }
-    const documents = await Documents.connect(view)
+    const documents = await Documents.connect(view, this.options.refPrefixes ?? { given: 0 })
     const { protocol } = documents
     const { targetInfo } = await protocol.send('Target.getTargetInfo')
     const opener = targetInfo.canAccessOpener ? targetInfo.openerId : undefined

@@ -162,9 +162,16 @@ export interface RawPick {
   title: string
 }
 
+/** Shared by tabs between which an agent may mix up its refs: no element of one has the ref of another's. */
+export interface RefPrefixes {
+  given: number
+}
+
 export interface CdpDriverOptions {
   paneId: string
   tabId: string
+  /** The tab's own when not given. */
+  refPrefixes?: RefPrefixes
   /** The live page of the tab. */
   page(): WebView | undefined
   /** Asked before pictures and drags. */

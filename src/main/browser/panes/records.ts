@@ -1,5 +1,5 @@
 import type { AppPage, DesktopWindow, Rect, WebView } from '#desktop'
-import { type CdpDriver, PageLog } from '#main/browser/automation'
+import { type CdpDriver, PageLog, type RefPrefixes } from '#main/browser/automation'
 import type { AuthPrompt, LoadError, PickRecord, SaveOffer } from '#shared/browser'
 
 type LoginAnswer = (login?: { username: string; password: string }) => void
@@ -120,6 +120,8 @@ export interface BrowserPaneRecord {
   pickAttempt: number
   /** Oldest first. */
   picks: PickedElement[]
+  /** Of all its tabs and sign-in windows. */
+  readonly refPrefixes: RefPrefixes
 }
 
 /** An agent waits for the human. */
@@ -186,6 +188,7 @@ export const makePane = (paneId: string, profileId: string, hasSavedTabs: boolea
   picking: false,
   pickAttempt: 0,
   picks: [],
+  refPrefixes: { given: 0 },
 })
 
 export const activeTab = ({ tabs, activeTabId }: BrowserPaneRecord): BrowserTabRecord =>

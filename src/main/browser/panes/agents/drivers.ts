@@ -49,6 +49,7 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
     return new CdpDriver({
       paneId: pane.paneId,
       tabId: tab.id,
+      refPrefixes: pane.refPrefixes,
       page: () => tab.view,
       ensureVisible: () => grant(place, isSeen(place)),
       letHumanFinish: (signal) => letHumanFinish(() => isSeen(place) && isAtWork(tab.humanAt), signal),
@@ -105,6 +106,7 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
         new CdpDriver({
           paneId: pane.paneId,
           tabId: window.id,
+          refPrefixes: pane.refPrefixes,
           page: () => (view.isClosed() ? undefined : view),
           letHumanFinish: (signal) => letHumanFinish(() => isAtWork(window.humanAt), signal),
           onBusy: (busy) => activity.setBusy(pane, busy),
