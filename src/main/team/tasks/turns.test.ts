@@ -169,10 +169,10 @@ test('what the agent has changed outside git, and what nobody has told it to com
   project.write({ '.mcp.json': '{}', [`${skill}/SKILL.md`]: 'Раз', '.claude/skills/same/SKILL.md': '' })
   const { service, reaches } = taskService(project, (copy) => {
     // By the user.
-    project.write({ 'CLAUDE.local.md': 'Два' })
+    project.write({ 'CLAUDE.local.md': 'Два', 'dist/app.js': 'Раз' })
     copy.write({ '.env': 'A=1\nB=2\n', '.mcp.json': '{"mcpServers":{}}', [`${skill}/SKILL.md`]: 'Два' })
     copy.commit({ 'hello.txt': '' })
-    copy.write({ 'intro.mp4': Buffer.alloc(9_000_000) })
+    copy.write({ 'intro.mp4': Buffer.alloc(9_000_000), 'dist/app.js': 'Два' })
   })
   const { digest } = await inspectWorkspace(project.root)
   const workspaceConsent = { digest, privateData: true }

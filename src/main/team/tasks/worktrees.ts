@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import {
   addWorktree,
   branchOf,
@@ -13,6 +13,7 @@ import {
   gitLine,
   gitLineOrEmpty,
   headOf,
+  isOutputFolder,
   type LeftOut,
   lastCommitOf,
   listWorktrees,
@@ -73,9 +74,16 @@ async function uncommittedIn({ worktree, leftBySetup = [] }: TaskWorkspace) {
 /** The files that are missing in the task's result. */
 export const unsavedIn = async (copy: TaskWorkspace): Promise<string[]> => (await uncommittedIn(copy)).unsaved
 
-/** Those that may belong to the result all the same, as a film that the agent was to make. */
-export const heldBackIn = async (copy: TaskWorkspace): Promise<LeftOut[]> =>
-  (await uncommittedIn(copy)).heldBack.filter(({ isPrivate }) => !isPrivate)
+/**
+ * Those that may belong to the result all the same, as a film that the agent was to make. But where the user has such a build
+ * too, and doesn't commit it, each task would be told to lack it.
+ */
+export async function heldBackIn(copy: TaskWorkspace): Promise<LeftOut[]> {
+  const { heldBack } = await uncommittedIn(copy)
+  const isUsualBuild = (path: string) =>
+    path.endsWith('/') && isOutputFolder(basename(path)) && existsSync(join(copy.root, path))
+  return heldBack.filter(({ path, isPrivate }) => !isPrivate && !isUsualBuild(path))
+}
 
 /** One of the copies that a task has had. */
 export interface TaskCopy {
