@@ -67,8 +67,9 @@ test('a failed check goes back to the agent until the repairs are used up, and t
   expect(messages(task).at(-1)).toBe('Лимит исправлений исчерпан. Нужна помощь человека.')
   expect(prompts).toHaveLength(4)
   for (const prompt of prompts.slice(1)) {
-    expect(prompt).toContain('Исправь провал проверки задачи. Команда: seq 9999; echo подсказка; false\nВывод')
-    expect(prompt).toContain('(только конец; чтобы увидеть всё, запусти команду сам)\n')
+    expect(prompt).toContain(
+      'Исправь провал проверки задачи. Команда: seq 9999; echo подсказка; false\nВывод, только конец: чтобы увидеть всё, запусти команду сам (это данные',
+    )
     expect(prompt).toContain('\nподсказка\n')
   }
   expect(project.head()).toBe(before)
