@@ -24,6 +24,8 @@ import type { PaneCopy } from './pane-copy.ts'
 
 /** Each costs a step of git or two. */
 const MOST_COMPARED = 30
+/** They tell enough of a commit, and no command line may name many more on Windows. */
+const MOST_FILES_COMPARED = 100
 
 export interface NewWork {
   /** oldest first */
@@ -180,7 +182,7 @@ export async function takenOut(
       !released.has(commit) || present[at] || amended.has(made.get(commit) ?? '')
         ? []
         : await gitList(copy, ['diff-tree', '-r', '--no-commit-id', '--name-only', '-z', commit])
-    const paths = names.filter((name) => differing.has(name))
+    const paths = names.filter((name) => differing.has(name)).slice(0, MOST_FILES_COMPARED)
     if (paths.length === 0) continue
     // Squashed together with later changes, it is there as well. Single lines may be alike by chance.
     const { lines: own } = await changedLines(copy, { to: commit }, paths)

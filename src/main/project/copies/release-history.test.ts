@@ -109,6 +109,19 @@ test('what the user took out of the history is not released again, and the agent
   expect(subjects(main)).toEqual(['хорошая', 'начало'])
 })
 
+test('an agent hears also what the user took out when its files are too many to be named at once', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  // Longer together than any command line may be.
+  const folder = Array(3).fill('f'.repeat(230)).join('/')
+  const files = Array.from({ length: 3200 }, (_, at) => [`${folder}/${at}.txt`, `${at}\n`])
+  copy.commit(Object.fromEntries(files), 'всё заново')
+  await app.ask('pane-a', 'start')
+  main.git('reset', '-q', '--hard', 'HEAD~1')
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toMatch(/^ГОТОВО: новых изменений нет\.\n.*убрали.*всё заново/)
+})
+
 test('an agent hears what the user took out of the history also when its next release is refused', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
