@@ -100,6 +100,13 @@ export class ReleaseQueue {
     if (this.isPassing(paneId)) this.forgetPhase(paneId)
   }
 
+  /** Does the same for programs that have ended while the application didn't run, as in a power cut. */
+  async forgetLost(): Promise<void> {
+    const { registry, alive } = this.deps
+    await registry.loaded()
+    for (const paneId of [...registry.phases.keys()]) if (!alive(paneId)) this.programEnded(paneId)
+  }
+
   /** Where the pane's release stands. */
   phaseOf(paneId: string): Phase | undefined {
     return this.isPassing(paneId) && !this.deps.alive(paneId) ? undefined : this.deps.registry.phases.get(paneId)

@@ -8,6 +8,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { gitToTrust } from '#main/base/git'
 import { folderAt, initRepo, ODD_NAMES, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
+import { pathKey } from '#shared/platform'
 import { ReleaseLocks } from './release-locks.ts'
 import { blockedReply } from './replies.ts'
 import { openProject, startCopies } from './testing.ts'
@@ -347,8 +348,7 @@ test('a turn outlives the application, and panes of another profile wait for it 
   await app.launch('pane-a')
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
 
-  const next = await startCopies(main.root)
-  next.running.add('pane-a').add('pane-b')
+  const next = await startCopies(main.root, undefined, { outlived: ['pane-a', 'pane-b'] })
   expect((await next.view('pane-a'))?.phase).toBe('deploy')
   expect((await next.ask('pane-b', 'start')).code).toBe(3)
   expect((await next.ask('pane-b', 'status')).text).toContain('Сейчас выпускает «Окно pane-a»')
@@ -376,8 +376,7 @@ test('a program that did not outlive the application has no turn, unless its age
   await app.launch('pane-a')
   await app.ask('pane-a', 'start')
 
-  const updated = await startCopies(main.root)
-  updated.goingOn.add('pane-a')
+  const updated = await startCopies(main.root, undefined, { resumed: ['pane-a'] })
   await updated.launch('pane-b')
   expect((await updated.ask('pane-b', 'start')).code).toBe(3)
   await updated.launch('pane-a')
@@ -387,7 +386,8 @@ test('a program that did not outlive the application has no turn, unless its age
 
   const next = await startCopies(main.root)
   expect((await next.view('pane-a'))?.phase).toBeUndefined()
-  await next.launch('pane-a')
+  // Tasks, which don't know the programs of panes, wait for the turn too.
+  await expect.poll(() => new ReleaseLocks(() => true).isFree(pathKey(main.root))).toBe(true)
   await next.launch('pane-b')
   expect((await next.ask('pane-b', 'start')).code).toBe(0)
 })

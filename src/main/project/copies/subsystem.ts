@@ -210,7 +210,11 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
       'parallel:placeToGoOn': whereToGoOn,
     },
     stages,
-    start: [{ name: 'parallel', after: ['window'], run: installReleaseScript }],
+    start: [
+      { name: 'parallel', after: ['window'], run: installReleaseScript },
+      // By then it is known which programs have outlived the last run, and no new one has started.
+      { name: 'releases', after: ['ptyd'], run: () => queue.forgetLost() },
+    ],
     quit: {
       first: [{ name: 'parallel', run: stop }],
       kills: [{ name: 'parallel', run: () => cleaning }],

@@ -19,13 +19,19 @@ export const trees: CopiesDeps['trees'] = {
   installedIn: async (folders) => treeCalls.installedIn(folders),
 }
 
-/** One run of the application, as far as copies take part in it. */
-export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) {
+/**
+ * One run of the application, as far as copies take part in it. `outlived`: panes whose programs run since the last one.
+ * `resumed`: those whose interrupted turn is continued.
+ */
+export async function startCopies(
+  root: string,
+  paneIds = ['pane-a', 'pane-b'],
+  { outlived = [], resumed = [] }: { outlived?: string[]; resumed?: string[] } = {},
+) {
   const stored = createEvents<Record<string, [unknown]>>('stored')
   const terminals = createEvents<Record<string, [unknown]>>('terminals')
   const harness = createEvents<Record<string, unknown[]>>('harness')
-  const running = new Set<string>()
-  const goingOn = new Set<string>()
+  const running = new Set(outlived)
   const notes: string[] = []
   const broadcast = vi.fn()
   const trusts = vi.fn<CopiesDeps['shell']['trusts']>((folder) => isTrusted(folder))
@@ -37,7 +43,7 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
     harness: { askedBeforeStart, on: harness.on },
     trees,
     trash: async (path: string) => renameSync(path, join(homedir(), 'trash')),
-    continuation: { goesOn: (paneId: string) => goingOn.has(paneId) },
+    continuation: { goesOn: (paneId: string) => resumed.includes(paneId) },
     terminals: {
       on: terminals.on,
       has: (paneId: string) => running.has(paneId),
@@ -73,8 +79,6 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
     startAnew: (paneId: string, folder: string) => harness.emit('beganAnew', paneId, folder),
     remove: (paneId: string) => terminals.emit('removed', paneId),
     running,
-    /** panes whose interrupted turn is continued */
-    goingOn,
     save,
     exit,
     changeProject: copies.changeProject,
