@@ -271,6 +271,28 @@ test('a result is merged by itself only when no pane’s agent deploys from the 
   expect(project.has('hello.txt')).toBe(true)
 })
 
+test('a result that the user accepts while a pane’s agent deploys is merged after that, and can be kept back until then', async () => {
+  const project = taskProject()
+  const [panes, key] = [new ReleaseLocks(() => true), pathKey(project.root)]
+  const { service, reaches } = taskService(project, writesHello)
+  const { id } = await service.create(taskInput(project.root, { autoMerge: false }))
+  await service.start(id)
+  const { candidate } = await reaches(id, 'ready')
+  await panes.acquire(key, 'pane-a', 0)
+
+  await service.merge(id)
+  expect(messages(await service.get(id)).at(-1)).toContain('Слияние ждёт, пока агент в панели закончит выкатку')
+  await service.stop(id)
+  expect(await service.get(id)).toMatchObject({ status: 'ready', candidate })
+  for (const _press of 'ab') await service.merge(id)
+  // What others have merged meanwhile is checked together with it, without another word of the user.
+  project.commit({ 'other.txt': '' })
+  expect(project.has('hello.txt')).toBe(false)
+  await panes.release(key, 'pane-a')
+  await reaches(id, 'done')
+  expect(project.committed()).toEqual(['README.md', 'hello.txt', 'other.txt'])
+})
+
 test('a task starts by itself when there is a place for its agent', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())

@@ -59,7 +59,8 @@ const PASSED = 'Все проверки точного кандидата про
 
 const UNCHECKED: TaskPatch = { candidate: undefined, checks: [], candidateSetup: [] }
 
-type Outcome = 'done' | 'paused' | 'outdated'
+/** `deploy`: a pane's agent may be deploying from the folder that the merge changes, which waits for it. */
+type Outcome = 'done' | 'paused' | 'outdated' | 'deploy'
 
 /** An agent that takes the end for the whole mends only these errors, and uses up its attempts. */
 const outputForRepair = (output: string) => {
@@ -141,25 +142,30 @@ export class TaskValidation {
       recheckAttempts: 0,
       runId: crypto.randomUUID(),
     })
-    const run = new TaskRun(id, this.records, this.records.checks)
-    const validate = async () => {
-      const wait = () => run.save('checking', 'Ждёт очереди: в проекте идёт проверка другой задачи')
-      const check = () => withCheckTurn(workspace.root, run.signal, wait, () => this.validate(run, accepted))
-      let outcome = await check()
-      while (outcome === 'deploy') {
-        await this.releases.whenFree(pathKey(workspace.root), run.signal)
-        outcome = (await this.mergeUnlessMoved(run, PASSED)) ? undefined : await check()
-      }
-      if (outcome) await this.repair(run, outcome, record.order)
-    }
-    run.carryOut(validate, 'paused').catch((error) => console.error('[tasks] validation:', error))
+    this.carryOut(record, workspace, accepted)
   }
 
   async merge(id: string): Promise<void> {
     await this.integrate(id)
   }
 
-  /** `deploy`: the result has passed, and is merged later. Other tasks of the project are checked meanwhile. */
+  /** `passed`: the result has only to be merged. Other tasks of the project are checked while it waits for that. */
+  private carryOut({ id, order }: TaskRecord, { root }: TaskWorkspace, accepted?: string, passed = false) {
+    const run = new TaskRun(id, this.records, this.records.checks)
+    const validate = async () => {
+      const wait = () => run.save('checking', 'Ждёт очереди: в проекте идёт проверка другой задачи')
+      const check = () => withCheckTurn(root, run.signal, wait, () => this.validate(run, accepted))
+      let outcome = passed ? 'deploy' : await check()
+      while (outcome === 'deploy') {
+        await this.releases.whenFree(pathKey(root), run.signal)
+        const merged = await this.mergeUnlessMoved(run, PASSED)
+        outcome = merged === 'outdated' ? await check() : merged
+      }
+      if (outcome) await this.repair(run, outcome, order)
+    }
+    run.carryOut(validate, 'paused').catch((error) => console.error('[tasks] validation:', error))
+  }
+
   private async validate(run: TaskRun, accepted?: string): Promise<Fault | 'deploy' | undefined> {
     const project = dirname(await commonDirOf(this.records.get(run.id).workspace?.root ?? ''))
     let isRepeated = false
@@ -188,33 +194,31 @@ export class TaskValidation {
         await run.finish('ready', await withLeftBehind(message, [record]), { candidate: judged })
         return undefined
       }
-      // The agent of a pane may be building and deploying from the folder that the merge changes.
-      if (workspace && !(await this.releases.isFree(pathKey(workspace.root)))) {
-        await run.save('checking', 'Проверки прошли. Слияние ждёт, пока агент в панели закончит выкатку')
-        return 'deploy'
-      }
-      if (await this.mergeUnlessMoved(run, message)) return undefined
+      const outcome = await this.mergeUnlessMoved(run, message)
+      if (outcome !== 'outdated') return outcome
     }
   }
 
-  /** Merges what has passed. False when the branch has moved since: then the result is to be checked once more. */
-  private async mergeUnlessMoved(run: TaskRun, message: string): Promise<boolean> {
+  /** Merges what has passed. Answers why that is still to come: `outdated` is to be checked once more. */
+  private async mergeUnlessMoved(run: TaskRun, message: string): Promise<'outdated' | 'deploy' | undefined> {
     await run.save('ready', message)
-    if ((await this.integrate(run.id, run)) !== 'outdated') return true
+    const outcome = await this.integrate(run.id, run)
+    if (outcome === 'deploy') return outcome
+    if (outcome !== 'outdated') return undefined
 
     const attempt = (this.records.get(run.id).recheckAttempts ?? 0) + 1
     if (attempt > MOST_RECHECKS) {
       await run.finish('paused', 'Ветки меняются во время проверки. После трёх перепроверок требуется ручной запуск.', {
         error: 'Не удалось получить стабильный кандидат слияния',
       })
-      return true
+      return undefined
     }
     await run.save('checking', `Ветка изменилась: повторная проверка ${attempt}/${MOST_RECHECKS}`, {
       ...UNCHECKED,
       recheckAttempts: attempt,
       error: undefined,
     })
-    return false
+    return 'outdated'
   }
 
   private async checkCandidate(run: TaskRun): Promise<Fault | undefined> {
@@ -304,10 +308,17 @@ export class TaskValidation {
     return this.records.serial(id, async () => {
       if (run?.isOver) return 'paused'
       const record = this.records.get(id)
-      const { status, candidate, workspace, ownerTeamId } = record
+      const { status, stood, candidate, workspace, ownerTeamId } = record
       if (status === 'done') return 'done'
+      if (status === 'checking' && stood) return 'deploy' // the user has pressed the button twice
       if (status !== 'ready' || !candidate || !workspace || !isVerified(record)) {
         throw new TaskRefusal('Нет полностью проверенного кандидата')
+      }
+      if (!(await this.releases.isFree(pathKey(workspace.root)))) {
+        const message = 'Проверки прошли. Слияние ждёт, пока агент в панели закончит выкатку'
+        const waiting = await this.records.save(record, 'checking', message, { error: undefined, stood: 'ready' })
+        if (!run) this.carryOut(waiting, workspace, candidate.sourceCommit, true)
+        return 'deploy'
       }
       const merging = await this.records.save(record, 'merging', 'Интеграция проверенного кандидата', {
         error: undefined, // of a message that was refused

@@ -217,7 +217,7 @@ export interface TaskRecord {
   waits?: true
   /** how often in a row the agent's model service did not answer; nothing when the user has started the present turn */
   outages?: number
-  /** where the task stood when the agent was given its present turn: if nothing comes of that, the result still counts */
+  /** where the task stood before its agent's present turn, or while its merge waits: if nothing comes of that, the result counts */
   stood?: StandingResult
 }
 
