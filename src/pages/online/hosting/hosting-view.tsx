@@ -57,7 +57,8 @@ function CloudBanner({ snapshot, error, load }: Pick<Hosting, 'snapshot' | 'erro
 function Screen() {
   const hosting = useHosting()
   const { snapshot, jobs, busy, notice, setNotice, payment, setPayment, load, run, refresh, refreshing } = hosting
-  const [panel, setPanel] = useState<'order' | 'own' | 'top-up'>()
+  // Only where it is shown anybody hears what has come of a payment.
+  const [panel, setPanel] = useState<'order' | 'own' | 'top-up' | undefined>(payment ? 'order' : undefined)
   const { cloud, servers = [], publicKey = null } = snapshot ?? {}
   const canOrder = cloud?.state === 'ok'
   const sells = cloud && cloud.state !== 'absent' && cloud.state !== 'prelaunch'

@@ -182,7 +182,6 @@ test('whoever comes back to the screen finds the payment that he has left, in pl
   await press(/^Заказать за 450\s₽ в месяц$/)
   await renderPage(null)
   await open([], served)
-  await press('Заказать сервер')
   expect(seen(/^К оплате/)).toBe(true)
   hostingPayment.mockResolvedValue({ status: 'paid' })
   await wait(3_000)
