@@ -42,11 +42,11 @@ const stepWorkspace = (delta: number) => () => {
 }
 
 /**
- * To the agent's pane that has asked longest, else to such a chat or phone, else to a pane whose turn has failed: at its
- * limit it waits for hours, and mostly goes on by itself. The palette, when none waits.
+ * To the agent's pane that has asked longest, else to such a chat or phone, else to a pane whose turn has failed, last to
+ * one that will go on by itself: at its limit it waits for hours. The palette, when none waits.
  */
 function gotoWaiting(): void {
-  const { statuses } = useAgentStatusStore.getState()
+  const { statuses, plans } = useAgentStatusStore.getState()
   const waiting = useStore
     .getState()
     .workspaces.filter(({ archived }) => !archived)
@@ -57,7 +57,8 @@ function gotoWaiting(): void {
     .getState()
     .items.filter((item) => isOtherAttention(item, statuses) && !isNotice(item))
     .sort((a, b) => a.ts - b.ts)
-  const pane = waiting.find(({ paneId }) => asksUser(paneId)) ?? (other ? undefined : waiting[0])
+  const failed = waiting.find(({ paneId }) => !plans[paneId]) ?? waiting[0]
+  const pane = waiting.find(({ paneId }) => asksUser(paneId)) ?? (other ? undefined : failed)
   if (pane) gotoPane(pane.workspaceId, pane.paneId)
   else if (other) gotoAttention(other)
   else useChromeStore.getState().openPalette()
