@@ -15,7 +15,7 @@ test('git’s index is read as git itself lists it, also in a conflict and with 
   repo.git('add', '-N', 'new.txt')
 
   const listed = repo.git('ls-files', '--stage', '-z')
-  expect(Buffer.from((await plainListIn(repo.path('.git')))!, 'latin1').toString()).toBe(listed)
+  expect((await plainListIn(repo.path('.git')))?.toString()).toBe(listed)
   expect(await plainFilesIn(repo.path('.git'), 'overlooked')).toEqual(['b.txt', 'c/d.txt'])
   expect(await plainFilesIn(repo.path('.git'), 'in conflict')).toEqual(['a.txt', 'a.txt', 'a.txt'])
 })

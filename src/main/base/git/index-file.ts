@@ -81,14 +81,30 @@ export async function plainFilesIn(
   return isPlain ? names : undefined
 }
 
-/** What `git ls-files --stage -z` would print, one letter for each byte. */
-export async function plainListIn(gitDir: string): Promise<string | undefined> {
-  const lines: string[] = []
-  const isPlain = await visitPlainFiles(gitDir, (index) => (start, end, _, entry) => {
-    const mode = index.readUInt32BE(entry + MODE).toString(8)
-    const side = (index.readUInt16BE(entry + FLAGS) & SIDE) >> 12
-    const content = index.toString('hex', entry + CONTENT, entry + FLAGS)
-    lines.push(`${mode} ${content} ${side}\t${index.toString('latin1', start, end)}\0`)
+const [TAB, SPACE] = [9, 32]
+const DIGITS = Buffer.from('0123456789abcdef')
+
+/** What `git ls-files --stage -z` would print. Put together from texts, it would hold up the keys several times as long. */
+export async function plainListIn(gitDir: string): Promise<Buffer | undefined> {
+  let list = Buffer.alloc(0)
+  let length = 0
+  const isPlain = await visitPlainFiles(gitDir, (index) => {
+    // Each entry is longer there.
+    list = Buffer.allocUnsafe(index.length)
+    return (start, end, _, entry) => {
+      const mode = index.readUInt32BE(entry + MODE)
+      for (let bits = 15; bits >= 0; bits -= 3) list[length++] = DIGITS[(mode >> bits) & 7]!
+      list[length++] = SPACE
+      for (let at = entry + CONTENT; at < entry + FLAGS; at++) {
+        list[length++] = DIGITS[index[at]! >> 4]!
+        list[length++] = DIGITS[index[at]! & 15]!
+      }
+      list[length++] = SPACE
+      list[length++] = DIGITS[(index.readUInt16BE(entry + FLAGS) & SIDE) >> 12]!
+      list[length++] = TAB
+      length += index.copy(list, length, start, end)
+      list[length++] = 0
+    }
   })
-  return isPlain ? lines.join('') : undefined
+  return isPlain ? list.subarray(0, length) : undefined
 }

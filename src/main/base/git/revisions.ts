@@ -72,7 +72,7 @@ export async function gitRevision(repo: string): Promise<string> {
     const state = await stateOf(files)
     const revision = createHash('sha256').update(head ? `${head}\n\0` : 'unborn\0')
     const known = await plainListIn(gitDir)
-    if (known !== undefined) revision.update(known, 'latin1')
+    if (known) revision.update(known)
     // In a large repository the index alone is longer than what git may answer.
     else await runGitBytes(repo, ['ls-files', '--stage', '-z'], { onOutput: (chunk) => void revision.update(chunk) })
     return { value: revision.digest('hex'), files, state }
