@@ -56,14 +56,6 @@ test('the sessions of a chat are offered to no pane', async () => {
   expect(await listed({ background: true })).toHaveLength(1)
 })
 
-test('the session of a background task is no conversation of the user', async () => {
-  const { conversations, opencode } = createWorld()
-  const ofTask = { ...OPENCODE, sessionId: 'ses_task', gitBranch: 'yelto/task-0123456789ab' }
-  vi.spyOn(opencode.adapter, 'discover').mockResolvedValue([OPENCODE, ofTask])
-  const { sessions } = await conversations.lists.listAllSessions(PROJECT, false, { nativeRows: true })
-  expect(sessions.map(({ id }) => id).sort()).toEqual([expect.any(String), 'ses_a'])
-})
-
 test('a folder that was opened by a link has the sessions that began behind it, by its own name', async () => {
   const { conversations, claudeHome, home } = createWorld()
   const [folder, link] = [join(realpathSync(home), 'app'), join(home, 'link')]

@@ -7,7 +7,6 @@ import { byLink, pathKey } from '#shared/platform'
 import { unreadableTotal } from '#shared/programs/canon'
 import type { ConversationLink, SessionList, SessionListRow } from '#shared/programs/conversations'
 import { PROVIDER_IDS } from '#shared/programs/sessions'
-import { isTaskWorktree } from '#shared/project/git'
 import { derivedConversationId, entryKey, entryOf, homeIn } from '../providers.ts'
 import type { Labels } from '../store/labels.ts'
 import type { FoundPath, Links } from '../store/links.ts'
@@ -92,9 +91,7 @@ export function createSessionLists({ adapters, config, links, labels, listsStale
       if (pacer.due()) await pacer.rest()
       const { provider, sessionId, path, cwd } = ref
       const link = linkOf.get(entryKey(ref))
-      // Of Codex's tasks nothing else tells that no human took part.
-      const isUnattended = ref.background || link?.inChat || isTaskWorktree(cwd ?? '', ref.gitBranch)
-      if (isUnattended && !background && !link?.lastLaunch) continue
+      if ((ref.background || link?.inChat) && !background && !link?.lastLaunch) continue
       const conversationId = link?.conversationId ?? derivedConversationId(ref)
       if (!link) {
         if (listedByConversation.size > LISTED_MAX) listedByConversation.clear()

@@ -273,6 +273,9 @@ it('lists the sessions of a folder and its worktrees under the best name that Co
   session('handed', {}, message('user', HANDOFF_MARKER), message('user', 'перенесённый'))
   session('deep', {}, message('developer', 'x'.repeat(300_000)), message('user', 'глубоко'))
   session('headless', { source: 'exec' })
+  const inTask = { cwd: '/p-worktrees/t-0123456789ab', git: { branch: 'yelto/task-01234567' } }
+  session('task', { ...inTask, originator: 'yeltocode', source: 'vscode' })
+  session('review', { ...inTask, source: 'cli' }, message('user', 'проверь'))
   session('elsewhere', { cwd: '/pq' })
   put('sessions/rollout-foreign.jsonl', jsonLines([message('user', 'без заголовка файла')]))
   const empty = put('sessions/rollout-late.jsonl', '')
@@ -289,6 +292,8 @@ it('lists the sessions of a folder and its worktrees under the best name that Co
       preview ?? background,
     ])
   expect(await rows()).toEqual([
+    ['review', 'проверь', undefined],
+    ['task', '(без заголовка)', true],
     ['headless', '(без заголовка)', true],
     ['deep', 'глубоко', undefined],
     ['handed', 'перенесённый', undefined],

@@ -2,6 +2,7 @@
 
 import { stat } from 'node:fs/promises'
 import { idOrNothing, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
+import { isTaskWorktree } from '#shared/project/git'
 import { mapLimit, readRange } from '../scan.ts'
 import { contentTexts, parseMeta, promptTitle, sourceOf } from './format.ts'
 import { codexHome, HEAD_BYTES, HEAD_BYTES_MAX, rolloutFiles } from './rollouts.ts'
@@ -51,9 +52,12 @@ async function readCodexHead(path: string, size: number): Promise<CodexHead | un
   const meta = parseMeta(text)
   const id = idOrNothing(meta?.id) ?? idOrNothing(meta?.session_id)
   if (!meta || !id) return undefined
-  const background = ['exec', 'subagent'].includes(sourceOf(meta) ?? '') || meta.originator === 'codex_exec'
-  const gitBranch = idOrNothing(meta.git?.branch)
-  return { id, path, cwd: idOrNothing(meta.cwd), gitBranch, background, title: extractTitle(text), searched }
+  const [source, cwd, gitBranch] = [sourceOf(meta), idOrNothing(meta.cwd), idOrNothing(meta.git?.branch)]
+  const isRun = ['exec', 'subagent'].includes(source ?? '') || meta.originator === 'codex_exec'
+  // The application's own server of Codex counts as an editor there, whether it serves a chat or a task.
+  const isServed = meta.originator === 'yeltocode' && source !== 'cli'
+  const background = isRun || (isServed && isTaskWorktree(cwd ?? '', gitBranch))
+  return { id, path, cwd, gitBranch, background, title: extractTitle(text), searched }
 }
 
 async function headOf(path: string): Promise<CodexHead | undefined> {
