@@ -7,8 +7,7 @@ import { pushOccluder } from '#pages/kit/ui'
 import { renderPage as draw } from '#pages/kit/ui/testing'
 import { initBrowserStates } from '#pages/model/browser'
 import { WorkspaceVisibility } from '#pages/model/panes'
-import { useStore } from '#pages/model/workspaces'
-import { pane, workspace } from '#pages/model/workspaces/testing'
+import { pane } from '#pages/model/workspaces/testing'
 import type { BrowserPaneState, BrowserPreview } from '#shared/browser'
 import type { PaneBrowser } from '#shared/window/state'
 import { BrowserPane } from './browser-pane.tsx'
@@ -83,23 +82,6 @@ test('only another profile attaches again, with the tabs of the first time', asy
     ['b', { tabs, activeIndex: 0, profileId: 'work' }],
   ])
   expect(main.browserDetach).not.toHaveBeenCalled()
-})
-
-test('a profile that is chosen in one browser becomes that of new ones only, not of an agent’s beside it', async () => {
-  const profiles = ['main', 'work', 'test'].map((id) => ({ id, name: id, createdAt: 1 }))
-  fakeBridge({ ...main, browserProfilesList: async () => ({ profiles, defaultId: 'main' }) })
-  const browser = (id: string, profileId?: string) =>
-    pane(id, { agent: 'browser', browser: { scope: 'workspace', profileId } })
-  const workspaces = [workspace('w', [browser('b'), browser('beside'), browser('named', 'work')])]
-  useStore.setState({ workspaces: [...workspaces, workspace('other', [browser('elsewhere')])] })
-  await draw(view())
-  await tell()
-  await act(async () => screen.getByRole('button', { name: /^Профиль браузера/ }).click())
-  await act(async () => screen.getByRole('menuitemradio', { name: 'test' }).click())
-  const [own, other] = useStore.getState().workspaces
-  expect(own!.browserProfileId).toBe('test')
-  expect(own!.panes.map(({ browser }) => browser?.profileId)).toEqual(['test', 'main', 'work'])
-  expect(other!.panes[0]!.browser?.profileId).toBeUndefined()
 })
 
 test('a menu waits 150 ms for a picture that does not come, and one that is gone by then hides nothing', async () => {

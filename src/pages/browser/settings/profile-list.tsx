@@ -1,13 +1,24 @@
 import { useEffect, useState } from 'react'
 import { Button, Hint, IconButton, Notice, Row, TextEntry, TextInput, tip } from '#pages/kit/ui'
+import { browserStateOf } from '#pages/model/browser'
+import { useStore } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base'
 import type { BrowserProfile, BrowserProfiles } from '#shared/browser'
-import { keepProfileOfPanes, ProfileDot, refreshProfiles, setProfiles, useBrowserProfiles } from '../profiles.tsx'
+import { ProfileDot, refreshProfiles, setProfiles, useBrowserProfiles } from '../profiles.tsx'
 
 const showName = (id: string, name: string) =>
   useBrowserProfiles.setState(({ profiles }) => ({
     profiles: profiles.map((profile) => (profile.id === id ? { ...profile, name } : profile)),
   }))
+
+/** The default is that of new panes. Those that there are, and the agents in them, keep their logins after a restart too. */
+function keepProfileOfPanes(byDefault: string): void {
+  const { workspaces, setPaneBrowserProfile } = useStore.getState()
+  for (const workspace of workspaces) {
+    const unnamed = workspace.panes.filter(({ agent, browser }) => agent === 'browser' && !browser?.profileId)
+    for (const { id } of unnamed) setPaneBrowserProfile(workspace.id, id, browserStateOf(id)?.profileId || byDefault)
+  }
+}
 
 interface ProfileRowProps {
   profile: BrowserProfile
@@ -50,7 +61,7 @@ function ProfileRow({ profile, busy, asking, onAsk, change, wait }: ProfileRowPr
           disabled={busy}
           {...tip('Сделать профилем по умолчанию для новых браузер-панелей')}
           onClick={() => {
-            keepProfileOfPanes()
+            keepProfileOfPanes(defaultId)
             wait(change(yelto.browserProfilesSetDefault(id)))
           }}
         >

@@ -11,7 +11,7 @@ import type { BrowserPaneState } from '#shared/browser'
 import { AgentControls, PickButton } from '../agents/agent-controls.tsx'
 import { KEEPS_FOCUS, type PaneActions } from '../keys.ts'
 import { LoginMenu } from '../logins/index.ts'
-import { keepProfileOfPanes, ProfileDot, profileById, useBrowserProfiles } from '../profiles.tsx'
+import { ProfileDot, profileById, useBrowserProfiles } from '../profiles.tsx'
 import { type Address, AddressField } from './address-field.tsx'
 import { MoreMenu, ProfileMenu } from './menus.tsx'
 
@@ -105,10 +105,7 @@ export function Toolbar({ host, state, address, actions, tools, fullscreen, flas
     const { setPaneBrowserProfile, setWorkspaceBrowserProfile } = useStore.getState()
     setPaneBrowserProfile(workspaceId, paneId, profileId)
     // The workspace's own browser may be closed and opened again.
-    if (pane.browser?.scope === 'workspace') {
-      keepProfileOfPanes(workspaceId)
-      setWorkspaceBrowserProfile(workspaceId, profileId)
-    }
+    if (pane.browser?.scope === 'workspace') setWorkspaceBrowserProfile(workspaceId, profileId)
     void yelto.browserSetPaneProfile(paneId, profileId)
     record('browser_profile_switched')
   }

@@ -75,6 +75,12 @@ test('two agents that come at once get one new pane, raised without a window whe
   expect(raised).toHaveBeenCalledWith('new-1', { profileId: 'work' })
 })
 
+test('a pane without a profile of its own gets the default one, also where new ones get another', async () => {
+  workspaces = [{ id: 'w1', browserProfileId: 'work', panes: [shared('one')] }]
+  await after(ensure({}))
+  expect(raised).toHaveBeenCalledWith('one', { profileId: undefined })
+})
+
 test('a window that shows the new pane keeps its page; without a workspace there is none', async () => {
   workspaces = [{ id: 'w1', panes: [] }]
   const asked = ensure({})

@@ -95,7 +95,8 @@ export function createBrowserPanes({ tabs, inPage }: BrowserPaneDeps) {
       const { tabs: saved, activeIndex, profileId } = found?.browser ?? {}
       await agents.ensureHeadless(paneId, {
         ...(saved?.length && { tabs: saved, activeIndex }),
-        profileId: profileId ?? workspace.browserProfileId,
+        // The workspace's profile is that of new panes: without one of its own an older pane has the default, as in a window.
+        profileId: found ? profileId : workspace.browserProfileId,
       })
     }
     return target(paneId, known === undefined)
