@@ -1,4 +1,5 @@
 // Some tools print the address of a page that belongs beside the terminal; it is opened there once.
+import { outputText } from '#shared/programs/terminals'
 import type { AgentTabs } from './types.ts'
 
 const TAIL_LIMIT = 4096
@@ -6,7 +7,6 @@ const MAX_PER_SCAN = 4
 const REOPEN_COOLDOWN_MS = 60_000
 const MOST_REMEMBERED = 200
 
-const CONTROLS = /\x1b\][\s\S]*?(?:\x07|\x1b\\)|\x1b[[\]()#;?]*[\d;]*[A-Za-z]|[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]/g
 /** A line that was wrapped, perhaps inside a box. */
 const WRAP = /\r?\n[ \t]*[│┃|]?[ \t]*/g
 
@@ -27,7 +27,7 @@ export function companionFinder(host: string) {
   // Exactly 32 digits: of a wrapped line the output holds a cut key first.
   const pattern = new RegExp(`(?:https?://)?(?:www\\.)?${escaped(hint)}([0-9a-f]{32})(?![0-9a-f])`, 'gi')
   return function companionUrls(text: string): string[] {
-    const cleaned = text.replace(CONTROLS, '')
+    const cleaned = outputText(text)
     const variants = new Set([cleaned, cleaned.replace(WRAP, '')])
     const keys = [...variants]
       .filter((variant) => variant.includes(hint))
