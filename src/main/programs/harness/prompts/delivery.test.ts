@@ -579,6 +579,7 @@ test.each<[string, string[], Partial<typeof screen>, boolean]>([
   ['a prompt that a busy program does not show yet', ['почини', '\r'], { input: 'free' }, true],
   ['a prompt that begins with a path', ['/usage/a.ts почини', '\r'], { input: 'free' }, true],
   ["a command of the user's own", ['/review', '\r'], { input: 'blocked' }, true],
+  ['his own too, though another begins so', ['/release', '\r'], { input: 'blocked' }, true],
   ['a recalled prompt', ['\x1b[A', '\r'], { input: 'draft' }, true],
   ['an unreadable program', ['\r'], { input: null }, true],
   ['Enter alone', ['\r'], { input: 'free' }, false],

@@ -26,7 +26,9 @@ const IDLE_COMMANDS = [
 export function givesWork(line: string): boolean {
   const text = line.trim()
   const [, name = ''] = /^\/([\w-]{3,})(?:\s|$)/.exec(text) ?? []
-  return text !== '' && !(name && IDLE_COMMANDS.some((command) => command.startsWith(name)))
+  return (
+    text !== '' && !(name && IDLE_COMMANDS.some((command) => command.startsWith(name) && command[name.length] !== '-'))
+  )
 }
 
 /** Whether the line tells an agent program to end. */
