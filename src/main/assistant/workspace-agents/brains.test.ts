@@ -85,19 +85,19 @@ test('a session that the model finds too long is replaced by one that begins wit
   expect(heard.at(-1)).toMatch(/раз[\s\S]*два/)
 })
 
-test.each<[string, object, BrainAnswer, boolean]>([
-  ['a short session goes on', { sessionLength: 1000 }, GIVEN, false],
-  ['a long session is followed by a new one', { sessionLength: 199_999 }, GIVEN, true],
-  ['so is one that has grown for months and answers no more', {}, { ok: false, error: 'не ответил за 120 с' }, true],
-])('%s', async (_, length, answer, isFollowed) => {
+test.each<[string, object, boolean[]]>([
+  ['a short session goes on', { sessionLength: 1000 }, [false, false]],
+  ['a long session is followed by a new one', { sessionLength: 199_999 }, [false, true]],
+  ['one that has grown for months, uncounted, is not asked any more', {}, [true, false]],
+])('%s', async (_, length, expected) => {
   const begun: boolean[] = []
   const say = agentOf(
     (message, isResumed) => {
       begun.push(!isResumed && message.includes('сказано раньше'))
-      return isResumed ? answer : GIVEN
+      return GIVEN
     },
     { sessionId: 's', sessionStarted: true, codexHistory: ['сказано раньше'], ...length },
   )
-  expect([await say('раз'), await say('два')]).toEqual([answer, GIVEN])
-  expect(begun).toEqual([false, isFollowed])
+  expect([await say('раз'), await say('два')]).toEqual([GIVEN, GIVEN])
+  expect(begun).toEqual(expected)
 })

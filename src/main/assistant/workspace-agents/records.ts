@@ -109,12 +109,15 @@ function storedRecord(value: unknown): WorkspaceAgentRecord {
   const { mode, sessionId, sessionStarted, sessionLength, log, codexHistory, unheard } = objectOrEmpty(value)
   const known = onlyObjects(log).filter(({ kind }) => typeof kind === 'string') as unknown as WorkspaceAgentEntry[]
   const entries = [...known, ...unanswered(known, onlyTexts(unheard))]
+  const [id, length] = [textOrEmpty(sessionId), numberOnly(sessionLength)]
+  // Older versions have not counted, and let a session grow for months.
+  const session =
+    id && length !== undefined
+      ? { sessionId: id, sessionStarted: sessionStarted === true, sessionLength: length }
+      : freshSession()
   return {
     mode: mode === 'terminals' ? mode : 'agent',
-    sessionId: textOrEmpty(sessionId) || randomUUID(),
-    sessionStarted: sessionStarted === true,
-    // Older versions have not counted, and let a session grow for months.
-    sessionLength: numberOnly(sessionLength) ?? Number.POSITIVE_INFINITY,
+    ...session,
     log: entries
       .slice(-LOG_MAX)
       .map((entry) => (entry.kind === 'route' && entry.state === 'sending' ? { ...entry, ...LOST } : entry)),
