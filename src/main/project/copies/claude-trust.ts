@@ -1,12 +1,11 @@
 // Claude Code asks for trust in every folder that is new to it. A copy gets the answers given for its main folder.
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { besideWhich } from '#main/base/git'
 import { claudeConfigJson, readForeignObject, reviseForeignText } from '#main/base/platform'
 import { answeredTop, isTrusted, trustFolder } from '#main/base/trust'
 import { objectOnly, objectOrEmpty, parsedOrNothing } from '#shared/base'
 import { requireDisk } from '#shared/platform'
-import type { PaneCopy } from './pane-copy.ts'
+import { type PaneCopy, projectOf } from './pane-copy.ts'
 
 const TRUST_FIELDS = [
   'allowedTools',
@@ -63,7 +62,7 @@ export async function adoptTrust(copies: Iterable<PaneCopy>): Promise<void> {
   }
 }
 
-const projectBeside = (copy: string) => besideWhich(resolve(copy.replace(COPY_KEY_RE, '')))
+const projectBeside = (copy: string) => projectOf(resolve(copy))
 
 /** Removes the entries of copies whose folders are gone, but none of a disk that is away with the whole project. */
 export async function forgetCopiesForClaude(): Promise<void> {

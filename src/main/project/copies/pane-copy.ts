@@ -82,8 +82,11 @@ export const copyLocation = (repo: string, paneId: string) => ({
 export const inOwnCopy = (folder: string, paneId: string): boolean =>
   `${pathKey(folder)}${sep}`.includes(`-worktrees${sep}p-${shortId(paneId)}${sep}`)
 
+/** The copies of a team's roles lie beside their task's. */
+const WORKTREE = /-worktrees[\\/](?:[^\\/]+-worktrees[\\/])*[^\\/]+/
+
 /** The same for a folder in any worktree of a project. */
-export const projectOf = (folder: string): string => besideWhich(folder.replace(/-worktrees[\\/][^\\/]+/, ''))
+export const projectOf = (folder: string): string => besideWhich(folder.replace(WORKTREE, ''))
 
 /** Where work that was begun in a folder can go on: a worktree that was removed stood for its project. */
 export async function placeToGoOn(folder: string): Promise<PlaceToGoOn> {

@@ -141,6 +141,7 @@ test('a session includes what its sub-agents spent, and keeps its own model', as
 test.each([
   ['/home/anna/Мой магазин', '/src', 'Мой магазин'],
   ['/home/anna/shop-worktrees/p-0123456789ab', '', 'shop'],
+  ['/home/anna/shop-worktrees/t-0123456789ab-worktrees/t-ba9876543210', '', 'shop'],
   ['/home/anna/shop-worktrees/p-0123456789ab/my-api', '', 'my-api'],
 ])('the project of a session that began in %s', async (began, below, name) => {
   write(`claude/${began.replace(/[^A-Za-z0-9]/g, '-')}/s.jsonl`, answer(1, { cwd: began + below }))
