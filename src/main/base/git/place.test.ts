@@ -1,7 +1,8 @@
-import { renameSync, rmSync } from 'node:fs'
+import { mkdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
-import { Answers } from './place.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { Answers, placeAround } from './place.ts'
+import { runHere, startGitBy } from './process.ts'
 import { commonDirOf, topLevelOf } from './repository.ts'
 import { initRepo, testRepo } from './testing.ts'
 
@@ -21,6 +22,23 @@ test('the repository of a folder is looked up again when another one takes its p
   expect(await topLevelOf(inner)).toBe(inner)
   renameSync(repo.path('.git'), join(repo.home, 'moved'))
   await expect(topLevelOf(inner)).rejects.toThrow('не является git-репозиторием')
+})
+
+test('outside of repositories git is asked once, until there may be one', async () => {
+  const { home } = testRepo()
+  const git = vi.fn(runHere)
+  startGitBy(git)
+  onTestFinished(() => startGitBy(runHere))
+  const inner = join(home, 'plain/inner')
+  mkdirSync(inner, { recursive: true })
+  for (let times = 0; times < 3; times++) expect(await placeAround(inner)).toBeUndefined()
+  expect(git).toHaveBeenCalledOnce()
+
+  // Not yet a repository; what it lacks may come at any time.
+  mkdirSync(join(home, 'plain/.git'))
+  expect(await placeAround(inner)).toBeUndefined()
+  initRepo(join(home, 'plain'))
+  expect(await placeAround(inner)).toMatchObject({ top: join(home, 'plain') })
 })
 
 test('a line end in the name of a folder confuses nobody', async () => {

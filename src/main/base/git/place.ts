@@ -169,13 +169,22 @@ export class Answers<T> {
   }
 }
 
-const places = new Answers<Place>()
+/** Git finds no repository where none of these is, here or above. */
+function marksAround(folder: string): string[] {
+  const above = dirname(folder)
+  const marks = ['.git', 'HEAD'].map((name) => join(folder, name))
+  return above === folder ? marks : [...marks, ...marksAround(above)]
+}
+
+const places = new Answers<Place | undefined>()
 
 /** The same as long as no file changes by which git went. */
 export const placeAround = (folder: string): Promise<Place | undefined> =>
   places.get(folder, async () => {
     const value = await askForPlace(folder)
-    if (!value) return undefined
-    const files = filesBehind(folder, value)
-    return { value, files, state: await stateOf(files) }
+    const files = value ? filesBehind(folder, value) : marksAround(folder)
+    const state = await stateOf(files)
+    // What git doesn't take for a repository now may become one without a change to these files.
+    const isThere = /[^,]/.test(state)
+    return value || !isThere ? { value, files, state } : undefined
   })
