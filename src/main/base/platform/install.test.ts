@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -21,7 +21,7 @@ let has: string[]
 
 /** An npm that installs into this folder. */
 function npmInto(prefix: string) {
-  writeFileSync(join(tools, 'npm'), `#!/bin/sh\necho '${prefix}'\n`)
+  writeFileSync(join(tools, 'npm'), `#!/bin/sh\necho "${prefix}"\n`)
   chmodSync(join(tools, 'npm'), 0o755)
 }
 
@@ -55,6 +55,14 @@ test.skipIf(isRoot)('where Node.js belongs to the system, npm installs for the u
   expect((await installStep('codex')).command).toBe('npm i -g @openai/codex')
   chmodSync(join(tools, 'usr/lib/node_modules'), 0o555)
   expect((await installStep('codex')).command).toBe('npm i -g --prefix ~/.local @openai/codex')
+})
+
+test('npm is not started to ask where it installs when Node.js is the user’s own', async () => {
+  has = ['npm', 'node']
+  const asked = join(tools, 'asked')
+  npmInto(`$(touch '${asked}')`)
+  expect((await installStep('codex')).command).toBe('npm i -g @openai/codex')
+  expect(existsSync(asked)).toBe(false)
 })
 
 test('no program is missing that the user knows by an alias or has set a command for', async () => {

@@ -58,16 +58,20 @@ const canWrite = (folder: string): Promise<boolean> =>
     ({ code }) => code === 'ENOENT' && dirname(folder) !== folder && canWrite(dirname(folder)),
   )
 
+const canInstallInto = async (prefix: string): Promise<boolean> =>
+  (await Promise.all(['lib/node_modules', 'bin'].map((folder) => canWrite(join(prefix, folder))))).every(Boolean)
+
 /** Where Node.js belongs to the system, npm would fail for want of rights. */
 const npmMayInstall = sharedRun(async (): Promise<boolean> => {
   if (platform.isWindows) return true
+  const node = await locate('node')
+  // There npm installs unless the user has named another folder, which is his own choice too. To ask it takes half a second.
+  if (node && (await canInstallInto(dirname(dirname(node))))) return true
   const npm = await locate('npm')
   if (!npm) return true
   const answer = await outputOf(npm, ['prefix', '-g']).catch(() => undefined)
   // On a busy machine it may not answer in time; by default this is the folder that it came to itself.
-  const prefix = answer?.out.trim() || dirname(dirname(npm))
-  const writable = await Promise.all(['lib/node_modules', 'bin'].map((folder) => canWrite(join(prefix, folder))))
-  return writable.every(Boolean)
+  return canInstallInto(answer?.out.trim() || dirname(dirname(npm)))
 })
 
 async function toolStep({ site, packages }: (typeof TOOLS)[string]): Promise<InstallStep> {

@@ -20,7 +20,7 @@ function detection() {
     locate,
     version: async (path) => installed[path.slice(5)],
     laptop: async () => undefined,
-    missing: async (ids) => ids.filter((id) => id !== 'kimi' && !(id in installed)),
+    missing: async (ids) => ids.filter((id) => !['kimi', 'amp'].includes(id) && !(id in installed)),
   })
   const pass = (ms: number) => {
     time += ms

@@ -47,8 +47,8 @@ export function createEngineDetection({
     const command = ownKind ? undefined : programCommand(id, settings())
     const engine = { id, label, mark, bin: id, checkedAt: now(), command, chatCapable: null }
     try {
+      if (lost.includes(id)) return { ...engine, found: false, install: await installStep(id) }
       const path = await find(id)
-      if (!path && lost.includes(id)) return { ...engine, found: false, install: await installStep(id) }
       // The user's shells can start it all the same.
       if (!path) return { ...engine, found: true }
       const version = await versionOf(path)
