@@ -336,6 +336,8 @@ test('the macOS keychain is asked for the folder as given, then for the default 
   expect(asked).toHaveLength(1)
   expect(await mac.readClaudeCredentials('/other')).toBe('{"a":1}')
   expect(asked[1]).toMatch(/^Claude Code-credentials-[0-9a-f]{8}$/)
+  await mac.forgetClaudeCredentials!('/other')
+  expect(asked.splice(3)).toEqual([asked[1]])
   expect(await createMacPlatform({ run }, 'linux').readClaudeCredentials('/other')).toBeNull()
   expect(asked).toHaveLength(3)
 })

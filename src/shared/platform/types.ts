@@ -137,6 +137,8 @@ export interface Platform {
   looksLikeVpnInterface(name: string, addresses?: readonly InterfaceAddress[]): boolean
   /** Claude Code's sign-in record as text, where the system keeps it outside the config folder. */
   readClaudeCredentials(configDir?: string): Promise<string | null>
+  /** Removes that record of a config folder which is deleted. The default folder's stays. */
+  forgetClaudeCredentials?(configDir: string): Promise<void>
   fileManagerName(): string
   /** Where the user has one of his own folders, such as "Desktop", by its name in the registry. Only on Windows. */
   userFolder?(name: string): Promise<string>

@@ -3,7 +3,7 @@ import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hasLeft } from '#desktop'
 import { numberOnly, textOrEmpty } from '#shared/base'
-import { namesIn, readWithBackupSync, writeJsonAtomicSync } from '#shared/platform'
+import { namesIn, platform, readWithBackupSync, writeJsonAtomicSync } from '#shared/platform'
 import { EXECUTOR_FOLDER, EXECUTOR_LOCK } from '#shared/team/executor'
 import type { ProfileEntry } from '#shared/window/profiles'
 import {
@@ -210,6 +210,8 @@ export async function deleteProfile(id: string, hasPrograms: (id: string) => Pro
   const profiles = registry.profiles.filter((profile) => profile.id !== id)
   if (profiles.length === registry.profiles.length) return
   writeRegistry({ ...registry, profiles })
+  // Another profile of that name would be signed in with it.
+  await platform.forgetClaudeCredentials?.(pathsFor(id).claude)
   let root = profileRoot(id)
   try {
     const removed = join(profilesDir(), `${REMOVED}${id}-${Date.now()}`)

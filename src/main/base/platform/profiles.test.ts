@@ -383,8 +383,12 @@ test('a profile is not deleted while its executor or programs in its panes work'
   executor.close()
   await expect(deleteProfile(id, async (profile) => profile === id)).rejects.toThrow('ещё работают программы')
   expect(existsSync(folder)).toBe(true)
+  const { platform } = await import('#shared/platform')
+  const forget = vi.spyOn(platform, 'forgetClaudeCredentials')
   await deleteProfile(id, noPrograms)
   expect(existsSync(profileRoot(id))).toBe(false)
+  // On macOS the login lies elsewhere.
+  expect(forget).toHaveBeenCalledExactlyOnceWith(pathsFor(id).claude)
 })
 
 test('a profile whose application is still on its way out is deleted once that has left, and no other with it', async () => {
