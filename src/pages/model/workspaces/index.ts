@@ -1,5 +1,5 @@
 export { lastAgentPane, noteAgentPane, shareLastAgentPanes } from './arrange.ts'
-export { useProjectFolders } from './folders.ts'
+export { useProjectFolders, workspaceWithin } from './folders.ts'
 export { whenPanesGo } from './gone-panes.ts'
 export { mainCanvasSize } from './main-canvas.ts'
 export { nameByFolder } from './naming.ts'

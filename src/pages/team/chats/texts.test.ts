@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { fmtAge, fmtCount } from '#pages/kit/format'
 import { stamped, thread } from '#pages/model/chats/testing'
+import { useStore } from '#pages/model/workspaces'
 import { type ChatEventBody, type ChatUsage, EMPTY_USAGE, reduceChatEvents } from '#shared/programs/chats'
 import type { Workspace } from '#shared/window/state'
 import { previewInput } from './cards/preview.ts'
@@ -90,6 +91,18 @@ test.each([
   ['/work/shop', 'останутся'],
 ])('deleting a thread that works in %s tells what becomes of its files', (cwd, told) => {
   expect(removeQuestion(thread('t1', { cwd }))).toContain(told)
+})
+
+test.each([
+  ['in its folder', '/work/shop', '/data/threads/t1/files', true],
+  ['in a copy of it', '/work/shop', '/data/threads/t1/files-worktrees/p-1', true],
+  ['on the folder itself', '/data/threads/t1/files', undefined, true],
+  ['elsewhere', '/work/shop', '/data/threads/t10/files', false],
+])('deleting a thread names the workspace that works %s', (_, root, cwd, told) => {
+  const before = useStore.getState()
+  onTestFinished(() => useStore.setState(before))
+  useStore.setState({ workspaces: [{ id: 'w', name: 'Лавка', root, panes: [{ id: 'p', cwd }] }] as Workspace[] })
+  expect(removeQuestion(thread('t1', { cwd: '/data/threads/t1/files' })).includes('«Лавка»')).toBe(told)
 })
 
 test('chats of tasks stand folded at their project, except one that asks', () => {

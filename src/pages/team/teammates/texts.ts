@@ -1,4 +1,5 @@
-import { trashOf } from '#pages/team/chats'
+import { filesLeave } from '#pages/team/chats'
+import type { TeammateAgent } from '#shared/team/teammates'
 
-export const removeQuestion = (home: string): string =>
-  `Точно удалить? Чаты, память и скиллы исчезнут, файлы из дома уйдут в ${trashOf(home)}`
+export const removeQuestion = ({ id, home }: Pick<TeammateAgent, 'id' | 'home'>): string =>
+  `Точно удалить? Чаты, память и скиллы исчезнут, файлы из дома ${filesLeave(id, home)}`

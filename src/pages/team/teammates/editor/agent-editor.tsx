@@ -330,7 +330,7 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
           <ConfirmButton
             icon="trash"
             label="Удалить агента"
-            confirmLabel={removeQuestion(agent.home)}
+            confirmLabel={removeQuestion(agent)}
             onConfirm={() => void remove(agent.id)}
           />
         )}

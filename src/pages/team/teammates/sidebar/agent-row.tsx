@@ -49,7 +49,13 @@ function Row({ agent, active, summary, age }: AgentRowProps) {
     },
     { label: 'Открыть домашнюю папку', icon: 'folder', run: () => void openFolder(home) },
     'separator',
-    { label: 'Удалить агента', icon: 'trash', danger: true, confirm: removeQuestion(home), run: () => void remove(id) },
+    {
+      label: 'Удалить агента',
+      icon: 'trash',
+      danger: true,
+      confirm: removeQuestion(agent),
+      run: () => void remove(id),
+    },
   ]
 
   return (
