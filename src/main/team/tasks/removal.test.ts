@@ -72,6 +72,18 @@ test.each(['all in commits', 'files in no commit', 'no project any more', 'a cop
   },
 )
 
+test('a task can be removed as soon as its result is accepted', async () => {
+  const project = taskProject()
+  const gone = vi.fn()
+  const { service, reaches } = taskService(project, (copy) => copy.commit({ 'hello.txt': 'Привет\n' }), { gone })
+  const { id } = await service.create(taskInput(project.root))
+  await service.start(id)
+  await reaches(id, 'done')
+  await service.remove(id, true)
+  await service.removalsSettled()
+  expect(gone).toHaveBeenCalledWith(id)
+})
+
 test('a removal that the user stops deletes no further conversation', async () => {
   const project = taskProject()
   const whole = await taskService(project, () => undefined).service.create(taskInput(project.root))

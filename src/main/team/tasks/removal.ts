@@ -86,11 +86,17 @@ async function removeFolders(worktree: string): Promise<void> {
 }
 
 async function removeCandidate({ workspace, candidate }: TaskRecord): Promise<void> {
-  if (!workspace || !candidate || !existsSync(candidate.worktree)) return
+  if (!workspace || !candidate) return
   const { worktree } = candidate
-  if (!(await hasNoRepository(worktree))) {
-    await discardMergeCandidate({ ...workspace, root: await projectOf(worktree, workspace.root) }, candidate)
-  } else if (isCandidatePath(worktree)) await removeFolders(worktree)
+  try {
+    if (!existsSync(worktree)) return
+    if (!(await hasNoRepository(worktree))) {
+      await discardMergeCandidate({ ...workspace, root: await projectOf(worktree, workspace.root) }, candidate)
+    } else if (isCandidatePath(worktree)) await removeFolders(worktree)
+  } catch (error) {
+    // Once a result is accepted its candidate goes by itself, behind whatever else holds the project's git.
+    if (existsSync(worktree)) throw error
+  }
 }
 
 async function removeCopy(copy: TaskWorkspace): Promise<void> {
