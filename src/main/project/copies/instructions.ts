@@ -1,6 +1,6 @@
 // How an agent learns of its copy and of the release script.
 import { existsSync, readFileSync, rmSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { readFile, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { parse } from 'smol-toml'
 import {
@@ -16,7 +16,7 @@ import { answeredTop, foldersOfAnswer } from '#main/base/trust'
 import { namePromptFile } from '#main/programs/harness'
 import type { Launch } from '#main/programs/terminals'
 import { textOrEmpty } from '#shared/base'
-import { platform } from '#shared/platform'
+import { namesIn, platform } from '#shared/platform'
 import { passAnswerToClaude } from './claude-trust.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import releaseScript from './scripts/release.mjs?raw'
@@ -80,6 +80,13 @@ export const directInstructions = (): string =>
 
 const noteFile = (paneId: string, kind = '') =>
   instancePath('pane-prompts', `${paneId.replace(/[^A-Za-z0-9-]/g, '').slice(0, 64) || 'pane'}${kind}.txt`)
+
+/** Removes what panes were told that are no more. */
+export async function sweepNotes(isThere: (paneId: string) => boolean): Promise<void> {
+  for (const name of namesIn(instancePath('pane-prompts'))) {
+    if (!isThere(name.split('.')[0] ?? '')) await rm(instancePath('pane-prompts', name), { force: true })
+  }
+}
 
 /**
  * For Claude Code and Codex: a conversation that goes on elsewhere keeps the instructions with which it was begun. They

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -83,6 +84,16 @@ test('a conversation opened again right after its pane was closed waits for the 
   expect(other.map((folder) => [folder.has('b.txt'), folder.git('rev-parse', '--git-common-dir')])).toEqual([
     [false, main.path('.git')],
   ])
+})
+
+test('what a pane was told at its start goes once that is closed', async () => {
+  const { app } = await openProject()
+  const told = [await app.launch('pane-a'), await app.launch('pane-b')].map(
+    ({ extras }) => extras.promptFiles?.plain ?? '',
+  )
+  await app.closeAll(['pane-b'])
+  await app.tidy()
+  expect(told.map(existsSync)).toEqual([false, true])
 })
 
 test('a conversation whose old copy another pane works in gets a copy of its own', async () => {

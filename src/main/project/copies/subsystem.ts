@@ -15,7 +15,7 @@ import { createContents } from './contents/contents.ts'
 import type { TreeCalls } from './contents/thread.ts'
 import { whyShared } from './creation.ts'
 import { hiddenWork, isInstalled } from './installed.ts'
-import { installReleaseScript } from './instructions.ts'
+import { installReleaseScript, sweepNotes } from './instructions.ts'
 import { KnownPanes } from './known-panes.ts'
 import { createLaunchTrust } from './launch-trust.ts'
 import { joinMemory } from './memory.ts'
@@ -215,6 +215,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
       // By then it is known which programs have outlived the last run, and no new one has started.
       { name: 'releases', after: ['ptyd'], run: () => queue.forgetLost() },
     ],
+    upkeep: [{ name: 'pane-notes', run: () => sweepNotes((paneId) => panes.has(paneId) || terminals.has(paneId)) }],
     quit: {
       first: [{ name: 'parallel', run: stop }],
       kills: [{ name: 'parallel', run: () => cleaning }],

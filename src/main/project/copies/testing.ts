@@ -85,6 +85,8 @@ export async function startCopies(
     hiddenWork: copies.hiddenWork,
     refreshSettings: copies.refreshSettings,
     requests: copies.requests,
+    /** Once a day. */
+    tidy: () => Promise.all(copies.upkeep.map(({ run }) => run())),
     joinMemory: copies.joinMemory,
     view: async (paneId: string) => (await copies.requests['parallel:list']()).find((view) => view.paneId === paneId),
     /** As the release script asks. */
