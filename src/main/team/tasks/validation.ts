@@ -315,7 +315,10 @@ export class TaskValidation {
         throw new TaskRefusal('Нет полностью проверенного кандидата')
       }
       if (!(await this.releases.isFree(pathKey(workspace.root)))) {
-        const message = 'Проверки прошли. Слияние ждёт, пока агент в панели закончит выкатку'
+        // The agent may have forgotten to tell.
+        const message =
+          'Проверки прошли. Слияние ждёт, пока агент в панели закончит выкатку. ' +
+          'Если он уже закончил, напишите ему: «Освободи очередь выпуска».'
         const waiting = await this.records.save(record, 'checking', message, { error: undefined, stood: 'ready' })
         if (!run) this.carryOut(waiting, workspace, candidate.sourceCommit, true)
         return 'deploy'
