@@ -332,6 +332,7 @@ test.each([
   ['is merged in a moment', 'running', { status: 'ready' }, 'idle', null],
   ['has a doubtful result', 'paused', { status: 'ready' }],
   ['was cut off', 'paused', { status: 'paused', cutOff: true }, 'idle', null],
+  ['was stopped before its merge', 'paused', { status: 'ready', cutOff: true }, 'idle', null],
   ['has failed', 'paused', { status: 'paused' }],
 ] as const)(
   'a team whose hidden role %s tells when that waits for the user',

@@ -53,7 +53,7 @@ const Graph = ({ team: { steps, events } }: { team: TeamRecord }) => {
 const needsUser = ({ state }: TeamRecord, task: TaskRecord, chats: readonly ChatMeta[]) =>
   asksIn(task, chats) ||
   (task.status === 'ready' && !task.autoMerge) ||
-  (state === 'paused' && (['failed', 'ready'].includes(task.status) || (task.status === 'paused' && !task.cutOff)))
+  (state === 'paused' && ['failed', 'ready', 'paused'].includes(task.status) && !task.cutOff)
 
 /** The title of the first role that does. */
 function useWaitingRole(team: TeamRecord): string | undefined {
