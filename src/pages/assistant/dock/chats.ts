@@ -42,7 +42,7 @@ export interface YeltChat {
 
 let lastId = 0
 
-/** Grows, and no two windows make the same. */
+/** Grows. Two windows hardly ever make the same for one chat. */
 function messageId(): number {
   lastId = Math.max(lastId + 1, Date.now() * 1000 + Math.floor(Math.random() * 1000))
   return lastId
@@ -190,10 +190,10 @@ export function saveChats(kept: KeptChats): void {
 /** Two windows may have written at the same moment, neither knowing of the other: then something of ours is missing. */
 function lacksNews(theirs: readonly YeltChat[], own: readonly YeltChat[]): boolean {
   const since = Date.now() - NEWS_MS
-  const known = new Set(theirs.flatMap(({ messages }) => messages.map(({ id }) => id)))
+  const known = new Map(theirs.map(({ id, messages }) => [id, new Set(messages.map((message) => message.id))]))
   return (
     theirs.some(({ id }) => deleted.includes(id)) ||
-    own.some(({ messages }) => messages.some(({ id, at }) => at > since && !known.has(id)))
+    own.some((chat) => chat.messages.some(({ id, at }) => at > since && !known.get(chat.id)?.has(id)))
   )
 }
 

@@ -77,7 +77,10 @@ test.each([
 test('every window adds to the chats of all', async () => {
   const main = await openWindow()
   const popout = await openWindow('#popout=w')
+  // What they write at the same moment may even get the same numbers.
+  const random = vi.spyOn(Math, 'random').mockReturnValue(0.5)
   await Promise.all([main.state().submit('раз'), popout.state().submit('два')])
+  random.mockRestore()
   await settle()
   for (const { commands } of [main, popout]) expect(commands().flat().sort()).toEqual(['два', 'раз'])
 
