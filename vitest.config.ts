@@ -2,6 +2,7 @@ import { availableParallelism } from 'node:os'
 import { configDefaults, defineConfig, type Plugin, type TestProjectInlineConfiguration } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 import { directImports } from './tests/direct-imports.ts'
+import { quickStarts } from './tests/quick-starts.ts'
 
 /** The order goes by size, and these files take long for theirs: the last of them would run on alone. */
 const LONG = [
@@ -56,6 +57,10 @@ const ownContexts: Plugin = {
     if (vitest.config.maxWorkers === 1) project.config.isolate = true
   },
 }
+
+// For the processes of the tests alone: it hides from what they start.
+const library = quickStarts()
+if (library) process.env.LD_PRELOAD = library
 
 export default defineConfig({
   test: {
