@@ -3,6 +3,7 @@ import { toolCallArguments } from '../messages.ts'
 import type { CanonBlock, CanonMessage, CanonSession } from '../types.ts'
 import {
   CARRY_ON,
+  CHECK_OPEN_CALLS,
   HANDOFF_MARKER,
   labelOf,
   lines,
@@ -93,7 +94,7 @@ function closingSections(session: CanonSession, path: string): string {
     ({ name, inputPreview }) => `- ${name || '?'}: ${oneLine(inputPreview, OPEN_CALL_PREVIEW)}`,
   )
   return paragraphs([
-    section('Незакрытые вызовы', calls, 'Прервались без результата, считай их невыполненными:'),
+    section('Незакрытые вызовы', calls, `Прервались без результата. ${CHECK_OPEN_CALLS}`),
     section('Очередь ввода', queueLines(session), 'Пользователь это отправил, но прошлый CLI не обработал:'),
     lines(
       '## Инструкция',

@@ -3,6 +3,7 @@ import type { ProviderId } from '#shared/programs/sessions'
 import type { CanonSession } from '../types.ts'
 import {
   CARRY_ON,
+  CHECK_OPEN_CALLS,
   HANDOFF_MARKER,
   lines,
   lossSection,
@@ -104,7 +105,7 @@ export function buildHandshake(session: CanonSession, options: HandshakeOptions)
     section(
       'Незакрытые вызовы',
       openCallLines(session),
-      'Эти вызовы инструментов прервались и результата не вернули; при переносе они закрыты заглушкой. Считай их невыполненными — если результат нужен, вызови сам заново.',
+      `Эти вызовы инструментов прервались и результата не вернули; при переносе они закрыты заглушкой. ${CHECK_OPEN_CALLS}`,
     ),
     section('Очередь ввода', queueLines(session), 'Пользователь отправил это, но прошлый CLI обработать не успел:'),
     lossSection(session),

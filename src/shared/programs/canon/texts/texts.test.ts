@@ -58,6 +58,12 @@ test('our own marker is the only one, and our earlier texts are not carried', ()
   }
 })
 
+test('whoever takes over looks whether a command without a result was carried out, before he repeats it', () => {
+  for (const text of [buildHandshake(eventful, WAY), renderDigest(eventful)]) {
+    expect(text).toMatch(/## Незакрытые вызовы\n.*сначала проверь это и вызывай заново, только если нет.*\n- Read/)
+  }
+})
+
 test('the digest gives up old history first, then the middle of the last turn, and never passes its cap', () => {
   const history = Array.from({ length: 20 }, (_, at) => messageOf(`${at}`, 'assistant', `№${at} ${'я'.repeat(2000)}`))
   const session = sessionOf([...history, messageOf('z', 'user', `начало ${'ю'.repeat(2000)} конец`)])

@@ -16,6 +16,10 @@ const WARNING_PREVIEW = 500
 
 export const CARRY_ON = '- Продолжай работу с того места, где беседа оборвалась'
 
+/** A deploy or a migration outlives the program that started it, and must not be done twice. */
+export const CHECK_OPEN_CALLS =
+  'Выполниться они могли, а команды могут ещё работать: сначала проверь это и вызывай заново, только если нет. Без проверки повторяй лишь чтение.'
+
 export const ROLE_TITLE: Readonly<Record<CanonRole, string>> = {
   user: 'Пользователь',
   assistant: 'Ассистент',
