@@ -154,7 +154,8 @@ const isCommand = (text: string): boolean => /^\/[\w:-]+(?:\s|$)/.test(text)
 
 const ENDED_WORK =
   '<ended-commands>\nТвоя программа запущена заново: всё, что ты оставлял работать в фоне, остановлено, а таймеры могли пропасть. ' +
-  'Если человеку это ещё нужно, например сайт, запусти снова (таймеры сначала проверь) и скажи ему об этом.\n</ended-commands>'
+  'Если человеку это ещё нужно, например сайт, сначала проверь, что из этого успело выполниться и какие таймеры остались, ' +
+  'затем запусти снова только недостающее и скажи ему об этом.\n</ended-commands>'
 
 /**
  * What a program is told with the next turn, since it may have lost the last ones. A command takes no such words.

@@ -349,7 +349,7 @@ test('an agent learns once that its server has ended with its program, which had
   const next = await say(chatId)
   next.end()
   await say(chatId)
-  const told = expect.stringContaining('работать в фоне, остановлено')
+  const told = expect.stringMatching(/работать в фоне, остановлено.*сначала проверь, что .* успело выполниться/)
   expect(next.turns.map(({ recall }) => recall)).toEqual([told, undefined])
 })
 
