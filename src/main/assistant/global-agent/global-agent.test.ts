@@ -199,6 +199,32 @@ test.each<[string, (id: string) => unknown, isGiven: boolean]>([
   expect([await owes(), answers.length]).toEqual([false, isGiven ? 0 : 1])
 })
 
+test('what the user writes while the agent thinks about a report counts for the next step', async () => {
+  let end = (_thought: object) => {}
+  const thought = new Promise<object>((resolve) => {
+    end = resolve
+  })
+  const step = (text: string) => ({ reply: `Отдаю: ${text}`, send: [{ workspaceId: 'w', text }] })
+  answers = [step('проверь'), thought, step('опубликуй на стенде')]
+  const { id } = await agent.create()
+  await agent.submit(id, 'проверь, потом опубликуй')
+  await eventually(() => expect(delegated).toHaveLength(1))
+  await agent.onReport({ requestId: delegated[0]!.requestId, workspaceId: 'w', text: 'проверил' })
+  await eventually(() => expect(prompts).toHaveLength(2))
+  await agent.submit(id, 'пока только на стенде')
+  end(step('опубликуй для всех'))
+  await eventually(async () => expect((await agent.view()).busy).toEqual([]))
+  expect((await chat()).tasks.map(({ text }) => text)).toEqual(['проверь', 'опубликуй на стенде'])
+  expect(await said()).not.toContain('assistant: Отдаю: опубликуй для всех')
+  // His own turn comes after that of the report.
+  const [, report, his] = (await chat()).messages.filter(({ kind }) => kind !== 'assistant')
+  expect(prompts.slice(1).map((prompt) => /"currentMessageId":"(.*?)"/.exec(prompt)?.[1])).toEqual([
+    report?.id,
+    report?.id,
+    his?.id,
+  ])
+})
+
 test('no empty project takes the place of one that is in the archive', async () => {
   workspaces.push({ id: 'a', name: 'Api', root: '/api', archived: true })
   const task = { workspaceId: 'new', name: 'api', text: 'почини вход' }

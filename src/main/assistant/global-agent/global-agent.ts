@@ -295,16 +295,22 @@ export class GlobalAgent {
 
     const lastReply = replyBefore(chat(), messageId)
     const projectsRoot = await this.deps.projectsRoot()
-    const input = { projectsRoot, workspaces, currentMessageId: messageId, lastReply, tasks: chat().tasks }
-    const answer = await this.ask(id, GLOBAL_BRIEFING, turnPrompt(input, globalContext(chat())), signal)
-    if (signal.aborted) return
+    const isReport = chat().messages.find(({ id }) => id === messageId)?.kind === 'workspace-result'
+    let answer: string
+    let words: string
+    do {
+      words = userWords(chat())
+      const input = { projectsRoot, workspaces, currentMessageId: messageId, lastReply, tasks: chat().tasks }
+      answer = await this.ask(id, GLOBAL_BRIEFING, turnPrompt(input, globalContext(chat())), signal)
+      if (signal.aborted) return
+      // What the user has written meanwhile may forbid the next step. Where it doesn't, that still has to follow.
+    } while (isReport && userWords(chat()) !== words)
     const { reply, routes } = parseRoutes(answer, workspaces)
     // Asked once more after a crash, the agent could give out the same tasks again.
     await this.chats.change(id, (now) => {
       const heard = withoutReports(now, messageId)
       return reply ? withMessage(heard, { kind: 'assistant', text: reply }) : heard
     })
-    const isReport = chat().messages.find(({ id }) => id === messageId)?.kind === 'workspace-result'
     const said = isReport ? userWords(chat()) : undefined
     for (const route of routes) {
       if (signal.aborted) return
