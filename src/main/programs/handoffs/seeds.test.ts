@@ -20,8 +20,8 @@ function createPane() {
     clock: systemClock,
     has: () => pane.alive,
     onOutput: (listener) => events.on('output', listener),
-    async submit(_, prompt, signal) {
-      if (signal.aborted) return { ok: false, reason: 'остановлено' }
+    async submit(_, prompt, { signal }) {
+      if (signal?.aborted) return { ok: false, reason: 'остановлено' }
       note(prompt)
       return { ok: true }
     },
@@ -42,14 +42,12 @@ test.each([
 ])('a plain seed for a pane that shows %s', async (_, output, expected) => {
   const { seeds, print, log } = createPane()
   seeds.stashSeed('p', PLAIN)
-  const deliveries = [
-    seeds.deliverSeed({ paneId: 'p', agent: 'custom' }),
-    seeds.deliverSeed({ paneId: 'p', agent: 'custom' }),
-  ]
+  const delivered = seeds.deliverSeed({ paneId: 'p', agent: 'custom' })
   for (const piece of output) print(piece)
   print('\n❯', 'another')
   await vi.runAllTimersAsync()
-  await Promise.all(deliveries)
+  await delivered
+  expect(await seeds.deliverSeed({ paneId: 'p', agent: 'custom' })).toBe(false)
   expect(log).toEqual(expected)
 })
 

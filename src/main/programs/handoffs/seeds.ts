@@ -4,6 +4,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
 import { type Clock, pause } from '#main/base/timing'
+import type { WaitOptions } from '#main/programs/pane-hands'
 import type { Unsubscribe } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import type { LaunchPatch } from '#shared/programs/sessions'
@@ -36,7 +37,7 @@ export interface SeedBackend {
   /** The pane runs an agent program. */
   has(paneId: string): boolean
   onOutput(listener: (paneId: string, data: string) => void): Unsubscribe
-  submit(paneId: string, prompt: string, signal: AbortSignal): Promise<Delivered>
+  submit(paneId: string, prompt: string, options: WaitOptions): Promise<Delivered>
   /** The patch's own session shows its input line. */
   seedReady(paneId: string, patch: LaunchPatch): boolean
   /** A question of the program stands where that line would be. */
@@ -122,8 +123,9 @@ async function typeSeed(
     warn(NOTES.refused)
     return false
   }
-  const typed = await backend.submit(paneId, seedPrompt, signal)
-  if (signal.aborted) return typed.ok
+  const onWait = () => warn(NOTES.dialog)
+  const typed = await backend.submit(paneId, seedPrompt, { signal, wait: DIALOG_WAIT_MS, onWait })
+  if (!backend.has(paneId)) return typed.ok
   if (!typed.ok) warn(`${NOTES.refused}: ${typed.reason}`)
   else if (state === 'late') warn(NOTES.blind)
   return typed.ok
@@ -134,6 +136,10 @@ export function createSeeds(backend: SeedBackend) {
   const seeds = new Map<string, { patch: LaunchPatch; at: number }>()
   /** on their way into a program that has started */
   const typing = new Map<string, { patch: LaunchPatch; stop: AbortController }>()
+  function stopTyping(paneId: string) {
+    typing.get(paneId)?.stop.abort()
+    typing.delete(paneId)
+  }
   return {
     stashSeed(paneId: string | undefined, patch: LaunchPatch | undefined) {
       if (!paneId || !patch) return
@@ -146,13 +152,14 @@ export function createSeeds(backend: SeedBackend) {
 
     /** The seed is used up whatever comes of it, so that it is never typed twice. */
     async deliverSeed({ paneId, agent }: Pick<SpawnOptions, 'paneId' | 'agent'>): Promise<boolean> {
+      // What still waits was for the program before this one.
+      stopTyping(paneId)
       const seed = seeds.get(paneId)
       // A hand-off that was given up, or whose page has gone, left the pane with the program of before.
       if (!seed || seed.patch.agent !== agent) return false
       seeds.delete(paneId)
       const { patch } = seed
       const stop = new AbortController()
-      typing.get(paneId)?.stop.abort()
       typing.set(paneId, { patch, stop })
       const whileWanted: SeedBackend = { ...backend, has: (id) => !stop.signal.aborted && backend.has(id) }
       const output = watchOutput(backend, paneId)
@@ -165,10 +172,7 @@ export function createSeeds(backend: SeedBackend) {
     /** The user goes on himself: nothing tells the pane to do so any more, now or at a later start. */
     dropSeed(paneId: string) {
       if (seeds.get(paneId)?.patch.seedReadyRequired) seeds.delete(paneId)
-      const { patch, stop } = typing.get(paneId) ?? {}
-      if (!patch?.seedReadyRequired) return
-      stop?.abort()
-      typing.delete(paneId)
+      if (typing.get(paneId)?.patch.seedReadyRequired) stopTyping(paneId)
     },
 
     /** The pane will be told to go on as soon as its program shows the expected session. */

@@ -32,8 +32,8 @@ export function createHandoffs({ conversations, shell, stored, terminals, paneHa
     clock: systemClock,
     has: (paneId) => terminals.has(paneId) && panes.paneSession(paneId) !== undefined,
     onOutput: (listener) => terminals.on('output', listener),
-    submit: (paneId, prompt, signal) =>
-      paneHands.submit(paneId, prompt, { wake: false, skipWait: true, forAgent: true, signal }),
+    submit: (paneId, prompt, options) =>
+      paneHands.submit(paneId, prompt, { ...options, wake: false, skipWait: true, forAgent: true }),
     seedReady(paneId, { agentSessionId }) {
       const pane = panes.paneSession(paneId)
       return pane !== undefined && pane.sessionId === agentSessionId && continuationReady(pane.provider, rowsOf(paneId))

@@ -213,7 +213,8 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
       const isRenewed = wake && afterTurn && (await renew(paneId))
       if (isRenewed || (wake && !isUp(paneId))) ensured = await ensure(paneId, options)
       if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
-      const isReady = skipWait && !ensured?.fresh
+      // A question may have held up the program's start, which goes on from the answer.
+      const isReady = skipWait && !ensured?.fresh && !isTold
       const answer = await prompts.submit(paneId, text, { skipWait: isReady, forAgent, signal })
       if (answer.ok) events.emit('given', paneId, text)
       if (answer.ok) return answer
