@@ -109,6 +109,7 @@ test.each([
   'php artisan migrate:fresh --seed',
   'php artisan migrate:refresh --force',
   'php artisan db:wipe',
+  `sqlite3 /data/app.db ".restore /tmp/old.db"`,
 ])('%s empties the database of a live application', (command) => expect(reason(command, false)).toBe('очистка базы'))
 
 test.each([
@@ -124,6 +125,38 @@ test.each([
   'bin/rails db:prepare db:migrate:status; bin/rails db:migrate VERSION=0042',
   'php artisan migrate --force --seed',
 ])('%s is everyday work', (command) => expect(reason(command, false)).toBeUndefined())
+
+test.each([
+  'rm data/app.db',
+  'ls /data; rm -v "/data/app.db-wal" 2>&1',
+  'test -f db.sqlite3 && \\rm db.sqlite3',
+  "# don't keep it\nrm /data/uploads/1.png",
+  'cd /data && rm *',
+  'cd "$DATA_DIR"; unlink users.json',
+  'mv /data/app.db /data/app.db.old',
+  'truncate /data/app.db --size=0',
+  '> app.db',
+  `echo {} >| $\{DATA_DIR}/users.json`,
+  'gunzip -c /data/backup.db.gz > /data/app.db',
+  'cp -f /data/backup.db /data/app.db 2>/dev/null',
+  'cp /tmp/app.sqlite /data/',
+  'curl -fsSLo /data/app.db https://shop.example/app.db',
+  'cat new.db | tee /data/app.db',
+])('%j loses what a live application has stored', (command) =>
+  expect(reason(command, false)).toBe('удаление или замена данных приложения'),
+)
+
+test.each([
+  'cp /data/app.db /data/app.db.bak && cp /data/app.db /data/backup.db && cp /data/app.db /tmp/',
+  'mkdir -p /data/backups; cp /data/app.db /data/backups/',
+  'sqlite3 /data/app.db .dump > /data/dump.sql; rm /tmp/app.db',
+  `cd /data && sqlite3 app.db "select name from users where age > 5; -- rm app.db" 2>/dev/null | head`,
+  'touch /data/.write_test && rm /data/.write_test',
+  'ls -lo /data/app.db > /tmp/list.txt 2>&1',
+  'grep -o error /data/log.txt; rm notes.txt',
+  'node seed.js /data/app.db >> /data/log.txt',
+  'curl localhost:3000/data/users.json',
+])('%j leaves what is stored', (command) => expect(reason(command, false)).toBeUndefined())
 
 test('amounts, times and long texts', () => {
   expect([0, 150_000, 12_345, 100_050, undefined].map(rub)).toEqual([

@@ -1,4 +1,5 @@
 import { words } from '#shared/base'
+import { losesStoredData } from './stored-data.ts'
 
 // Which commands of agents need the human. Whoever writes a rule here should ask how a hostile agent gets around it.
 
@@ -24,7 +25,7 @@ const DESTRUCTIONS: readonly (readonly [RegExp, string])[] = [
     'удаление таблиц или баз (DROP/TRUNCATE)',
   ],
   [/\bdelete from\b/, 'удаление строк из базы (DELETE FROM)'],
-  [/\b(?:dropdb|flushall|flushdb)\b/, CLEARS],
+  [/\b(?:dropdb|flushall|flushdb)\b|\bsqlite3 .*[ "']\.restore\b/, CLEARS],
   ...FRAMEWORKS.map((pattern) => [pattern, CLEARS] as const),
   [/\b(?:mkfs|wipefs|fdisk|parted|shred)\b/, 'операции с дисками'],
   [/\bdd\b[^|;&]*\bof=/, 'запись поверх диска или файла (dd of=)'],
@@ -117,7 +118,9 @@ function onlyReads(segment: string): boolean {
 /** The kind of destruction that a command holds. */
 export function destructiveCommand(command: string): string | undefined {
   const text = ` ${command.toLowerCase().replace(/\s+/g, ' ')} `
-  return DESTRUCTIONS.find(([pattern]) => pattern.test(text))?.[1]
+  const found = DESTRUCTIONS.find(([pattern]) => pattern.test(text))
+  if (found) return found[1]
+  return losesStoredData(command) ? 'удаление или замена данных приложения' : undefined
 }
 
 /** Why a command needs the human; `root`: it runs on the machine itself, not in a container. */

@@ -1,0 +1,71 @@
+// Many apps keep their users' records in a file, which a plain `rm` or `cp` loses for good.
+
+/** With what belongs to it, such as `app.db-wal`, and as a pattern: `app.db*`. */
+const DATABASE = /\.(?:db3?|sqlite3?|s3db|duckdb)(?:-(?:wal|shm|journal))?\*?$/
+/** What an app stores there outlives its releases. */
+const DATA_FOLDER = /(?:^|\/)data(?:\/|$)|^\$\{?data_dir\b/
+/** Whoever wonders whether an app may write there leaves such files. */
+const TRIAL = /(?<![a-z])(?:test|te?mp)(?![a-z])[^/]*$/
+/** New files beside the data: a copy is what should come before any change. */
+const COPY = /backup|bak|copy|dump|export|before|(?<![a-z])old|20\d\d/
+
+const PROGRAM = /^(?:\S*\/)?(?:cd|rm|unlink|mv|truncate|cp|tee|curl|wget)$/
+const OUTPUT_OPTION = /^(?:-[a-z]*o|--output(?:-document)?)$/
+
+const isStored = (file: string) =>
+  DATABASE.test(file) ? !file.startsWith('/tmp/') : DATA_FOLDER.test(file) && !TRIAL.test(file)
+
+/** Whether writing to it may replace what is stored; a name without an ending is a folder, which only gets more. */
+const isReplaced = (file: string) => isStored(file) && /\.[\w*-]+$/.test(file) && !COPY.test(file)
+
+/** The commands that a shell makes of a text. What stands in quotes is part of one word, whatever it holds. */
+const commandsIn = (text: string): string[] =>
+  text
+    .toLowerCase()
+    .replace(
+      /(?<!\S)#.*|\\([\s\S])|'([^']*)'|"((?:[^"\\]|\\[\s\S])*)"/g,
+      (_, escaped = '', single = '', double = '') =>
+        escaped === '\n' ? ' ' : (escaped + single + double).replace(/[\s;&|<>()'"]/g, '_'),
+    )
+    .replace(/\d?>&\d/g, ' ')
+    .split(/[\n;&()]|(?<!>)\|/)
+
+/** Whether a command deletes, moves or replaces a file in which an app keeps its data. */
+export function losesStoredData(text: string): boolean {
+  let folder = ''
+  const placeOf = (file: string) => (/^[/$]/.test(file) ? file : folder + file)
+  return commandsIn(text).some((command) => {
+    const written: string[] = []
+    const plain = command.replace(/\d?(>>?)\|?\s*(\S+)/g, (_, arrow: string, file: string) => {
+      if (arrow === '>') written.push(file)
+      return ' '
+    })
+    const all = plain.trim().split(/\s+/)
+    const at = all.findIndex((word) => PROGRAM.test(word))
+    const options = all.slice(at + 1)
+    const files = options.filter((word) => !word.startsWith('-'))
+    const last = files.at(-1) ?? ''
+    switch (all[at]?.split('/').at(-1)) {
+      case 'cd':
+        folder = `${placeOf(last)}/`
+        break
+      case 'rm':
+      case 'unlink':
+      case 'mv':
+      case 'truncate':
+        if (files.map(placeOf).some(isStored)) return true
+        break
+      case 'cp':
+        // Into a folder it goes under its own name.
+        written.push(last, `${last}/${files.at(-2)?.split('/').at(-1)}`)
+        break
+      case 'tee':
+        written.push(...files)
+        break
+      case 'curl':
+      case 'wget':
+        written.push(...options.filter((_, i) => OUTPUT_OPTION.test(options[i - 1] ?? '')))
+    }
+    return written.map(placeOf).some(isReplaced)
+  })
+}
