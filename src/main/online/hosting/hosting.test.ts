@@ -40,6 +40,7 @@ import { createServers } from './servers.ts'
 import { createHostingService, type HostingService, type HostingServiceDeps } from './service.ts'
 import { armoured, publicFromPrivate, readOrMakeKey } from './ssh/key.ts'
 import { parseHostReply } from './ssh/reply.ts'
+import { openProject } from './testing.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'hosting-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
@@ -279,6 +280,35 @@ test.each([
     const asked = existsSync(`${ssh}.setup`) ? readFileSync(`${ssh}.setup`, 'utf8').replaceAll("'", '') : ''
     expect(asked.trim().replace(/.*(?=setup)/, '')).toBe(expected)
   }
+})
+
+test('what is published is the project as it is once a new server is ready', async () => {
+  const own = mkdtempSync(join(folder, 'new-'))
+  const root = project({ 'a.html': '', 'index.html': '', 'notes.txt': '', '.env': 'A=1\n' })
+  const { RUNTIME_VERSION: version } = await import('./server/index.ts')
+  const info = JSON.stringify({ version, ready: false, apps: [] })
+  const meanwhile = 'rm a.html; echo >b.html; echo notes.txt >.yeltoignore; echo B=2 >>.env'
+  const answers = [
+    `*VERSION*) echo ${version};;`,
+    `*info*) echo 'YELTO_RESULT ${info}';;`,
+    `*setup*) cd '${root}'; ${meanwhile}; echo 'YELTO_RESULT {}';;`,
+    `*deploy*) tar -tz >"$0.sent"; echo 'YELTO_RESULT {}';;`,
+    "*) echo 'YELTO_RESULT {}';;",
+  ]
+  const ssh = join(own, 'ssh')
+  writeFileSync(ssh, `#!/bin/sh\ncase "$*" in ${answers.join('\n')} esac\n`, { mode: 0o755 })
+  const lines: string[] = []
+  const service = serviceWith({
+    folder: own,
+    cloud: () => Promise.reject(new CloudError('SIGNED_OUT', 'Войдите')),
+    sshBinary: () => ssh,
+    openProject,
+    emit: ({ line }) => lines.push(...(line?.split('\n') ?? [])),
+  })
+  const { id } = await service.addOwnServer({ name: 'vps', host: '10.0.0.1' })
+  expect(await service.deploy({ serverId: id, root, name: 'shop' })).toMatchObject({ files: 3, envKeys: ['A', 'B'] })
+  expect(readFileSync(`${ssh}.sent`, 'utf8')).toBe('.yeltoignore\nb.html\nindex.html\n')
+  expect(lines.filter((line) => line.startsWith('Файлов'))).toEqual(['Файлов: 3, 0 КБ', 'Файлов: 3, 1 КБ'])
 })
 
 test.each([

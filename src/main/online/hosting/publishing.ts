@@ -17,6 +17,7 @@ import { appOf, type Checks } from './checks.ts'
 import { HostError, SshError, type SshFailure } from './errors.ts'
 import type { Jobs } from './jobs.ts'
 import { APP_LOCK_MS, type Link, targetOf } from './link.ts'
+import type { ProjectSummary } from './project/collect.ts'
 import type { Project } from './project/thread.ts'
 import type { Servers, ServersDeps } from './servers.ts'
 import { envInput } from './variables.ts'
@@ -53,6 +54,19 @@ function toldLocal(names: readonly string[], env: Readonly<Record<string, string
   if (local.length === 0) return ''
   const advice = 'Укажите настоящие адреса в .env.production и опубликуйте снова.'
   return `Эти переменные ведут на ваш компьютер, и у других проект может не работать: ${local.join(', ')}. ${advice}`
+}
+
+/** What a publication sends and what it leaves at home, in lines for its log. */
+function contentsOf({ files, bytes, skipped, skippedPaths, doubtful }: ProjectSummary): string[] {
+  const secrets = skipped.secret > 0 ? `, пропущено ключей: ${skipped.secret}` : ''
+  const lines = [`Файлов: ${files}, ${fmtSize(bytes) || '0 КБ'}${secrets}`]
+  if (skippedPaths.length > 0) {
+    const more = skippedPaths.length > MOST_SKIPPED_PATHS ? ' и др.' : ''
+    const named = skippedPaths.slice(0, MOST_SKIPPED_PATHS).join(', ')
+    lines.push(`Не отправлены (.env, ключи, .gitignore): ${named}${more}`)
+  }
+  if (doubtful.length > 0) lines.push(`Не отправлены папки, которые обычно собирают заново: ${doubtful.join(', ')}`)
+  return lines
 }
 
 /** Of a project that can't be built or started: what stayed at home is often the reason. */
@@ -207,27 +221,26 @@ export function createPublishing(deps: PublishingDeps) {
     line: (text: string) => void,
   ): Promise<DeployResult> {
     line('Собираю файлы проекта...')
+    // What can't be published is told before the server is made ready for it.
+    const first = await openProject(root)
+    first.close()
+    const contents = contentsOf(first.summary)
+    for (const each of contents) line(each)
+    await ensureRuntime(server, line)
+    const source = await sourceOf(root)
+    // The server has just told what runs there.
+    const served = checks.of(server.id).apps.find((app) => app.name === name)
+    if (served && served.source !== source && !replace) {
+      const advice = served.source
+        ? 'Замените его или дайте новому другое имя.'
+        : 'Если это прежняя версия этого же проекта, замените её.'
+      throw new HostError('NAME_TAKEN', `${nameTaken(name, served.source)} ${advice}`)
+    }
+    // A new server takes minutes, in which the work on the project goes on.
     const project = await openProject(root)
     try {
-      const { files, bytes, env, envFiles, envSkipped, skipped, skippedPaths, left, doubtful } = project.summary
-      const secrets = skipped.secret > 0 ? `, пропущено ключей: ${skipped.secret}` : ''
-      line(`Файлов: ${files}, ${fmtSize(bytes) || '0 КБ'}${secrets}`)
-      if (skippedPaths.length > 0) {
-        const more = skippedPaths.length > MOST_SKIPPED_PATHS ? ' и др.' : ''
-        const named = skippedPaths.slice(0, MOST_SKIPPED_PATHS).join(', ')
-        line(`Не отправлены (.env, ключи, .gitignore): ${named}${more}`)
-      }
-      if (doubtful.length > 0) line(`Не отправлены папки, которые обычно собирают заново: ${doubtful.join(', ')}`)
-      await ensureRuntime(server, line)
-      const source = await sourceOf(root)
-      // The server has just told what runs there.
-      const served = checks.of(server.id).apps.find((app) => app.name === name)
-      if (served && served.source !== source && !replace) {
-        const advice = served.source
-          ? 'Замените его или дайте новому другое имя.'
-          : 'Если это прежняя версия этого же проекта, замените её.'
-        throw new HostError('NAME_TAKEN', `${nameTaken(name, served.source)} ${advice}`)
-      }
+      const { files, bytes, env, envFiles, envSkipped, left } = project.summary
+      for (const each of contentsOf(project.summary)) if (!contents.includes(each)) line(each)
       const given = syncEnv === false ? [] : Object.keys(env)
       let kept: string[] = []
       if (given.length > 0) {
