@@ -131,13 +131,46 @@ test.each([true, false])('nothing goes past a demanded VPN that is away (seems o
   expect([sent.length, calls]).toEqual([1, []])
 })
 
-test('who goes on himself is no longer called to his missing VPN', async () => {
-  pane.lacksVpn = true
-  service.failure('p', UNREACHABLE)
-  await wait(130_000)
+/** The connection goes, and every continue that is tried without it fails until no more are. */
+async function loseConnection() {
+  pane.online = false
+  for (let turn = 0; turn < 11; turn++) {
+    expect(service.failure('p', UNREACHABLE)).toBe(true)
+    await wait(600_100)
+  }
+  expect([sent.length, calls]).toEqual([10, [expect.stringContaining('продолжит сам')]])
+}
+
+test('after an outage of a whole night the agent goes on at once, and is given as many tries as before', async () => {
+  await loseConnection()
+  await wait(8 * 3_600_000)
+  expect([sent.length, calls.length, notes]).toEqual([10, 1, calls])
+
+  pane.online = true
+  await wait(3000)
+  expect([sent.length, calls]).toEqual([11, []])
+  for (let turn = 0; turn < 10; turn++) expect(await failAndContinue(UNREACHABLE)).not.toBe('refused')
+  expect(await failAndContinue(UNREACHABLE)).toBe('refused')
+})
+
+test.each([
+  {
+    missing: 'VPN',
+    async lose() {
+      pane.lacksVpn = true
+      service.failure('p', UNREACHABLE)
+      await wait(130_000)
+    },
+  },
+  { missing: 'connection', lose: loseConnection },
+])('who goes on himself is no longer called to his missing $missing, nor continued', async ({ lose }) => {
+  await lose()
   expect(calls).toHaveLength(1)
+  const before = sent.length
   service.userInput('p')
-  expect(calls).toEqual([])
+  Object.assign(pane, USUAL)
+  await wait(600_000)
+  expect([calls, sent.length]).toEqual([[], before])
 })
 
 test('a prompt of the human starts anew, our own does not', async () => {

@@ -21,6 +21,7 @@ const SETTLE_MS = 1500
 const BACKOFF_MS = [SETTLE_MS, SETTLE_MS, SETTLE_MS, 30_000, 120_000, 120_000, 600_000]
 
 const UNREACHABLE_STOP = `Связи с API нет уже ${MAX_UNREACHABLE} раз подряд - автопродолжение остановлено. Проверьте сеть или прокси и напишите «${RESUME_TEXT}».`
+const NO_CONNECTION = 'Связи с API всё нет. Агент продолжит сам, когда она вернётся. Проверьте сеть или прокси.'
 const NO_VPN = 'Защита сети: нужен VPN, а он не подключён. Агент продолжит сам, когда VPN появится.'
 const brokenStop = (what: string, times: number) =>
   `${what} ${times} раз подряд - автопродолжение остановлено. Напишите «${RESUME_TEXT}», когда связь выровняется.`
@@ -51,9 +52,12 @@ type Abandon = (undelivered: boolean) => void
 /** One failure that waits for its continue. */
 interface Episode {
   startedAt: number
+  /** So many continues have failed without a connection that the next one waits until there is one. */
+  awaitsConnection: boolean
   /** since when it waits for the user's VPN */
   lacksVpnSince?: number
-  endCall?: () => void
+  /** what the human is called for */
+  call?: { text: string; end(): void }
   abandon?: Abandon
   timer?: { cancel(): void }
 }
@@ -67,6 +71,8 @@ interface PaneSeries {
   attempts: number
   /** when the continue was last typed */
   sentAt?: number
+  /** The last continue was typed although the service seemed away. */
+  sentBlind?: boolean
 }
 
 /** Goes on with turns that broke off because of the network, until trying again no longer helps. */
@@ -91,14 +97,14 @@ export class AutoContinue {
     cancelPending(series)
     const stop = kind === 'unreachable' ? this.unreachableAgain(series) : this.brokenAgain(paneId, series)
     const reason = stop ?? failedAgain(series)
-    if (reason) {
-      deps.note(paneId, reason)
-      return false
-    }
-    const episode: Episode = { startedAt: deps.clock.now(), abandon }
+    // An outage may last all night. That trying did not help during it tells nothing about the time after it.
+    const awaitsConnection = reason !== undefined && kind === 'unreachable' && series.sentBlind === true
+    if (reason) deps.note(paneId, awaitsConnection ? NO_CONNECTION : reason)
+    if (reason && !awaitsConnection) return false
+    const episode: Episode = { startedAt: deps.clock.now(), awaitsConnection, abandon }
     series.pending = episode
     const wait = BACKOFF_MS[series.attempts - 1] ?? BACKOFF_MS.at(-1)!
-    this.plan(paneId, series, episode, wait)
+    this.plan(paneId, series, episode, awaitsConnection ? PROBE_MS : wait)
     return true
   }
 
@@ -177,10 +183,16 @@ export class AutoContinue {
 
   /** The pane counts as working meanwhile: nobody would look there, and the VPN may wait for its password. */
   private tellOfVpn(paneId: string, episode: Episode) {
-    const { note, callHuman, clock } = this.deps
+    const { note, clock } = this.deps
     if (episode.lacksVpnSince === undefined) note(paneId, NO_VPN)
     episode.lacksVpnSince ??= clock.now()
-    if (clock.now() - episode.lacksVpnSince >= VPN_BACK_MS) episode.endCall ??= callHuman(paneId, NO_VPN)
+    if (clock.now() - episode.lacksVpnSince >= VPN_BACK_MS) this.callFor(paneId, episode, NO_VPN)
+  }
+
+  private callFor(paneId: string, episode: Episode, text: string) {
+    if (episode.call?.text === text) return
+    endCall(episode)
+    episode.call = { text, end: this.deps.callHuman(paneId, text) }
   }
 
   /** After every pause something newer may have taken the episode's place. */
@@ -197,6 +209,10 @@ export class AutoContinue {
       episode.startedAt = deps.clock.now()
       return this.plan(paneId, series, episode, PROBE_MS)
     }
+    if (!online && episode.awaitsConnection) {
+      this.callFor(paneId, episode, NO_CONNECTION)
+      return this.plan(paneId, series, episode, PROBE_MS)
+    }
     endCall(episode)
     if (!online && deps.clock.now() - episode.startedAt < BLIND_AFTER_MS) {
       return this.plan(paneId, series, episode, PROBE_MS)
@@ -208,6 +224,9 @@ export class AutoContinue {
     if (goesOnAnew || !deps.alive(paneId)) return
     // Switched off since then.
     if (!deps.enabled()) return giveBack(episode.abandon, true)
+    // The connection is back: the failures of its outage are no longer held against it.
+    if (online && series.sentBlind) startAfresh(series)
+    series.sentBlind = !online
     series.sentAt = deps.clock.now()
     const sent = await deps.send(paneId, RESUME_TEXT).catch(() => false)
     // The report of our own prompt may have come before the end of its delivery.
@@ -229,8 +248,8 @@ function failedAgain(series: PaneSeries): string | undefined {
 }
 
 function endCall(episode: Episode) {
-  episode.endCall?.()
-  episode.endCall = undefined
+  episode.call?.end()
+  episode.call = undefined
 }
 
 function cancelPending(series: PaneSeries) {
@@ -245,6 +264,7 @@ function startAfresh(series: PaneSeries) {
   series.midStream = 0
   series.unreachable = []
   series.attempts = 0
+  series.sentBlind = false
 }
 
 function giveBack(abandon: Abandon | undefined, undelivered: boolean) {
