@@ -17,8 +17,8 @@ export interface AgentControlDeps {
   terminals: Terminals
   statuses: AgentStatuses
   links: Pick<PaneLinks, 'paneSession'>
-  /** The model service of the pane's program can be reached now. */
-  online(paneId: string, harness: HarnessId): Promise<boolean>
+  /** The model service of the pane's program can be reached now; `undefined` when only the program can tell. */
+  online(paneId: string, harness: HarnessId): Promise<boolean | undefined>
   goOnAnew: AutoContinueDeps['goOnAnew']
   callHuman: AutoContinueDeps['callHuman']
   router: Pick<Network, 'onRouter' | 'routerReachable' | 'lacksVpn'>
@@ -70,7 +70,7 @@ export function createAgentControl(deps: AgentControlDeps) {
     async online(paneId) {
       if (router.onRouter(paneId)) return router.routerReachable()
       const harness = retried(paneId)
-      return harness !== undefined && online(paneId, harness)
+      return harness ? online(paneId, harness) : false
     },
     lacksVpn: router.lacksVpn,
     onRouter: router.onRouter,

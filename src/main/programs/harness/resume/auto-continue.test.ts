@@ -8,7 +8,7 @@ const BROKEN = 'Connection closed mid-response. The response above may be incomp
 const USUAL = {
   enabled: true,
   alive: true,
-  online: true,
+  online: true as boolean | undefined,
   lacksVpn: false,
   takesPrompt: true,
   onRouter: false,
@@ -105,6 +105,11 @@ test('offline it asks every three seconds, and after two minutes types all the s
   expect(sent[1]).toBe(12_000 + 1500 + 40 * 3000)
 })
 
+test('where only the program can tell whether its service is there, it tries without a delay', async () => {
+  pane.online = undefined
+  expect(await failAndContinue(UNREACHABLE)).toBe(1500)
+})
+
 test.each([
   { way: 'open', online: true, typedAt: [] },
   { way: 'closed', online: false, typedAt: [121_500] },
@@ -132,8 +137,8 @@ test.each([true, false])('nothing goes past a demanded VPN that is away (seems o
 })
 
 /** The connection goes, and every continue that is tried without it fails until no more are. */
-async function loseConnection() {
-  pane.online = false
+async function loseConnection(online?: boolean) {
+  pane.online = online
   for (let turn = 0; turn < 11; turn++) {
     expect(service.failure('p', UNREACHABLE)).toBe(true)
     await wait(600_100)
@@ -141,8 +146,11 @@ async function loseConnection() {
   expect([sent.length, calls]).toEqual([10, [expect.stringContaining('продолжит сам')]])
 }
 
-test('after an outage of a whole night the agent goes on at once, and is given as many tries as before', async () => {
-  await loseConnection()
+test.each([
+  { name: 'the agent', online: false },
+  { name: 'an agent of whose service nobody can tell', online: undefined },
+])('after an outage of a whole night $name goes on at once, and is given as many tries as before', async (seen) => {
+  await loseConnection(seen.online)
   await wait(8 * 3_600_000)
   expect([sent.length, calls.length, notes]).toEqual([10, 1, calls])
 
@@ -162,7 +170,7 @@ test.each([
       await wait(130_000)
     },
   },
-  { missing: 'connection', lose: loseConnection },
+  { missing: 'connection', lose: () => loseConnection(false) },
 ])('who goes on himself is no longer called to his missing $missing, nor continued', async ({ lose }) => {
   await lose()
   expect(calls).toHaveLength(1)

@@ -30,8 +30,8 @@ export interface AutoContinueDeps {
   enabled(): boolean
   /** The pane's process runs, and its program is one whose failed turns are continued. */
   alive(paneId: string): boolean
-  /** The pane's model service can be reached. */
-  online(paneId: string): Promise<boolean>
+  /** The pane's model service can be reached. `undefined`: nothing answers, but only the program itself can tell. */
+  online(paneId: string): Promise<boolean | undefined>
   /** The user demands a VPN, and there is none: a turn would go past it. */
   lacksVpn(): boolean
   /** The pane works through the model router. */
@@ -214,11 +214,11 @@ export class AutoContinue {
       return this.plan(paneId, series, episode, PROBE_MS)
     }
     endCall(episode)
-    if (!online && deps.clock.now() - episode.startedAt < BLIND_AFTER_MS) {
+    if (online === false && deps.clock.now() - episode.startedAt < BLIND_AFTER_MS) {
       return this.plan(paneId, series, episode, PROBE_MS)
     }
     // The service was reached by the way that is chosen now. A program of before would try the old one again.
-    const goesOnAnew = online && (await deps.goOnAnew(paneId).catch(() => false))
+    const goesOnAnew = online !== false && (await deps.goOnAnew(paneId).catch(() => false))
     if (!current()) return
     series.pending = undefined
     if (goesOnAnew || !deps.alive(paneId)) return

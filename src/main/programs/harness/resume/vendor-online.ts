@@ -7,24 +7,33 @@ const TIMEOUT_MS = 5000
 export interface VendorOnlineDeps {
   /** The system has a network at all. */
   networkUp(): boolean
-  network: Pick<Network, 'accountOfPane' | 'getAccount' | 'fetchForProvider'>
+  network: Pick<Network, 'accountOfPane' | 'getAccount' | 'fetchForProvider' | 'fetchForService'>
   /** Any HTTP response from these addresses shows that the program's model service can be reached. */
   endpoints: Readonly<Record<AccountProvider, string>>
 }
 
-/** Whether the model service of a pane's agent program can be reached now, on the route of the account that it uses. */
+/**
+ * Whether the model service of a pane's agent program can be reached now, on the route of the account that it uses.
+ * `undefined`: only the program itself can tell.
+ */
 export function createVendorOnline({ networkUp, network, endpoints }: VendorOnlineDeps) {
-  return async (paneId: string, harness: HarnessId): Promise<boolean> => {
-    if (!networkUp()) return false
-    // OpenCode may use any service: only the program itself can tell.
-    if (!programCan(harness, 'accounts')) return true
-    const account = network.getAccount(network.accountOfPane(paneId) ?? '')
-    // A program that the user has started by hand in the pane of another one uses its own sign-in.
-    const accountId = account?.provider === harness ? account.id : builtinAccountId(harness)
-    const init = { method: 'HEAD', signal: AbortSignal.timeout(TIMEOUT_MS) }
-    return network.fetchForProvider(harness, endpoints[harness], init, accountId).then(
+  const answers = (request: Promise<Response | null>): Promise<boolean> =>
+    request.then(
       (response) => response !== null,
       () => false,
     )
+
+  return async (paneId: string, harness: HarnessId): Promise<boolean | undefined> => {
+    if (!networkUp()) return false
+    const init = { method: 'HEAD', signal: AbortSignal.timeout(TIMEOUT_MS) }
+    if (!programCan(harness, 'accounts')) {
+      // OpenCode may use any service, one on this machine too. Where no other answers either, it may be the connection.
+      const others = Object.values(endpoints).map((url) => answers(network.fetchForService(url, init)))
+      return (await Promise.all(others)).includes(true) || undefined
+    }
+    const account = network.getAccount(network.accountOfPane(paneId) ?? '')
+    // A program that the user has started by hand in the pane of another one uses its own sign-in.
+    const accountId = account?.provider === harness ? account.id : builtinAccountId(harness)
+    return answers(network.fetchForProvider(harness, endpoints[harness], init, accountId))
   }
 }
