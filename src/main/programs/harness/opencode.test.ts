@@ -346,6 +346,21 @@ it.each([true, false])(
   },
 )
 
+it.each([
+  ['APIError', { message: 'Cannot connect to API: ECONNREFUSED', isRetryable: true }, { net: 'unreachable' }],
+  ['UnknownError', { message: 'getaddrinfo ENOTFOUND api.test' }, { net: 'unreachable' }],
+  ['APIError', { message: 'Service Unavailable', statusCode: 503, isRetryable: true }, { net: 'mid-stream' }],
+  ['APIError', { message: 'Bad Request', statusCode: 400, isRetryable: false }, { error: 'OpenCode: Bad Request' }],
+  ['UnknownError', { message: 'Model not found' }, { error: 'OpenCode: Model not found' }],
+])('a turn of 1.x is tried again when the connection or the service failed: %s %j', async (name, data, verdict) => {
+  const { tell, lastPost } = await startPlugin()
+  const sessionID = 'ses_1'
+  await tell('session.status', { sessionID, status: { type: 'busy' } })
+  await tell('session.error', { sessionID, error: { name, data } })
+  await tell('session.status', { sessionID, status: { type: 'idle' } })
+  expect(opencodeVerdict(lastPost())).toMatchObject({ kind: 'failed', ...verdict })
+})
+
 it('tells the answer of a turn of 1.x before that to a prompt which has waited behind it', async () => {
   const { tell, lastPost } = await startPlugin()
   const sessionID = 'ses_1'

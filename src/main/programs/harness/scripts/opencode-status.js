@@ -201,6 +201,17 @@ const OLD_STATUS_CODES = {
   403: 'provider.auth',
   429: 'provider.rate-limit',
 }
+/** So the system says that a name was not found or a connection not made; 1.x knows no word of its own for some of them. */
+const NO_CONNECTION = /\b(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH)\b/
+
+/** What 2.x calls an error of 1.x, which gives up after a minute without a connection. */
+function errorType({ name, data = {} }) {
+  const { statusCode, isRetryable, message } = data
+  const known = OLD_ERRORS[name] ?? OLD_STATUS_CODES[statusCode]
+  if (known) return known
+  if (statusCode) return isRetryable && statusCode >= 500 ? 'provider.internal' : ''
+  return isRetryable || NO_CONNECTION.test(message) ? 'provider.transport' : ''
+}
 
 /** Tells the events of 1.x as 2.x would. A turn there is the time between "busy" and "idle". */
 function createTranslation() {
@@ -220,11 +231,11 @@ function createTranslation() {
   }
   function ended(sessionID) {
     if (!running.delete(sessionID)) return undefined
-    const { name, data } = errors.get(sessionID) ?? {}
+    const error = errors.get(sessionID)
     errors.delete(sessionID)
-    if (!name) return { type: 'session.execution.succeeded', data: { sessionID } }
-    const type = OLD_ERRORS[name] ?? OLD_STATUS_CODES[data?.statusCode] ?? ''
-    return { type: 'session.execution.failed', data: { sessionID, error: { type, message: data?.message } } }
+    if (!error?.name) return { type: 'session.execution.succeeded', data: { sessionID } }
+    const { message } = error.data ?? {}
+    return { type: 'session.execution.failed', data: { sessionID, error: { type: errorType(error), message } } }
   }
   function started(sessionID) {
     if (running.has(sessionID)) return undefined
