@@ -23,6 +23,9 @@ const ERROR_LENGTH = 1500
 /** Of an error that is longer: a hook tells at its end why it has failed. */
 const ERROR_START = 300
 const WANTS_TERMINAL = /\/dev\/tty/
+/** Git says so before it changes anything. */
+const WOULD_OVERWRITE = /^error: .* would be (?:overwritten|removed) by (?:revert|merge)/m
+const UNSAVED = 'Сначала сохраните изменения рабочей копии'
 
 interface Running {
   repo: string
@@ -150,7 +153,7 @@ async function requireNothingLost(repo: string, id: string) {
 async function revert({ repo, action: { commit: id }, done }: Running) {
   if (typeof id !== 'string' || !/^[0-9a-f]{40,64}$/.test(id)) throw new Error('Нужен полный идентификатор коммита')
   if (await runGit(repo, ['status', '--porcelain', '--untracked-files=normal'])) {
-    throw new Error('Сначала сохраните изменения рабочей копии')
+    throw new Error(UNSAVED)
   }
   const [, ...parents] = (await gitLine(repo, ['rev-list', '--parents', '-n', '1', id])).split(' ')
   if (parents.length > 1) throw new Error('Для merge-коммита требуется выбор основного родителя')
@@ -161,6 +164,8 @@ async function revert({ repo, action: { commit: id }, done }: Running) {
   } catch (error) {
     // Nothing has begun, and what is in the index by now is the work of the git that held the lock.
     if (isGitLocked(error)) throw error
+    // An agent may have written or staged something since the look above.
+    if (error instanceof GitError && WOULD_OVERWRITE.test(error.stderr)) throw new Error(UNSAVED)
     const files = await conflictedFiles(repo).catch(() => [])
     // Nothing was changed before, so nothing but the half-done revert is lost. `--abort` would also rewind a paused cherry-pick.
     await runGit(repo, [...SAFE_WRITE, 'reset', '--merge']).catch(() => {})

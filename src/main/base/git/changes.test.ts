@@ -1,10 +1,11 @@
 import { appendFileSync, mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
 import { parseUnifiedDiff } from '#shared/project/diff'
 import { gitAction } from './actions.ts'
 import { gitDiff } from './diff.ts'
+import { runHere, startGitBy } from './process.ts'
 import { topLevelOf } from './repository.ts'
 import { gitRevision } from './revisions.ts'
 import { runGit } from './runner.ts'
@@ -339,6 +340,25 @@ describe('actions', () => {
     rmSync(repo.path('.env'))
     expect(await revert()).toMatchObject({ ok: true })
     expect(repo.read('.env')).toBe('старое')
+  })
+
+  test.each([
+    ['stages', true],
+    ['writes', false],
+  ])('a revert that is refused leaves alone what an agent %s right before it', async (_, isStaged) => {
+    const repo = withIdentity(testRepo(A))
+    repo.commit({ 'a.txt': 'новое' })
+    startGitBy((root, args, ...rest) => {
+      if (args.includes('revert')) {
+        repo.write({ 'a.txt': 'от агента' })
+        if (isStaged) repo.git('add', 'a.txt')
+      }
+      return runHere(root, args, ...rest)
+    })
+    onTestFinished(() => startGitBy(runHere))
+    const { error } = await act(repo, { kind: 'revert', commit: repo.head() })
+    expect(repo.git('status', '--porcelain')).toBe(isStaged ? 'M  a.txt' : ' M a.txt')
+    expect([repo.read('a.txt'), error]).toEqual(['от агента', 'Сначала сохраните изменения рабочей копии'])
   })
 
   test('of a long refusal the end is told too, where a hook says what is wrong', async () => {
