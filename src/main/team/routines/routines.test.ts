@@ -154,6 +154,18 @@ test.each([
   scheduler.stop()
 })
 
+test('a run by hand does not take the place of the one that comes later that day in another time zone', async () => {
+  const { scheduler, store, save } = startLife()
+  const { id } = await save(daily('09:00'))
+  vi.setSystemTime(at('2026-01-01T07:00'))
+  await scheduler.start()
+  await scheduler.runNow(id)
+  vi.stubEnv('TZ', 'Europe/London')
+  await scheduler.poke()
+  expect(new Date(store.get(id)!.nextRunAt!)).toEqual(new Date('2026-01-01T09:00Z'))
+  scheduler.stop()
+})
+
 test('a clock that was far ahead has put off no run; a small correction repeats none', async () => {
   const { scheduler, store, save, run } = startLife()
   const ids = [await save(daily('09:00')), await save({ kind: 'interval', everyMin: 60 })].map(({ id }) => id)

@@ -55,8 +55,9 @@ function dueTime(routine: Routine, now: number): number | undefined {
   if (!nextRunAt || nextRunAt <= now || schedule.kind === 'interval') return nextRunAt
   if (nextRun(schedule, nextRunAt - 1) === nextRunAt) return nextRunAt
   const due = nextRun(schedule, Math.min(lastSeen(routine), now))
-  // Who has flown west has had the run of that day by the clock at home.
-  const hasRun = due !== undefined && schedule.kind !== 'cron' && isSameDay(due, lastRunAt)
+  // Who has flown west has had the run of that day by the clock at home. If it is still to come, the last one was by hand.
+  const hasRun =
+    due !== undefined && schedule.kind !== 'cron' && isSameDay(due, lastRunAt) && !isSameDay(due, nextRunAt)
   return hasRun ? nextRun(schedule, due) : due
 }
 
