@@ -36,15 +36,22 @@ function start() {
 }
 const left = (draft: string) => ({ typed: { draft, submitted: [], forAgent: true }, at: 0 })
 
-test('a text that was begun in an agent is kept when the application quits, and not when its programs go on', async () => {
+test('a text that was begun in an agent is kept when the application quits', async () => {
   const { kept, programs, first, save } = start()
-  await save()
-  expect([...kept]).toEqual([])
-
   first()
   programs.clear()
   await save()
   expect([...kept]).toEqual([['begun:p', left('почини')]])
+})
+
+test('it is kept when the application ends without a quit because no window can be shown, also during an update', async () => {
+  const { kept, panes, keepForUpdate, lapse, save } = start()
+  await keepForUpdate()
+  await save()
+  lapse()
+  expect([...kept]).toEqual([['begun:p', left('почини')]])
+  panes.emit('adopted', 'p')
+  expect([...kept]).toEqual([])
 })
 
 test('it is kept for an update, unless the program outlives that', async () => {

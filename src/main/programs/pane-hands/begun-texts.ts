@@ -16,7 +16,7 @@ type Texts = Awaited<ReturnType<Harness['leftTexts']>>
 
 /** What agents have not taken up of the user's words is for their next programs, after a quit or an update. */
 export function createBegunTexts({ harness, terminals, stored, clock = systemClock }: BegunTextsDeps) {
-  let atQuit: Promise<Texts> = Promise.resolve([])
+  let atQuit: Promise<Texts> | undefined
   let keptPanes = new Set<string>()
   let lapse: ReturnType<Clock['after']> | undefined
 
@@ -34,6 +34,11 @@ export function createBegunTexts({ harness, terminals, stored, clock = systemClo
     await Promise.all([...gone.map((paneId) => put(paneId)), ...texts.map(([paneId, text]) => put(paneId, text))])
   }
 
+  function collect(): Promise<Texts> {
+    lapse?.cancel()
+    return harness.leftTexts()
+  }
+
   // Its input line still has the text.
   terminals.on('adopted', (paneId) => void put(paneId).catch((error) => console.warn('[begun-texts]', error)))
 
@@ -43,12 +48,12 @@ export function createBegunTexts({ harness, terminals, stored, clock = systemClo
         {
           name: 'begun-texts',
           run() {
-            lapse?.cancel()
-            atQuit = harness.leftTexts()
+            atQuit = collect()
           },
         },
       ],
-      saves: [{ name: 'begun-texts', run: async () => keep(await atQuit) }],
+      // When no window can be shown any more, nothing comes first. The programs may go on, and then end with the computer.
+      saves: [{ name: 'begun-texts', run: async () => keep(await (atQuit ?? collect())) }],
     },
   } satisfies Subsystem
 
@@ -56,9 +61,9 @@ export function createBegunTexts({ harness, terminals, stored, clock = systemClo
     ...subsystem,
     /** An update is about to end the programs. If it doesn't, the texts are still in their input lines. */
     async keepForUpdate() {
-      lapse?.cancel()
+      const texts = collect()
       lapse = clock.after(FREEZE_MS, () => void keep([]).catch((error) => console.warn('[begun-texts]', error)))
-      await keep(await harness.leftTexts())
+      await keep(await texts)
     },
   }
 }
