@@ -5,6 +5,9 @@ import type { AgentStatus } from '#shared/programs/harness'
 
 type Processes = Pick<ReadonlySet<number>, 'has'>
 
+/** Systems give the number of an ended process to another one, which hardly has the same parent. */
+export type WasThere = (pid: number, ppid?: number) => boolean
+
 /** What decides whether a pane may sleep. */
 export interface PaneFacts {
   paneId: string
@@ -26,8 +29,8 @@ export interface PaneFacts {
   resumable: boolean
   /** hooks report from it, so that a missing status means that no turn has begun */
   hooked: boolean
-  /** the processes that were there before its agent got its first prompt */
-  before?: Processes
+  /** Whether a process was there before the pane's agent got its first prompt. */
+  before?: WasThere
 }
 
 type ProgramFacts = Pick<PaneFacts, 'paneId' | 'sessionId' | 'before'> & { agent?: string; elsewhere?: Processes }
@@ -87,7 +90,7 @@ const isAlike = ({ cmd }: ProcessRow, agent: string): boolean => UNNAMED[agent]?
  */
 export function childFree(
   table: readonly ProcessRow[],
-  { paneId, agent = '', sessionId = '', before = NONE, elsewhere = NONE }: ProgramFacts,
+  { paneId, agent = '', sessionId = '', before = () => false, elsewhere = NONE }: ProgramFacts,
 ): boolean {
   const names = [paneId, sessionId].filter(Boolean).map((name) => name.toLowerCase())
   const isOwn = (row: ProcessRow) =>
@@ -95,7 +98,7 @@ export function childFree(
   const ownRows = table.filter(isOwn)
   const own = new Set(ownRows.map(({ pid }) => pid))
   const isJob = ({ pid, ppid, cmd }: ProcessRow) =>
-    own.has(ppid) && !own.has(pid) && !before.has(pid) && !CONSOLE_HOST.test(cmd)
+    own.has(ppid) && !own.has(pid) && !before(pid, ppid) && !CONSOLE_HOST.test(cmd)
   return own.size > 0 && !ownRows.some(({ cmd }) => LISTENS.test(cmd)) && !table.some(isJob)
 }
 

@@ -15,6 +15,7 @@ import {
   testSettings,
   until,
 } from '#main/programs/terminals/testing'
+import { platform } from '#shared/platform'
 import type { AgentStatus } from '#shared/programs/harness'
 import { childFree, type PaneFacts, PaneSleeper } from './pane-sleeper.ts'
 import { createSleep, type Sleep } from './subsystem.ts'
@@ -227,6 +228,18 @@ test('an agent whose answer the user scrolls stays awake', async () => {
 test('an agent with a job in the background stays awake', async () => {
   start(`sh -c 'echo job; sleep 100' &`)
   await shows('job')
+  expect(await idle()).toEqual([])
+  expect(alive()).toBe(true)
+})
+
+test('an agent stays awake with a job that has got the number of a process from before its first prompt', async () => {
+  start(`sh -c 'echo job; sleep 100' &`)
+  await shows('job')
+  const table = (await platform.processTable()) ?? []
+  const earlier = table.map((row) => ({ ...row, ppid: 1 }))
+  const look = vi.spyOn(platform, 'processTable').mockResolvedValueOnce(earlier)
+  onTestFinished(() => look.mockRestore())
+  report({ paneId: PANE, status: 'working' })
   expect(await idle()).toEqual([])
   expect(alive()).toBe(true)
 })
@@ -528,11 +541,11 @@ test.each([
   { name: 'a server', rows: ['claude --mcp p1.json', 'node server.js'], free: false },
   { name: 'a connection to the phone', rows: ['claude --remote-control --mcp p1.json'], free: false },
   { name: 'a messenger', rows: ['claude --channels plugin:chat --mcp p1.json'], free: false },
-  { name: 'a tool server of the user', rows: ['claude --mcp p1.json', 'npm exec files'], before: [3], free: true },
+  { name: 'a tool server of the user', rows: ['claude --mcp p1.json', 'npm exec files'], before: 3, free: true },
   { name: 'nothing, for a new Codex', agent: 'codex', rows: ['node /usr/bin/codex -c x', '/opt/codex'], free: true },
   { name: 'nothing, for a new OpenCode', agent: 'opencode', rows: ['/bin/opencode', 'opencode serve'], free: true },
   { name: 'a server of a new Codex', agent: 'codex', rows: ['/usr/bin/codex', 'node /codex/server.js'], free: false },
 ])('what else the agent runs: $name', ({ rows, before, free, agent }) => {
   const table = rows.map((cmd, index) => ({ pid: index + 2, ppid: index + 1, cmd }))
-  expect(childFree(table, { paneId: 'p1', agent, sessionId: 's1', before: new Set(before) })).toBe(free)
+  expect(childFree(table, { paneId: 'p1', agent, sessionId: 's1', before: (pid) => before === pid })).toBe(free)
 })

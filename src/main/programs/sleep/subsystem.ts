@@ -13,7 +13,7 @@ import { withDeadline } from '#shared/base'
 import { platform, readJsonSync, writeJsonAtomicSync } from '#shared/platform'
 import { harnessOf } from '#shared/programs/harness'
 import { isMultiplexer } from '#shared/programs/terminals'
-import { PaneSleeper, RENEWAL_REST_MS } from './pane-sleeper.ts'
+import { PaneSleeper, RENEWAL_REST_MS, type WasThere } from './pane-sleeper.ts'
 
 const MINUTE = 60_000
 /** How often idle panes are looked at. */
@@ -22,8 +22,6 @@ const POLL_MS = 100
 const RELEASE_POLLS = 30
 /** A look at the processes takes milliseconds, on a busy machine seconds. */
 const LOOK_MS = 5000
-
-const ALL = { has: () => true }
 
 const STAYS_BEHIND = {
   title: 'Нужен перезапуск панели',
@@ -70,7 +68,7 @@ export function createSleep(deps: SleepDeps) {
   /** by pane: where Claude Code says that it keeps the conversation; it may be set to keep none */
   const transcripts = new Map<string, string>()
   /** by pane: the processes at its agent's first prompt; nothing until then, and for a program of an earlier run */
-  const before = new Map<string, ReadonlySet<number> | undefined>()
+  const before = new Map<string, WasThere | undefined>()
 
   /** Panes with it; by their kind they run just some command. */
   const openCode = new Set<string>()
@@ -91,19 +89,21 @@ export function createSleep(deps: SleepDeps) {
   async function noteFirstPrompt(paneId: string) {
     if (!before.has(paneId) || before.get(paneId)) return
     const table = await platform.processTable()
-    if (table && before.has(paneId)) before.set(paneId, new Set(table.map(({ pid }) => pid)))
+    if (!table || !before.has(paneId)) return
+    const parents = new Map(table.map(({ pid, ppid }) => [pid, ppid]))
+    before.set(paneId, (pid, ppid = parents.get(pid)) => parents.has(pid) && parents.get(pid) === ppid)
   }
 
   /** The processes that are no jobs of the agent's. Before anybody has used it there are only the user's tool servers. */
-  function toolServers(paneId: string) {
+  function toolServers(paneId: string): WasThere | undefined {
     const isUnused = hooked.has(paneId) && before.has(paneId) && !sleeper.isUsed(paneId)
-    return before.get(paneId) ?? (isUnused ? ALL : undefined)
+    return before.get(paneId) ?? (isUnused ? () => true : undefined)
   }
 
   /** The names of what would end with the pane, though the agent or the user has sent it into the background. */
   async function jobsOf(paneId: string): Promise<string[]> {
     const jobs = (await platform.backgroundJobs?.(marksOf(paneId))) ?? []
-    return jobs.filter(({ pid }) => !toolServers(paneId)?.has(pid)).map(({ name }) => name)
+    return jobs.filter(({ pid }) => !toolServers(paneId)?.(pid)).map(({ name }) => name)
   }
 
   async function jobIn(paneId: string): Promise<string> {
