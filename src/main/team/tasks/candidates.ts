@@ -93,11 +93,12 @@ export class MendableError extends Error {
 function requireSaved(unsaved: readonly string[]) {
   if (unsaved.length === 0) return
   const files = named(unsaved)
+  // Not every agent that has committed nothing has forgotten it.
+  const instruction = `В твоей копии остались незакоммиченные изменения: ${files}.
+Если работа закончена, закоммить то, что относится к задаче, а лишнее удали. Если ты ждёшь ответа пользователя, ничего не коммить и не решай за него, а повтори свой вопрос целиком.`
   throw new MendableError(
     `В копии задачи остались незакоммиченные изменения. Сохраните результат в её ветке и повторите проверку. Файлы: ${files}.`,
-    {
-      instruction: `В твоей копии остались незакоммиченные изменения: ${files}.\nЗакоммить то, что относится к задаче, а лишнее удали.`,
-    },
+    { instruction, unsaved: true },
     'Агент закоммитит оставшиеся изменения',
   )
 }

@@ -239,6 +239,27 @@ test.each<[string, (copy: TestFolder) => void]>([
   expect(project.committed()).toContain('db.txt')
 })
 
+test('an agent that asks something in the midst of its work is answered by the user, and by nobody else', async () => {
+  const project = taskProject()
+  const { service, until, reaches, prompts } = taskService(project, (copy, prompt) => {
+    if (prompt.includes('Stripe')) copy.commit({ 'pay.txt': 'Stripe' })
+    else if (!prompt.includes('повтори свой вопрос') && prompt.includes('акоммить')) copy.commit({ 'pay.txt': '' })
+    else copy.write({ 'pay.txt': '' })
+    return { text: 'ЮKassa или Stripe?' }
+  })
+  const { id } = await service.create(taskInput(project.root, { quality: quality('true') }))
+  await service.start(id)
+  const task = await until(id, (each) => !goesOnByItself(each) && ['paused', 'done'].includes(each.status))
+  expect(task).toMatchObject({ status: 'paused', result: 'ЮKassa или Stripe?' })
+  expect(messages(task).at(-1)).toMatch(/ждёт вашего ответа.*незакоммиченные изменения.*pay\.txt/)
+  expect(prompts).toHaveLength(2)
+
+  await service.say(id, 'Stripe')
+  await reaches(id, 'done')
+  expect(prompts.at(-1)).not.toContain('повтори свой вопрос')
+  expect(project.read('pay.txt')).toBe('Stripe')
+})
+
 test('a task waits for its turn while another process checks the project, and can be stopped meanwhile', async () => {
   const project = taskProject()
   const { service, reaches, until } = taskService(project, writesHello)

@@ -55,6 +55,7 @@ const freshCopy = (setup: readonly string[], leftOut: readonly string[], { owner
   `${HOW_TO_MEND_CHECKS[ownerTeamId ? 'team' : 'task']}. ` +
   'Тесты ради проверки не удаляй и не отключай: если им не хватает времени, напиши об этом.'
 
+const MAY_ASK = 'Возможно, агент ждёт вашего ответа: прочитайте, что он написал, и ответьте ему.'
 const PASSED = 'Все проверки точного кандидата прошли'
 
 const UNCHECKED: TaskPatch = { candidate: undefined, checks: [], candidateSetup: [] }
@@ -295,6 +296,11 @@ export class TaskValidation {
     const order = said ? { ...fault, instruction: `${fault.instruction}\n\n${said}`, said, messageId } : fault
     // Several tasks in the same places meet one conflict after the other, and none of them is the agent's fault.
     const isNews = order.onto !== undefined && order.onto !== before?.onto
+    const wasTold = before?.unsaved && before.heard && !before.said
+    if (order.unsaved && wasTold) {
+      // It has been told to repeat its question rather than commit what depends on that.
+      return run.finish('paused', `${MAY_ASK} ${message}`, { error, order: { ...order, heard: true } })
+    }
     if (quality.maxFixAttempts === 0 || (!isNews && fixAttempts >= quality.maxFixAttempts)) {
       return run.finish('paused', message, { error, order })
     }

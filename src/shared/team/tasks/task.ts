@@ -89,6 +89,8 @@ export interface TurnOrder {
   merges?: string
   /** the commit of that branch with which the task was in conflict */
   onto?: string
+  /** It is about changes that are in no commit. */
+  unsaved?: true
   /** The agent has got it, though the turn may have been cut off since. */
   heard?: true
 }

@@ -51,6 +51,10 @@ const isUnheard = ({ order }: TaskRecord) => order !== undefined && !order.heard
 const needsCheck = (task: TaskRecord) =>
   has(task, 'paused') && task.checks !== undefined && !failedCheck(task) && !isUnheard(task)
 
+/** Its agent has changed nothing, or has committed nothing although it was told to: it may have asked something. */
+export const mayAsk = (task: TaskRecord): boolean =>
+  has(task, 'ready') ? task.candidate?.isEmpty === true : needsCheck(task) && task.order?.unsaved === true
+
 /** An analysis ends with its answer, which may be a question. */
 const isAnswered = (task: TaskRecord) => has(task, 'done') && taskIsReadOnly(task.mode) && Boolean(task.chatId)
 
@@ -108,7 +112,7 @@ const CARD_ACTIONS: readonly CardAction[] = [
   {
     label: () => 'Написать агенту…',
     shown: (task, resumable) => (continues(task, resumable) && !has(task, 'queued')) || isAnswered(task),
-    isNext: (task) => has(task, 'ready') && task.candidate?.isEmpty === true,
+    isNext: mayAsk,
     panel: 'message',
   },
   {

@@ -7,7 +7,7 @@ import { ModeChange } from '../form/mode-change.tsx'
 import { STATUS_LABELS, usageText } from '../texts.ts'
 import { AgentQuestion } from './agent-question.tsx'
 import { useBoard } from './board-store.ts'
-import { act, actionsOf, adviceFor, asksIn, previewRuns } from './card-actions.ts'
+import { act, actionsOf, adviceFor, asksIn, mayAsk, previewRuns } from './card-actions.ts'
 import { ArchiveConfirmation, Message, SetupConfirmation } from './card-panels.tsx'
 import { Removal } from './removal.tsx'
 import { Result, TaskHistory } from './task-history.tsx'
@@ -63,7 +63,7 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
       {doubt && !last?.startsWith(doubt) && <p>{doubt}</p>}
       {advice && <p>{advice}</p>}
       {result && (
-        <Fold summary="Результат" unfolded={status === 'ready' && candidate?.isEmpty === true}>
+        <Fold summary="Результат" unfolded={mayAsk(task)}>
           <Result task={task} />
         </Fold>
       )}
