@@ -186,7 +186,7 @@ export async function serveChat(session, log) {
     log.note('finished', { answer })
   }
 
-  /** Each answers the text of its refusal, if it refuses. */
+  /** Each answers the code of its refusal, if it refuses. */
   const controls = {
     initialize({ hooks }) {
       hasStopHook = Boolean(hooks?.Stop)
@@ -196,7 +196,10 @@ export async function serveChat(session, log) {
       model = request.model
     },
     set_permission_mode({ mode }) {
-      if (mode === 'bypassPermissions' && session.permissionMode !== mode) return 'bypass_not_launched'
+      if (mode === 'bypassPermissions') {
+        if (process.env.AGENT_BYPASS_DISABLED) return 'bypass_disabled'
+        if (session.permissionMode !== mode) return 'bypass_not_launched'
+      }
       changeMode(mode)
     },
   }
@@ -221,11 +224,9 @@ export async function serveChat(session, log) {
   await readLines(log, ({ type, message, request_id, request, response }) => {
     if (type === 'control_response') return questions.answer(response.request_id, response.response)
     if (type === 'control_request') {
-      const error = controls[request.subtype](request)
-      return writeLine({
-        type: 'control_response',
-        response: { subtype: error ? 'error' : 'success', request_id, error },
-      })
+      const error_code = controls[request.subtype](request)
+      const outcome = error_code ? { subtype: 'error', error: 'Cannot do this', error_code } : { subtype: 'success' }
+      return writeLine({ type: 'control_response', response: { ...outcome, request_id } })
     }
     turns = turns.then(() => {
       session.hear(message.content)

@@ -270,6 +270,15 @@ test('Claude Code leaves the plan mode once its plan is approved, and can be tak
   expect([modes, chat.view().permissionMode]).toEqual([['default'], 'plan'])
 })
 
+test('Claude Code does what it may do by now, also in a turn that began with fewer rights', async () => {
+  const chat = open('claude')
+  const { requestId } = await chat.card('уточни Делать?; спроси touch made')
+  await chat.engine.setOptions({ permissionMode: 'bypassPermissions' })
+  chat.engine.respond(requestId, { behavior: 'allow', answers: { 'Делать?': ['Да'] } })
+  expect(await chat.ended()).toMatchObject({ status: 'ok' })
+  expect([existsSync(inProject('made')), chat.all('permission.request').length]).toEqual([true, 1])
+})
+
 test('Claude Code works in a read-only chat, too, when only the settings of the user sign it in', async () => {
   const { ANTHROPIC_API_KEY, ANTHROPIC_BASE_URL, ...env } = process.env as Record<string, string>
   const settings = { apiKeyHelper: 'echo KEY', env: { ANTHROPIC_BASE_URL }, model: 'claude-by-settings' }

@@ -545,7 +545,8 @@ export async function startModelService() {
     const searches = dialect === claude && calls.length > 0 && bodies.at(-1)?.includes('"name":"ToolSearch"')
     const call = (searches ? [searchFor(calls), ...calls] : calls)[answered]
     const announced = answered === 0 ? asked(prompt, 'объяви') : undefined
-    const step = (call && { call }) || page || (answered === 0 && action) || { say }
+    const isTime = answered === (asked(prompt, 'уточни') ? 1 : 0)
+    const step = (call && { call }) || page || (isTime && action) || { say }
     await dialect.write(response, { ...step, announced }, request.model, body)
   }
 

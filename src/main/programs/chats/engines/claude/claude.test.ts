@@ -8,6 +8,8 @@ import { exitError } from './process.ts'
 const standIns = withStandIns()
 const STREAMS =
   '-p --output-format stream-json --input-format stream-json --verbose --include-partial-messages --replay-user-messages --permission-prompt-tool stdio'
+/** A command about which the user's own settings have Claude Code ask. */
+const BY_RULE = '{"tool_name":"Bash","input":{"command":"git push"},"decision_reason_type":"rule"}'
 const lastAnswer = () =>
   standIns
     .sent('claude')
@@ -110,6 +112,32 @@ test('an approved plan ends the plan mode, into which the user can go back', asy
   for (const permissionMode of ['acceptEdits', 'plan']) void chat.engine.setOptions({ permissionMode })
   await chat.turn('дальше')
   expect([modes, chat.view().permissionMode]).toEqual([['default'], 'plan'])
+})
+
+test('an agent that may do everything once its plan is approved asks only what it would ask then too', async () => {
+  let widened: Promise<void> | undefined
+  const onModeChange = () => {
+    widened = chat.engine.setOptions({ permissionMode: 'bypassPermissions' })
+  }
+  const chat = standIns.open('claude', { permissionMode: 'plan', onModeChange })
+  const plan = await chat.card(`план Тесты; уточни Делать?; спроси ls; запроси can_use_tool ${BY_RULE}`)
+  chat.engine.respond(plan.requestId, { behavior: 'allow' })
+  const question = await until(() => chat.all('permission.request')[1])
+  await widened
+  chat.engine.respond(question.requestId, { behavior: 'allow', answers: { 'Делать?': 'Да' } })
+  const last = await until(() => chat.all('permission.request')[2])
+  expect([question.kind, last.detail, chat.view().statusDetail]).toEqual(['question', 'git push', undefined])
+  chat.engine.respond(last.requestId, { behavior: 'allow' })
+  expect(await chat.ended()).toMatchObject({ status: 'ok' })
+})
+
+test('whoever gives rights that Claude Code does not take during the turn hears that it goes on asking', async () => {
+  const chat = standIns.open('claude', { env: { AGENT_BYPASS_DISABLED: '1' } })
+  const first = await chat.card('спроси ls; спроси rm a')
+  await chat.engine.setOptions({ permissionMode: 'bypassPermissions' })
+  expect(chat.view()).toMatchObject({ status: 'needs_you', statusDetail: expect.stringContaining('с прежними') })
+  chat.engine.respond(first.requestId, { behavior: 'allow' })
+  expect(await until(() => chat.all('permission.request')[1])).toMatchObject({ detail: 'rm a' })
 })
 
 test.each([

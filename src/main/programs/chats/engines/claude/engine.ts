@@ -28,6 +28,9 @@ import { type ClaudeProcess, exitError, startClaude } from './process.ts'
 import { storedSession } from './stored-session.ts'
 
 const NOT_DELIVERED = 'не удалось передать ход процессу claude'
+/** Stands below the input until the user's next step. */
+const OLD_RIGHTS =
+  'Claude Code не принял новые права. Ход, который уже идёт, заканчивается с прежними, если его не остановить.'
 const LATER = 'у агента идёт работа в фоне: новые настройки получит его следующий процесс'
 /** What a turn does. Between turns, results of tools and an empty result may also be left over from the last process. */
 const TURN_WORK: unknown[] = ['assistant', 'stream_event']
@@ -37,9 +40,13 @@ const REQUESTS: unknown[] = ['can_use_tool', ELICITATION]
 /** Only the second comes between turns when the command that it is about has ended during the last one. */
 const OWN_TURN_SIGNS: unknown[] = ['task_notification', 'init']
 
+/** Why the program asks only with fewer rights. For a rule or hook of the user, or for danger, it asks with all of them. */
+const ORDINARY_REASONS: unknown[] = [undefined, 'other', 'subcommandResults', 'workingDir']
+
 const newRun = (costUsd = 0) => ({
   initSeen: false,
   outdated: false,
+  staysAsking: false,
   ownModes: [] as string[],
   costUsd,
   jobs: [] as Fields[],
@@ -60,9 +67,10 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   let sessionId = config.sessionId || randomUUID()
   let claude: ClaudeProcess | undefined
   /**
-   * What holds for the running process only. `outdated`: it could not take the latest options. `ownModes`: those that we
-   * have set, and that it will report. `jobs`: commands and helpers that run in the background. `timers`: those that will
-   * begin a turn, as of a loop; a resumed session has only some of them again.
+   * What holds for the running process only. `outdated`: it could not take the latest options. `staysAsking`: it was not
+   * started with all rights, and can't get them any more. `ownModes`: those that we have set, and that it will report.
+   * `jobs`: commands and helpers that run in the background. `timers`: those that will begin a turn, as of a loop; a
+   * resumed session has only some of them again.
    */
   let run = newRun()
   let starting: AbortController | undefined
@@ -114,13 +122,20 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     return { ...end, usage: { ...end.usage, costUsd } }
   }
 
-  function ask(request: PermissionRequest) {
+  /** The user has given all rights meanwhile. */
+  const isUnwanted = ({ kind }: PermissionRequest, reason: unknown) =>
+    run.staysAsking &&
+    config.permissionMode === 'bypassPermissions' &&
+    kind === 'tool' &&
+    ORDINARY_REASONS.includes(reason)
+
+  function ask(request: PermissionRequest, reason: unknown) {
     const { requestId, toolName } = request
     if (config.readOnly && !CLAUDE_READ_TOOLS.includes(toolName)) {
       const decision = { ...DENY, message: 'Задача только для чтения' }
       claude?.write(controlResponse(request, decision))
       emit({ type: 'permission.resolved', requestId, decision, by: 'stop' })
-    } else if (isOwnTool(toolName) || allowedForSession.has(actionOf(request))) {
+    } else if (isOwnTool(toolName) || allowedForSession.has(actionOf(request)) || isUnwanted(request, reason)) {
       claude?.write(controlResponse(request, { behavior: 'allow' }))
     } else {
       requests.set(requestId, request)
@@ -194,7 +209,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
         sessionId = idOrNothing(event.sessionId) ?? sessionId
         run.initSeen = true
         emit({ ...event, sessionId })
-      } else if (event.type === 'permission.request') ask(event)
+      } else if (event.type === 'permission.request') ask(event, request.decision_reason_type)
       else if (event.type === 'turn.end') {
         endTurn(withOwnCost(event))
         ownTurn.end()
@@ -298,13 +313,19 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     if (!running) return
     const { model, permissionMode } = config
     const changeInPlace = {
-      model: () => isModelName(model) && running.control('set_model', { model }),
-      permissionMode() {
+      model: async () => isModelName(model) && (await running.control('set_model', { model })).confirmed,
+      async permissionMode() {
         const mode = modeOf(permissionMode)
         // The program reports no change that is none.
         if (mode === modeBefore) return true
         run.ownModes.push(mode)
-        return running.control('set_permission_mode', { mode })
+        const { confirmed, error } = await running.control('set_permission_mode', { mode })
+        if (running !== claude) return confirmed
+        run.staysAsking = error === 'bypass_not_launched'
+        if (!confirmed && !run.staysAsking && turn) {
+          emit({ type: 'status', status: requests.size > 0 ? 'needs_you' : 'working', detail: OLD_RIGHTS })
+        }
+        return confirmed
       },
       effort: () => false,
     }
@@ -329,7 +350,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     const [stopped, running, asked] = [turn, living(), [...requests.keys()]]
     if (!running || !(stopped || asked.length > 0 || ownTurn.over())) return
     if (stopped) stopped.stopping = true
-    if (!(await running.control('interrupt')) && turn === stopped) running.kill('stop', true)
+    if (!(await running.control('interrupt')).confirmed && turn === stopped) running.kill('stop', true)
     if (stopped) return
     refuse(asked)
     decline(requests, asked)

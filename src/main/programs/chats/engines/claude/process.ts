@@ -14,32 +14,38 @@ const SHORTER_GRACE_MS = new Map([
 ])
 const EXIT_TEXT_LENGTH = 400
 
+/** `confirmed`: in time. `error`: the code of a refusal, which older versions don't have. */
+interface Reply {
+  confirmed: boolean
+  error?: unknown
+}
+const UNCONFIRMED: Reply = { confirmed: false }
+
 export type ClaudeProcess = ReturnType<typeof startClaude>
 
 /** One run of Claude Code. The answers to control requests end here; every other message goes to `onMessage`. */
 export function startClaude(path: string, args: string[], place: Place, onMessage: (message: Fields) => void) {
   const program = startProgram(path, args, place)
-  const waiting = new Map<unknown, (succeeded: boolean) => void>()
+  const waiting = new Map<unknown, (reply: Reply) => void>()
   let killed = false
 
   program.onMessage((message) => {
     if (message.type !== 'control_response') return onMessage(message)
-    const { request_id, subtype } = objectOrEmpty(message.response)
-    waiting.get(request_id)?.(subtype !== 'error')
+    const { request_id, subtype, error_code } = objectOrEmpty(message.response)
+    waiting.get(request_id)?.({ confirmed: subtype !== 'error', error: error_code })
   })
   void program.exited.then(() => {
-    for (const answer of waiting.values()) answer(false)
+    for (const answer of waiting.values()) answer(UNCONFIRMED)
   })
 
-  /** Whether the program has confirmed the request in time. */
   async function control(
     subtype: 'initialize' | 'interrupt' | 'set_model' | 'set_permission_mode',
     parameters?: Fields,
-  ): Promise<boolean> {
+  ): Promise<Reply> {
     const request_id = `yelto-${randomUUID()}`
-    if (!program.write({ type: 'control_request', request_id, request: { subtype, ...parameters } })) return false
-    const answer = new Promise<boolean>((resolve) => waiting.set(request_id, resolve))
-    return withDeadline(answer, CONTROL_TIMEOUT_MS, () => false).finally(() => waiting.delete(request_id))
+    if (!program.write({ type: 'control_request', request_id, request: { subtype, ...parameters } })) return UNCONFIRMED
+    const answer = new Promise<Reply>((resolve) => waiting.set(request_id, resolve))
+    return withDeadline(answer, CONTROL_TIMEOUT_MS, () => UNCONFIRMED).finally(() => waiting.delete(request_id))
   }
 
   return {
