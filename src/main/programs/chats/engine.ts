@@ -120,6 +120,8 @@ export interface ChatEngine {
   kill(reason: KillReason): void
   /** Something that the agent has started runs on between the turns, as the project's server. It would end with the program. */
   hasBackgroundWork?(): Promise<boolean>
+  /** The latest options need another program for the next turn, and something that the agent relies on ends with this one. */
+  endsWorkNext?(): boolean
   /** Done at once when there is no program; may fail after a bounded wait. */
   waitForExit(): Promise<void>
 }

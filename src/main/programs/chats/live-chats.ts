@@ -107,7 +107,8 @@ export class LiveChats {
   async isBehind(chatId: string): Promise<boolean> {
     await this.places.get(chatId)?.optionChanges
     const place = this.places.get(chatId)
-    if (place && !place.isBehind && (await place.isOutdated?.())) place.isBehind = true
+    if (place && !place.isBehind && (place.engine?.endsWorkNext?.() || (await place.isOutdated?.())))
+      place.isBehind = true
     return place?.isBehind ?? false
   }
 

@@ -312,6 +312,7 @@ test('what is allowed for the conversation outlives a sleep of its agent, but no
 
 type Say = ReturnType<typeof createTestManager>['say']
 
+type Manager = ReturnType<typeof createTestManager>['manager']
 const leaveServer = (engine: FakeEngine) => void Object.assign(engine, { hasBackgroundWork: async () => true })
 
 test.each<[does: string, start: (engine: Awaited<ReturnType<Say>>) => void]>([
@@ -339,21 +340,25 @@ test('a server that an agent has left running is not ended to make room for anot
   expect([server, ...others].map(({ alive }) => alive)).toEqual([true, true, true])
 })
 
-test('an agent learns once that its server has ended with its program, which had to start anew', async () => {
-  const { manager, thread, say } = createTestManager()
-  const chatId = await thread()
-  const old = await say(chatId)
-  leaveServer(old)
-  old.end()
-  manager.outdatePrograms()
-  const next = await say(chatId)
-  next.end()
-  await say(chatId)
-  const told = expect.stringMatching(/работать в фоне, остановлено.*сначала проверь, что .* успело выполниться/)
-  expect(next.turns.map(({ recall }) => recall)).toEqual([told, undefined])
-})
-
-type Manager = ReturnType<typeof createTestManager>['manager']
+test.each<[string, (manager: Manager, engine: FakeEngine) => void]>([
+  ['the account', (manager) => manager.outdatePrograms()],
+  ['an option', (_, engine) => void Object.assign(engine, { endsWorkNext: () => true })],
+])(
+  'an agent learns once that its server has ended with its program, which had to start anew for %s',
+  async (_, change) => {
+    const { manager, thread, say } = createTestManager()
+    const chatId = await thread()
+    const old = await say(chatId)
+    leaveServer(old)
+    old.end()
+    change(manager, old)
+    const next = await say(chatId)
+    next.end()
+    await say(chatId)
+    const told = expect.stringMatching(/работать в фоне, остановлено.*сначала проверь, что .* успело выполниться/)
+    expect(next.turns.map(({ recall }) => recall)).toEqual([told, undefined])
+  },
+)
 
 const ENDS_PROGRAM: [what: string, act: (manager: Manager, chatId: string) => Promise<unknown>][] = [
   ['clears the memory', (manager, chatId) => manager.send({ chatId, text: '/clear' })],
@@ -376,7 +381,7 @@ test.each<(typeof ENDS_PROGRAM)[number]>([
   engine.end()
   engine.isOnItsOwn = true
   // Claude Code can't take some options in place while it has timers.
-  engine.setOptions.mockRejectedValue(new Error('later'))
+  Object.assign(engine, { endsWorkNext: () => true })
   engine.emit({ type: 'turn.start', turnId: 'own', text: '', source: 'self' })
   const answer = await act(manager, engine.chatId).catch((error: Error) => ({ ok: false, error: error.message }))
   expect(answer).toMatchObject({ ok: false, error: expect.stringMatching(/дождитесь/) })

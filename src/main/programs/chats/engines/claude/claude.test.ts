@@ -277,11 +277,32 @@ test('a server that the agent has started is known as long as it runs', async ()
   for (const command of ['npm run dev', '']) {
     await chat.turn(`держи ${command}`)
     running.push(await chat.engine.hasBackgroundWork?.())
-    // With it the server would end.
-    if (command) await expect(chat.engine.setOptions({ effort: 'low' })).rejects.toThrow('в фоне')
-    expect(chat.engine.alive).toBe(true)
   }
   expect(running).toEqual([true, false])
+})
+
+test.each([{ effort: 'low' }, { permissionMode: 'bypassPermissions' }])(
+  'whoever sets %j keeps the server of the agent until his next message, before which it is known that it will end',
+  async (options) => {
+    const between = standIns.open('claude')
+    await between.turn('держи npm run dev')
+    await between.engine.setOptions(options)
+    const during = standIns.open('claude')
+    const { requestId } = await during.card('спроси ls; держи npm run dev')
+    await during.engine.setOptions(options)
+    during.engine.respond(requestId, { behavior: 'allow' })
+    await during.ended()
+    for (const { engine } of [between, during]) expect([engine.alive, engine.endsWorkNext?.()]).toEqual([true, true])
+  },
+)
+
+test('rights that a program does not give up end it with the server of its agent, and the user hears of that', async () => {
+  const chat = standIns.open('claude', { permissionMode: 'bypassPermissions' })
+  await chat.turn('держи npm run dev')
+  process.kill(standIns.runs('claude')[0]?.pid ?? expect.fail(), 'SIGSTOP')
+  await chat.engine.setOptions({ permissionMode: 'default' })
+  expect(chat.engine.alive).toBe(false)
+  expect(chat.all('error')).toMatchObject([{ message: expect.stringContaining('серверы') }])
 })
 
 test.each([

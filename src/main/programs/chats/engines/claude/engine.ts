@@ -31,7 +31,6 @@ const NOT_DELIVERED = 'не удалось передать ход процес�
 /** Stands below the input until the user's next step. */
 const OLD_RIGHTS =
   'Claude Code не принял новые права. Ход, который уже идёт, заканчивается с прежними, если его не остановить.'
-const LATER = 'у агента идёт работа в фоне: новые настройки получит его следующий процесс'
 /** What a turn does. Between turns, results of tools and an empty result may also be left over from the last process. */
 const TURN_WORK: unknown[] = ['assistant', 'stream_event']
 const STOP_HOOK = { Stop: [{ hookCallbackIds: ['stop'] }] }
@@ -78,6 +77,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   let turn: { turnId: string; stopping?: boolean; heard?: boolean; isOwn?: boolean } | undefined
 
   const living = () => (claude?.killed() ? undefined : claude)
+  const leavesWork = () => run.jobs.length + run.timers > 0
   const isBusy = () => Boolean((turn && !turn.isOwn) || starting)
 
   function startTurn(next: NonNullable<typeof turn>, how: Pick<ChatEventBody<'turn.start'>, 'text' | 'source'>) {
@@ -221,7 +221,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     claude = undefined
     ownTurn.end()
     // Whoever ends it says so himself.
-    const leftWork = !killed && run.jobs.length + run.timers > 0
+    const leftWork = !killed && leavesWork()
     if (turn) {
       for (const event of parser.closeTools(Date.now())) emit(event)
       endTurn({
@@ -331,11 +331,16 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     }
     const taken = await Promise.all(changed.map((name) => changeInPlace[name]()))
     if (taken.every(Boolean) || running !== claude) return
-    // The user may be looking at the site that it serves.
-    if (run.jobs.length + run.timers > 0 && !changed.includes('permissionMode')) throw new Error(LATER)
     // A turn is not cut short for it: the restart then comes before the next one.
     run.outdated = true
-    if (!turn && !ownTurn.over()) running.kill('options', false)
+    if (turn || ownTurn.over()) return
+    if (leavesWork()) {
+      // The user may be looking at the site that it serves. Only rights that he has taken back can't wait.
+      const keepsRights = changed.some((name, at) => name === 'permissionMode' && !taken[at])
+      if (!keepsRights || permissionMode === 'bypassPermissions') return
+      emit({ type: 'error', message: WORK_ENDED })
+    }
+    running.kill('options', false)
   }
 
   function kill(reason: string) {
@@ -376,6 +381,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     stop,
     kill,
     hasBackgroundWork: async () => run.jobs.length > 0,
+    endsWorkNext: () => run.outdated && leavesWork(),
     waitForExit: () => exitOf(claude, 'Claude'),
   })
 }
