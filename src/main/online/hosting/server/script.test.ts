@@ -281,6 +281,16 @@ def receive_project(target):
     expect(await get('made', '/token.txt')).toBe('data\n')
   })
 
+  it.concurrent('shows nobody the server part of a site, and says that it does not run', async () => {
+    const backend = { 'bot.py': 'x', 'backend/requirements.txt': 'flask', 'backend/app.py': 'x', 'backend/a.txt': 'x' }
+    const project = { 'index.html': '<script>fetch("data/a.db")</script>', 'data/a.db': 'data', ...backend }
+    const { data } = await host('deploy beside', pack(project))
+    expect(data.notice).toContain('ни одна страница: backend, bot.py.')
+    const shown = await Promise.all(Object.keys(project).map((path) => get('beside', `/${path}`)))
+    const page = project['index.html']
+    expect(shown).toEqual([page, 'data', page, page, page, page])
+  })
+
   it.concurrent('shows nobody what the developer of a site tells his agents, but a page of that name', async () => {
     const files = { 'CLAUDE.md': 'root / x', 'docs/AGENTS.md': 'root / x', 'opencode.json': '{}', 'agents.md': 'page' }
     await host('deploy notes', pack({ 'index.html': 'one', ...files }))

@@ -2,6 +2,7 @@
 import { sha256 } from '#shared/platform'
 import addons from './host/addons.py?raw'
 import apps from './host/apps.py?raw'
+import backends from './host/backends.py?raw'
 import commands from './host/commands.py?raw'
 import containers from './host/containers.py?raw'
 import django from './host/django.py?raw'
@@ -37,6 +38,7 @@ const MODULES = [
   environment,
   django,
   projects,
+  backends,
   upload,
   sites,
   releases,

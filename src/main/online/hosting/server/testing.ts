@@ -9,7 +9,7 @@ script = {"__name__": "script"}
 exec(text, script)
 if not os.path.exists("/run/test-server"):
     # The script rules over the machine on which it runs, and this is the developer's own.
-    script.update(os=types.SimpleNamespace(path=os.path, listdir=os.listdir), shutil=None, subprocess=None)
+    script.update(os=types.SimpleNamespace(path=os.path, listdir=os.listdir, walk=os.walk), shutil=None, subprocess=None)
 answers = []
 for call in calls:
     try:

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 27
+VERSION = 28
 
 writing = threading.Lock()
 

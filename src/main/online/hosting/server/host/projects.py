@@ -52,6 +52,8 @@ BOT_WAITS = re.compile(r"polling|(?:bot|client)\.run\(")
 BOT_BEGINS = re.compile(r"polling|Thread\(|(?:asyncio|bot|client)\.run\(")
 BEGINS_AT_ONCE = re.compile(r"(?m)^(?:while True|[\w.]*polling\(|[\w.]+\.run\()")
 
+# Where a program in Python names its packages.
+PYTHON_NEEDS = ("requirements.txt", "pyproject.toml", "Pipfile")
 STARTS_PYTHON = re.compile(r"\s*(?:\w+=\S*\s+)*(?:python|gunicorn|uvicorn|hypercorn|daphne|flask|fastapi|streamlit)")
 
 # By itself it has a single thread: a slow page holds up all others, and is cut off after 30 seconds.
@@ -92,14 +94,14 @@ INSTALL_PYPROJECT = (
 LONGEST_FILE = 400_000
 
 
-def read_text(folder, name):
+def read_text(folder, name, longest=LONGEST_FILE):
     """A file of the project, empty when there is none."""
     path = os.path.join(folder, name)
     if not os.path.isfile(path):
         return ""
     # Editors of Windows put a mark at the start, which would make valid JSON unreadable.
     with open(path, encoding="utf-8-sig", errors="replace") as file:
-        return file.read(LONGEST_FILE)
+        return file.read(longest)
 
 
 def has(folder, *names):
@@ -171,7 +173,7 @@ def detect(folder, wishes):
     """The build plan. `wishes` is the manifest."""
     wanted = wishes.get("type")
     package = read_package(folder)
-    python = has(folder, "requirements.txt", "pyproject.toml", "Pipfile")
+    python = has(folder, *PYTHON_NEEDS)
     index = has(folder, os.path.join(wishes.get("root", ""), "index.html"))
 
     if wanted == "docker" or (wanted in (None, "web", "worker") and has(folder, "Dockerfile")):
@@ -381,7 +383,7 @@ def begins_bot(text):
 
 def framework_of(folder, text):
     """The one in which a function makes the application, perhaps in another file."""
-    needs = (read_text(folder, name) for name in ("requirements.txt", "pyproject.toml", "Pipfile"))
+    needs = (read_text(folder, name) for name in PYTHON_NEEDS)
     named = next(filter(None, map(FRAMEWORK_RE.search, (text, *needs))), None)
     return named and named.group().lower()
 

@@ -8,6 +8,7 @@ import shutil
 import time
 
 from .apps import container_name, hosted_app
+from .backends import backends_beside
 from .commands import ok, run_streamed
 from .containers import container_state, remove_container, stop_container
 from .output import Failure, say
@@ -202,6 +203,11 @@ NO_KEYS = (
     " его иначе."
 )
 
+NOT_SHOWN = (
+    "Не опубликованы программы и базы данных, которые не загружает ни одна страница: {}. На этом сайте они не работают."
+    " Серверную часть опубликуйте отдельно, из её папки. Если такой файл всё же нужен странице, укажите в ней его полное имя."
+)
+
 LOST_PARTS = (
     "Страница может открыться пустой: на сайте нет файлов, которые она называет: {}. Обычно это значит, что он собран для"
     " другого адреса: уберите base из настроек Vite или homepage из package.json и опубликуйте снова."
@@ -286,10 +292,13 @@ def publish(record, release, folder):
     if plan["runtime"] == "static":
         site = site_path(name, release)
         pages = site_folder(source, plan)
-        left = copy_site(pages, site, is_made=plan["build"] and pages != os.path.realpath(source))
+        is_made = plan["build"] and pages != os.path.realpath(source)
+        hidden = [] if is_made else backends_beside(pages)
+        left = copy_site(pages, site, is_made, {os.path.join(pages, path) for path in hidden})
         keys = [path for path in left if holds_keys(os.path.basename(path))]
         php = set(left).difference(keys)
-        told = [told_left(php, NO_PHP), told_left(keys, NO_KEYS), told_left(lost_parts(site), LOST_PARTS)]
+        told = [told_left(php, NO_PHP), told_left(keys, NO_KEYS), told_left(hidden, NOT_SHOWN)]
+        told.append(told_left(lost_parts(site), LOST_PARTS))
         notice = " ".join(filter(None, told))
         record.update(kind="static", spa=plan["spa"], port=None)
     else:

@@ -97,18 +97,18 @@ def holds_keys(name):
     return KEYS_RE.fullmatch(name.lower()) is not None
 
 
-def copy_site(source, target, is_made):
+def copy_site(source, target, is_made, hidden=()):
     """Files and folders only: a build may leave links to files of the server, and even its disks as special files. `is_made`:
-    a build has made the whole folder, and names its pages' data as it likes. Answers the files of PHP and those for keys,
-    which stay out."""
+    a build has made the whole folder, and names its pages' data as it likes. `hidden` are the paths that stay out besides.
+    Answers the files of PHP and those for keys, which stay out."""
     os.makedirs(target)
     left = []
     with os.scandir(source) as entries:
         for entry in entries:
-            if is_one_of(entry.name, PRIVATE) or entry.name in AGENT_FILES:
+            if is_one_of(entry.name, PRIVATE) or entry.name in AGENT_FILES or entry.path in hidden:
                 continue
             if entry.is_dir(follow_symlinks=False):
-                inner = copy_site(entry.path, os.path.join(target, entry.name), is_made)
+                inner = copy_site(entry.path, os.path.join(target, entry.name), is_made, hidden)
                 left += [entry.name + "/" + path for path in inner]
             elif is_one_of(entry.name, PHP_FILES) or (holds_keys(entry.name) and not is_made):
                 left.append(entry.name)
