@@ -125,3 +125,27 @@ it.skipIf(!hasPython)(
     expect(answers('backends_beside', BESIDE)).toEqual(expected(BESIDE))
   },
 )
+
+const VITE = {
+  'package.json': '{"scripts":{"build":"vite build"}}',
+  'src/api/client.js': handler,
+  'dist/index.html': '',
+}
+
+const IDLE: Cases = {
+  'pages alone': [VITE, []],
+  'a server that no script starts': [
+    { 'package.json': express, 'server/index.js': '', 'node_modules/a/package.json': express },
+    ['server'],
+  ],
+  'pages that a framework makes with it': [{ 'package.json': '{"dependencies":{"next":"16"}}', 'server/a.js': '' }, []],
+  'functions for another hosting': [{ ...VITE, 'netlify/functions/pay.ts': handler }, ['netlify/functions']],
+  'a server with packages of its own': [
+    { ...VITE, 'backend/pyproject.toml': 'dependencies = ["fastapi>=0.1"]', 'tools/requirements.txt': 'pandas' },
+    ['backend'],
+  ],
+}
+
+it.skipIf(!hasPython)('finds the server part of a site of which only the pages were built', () => {
+  expect(answers('idle_backends', IDLE)).toEqual(expected(IDLE))
+})

@@ -289,6 +289,10 @@ def receive_project(target):
     const shown = await Promise.all(Object.keys(project).map((path) => get('beside', `/${path}`)))
     const page = project['index.html']
     expect(shown).toEqual([page, 'data', page, page, page, page])
+    const build = 'mkdir dist; echo one > dist/index.html'
+    const more = { 'package.json': JSON.stringify({ scripts: { build } }), 'backend/requirements.txt': 'flask' }
+    const built = await host('deploy idle', pack({ 'yelto.json': '{"install":"true"}', ...more }))
+    expect(built.data.notice).toContain('серверная часть не работает: backend.')
   })
 
   it.concurrent('shows nobody what the developer of a site tells his agents, but a page of that name', async () => {

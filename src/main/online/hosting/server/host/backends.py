@@ -34,6 +34,9 @@ PYTHON_IN_PAGE_RE = re.compile(r"(?i)pyscript|pyodide|brython|skulpt|jupyter-?li
 # Other hostings run what lies there.
 FUNCTIONS = ("api", "netlify/functions")
 FUNCTION_RE = re.compile(r"\(\s*_?(?:req|request|event)\b")
+# Those that only answer requests. Others of WEB_NODE may make the pages of a site.
+SERVER_NODE = {"express", "fastify", "koa", "hono", "@nestjs/core", "socket.io", "polka"}
+SERVER_PYTHON_RE = re.compile(r"(?i)\b(?:fastapi|flask|django|aiohttp|uvicorn|gunicorn)\b")
 
 
 def files_below(folder):
@@ -146,3 +149,18 @@ def backends_beside(folder):
         programs -= used
     suspects = [path for path in beside if BACKEND_RE.fullmatch(os.path.basename(path))]
     return sorted([*programs, *(path for path in suspects if not named.has_file(path))])
+
+
+def idle_backends(project):
+    """What would answer the requests of a site that a build has made."""
+
+    def answers(folder):
+        needs = " ".join(read_text(folder, name) for name in PYTHON_NEEDS)
+        return used_packages(folder) & SERVER_NODE or SERVER_PYTHON_RE.search(needs)
+
+    programs = programs_below(project, files_below(project))
+    found = {place for place in programs if place in FUNCTIONS or answers(os.path.join(project, place))}
+    if not found and answers(project):
+        names = ("server.js", "server.mjs", "server.ts", "server", "backend")
+        found.update([name for name in names if os.path.exists(os.path.join(project, name))][:1])
+    return sorted(found)

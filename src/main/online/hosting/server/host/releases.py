@@ -8,7 +8,7 @@ import shutil
 import time
 
 from .apps import container_name, hosted_app
-from .backends import backends_beside
+from .backends import backends_beside, idle_backends
 from .commands import ok, run_streamed
 from .containers import container_state, remove_container, stop_container
 from .output import Failure, say
@@ -208,6 +208,12 @@ NOT_SHOWN = (
     " Серверную часть опубликуйте отдельно, из её папки. Если такой файл всё же нужен странице, укажите в ней его полное имя."
 )
 
+NOT_RUN = (
+    "Опубликованы только страницы, а серверная часть не работает: {}. Формы и запросы, которым она нужна, не сработают."
+    " Если она запускается вместе с сайтом, укажите её команду в yelto.json в поле start. Отдельную программу опубликуйте"
+    " из её папки."
+)
+
 LOST_PARTS = (
     "Страница может открыться пустой: на сайте нет файлов, которые она называет: {}. Обычно это значит, что он собран для"
     " другого адреса: уберите base из настроек Vite или homepage из package.json и опубликуйте снова."
@@ -294,10 +300,11 @@ def publish(record, release, folder):
         pages = site_folder(source, plan)
         is_made = plan["build"] and pages != os.path.realpath(source)
         hidden = [] if is_made else backends_beside(pages)
+        idle = idle_backends(source) if is_made and not wishes.get("type") else []
         left = copy_site(pages, site, is_made, {os.path.join(pages, path) for path in hidden})
         keys = [path for path in left if holds_keys(os.path.basename(path))]
         php = set(left).difference(keys)
-        told = [told_left(php, NO_PHP), told_left(keys, NO_KEYS), told_left(hidden, NOT_SHOWN)]
+        told = [told_left(php, NO_PHP), told_left(keys, NO_KEYS), told_left(hidden, NOT_SHOWN), told_left(idle, NOT_RUN)]
         told.append(told_left(lost_parts(site), LOST_PARTS))
         notice = " ".join(filter(None, told))
         record.update(kind="static", spa=plan["spa"], port=None)
