@@ -188,6 +188,21 @@ test('whoever comes back to the screen finds the payment that he has left, in pl
   expect(seen(/^Оплата прошла/)).toBe(true)
 })
 
+test('a payment is awaited for the user who has ordered, and not for the next one', async () => {
+  const payment = { kind: 'payment', paymentId: 'x', amount: 100, confirmationUrl: '', sandbox: false }
+  const hostingPayment = async () => ({ status: 'pending' })
+  const served = { hostingPlans: async () => [plan], hostingOrder: async () => payment, hostingPayment }
+  const openAs = async (userId?: string) => {
+    await renderPage(null)
+    await open([], { ...served, accountGet: async () => ({ userId }) })
+    return seen(/^К оплате/)
+  }
+  await openAs('anna')
+  await press('Заказать сервер')
+  await press(/^Заказать за 450\s₽ в месяц$/)
+  expect([await openAs(), await openAs('anna'), await openAs('boris')]).toEqual([true, true, false])
+})
+
 test('who rents a server that the cloud has suspended can pay for it', async () => {
   const payment = { kind: 'payment', paymentId: 'x', amount: 70_000, confirmationUrl: '', sandbox: false }
   const hostingTopUp = vi.fn(async () => payment)

@@ -19,8 +19,15 @@ const POLL_MS = { waiting: 4_000, resting: 20_000 }
 export type Payment = Extract<HostingCheckout, { kind: 'payment' }>
 
 /** Outlives the screen: whoever comes back and orders anew would pay for two servers. */
-const useAwaited = create<{ payment: Payment | null }>(() => ({ payment: null }))
+const useAwaited = create<{ payment: Payment | null; buyer?: string }>(() => ({ payment: null }))
 const setPayment = (payment: Payment | null) => useAwaited.setState({ payment })
+
+/** Nobody waits for what another user of this computer has to pay. */
+function setBuyer(buyer: string) {
+  const known = useAwaited.getState().buyer
+  if (known && known !== buyer) setPayment(null)
+  useAwaited.setState({ buyer })
+}
 
 /**
  * Does what the user asked for under a name that keeps the button from doing it twice. A text that the action answers is
@@ -99,6 +106,7 @@ export function useHosting() {
     // The cloud was asked for somebody else, or for nobody.
     if (owner.current && owner.current.userId !== account?.userId) void reload(true)
     owner.current = account
+    if (account?.userId) setBuyer(account.userId)
   }, [account, reload])
 
   const isWaiting =
