@@ -17,7 +17,13 @@ export type WorkspaceAgentEntryFields =
       /** The general agent made this of what an agent had answered: the words may be a stranger's. */
       isHearsay?: true
     }
-  | { kind: 'reply' | 'error' | 'note'; text: string }
+  | { kind: 'reply' | 'error'; text: string }
+  | {
+      kind: 'note'
+      text: string
+      /** The title of a pane that is to get its task later, as the text says: the outcome takes the place of this entry. */
+      promisedTo?: string
+    }
   | {
       /** A task on its way to a pane. The entry is replaced when its state changes. */
       kind: 'route'

@@ -3,13 +3,14 @@
 import { type Clock, pause } from '#main/base/timing'
 import { BROKE_OFF, LIMIT_REACHED, type TurnEnd } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
+import type { WorkspaceAgentEntry } from '#shared/assistant'
 import { cut, serialQueues } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import { type AgentStatus, isContinuation } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
 import type { DelegatedJobs } from './jobs.ts'
 import type { WorkspaceLog } from './log.ts'
-import type { AgentRecords, PendingPaneTask } from './records.ts'
+import { type AgentRecords, brokenPromise, keptPromise, type PendingPaneTask } from './records.ts'
 
 /** How long a task waits for the human whom its pane asks. */
 const ASKS_MAX_MS = 30 * 60_000
@@ -100,6 +101,7 @@ export class PaneDeliveries {
   ): Promise<void> {
     const { records, log, jobs, clock } = this.deps
     const { paneId, title, agent, created } = target
+    const record = records.of(workspaceId)
     const route = log.add(workspaceId, {
       kind: 'route',
       paneId,
@@ -111,10 +113,15 @@ export class PaneDeliveries {
     })
     await this.typing.run(paneId, async () => {
       const at = clock.now()
-      const error = await this.type(workspaceId, target, text, signal).catch(
-        (failure) => userMessage(failure) || NOT_TAKEN,
-      )
-      log.put(workspaceId, { ...route, ...(error ? { state: 'failed', error } : { state: 'delivered' }) })
+      let promise = undefined as WorkspaceAgentEntry | undefined
+      const error = await this.type(paneId, text, signal, () => {
+        promise = log.add(workspaceId, { kind: 'note', text: `«${title}» ${ASKS}`, promisedTo: title })
+      }).catch((failure) => userMessage(failure) || NOT_TAKEN)
+      // A workspace that was deleted meanwhile must leave nothing behind.
+      if (records.of(workspaceId) === record) {
+        log.put(workspaceId, { ...route, ...(error ? { state: 'failed', error } : { state: 'delivered' }) })
+        if (promise) log.put(workspaceId, error ? brokenPromise(promise, title, error) : keptPromise(promise, title))
+      }
       if (error) return jobs.finish(requestId, { error, title })
       const task = oneLine(text, 300)
       this.lastSent.set(paneId, task)
@@ -330,8 +337,8 @@ export class PaneDeliveries {
   }
 
   /** Answers why the pane did not get the text. */
-  private async type(workspaceId: string, { paneId, title }: DeliveryTarget, text: string, stop: AbortSignal) {
-    const { log, submit, awaitsReset, willContinue } = this.deps
+  private async type(paneId: string, text: string, stop: AbortSignal, onWait: () => void) {
+    const { submit, awaitsReset, willContinue } = this.deps
     const closed = new AbortController()
     this.underWay.set(paneId, { text, closed })
     try {
@@ -340,7 +347,7 @@ export class PaneDeliveries {
         afterTurn: true,
         goesOn: () => awaitsReset(paneId) || willContinue(paneId),
         wait: ASKS_MAX_MS,
-        onWait: () => log.add(workspaceId, { kind: 'note', text: `«${title}» ${ASKS}` }),
+        onWait,
       })
       if (answer.ok) return undefined
       return closed.signal.aborted ? 'терминал закрыт до отправки' : answer.reason

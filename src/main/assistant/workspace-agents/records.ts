@@ -103,7 +103,27 @@ function unanswered(log: readonly WorkspaceAgentEntry[], unheard: readonly strin
   })
 }
 
+/** What takes the place of the note that a pane would get its task. */
+export const keptPromise = ({ id, at }: WorkspaceAgentEntry, title: string): WorkspaceAgentEntry => ({
+  id,
+  at,
+  kind: 'note',
+  text: `«${title}» освободился, задача отправлена`,
+})
+export const brokenPromise = ({ id, at }: WorkspaceAgentEntry, title: string, error: string): WorkspaceAgentEntry => ({
+  id,
+  at,
+  kind: 'error',
+  text: `«${title}»: ${error}`,
+})
+
 const LOST = { state: 'failed', error: 'приложение перезапущено — не отправлено' } as const
+
+/** Nobody brings the tasks any more that were on their way. */
+function withoutDeliveries(entry: WorkspaceAgentEntry): WorkspaceAgentEntry {
+  if (entry.kind === 'route' && entry.state === 'sending') return { ...entry, ...LOST }
+  return entry.kind === 'note' && entry.promisedTo ? brokenPromise(entry, entry.promisedTo, LOST.error) : entry
+}
 
 function storedRecord(value: unknown): WorkspaceAgentRecord {
   const { mode, sessionId, sessionStarted, sessionLength, log, codexHistory, unheard } = objectOrEmpty(value)
@@ -118,9 +138,7 @@ function storedRecord(value: unknown): WorkspaceAgentRecord {
   return {
     mode: mode === 'terminals' ? mode : 'agent',
     ...session,
-    log: entries
-      .slice(-LOG_MAX)
-      .map((entry) => (entry.kind === 'route' && entry.state === 'sending' ? { ...entry, ...LOST } : entry)),
+    log: entries.slice(-LOG_MAX).map(withoutDeliveries),
     codexHistory: onlyTexts(codexHistory).slice(-HISTORY_MAX),
     unheard: [],
   }

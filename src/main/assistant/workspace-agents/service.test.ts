@@ -307,20 +307,52 @@ test('a task waits for its pane all night, also while that waits for the reset o
   expect(typed).toEqual(['a: раз'])
 })
 
-test('a pane whose question nobody answers ends the wait, and so do its closing and a stop, but no new start', async () => {
+test('a task for a pane that asks waits half an hour for the user, and its promise becomes what came of it', async () => {
+  const sending = async (text: string) => {
+    statuses.a = 'working'
+    answers = [sends(text)]
+    await service.submit({ workspaceId: 'w', text })
+    await until(() => expect(kinds().at(-1)).toBe('route sending'))
+    await wait(2 * 60 * 60_000)
+    statuses.a = 'waiting'
+    await wait(29 * 60_000)
+    expect([typed, service.view('w').log.at(-1)?.kind]).toEqual([[], 'note'])
+    expect(last()).toBe('«Пан a» спрашивает вас — ответьте ему там, и я отправлю задачу')
+  }
+  const last = () => {
+    const entry = service.view('w').log.at(-1)
+    return entry && 'text' in entry && entry.text
+  }
+  await sending('раз')
+  statuses.a = 'idle'
+  await delivered()
+  expect([typed.splice(0), last()]).toEqual([['a: раз'], '«Пан a» освободился, задача отправлена'])
+
+  await sending('два')
+  service.deliveries.closePane('a')
+  await until(() => expect(last()).toBe('«Пан a»: терминал закрыт до отправки'))
+
+  await sending('три')
+  await wait(2 * 60_000)
+  const error = 'терминал занят слишком долго — задачу не отправил'
+  await until(() => expect(last()).toBe(`«Пан a»: ${error}`))
+  expect(service.view('w').log).toContainEqual(expect.objectContaining({ state: 'failed', error }))
+
+  await sending('четыре')
+  await endFor(60_000)
+  service = start()
+  expect(last()).toBe('«Пан a»: приложение перезапущено — не отправлено')
+})
+
+test('the closing of its pane and a stop end the wait of a task, but no new start', async () => {
   statuses.a = 'working'
-  answers = [sends('раз'), sends('два'), sends('три')]
+  answers = [sends('два'), sends('три')]
   const sending = async (text: string) => {
     await service.submit({ workspaceId: 'w', text })
     await until(() => expect(kinds().at(-1)).toBe('route sending'))
   }
   const failed = (error: string) =>
     until(() => expect(service.view('w').log).toContainEqual(expect.objectContaining({ state: 'failed', error })))
-  await sending('раз')
-  statuses.a = 'waiting'
-  await wait(30 * 60_000)
-  await failed('терминал занят слишком долго — задачу не отправил')
-  statuses.a = 'working'
   await sending('два')
   service.deliveries.forgetPane('a')
   await wait(5000)
@@ -931,11 +963,13 @@ test('of a deleted workspace nothing stays, also when its agent was at work; one
   const stored = () => Object.keys(JSON.parse(readFileSync(join(dir, 'workspaces.json'), 'utf8')))
   service.setMode('other', 'terminals')
   service.view('looked-at')
-  answers = [sends('раз')]
+  answers = [sends('раз'), sends('ждёт')]
   await service.submit({ workspaceId: 'w', text: 'раз' })
   await delivered()
+  await service.submit({ workspaceId: 'w', text: 'ждёт' })
+  await until(() => expect(kinds().at(-1)).toBe('route sending'))
   await service.submit({ workspaceId: 'w', text: 'два' })
-  await until(() => expect(heard).toHaveLength(2))
+  await until(() => expect(heard).toHaveLength(3))
   service.forget('w')
   await until(() => expect(stored()).toEqual(['other']))
   service.forgetLost(new Set())
