@@ -20,8 +20,8 @@ function received(key: keyof Yelto, ...given: unknown[]): unknown[] {
 }
 
 test.each<[keyof Yelto, unknown[], unknown[]]>([
-  ['paneSubmit', ['t1', 'да', 5000, true, 'more'], ['t1', 'да', 5000, true]],
-  ['paneSubmit', [], ['', '', 0, false]],
+  ['paneSubmit', ['t1', 'да', true, true, 'more'], ['t1', 'да', true, true]],
+  ['paneSubmit', [], ['', '', false, false]],
   ['ptyInput', ['t1', 'a'], [{ paneId: 't1', data: 'a', binary: false }]],
   ['ptyResize', ['t1', 10_000, 5000], [{ paneId: 't1', cols: 2000, rows: 1000 }]],
   ['scrollbackDelete', ['../state'], ['']],

@@ -90,13 +90,12 @@ export const terminals = {
   /** The pane has other options now; whoever shows it starts its program anew. */
   onPaneRestart: event('pane:restart').carries<string>(),
   /**
-   * Gives the pane's program a prompt. `waitMs`: how long the user may take to answer a question of the program, or to send
-   * what he has begun to type; without it the answer says at once that this stands in the way. `forAgent`: no shell may run
-   * the text.
+   * Gives the pane's program a prompt. `waits`: the user may take his time to answer a question of the program, or to send what
+   * he has begun to type; without it the answer says at once that this stands in the way. `forAgent`: no shell may run the text.
    */
   paneSubmit: request(
     'pane:submit',
-    list({ paneId }, { text: textOrEmpty }, { waitMs: optional(wholeNumber) }, { forAgent: optional(flag) }),
+    list({ paneId }, { text: textOrEmpty }, { waits: optional(flag) }, { forAgent: optional(flag) }),
   ).answers<Delivered>(),
   /** Runs a command of the agent program in a pane at rest; false when the pane was busy or held a draft. */
   paneCommand: request('pane:command', list({ paneId }, { text })).answers<boolean>(),

@@ -8,8 +8,8 @@ import { sanitize } from './text.ts'
 import { type Call, fault, ok, type Route } from './types.ts'
 
 const UNDELIVERED = '[control] промпт не доехал до панели:'
-/** The user may take his time over the question whether he trusts the folder of a new agent. */
-const TASK_WAIT_MS = 1_800_000
+/** The user may take his time over a question of the agent, such as whether he trusts its folder, or over a draft. */
+const HUMANS_TIME = Number.POSITIVE_INFINITY
 
 /** The caller doesn't wait for the outcome, so the pane itself tells why it got nothing. Answers that reason. */
 async function give({ deps }: Call, paneId: string, text: string, options: SubmitOptions): Promise<string | undefined> {
@@ -54,7 +54,7 @@ async function spawn(call: Call, given: { agent?: PaneKind | ''; title?: string 
 
 /** Who has started the agent would wait for ever for one that never got its task. */
 async function handOver(call: Call, record: AgentRecord) {
-  const reason = await give(call, record.paneId, record.prompt, { wait: TASK_WAIT_MS })
+  const reason = await give(call, record.paneId, record.prompt, { wait: HUMANS_TIME })
   if (reason) settle(call, record, { status: 'error', error: `задача не передана: ${reason}` })
 }
 
@@ -74,8 +74,9 @@ function outcomeLine({ title, agentId, status, result, error }: AgentRecord, pee
 async function tellOutcome(call: Call, paneId: string, line: string) {
   const gone = new AbortController()
   const forget = call.deps.terminals.on('gone', (id) => id === paneId && gone.abort())
-  const wait = Number.POSITIVE_INFINITY
-  await give(call, paneId, line, { wait, signal: gone.signal, skipWait: true, forAgent: true }).finally(forget)
+  await give(call, paneId, line, { wait: HUMANS_TIME, signal: gone.signal, skipWait: true, forAgent: true }).finally(
+    forget,
+  )
 }
 
 /** Notes what the agent has come to, and tells its end to the one that has started it. */

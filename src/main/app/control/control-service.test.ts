@@ -287,6 +287,8 @@ test('a task that a new agent does not get is told in its pane, and to the one t
   const task = { prompt: 'проверь', workspaceId: 'w1', submit: true }
   await call('POST', '/agents/spawn', task, { 'x-yelto-pane': 'boss' })
   await vi.waitFor(() => expect(given).toHaveLength(2))
+  // The user may come back to a question of the new agent only in the morning.
+  expect(given[0]?.[2]).toMatchObject({ wait: Number.POSITIVE_INFINITY })
   expect(notes[0]).toBe('Не отправлено агенту: программа в терминале не запустилась')
   expect(given[1]?.slice(0, 2)).toEqual(['boss', expect.stringContaining('ОШИБКА: задача не передана: программа в')])
   expect((await call('GET', '/agents')).value).toMatchObject({ agents: [{ status: 'error' }] })

@@ -291,7 +291,7 @@ test('a model cannot close a pane without the user', async () => {
 test('a new program that asks first gets its task after the answer', async () => {
   let answer = () => {}
   const submit: OwnAgentDeps['submit'] = async (_paneId, _text, { wait, onWait } = {}) => {
-    expect(wait).toBe(30 * 60_000)
+    expect(wait).toBe(Number.POSITIVE_INFINITY)
     onWait?.('открыт список')
     await new Promise<void>((resolve) => {
       answer = resolve

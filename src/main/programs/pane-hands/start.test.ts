@@ -40,3 +40,29 @@ test.each([
   const reason = 'перед запуском программы нужен ответ человека: доверяет ли он папке'
   expect(answered).toHaveBeenCalledWith({ ok: false, reason })
 })
+
+const HOUR = 60 * 60_000
+test.each([
+  ['asks the human gets its text when he is back', 'answered', 14 * HOUR, { ok: true }],
+  ['never gets ready gives its text back', 'ready', HOUR / 2, { ok: false, reason: 'не сейчас' }],
+])('a program that %s', async (_, until, endsAfter, answer) => {
+  const answeredAt = Date.now() + 14 * HOUR
+  const isAsking = () => Date.now() < answeredAt
+  const { requests } = createPaneHands({
+    clock: systemClock,
+    terminals: { has: () => true, isEnding: () => false },
+    harness: {
+      prompts: {
+        asksHuman: () => until === 'answered' && isAsking(),
+        hasDraft: () => false,
+        submit: async () => (isAsking() ? { ok: false, reason: 'не сейчас', until } : { ok: true }),
+      },
+    },
+  } as unknown as PaneHandsDeps)
+  const answered = vi.fn()
+  void requests['pane:submit']('p', 'раз', true).then(answered)
+  await vi.advanceTimersByTimeAsync(endsAfter - 1000)
+  expect(answered).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(answered).toHaveBeenCalledWith(answer)
+})

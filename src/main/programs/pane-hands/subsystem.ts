@@ -16,6 +16,8 @@ const START_POLL_MS = 100
 /** How often it is looked whether the human has made way for a text. */
 const LOOK_MS = 500
 const TURN_LOOK_MS = 1000
+/** A program that asks the human nothing gets ready within this time or never, however long he may take. */
+const READY_MS = 30 * 60_000
 /** A turn that was stopped may report no end, but its program keeps showing a free input line. */
 const FREE_LOOKS = 3
 
@@ -200,6 +202,7 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
     if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
     // While the text waits, the user may turn an agent's pane into a terminal, which would run it.
     const forAgent = options.forAgent || !isShellPane(paneId)
+    let unreadySince: number | undefined
     let isTold = false
     const tell = (reason: string) => {
       if (!isTold) onWait?.(reason)
@@ -219,7 +222,10 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
       if (answer.ok) events.emit('given', paneId, text)
       if (answer.ok) return answer
       const { reason, until: way, typed } = answer
-      if (!way || (way === 'sent' && !behindDraft) || clock.now() >= end) {
+      const now = clock.now()
+      unreadySince = way === 'ready' ? (unreadySince ?? now) : undefined
+      const isLate = now >= end || now - (unreadySince ?? now) >= READY_MS
+      if (!way || (way === 'sent' && !behindDraft) || isLate) {
         return { ok: false, reason, ...(typed && { typed }) }
       }
       if (way !== 'ready') tell(reason)
@@ -259,11 +265,15 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
   const subsystem = {
     requests: {
       'pane:relaunch': relaunch,
-      async 'pane:submit'(paneId, text, waitMs = 0, forAgent = false) {
+      async 'pane:submit'(paneId, text, waits = false, forAgent = false) {
         if (!paneId) return { ok: false, reason: CLOSED }
         if (!text.trim()) return { ok: false, reason: NO_TEXT }
         if (text.length > PROMPT_MAX) return { ok: false, reason: TOO_LONG }
-        const given = await submit(paneId, text, { wait: waitMs, behindDraft: waitMs > 0, forAgent })
+        const given = await submit(paneId, text, {
+          wait: waits ? Number.POSITIVE_INFINITY : 0,
+          behindDraft: waits,
+          forAgent,
+        })
         if (given.ok || given.typed) events.emit('prompted', paneId)
         return given
       },

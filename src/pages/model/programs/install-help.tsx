@@ -17,9 +17,6 @@ interface Install {
 /** What runs in terminals to install something, each by its command. */
 const useInstalls = create<Readonly<Record<string, Install>>>()(() => ({}))
 
-/** A shell may ask something as it starts, such as whether to update its own programs. */
-const ANSWER_MS = 600_000
-
 /** Empty when the terminal waits for a command, undefined when that can't be told. */
 const programIn = (paneId: string) => yelto.ptyProgram(paneId).catch(() => undefined)
 
@@ -33,9 +30,9 @@ export async function installInTerminal(workspaceId: string, command: string): P
   followChange(workspaceId)
   if (!paneId) return
   useInstalls.setState({ [command]: { paneId, begun: false } })
-  // What goes wrong after that shows in the terminal.
+  // A shell may ask something first, such as whether to update its own programs. What goes wrong later shows in the terminal.
   const given = await yelto
-    .paneSubmit(paneId, command, ANSWER_MS)
+    .paneSubmit(paneId, command, true)
     .catch((error) => ({ ok: false as const, reason: messageOf(error) }))
   if (given.ok) return useInstalls.setState({ [command]: { paneId, begun: true } })
   useInstalls.setState((installs) => without(installs, command), true)

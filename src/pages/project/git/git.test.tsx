@@ -266,7 +266,7 @@ test('the badge follows the release, asks for one only when none runs, and stops
   await press('в очереди · 2')
   become({ phase: 'failed' })
   await press('не выкатилось')
-  expect(paneSubmit.mock.calls).toEqual([['p', 'Выпусти свою работу на прод.\n\nСначала прочти.', 0, true]])
+  expect(paneSubmit.mock.calls).toEqual([['p', 'Выпусти свою работу на прод.\n\nСначала прочти.', false, true]])
   expect(screen.getByRole('alertdialog').textContent).toContain('Просьба о выпуске не отправлена: открыт список')
   await press('Закрыть')
 

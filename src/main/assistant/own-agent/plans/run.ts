@@ -8,9 +8,6 @@ import { userMessage } from '#shared/platform'
 import { AGENT_STATUSES } from '../commands/route.ts'
 import { createdPane, NEW_WORKSPACE } from './references.ts'
 
-/** How long a program that was only just started may wait for the user's answer, about the trust in its folder say. */
-const ANSWER_MS = 30 * 60_000
-
 const ASKS = 'терминал ждёт вашего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог'
 
 const TYPES = 'вы печатаете — экран не переключаю'
@@ -145,8 +142,8 @@ class PlanRun {
     this.emit('step', { text: doing, paneId, prompt: promptPreview(text) })
     const sent = await submit(paneId, text, {
       signal: this.signal,
-      // A program in a new folder asks first, and takes the task once the user has answered.
-      wait: isNew ? ANSWER_MS : 0,
+      // A program in a new folder asks first, and takes the task once the user has answered, however late that is.
+      wait: isNew ? Number.POSITIVE_INFINITY : 0,
       onWait: () => this.emit('step', { text: 'терминал спрашивает вас — ответьте ему, и я отправлю задачу', paneId }),
     })
     this.signal.throwIfAborted()

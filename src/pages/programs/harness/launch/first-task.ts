@@ -4,9 +4,6 @@ import { commonTable, isPopoutWindow } from '#pages/kit/system'
 import { messageOf } from '#shared/base'
 import { type FirstTask, showUndeliveredTask } from './undelivered-task.tsx'
 
-/** A new agent may ask first whether the user trusts the folder, and he may take his time over that. */
-const ANSWER_MS = 1_800_000
-
 const UNKNOWN =
   'окно закрылось раньше, чем стало видно, взял ли агент задачу. Если её нет в терминале, отправьте её ещё раз'
 
@@ -27,7 +24,8 @@ export function giveFirstTask(paneId: string, task: FirstTask): void {
   const forget = () => given.set(paneId)
   const giveBack = (reason: string) =>
     showUndeliveredTask(task, { title: 'Задача не отправлена', reason, onClose: forget })
-  yelto.paneSubmit(paneId, task.text, ANSWER_MS).then(
+  // A new agent may ask first whether the user trusts the folder, and he may take his time over that.
+  yelto.paneSubmit(paneId, task.text, true).then(
     (answer) => (answer.ok ? forget() : giveBack(answer.reason)),
     (error) => giveBack(messageOf(error)),
   )

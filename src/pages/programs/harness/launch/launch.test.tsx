@@ -116,7 +116,7 @@ test('a first task survives its box until it is sent', async () => {
   await click('Gemini CLI: запустить с запросом')
   expect(field().value).toBe('Собери отчёт')
   await press('Enter')
-  expect(bridge.paneSubmit).toHaveBeenCalledWith(panes()?.[0]?.id, 'Собери отчёт', expect.any(Number))
+  expect(bridge.paneSubmit).toHaveBeenCalledWith(panes()?.[0]?.id, 'Собери отчёт', true)
   await draw()
   await click('Gemini CLI: запустить с запросом')
   expect(field().value).toBe('')

@@ -59,7 +59,7 @@ test.each([
   bridge.ptyInputEmpty.mockResolvedValue(inputEmpty)
   usePaneRuntimeStore.getState().noteLaunch('p', {})
   expect(await setEffort(setting(change), 'high')).toBe(note)
-  expect(bridge.paneSubmit.mock.calls).toEqual(sent ? [['p', '/effort high', 0, true]] : [])
+  expect(bridge.paneSubmit.mock.calls).toEqual(sent ? [['p', '/effort high', false, true]] : [])
   expect(paneNow()?.effort).toBe('high')
   expect(usePaneRuntimeStore.getState().runtime.p?.effort).toBe(sent ? 'high' : undefined)
 })

@@ -42,7 +42,7 @@ const commands = serialQueue()
 /** A command typed into an open question or list would answer it, and one behind a draft would send that off. */
 async function takesCommand({ pane, status }: AgentSetting, command: string): Promise<boolean> {
   if (status() === 'waiting' || !(await yelto.ptyInputEmpty(pane.id))) return false
-  return (await yelto.paneSubmit(pane.id, command, 0, true)).ok
+  return (await yelto.paneSubmit(pane.id, command, false, true)).ok
 }
 
 /** Claude Code takes another effort while it runs. */

@@ -56,7 +56,7 @@ test('an installation that fails is tried again in its terminal, and the program
   }
   expect(onStart.mock.calls).toEqual([[false]])
   expect(panes()).toHaveLength(1)
-  expect(paneSubmit.mock.calls).toEqual([1, 2, 3].map(() => [panes()?.[0]?.id, command, expect.any(Number)]))
+  expect(paneSubmit.mock.calls).toEqual([1, 2, 3].map(() => [panes()?.[0]?.id, command, true]))
 })
 
 test('who installs with the system’s rights is told of the password that the terminal asks for', async () => {

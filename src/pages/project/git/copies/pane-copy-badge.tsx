@@ -39,7 +39,7 @@ export function PaneCopyBadge({ pane }: { pane: Pane }) {
   async function submitRequest() {
     const instructions = await yelto.parallelInstructions(pane.id)
     const text = ['Выпусти свою работу на прод.', instructions].filter(Boolean).join('\n\n')
-    const given = await yelto.paneSubmit(pane.id, text, 0, true)
+    const given = await yelto.paneSubmit(pane.id, text, false, true)
     if (!given.ok) throw new Error(given.reason)
   }
 
