@@ -139,7 +139,9 @@ test.each([
   `echo {} >| $\{DATA_DIR}/users.json`,
   'gunzip -c /data/backup.db.gz > /data/app.db',
   'cp -f /data/backup.db /data/app.db 2>/dev/null',
-  'cp /tmp/app.sqlite /data/',
+  'cp /tmp/app.sqlite /tmp/uploads /data/',
+  'cd /data/backups && cp monday.db ../app.db',
+  'cd /tmp && mv new.db ../data/app.db',
   'curl -fsSLo /data/app.db https://shop.example/app.db',
   'cat new.db | tee /data/app.db',
 ])('%j loses what a live application has stored', (command) =>
@@ -148,8 +150,8 @@ test.each([
 
 test.each([
   'cp /data/app.db /data/app.db.bak && cp /data/app.db /data/backup.db && cp /data/app.db /tmp/',
-  'mkdir -p /data/backups; cp /data/app.db /data/backups/',
-  'sqlite3 /data/app.db .dump > /data/dump.sql; rm /tmp/app.db',
+  'mkdir -p /data/backups; cp /data/app.db /data/backups/; cp /data/app.db /data/snapshot.db',
+  'sqlite3 /data/app.db .dump > /data/dump.sql; rm /tmp/app.db /tmp/data/users.json',
   `cd /data && sqlite3 app.db "select name from users where age > 5; -- rm app.db" 2>/dev/null | head`,
   'touch /data/.write_test && rm /data/.write_test',
   'ls -lo /data/app.db > /tmp/list.txt 2>&1',

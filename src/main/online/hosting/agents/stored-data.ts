@@ -1,5 +1,7 @@
 // Many apps keep their users' records in a file, which a plain `rm` or `cp` loses for good.
 
+import { posix } from 'node:path'
+
 /** With what belongs to it, such as `app.db-wal`, and as a pattern: `app.db*`. */
 const DATABASE = /\.(?:db3?|sqlite3?|s3db|duckdb)(?:-(?:wal|shm|journal))?\*?$/
 /** What an app stores there outlives its releases. */
@@ -7,13 +9,13 @@ const DATA_FOLDER = /(?:^|\/)data(?:\/|$)|^\$\{?data_dir\b/
 /** Whoever wonders whether an app may write there leaves such files. */
 const TRIAL = /(?<![a-z])(?:test|te?mp)(?![a-z])[^/]*$/
 /** New files beside the data: a copy is what should come before any change. */
-const COPY = /backup|bak|copy|dump|export|before|(?<![a-z])old|20\d\d/
+const COPY = /backup|bak|copy|snapshot|dump|export|before|(?<![a-z])old|20\d\d/
 
 const PROGRAM = /^(?:\S*\/)?(?:cd|rm|unlink|mv|truncate|cp|tee|curl|wget)$/
 const OUTPUT_OPTION = /^(?:-[a-z]*o|--output(?:-document)?)$/
 
 const isStored = (file: string) =>
-  DATABASE.test(file) ? !file.startsWith('/tmp/') : DATA_FOLDER.test(file) && !TRIAL.test(file)
+  !file.startsWith('/tmp/') && (DATABASE.test(file) || (DATA_FOLDER.test(file) && !TRIAL.test(file)))
 
 /** Whether writing to it may replace what is stored; a name without an ending is a folder, which only gets more. */
 const isReplaced = (file: string) => isStored(file) && /\.[\w*-]+$/.test(file) && !COPY.test(file)
@@ -33,7 +35,8 @@ const commandsIn = (text: string): string[] =>
 /** Whether a command deletes, moves or replaces a file in which an app keeps its data. */
 export function losesStoredData(text: string): boolean {
   let folder = ''
-  const placeOf = (file: string) => (/^[/$]/.test(file) ? file : folder + file)
+  // From a folder of copies `../app.db` leads to the file in use.
+  const placeOf = (file: string) => posix.normalize(/^[/$]/.test(file) ? file : folder + file)
   return commandsIn(text).some((command) => {
     const written: string[] = []
     const plain = command.replace(/\d?(>>?)\|?\s*(\S+)/g, (_, arrow: string, file: string) => {
@@ -57,7 +60,7 @@ export function losesStoredData(text: string): boolean {
         break
       case 'cp':
         // Into a folder it goes under its own name.
-        written.push(last, `${last}/${files.at(-2)?.split('/').at(-1)}`)
+        written.push(last, ...files.slice(0, -1).map((file) => `${last}/${posix.basename(file)}`))
         break
       case 'tee':
         written.push(...files)
