@@ -20,8 +20,9 @@ function createPane() {
     clock: systemClock,
     has: () => pane.alive,
     onOutput: (listener) => events.on('output', listener),
-    async submit(_, prompt, { signal }) {
+    async submit(_, prompt, { signal, onWait }) {
       if (signal?.aborted) return { ok: false, reason: 'остановлено' }
+      if (pane.shows === 'dialog') onWait?.('вопрос')
       note(prompt)
       return { ok: true }
     },
@@ -49,6 +50,15 @@ test.each([
   await delivered
   expect(await seeds.deliverSeed({ paneId: 'p', agent: 'custom' })).toBe(false)
   expect(log).toEqual(expected)
+})
+
+test('a plain seed that has waited for an answer was not sent blindly', async () => {
+  const { seeds, log, pane } = createPane()
+  pane.shows = 'dialog'
+  seeds.stashSeed('p', PLAIN)
+  void seeds.deliverSeed({ paneId: 'p', agent: 'custom' })
+  await vi.runAllTimersAsync()
+  expect(log).toEqual(['30 Ответьте на вопрос', '30 продолжай'])
 })
 
 test('a seed waits for quiet, and is dropped with its program', async () => {

@@ -123,11 +123,16 @@ async function typeSeed(
     warn(NOTES.refused)
     return false
   }
-  const onWait = () => warn(NOTES.dialog)
+  let wasAsked = false
+  const onWait = () => {
+    wasAsked = true
+    warn(NOTES.dialog)
+  }
   const typed = await backend.submit(paneId, seedPrompt, { signal, wait: DIALOG_WAIT_MS, onWait })
   if (!backend.has(paneId)) return typed.ok
   if (!typed.ok) warn(`${NOTES.refused}: ${typed.reason}`)
-  else if (state === 'late') warn(NOTES.blind)
+  // After an answer `submit` itself has waited for the program.
+  else if (state === 'late' && !wasAsked) warn(NOTES.blind)
   return typed.ok
 }
 
