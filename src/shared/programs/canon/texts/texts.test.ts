@@ -60,7 +60,9 @@ test('our own marker is the only one, and our earlier texts are not carried', ()
 
 test('whoever takes over looks whether a command without a result was carried out, before he repeats it', () => {
   for (const text of [buildHandshake(eventful, WAY), renderDigest(eventful)]) {
-    expect(text).toMatch(/## Незакрытые вызовы\n.*сначала проверь это и вызывай заново, только если нет.*\n- Read/)
+    expect(text).toMatch(
+      /## Незакрытые вызовы\n.*сначала проверь это\. Заново вызывай только то, что не выполнено и уже не работает.*\n- Read/,
+    )
   }
 })
 

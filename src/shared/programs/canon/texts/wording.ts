@@ -18,7 +18,7 @@ export const CARRY_ON = '- Продолжай работу с того мест�
 
 /** A deploy or a migration outlives the program that started it, and must not be done twice. */
 export const CHECK_OPEN_CALLS =
-  'Выполниться они могли, а команды могут ещё работать: сначала проверь это и вызывай заново, только если нет. Без проверки повторяй лишь чтение.'
+  'Они могли выполниться, а команды могут ещё работать: сначала проверь это. Заново вызывай только то, что не выполнено и уже не работает. Без проверки повторяй лишь чтение.'
 
 export const ROLE_TITLE: Readonly<Record<CanonRole, string>> = {
   user: 'Пользователь',
