@@ -70,7 +70,9 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     goOnAnew,
     callHuman(paneId, text) {
       attention.attentionPush({ kind: 'pane', refId: paneId, title: 'Агент ждёт', text, reason: 'waiting' })
-      return () => attention.attentionDropWaiting('pane', paneId)
+      // The agent may ask something else by now.
+      return () =>
+        attention.attentionWaits('pane', paneId)?.text === text && attention.attentionDropWaiting('pane', paneId)
     },
     router: network,
   })

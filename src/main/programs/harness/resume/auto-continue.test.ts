@@ -149,9 +149,9 @@ async function loseConnection(online?: boolean) {
 test.each([
   { name: 'the agent', online: false },
   { name: 'an agent of whose service nobody can tell', online: undefined },
-])('after an outage of a whole night $name goes on at once, and is given as many tries as before', async (seen) => {
+])('after a long outage $name goes on at once, and is given as many tries as before', async (seen) => {
   await loseConnection(seen.online)
-  await wait(8 * 3_600_000)
+  await wait(40 * 60_000)
   expect([sent.length, calls.length, notes]).toEqual([10, 1, calls])
 
   pane.online = true
@@ -159,6 +159,43 @@ test.each([
   expect([sent.length, calls]).toEqual([11, []])
   for (let turn = 0; turn < 10; turn++) expect(await failAndContinue(UNREACHABLE)).not.toBe('refused')
   expect(await failAndContinue(UNREACHABLE)).toBe('refused')
+})
+
+test('the online check may be wrong: after a long outage an agent tries once an hour all the same', async () => {
+  await loseConnection(false)
+  const called = vi.spyOn(calls, 'push')
+  for (const tries of [11, 12, 13]) {
+    await wait(3_600_000)
+    expect(sent.length).toBe(tries)
+    expect(service.failure('p', UNREACHABLE)).toBe(true)
+  }
+  expect([calls.length, called.mock.calls.length, notes.length]).toEqual([1, 0, 1])
+
+  // This time the turn went on.
+  await wait(3_600_000)
+  service.completed('p')
+  expect(calls).toEqual([])
+  pane.online = true
+  expect(await failAndContinue(UNREACHABLE)).toBe(1500)
+})
+
+test('a connection that comes and goes does not excuse broken answers, which cost money', async () => {
+  pane.onRouter = true
+  for (let turn = 0; turn < 2; turn++) {
+    expect(await failAndContinue(BROKEN)).not.toBe('refused')
+    pane.online = false
+    await failAndContinue(UNREACHABLE)
+    pane.online = true
+    await failAndContinue(UNREACHABLE)
+  }
+  expect(await failAndContinue(BROKEN)).toBe('refused')
+})
+
+test('who is back in the middle of a try is given as many as before', async () => {
+  pane.online = false
+  for (let turn = 0; turn < 10; turn++) await failAndContinue(UNREACHABLE)
+  pane.online = true
+  expect(await failAndContinue(BROKEN)).toBe(1500)
 })
 
 test.each([

@@ -5,6 +5,8 @@ import { type NetFailureKind, netFailureKind } from '../screens/net-failure.ts'
 const PROBE_MS = 3000
 /** The online check may be wrong: after this time the turn is continued regardless. */
 const BLIND_AFTER_MS = 120_000
+/** The same in a long outage, where each vain try leaves its words in the conversation. */
+const BLIND_AGAIN_MS = 60 * 60_000
 /** Most VPNs connect anew by themselves within this time. Any other waits for the human. */
 const VPN_BACK_MS = 120_000
 const MAX_MID_STREAM = 5
@@ -52,12 +54,8 @@ type Abandon = (undelivered: boolean) => void
 /** One failure that waits for its continue. */
 interface Episode {
   startedAt: number
-  /** So many continues have failed without a connection that the next one waits until there is one. */
-  awaitsConnection: boolean
   /** since when it waits for the user's VPN */
   lacksVpnSince?: number
-  /** what the human is called for */
-  call?: { text: string; end(): void }
   abandon?: Abandon
   timer?: { cancel(): void }
 }
@@ -73,6 +71,10 @@ interface PaneSeries {
   sentAt?: number
   /** The last continue was typed although the service seemed away. */
   sentBlind?: boolean
+  /** So many of these have failed that the next one waits until the connection is back. */
+  awaitsConnection?: boolean
+  /** what the human is called for */
+  call?: { text: string; end(): void }
 }
 
 /** Goes on with turns that broke off because of the network, until trying again no longer helps. */
@@ -94,17 +96,25 @@ export class AutoContinue {
     const { deps } = this
     if (!kind || !deps.enabled() || !deps.alive(paneId)) return false
     const series = this.seriesOf(paneId)
-    cancelPending(series)
-    const stop = kind === 'unreachable' ? this.unreachableAgain(series) : this.brokenAgain(paneId, series)
-    const reason = stop ?? failedAgain(series)
-    // An outage may last all night. That trying did not help during it tells nothing about the time after it.
-    const awaitsConnection = reason !== undefined && kind === 'unreachable' && series.sentBlind === true
-    if (reason) deps.note(paneId, awaitsConnection ? NO_CONNECTION : reason)
-    if (reason && !awaitsConnection) return false
-    const episode: Episode = { startedAt: deps.clock.now(), awaitsConnection, abandon }
+    series.pending?.timer?.cancel()
+    series.pending = undefined
+    // An answer that broke off had begun: the service was reached.
+    if (kind === 'mid-stream') connectionIsBack(series)
+    // While it waits for the connection, nothing is counted, and the human stays called.
+    if (!series.awaitsConnection) {
+      endCall(series)
+      const reason = this.stopReason(paneId, series, kind)
+      // An outage may last all night. That trying did not help during it tells nothing about the time after it.
+      series.awaitsConnection = reason !== undefined && kind === 'unreachable' && series.sentBlind
+      if (reason && !series.awaitsConnection) {
+        deps.note(paneId, reason)
+        return false
+      }
+    }
+    const episode: Episode = { startedAt: deps.clock.now(), abandon }
     series.pending = episode
     const wait = BACKOFF_MS[series.attempts - 1] ?? BACKOFF_MS.at(-1)!
-    this.plan(paneId, series, episode, awaitsConnection ? PROBE_MS : wait)
+    this.plan(paneId, series, episode, series.awaitsConnection ? PROBE_MS : wait)
     return true
   }
 
@@ -161,6 +171,12 @@ export class AutoContinue {
     return series
   }
 
+  /** Why this failure is one too many. */
+  private stopReason(paneId: string, series: PaneSeries, kind: NetFailureKind): string | undefined {
+    const stop = kind === 'unreachable' ? this.unreachableAgain(series) : this.brokenAgain(paneId, series)
+    return stop ?? failedAgain(series)
+  }
+
   private unreachableAgain(series: PaneSeries): string | undefined {
     const now = this.deps.clock.now()
     series.unreachable = [...series.unreachable.filter((at) => now - at < UNREACHABLE_WINDOW_MS), now]
@@ -182,17 +198,22 @@ export class AutoContinue {
   }
 
   /** The pane counts as working meanwhile: nobody would look there, and the VPN may wait for its password. */
-  private tellOfVpn(paneId: string, episode: Episode) {
+  private tellOfVpn(paneId: string, series: PaneSeries, episode: Episode) {
     const { note, clock } = this.deps
     if (episode.lacksVpnSince === undefined) note(paneId, NO_VPN)
     episode.lacksVpnSince ??= clock.now()
-    if (clock.now() - episode.lacksVpnSince >= VPN_BACK_MS) this.callFor(paneId, episode, NO_VPN)
+    if (clock.now() - episode.lacksVpnSince >= VPN_BACK_MS) this.callFor(paneId, series, NO_VPN)
   }
 
-  private callFor(paneId: string, episode: Episode, text: string) {
-    if (episode.call?.text === text) return
-    endCall(episode)
-    episode.call = { text, end: this.deps.callHuman(paneId, text) }
+  private tellOfOutage(paneId: string, series: PaneSeries) {
+    if (series.call?.text !== NO_CONNECTION) this.deps.note(paneId, NO_CONNECTION)
+    this.callFor(paneId, series, NO_CONNECTION)
+  }
+
+  private callFor(paneId: string, series: PaneSeries, text: string) {
+    if (series.call?.text === text) return
+    endCall(series)
+    series.call = { text, end: this.deps.callHuman(paneId, text) }
   }
 
   /** After every pause something newer may have taken the episode's place. */
@@ -204,28 +225,30 @@ export class AutoContinue {
     const online = await deps.online(paneId).catch(() => false)
     if (!current()) return
     if (deps.lacksVpn()) {
-      this.tellOfVpn(paneId, episode)
+      this.tellOfVpn(paneId, series, episode)
       // That there is no VPN is certain, unlike the online check: only with one does its time begin.
       episode.startedAt = deps.clock.now()
       return this.plan(paneId, series, episode, PROBE_MS)
     }
-    if (!online && episode.awaitsConnection) {
-      this.callFor(paneId, episode, NO_CONNECTION)
-      return this.plan(paneId, series, episode, PROBE_MS)
-    }
-    endCall(episode)
-    if (online === false && deps.clock.now() - episode.startedAt < BLIND_AFTER_MS) {
+    if (online) connectionIsBack(series)
+    if (series.awaitsConnection) this.tellOfOutage(paneId, series)
+    else endCall(series)
+    const patience = series.awaitsConnection ? BLIND_AGAIN_MS : online === undefined ? 0 : BLIND_AFTER_MS
+    if (!online && deps.clock.now() - episode.startedAt < patience) {
       return this.plan(paneId, series, episode, PROBE_MS)
     }
     // The service was reached by the way that is chosen now. A program of before would try the old one again.
     const goesOnAnew = online !== false && (await deps.goOnAnew(paneId).catch(() => false))
     if (!current()) return
     series.pending = undefined
+    if (goesOnAnew) endCall(series)
     if (goesOnAnew || !deps.alive(paneId)) return
+    const giveUp = () => {
+      endCall(series)
+      giveBack(episode.abandon, true)
+    }
     // Switched off since then.
-    if (!deps.enabled()) return giveBack(episode.abandon, true)
-    // The connection is back: the failures of its outage are no longer held against it.
-    if (online && series.sentBlind) startAfresh(series)
+    if (!deps.enabled()) return giveUp()
     series.sentBlind = !online
     series.sentAt = deps.clock.now()
     const sent = await deps.send(paneId, RESUME_TEXT).catch(() => false)
@@ -236,7 +259,7 @@ export class AutoContinue {
     if (sent || ended) return
     // The reported prompt was not ours: the human has sent one of his own meanwhile.
     if (prompted) startAfresh(series)
-    else giveBack(episode.abandon, true)
+    else giveUp()
   }
 }
 
@@ -247,24 +270,32 @@ function failedAgain(series: PaneSeries): string | undefined {
   return brokenStop('Ход обрывается', MAX_SERIES)
 }
 
-function endCall(episode: Episode) {
-  episode.call?.end()
-  episode.call = undefined
+function endCall(series: PaneSeries) {
+  series.call?.end()
+  series.call = undefined
 }
 
 function cancelPending(series: PaneSeries) {
-  const { pending } = series
+  series.pending?.timer?.cancel()
   series.pending = undefined
-  if (!pending) return
-  pending.timer?.cancel()
-  endCall(pending)
+  endCall(series)
 }
 
-function startAfresh(series: PaneSeries) {
-  series.midStream = 0
+/** The failures of an outage are not held against the time after it. Answers that broke are: they may have cost money. */
+function connectionIsBack(series: PaneSeries) {
+  if (!series.sentBlind) return
+  endCall(series)
   series.unreachable = []
   series.attempts = 0
   series.sentBlind = false
+  series.awaitsConnection = false
+}
+
+function startAfresh(series: PaneSeries) {
+  connectionIsBack(series)
+  series.midStream = 0
+  series.unreachable = []
+  series.attempts = 0
 }
 
 function giveBack(abandon: Abandon | undefined, undelivered: boolean) {
