@@ -173,6 +173,26 @@ test.each<[string, Partial<SpawnOptions>]>([
   expect(await harness.requests['pane:lastResponse']('p')).toBe('42')
 })
 
+test.each([
+  [true, { status: 'working' }],
+  [false, { status: 'waiting', error: 'Ход оборвался ошибкой API' }],
+])('a turn that broke off while the application was gone is tried again (%s)', async (isTaken, now) => {
+  await syncClaudeHooks(true)
+  await start({ agentSessionId: SESSION })
+  await stopHooks()
+  type('упади\r')
+  await settled(() => expect(terminals.mirror.screen('p')).toContain('Unable to connect'))
+  expect(statuses).toEqual([])
+
+  failure.mockReturnValue(isTaken)
+  terminals.adopt('p', { buffer: terminals.getBuffer('p'), sizes: [] }, '')
+  harness.leftAtWork('p')
+  await settled(() => expect(failure).toHaveBeenCalled())
+  const text = expect.stringContaining('Unable to connect')
+  expect(failure).toHaveBeenCalledWith('p', text, 'unreachable', expect.anything())
+  expect(statuses.at(-1)).toMatchObject(now)
+})
+
 test('a failed turn of Claude Code waits for its continuation, and tells when that is given up', async () => {
   await syncClaudeHooks(true)
   await start({ agentSessionId: SESSION })

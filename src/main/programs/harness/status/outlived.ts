@@ -3,10 +3,12 @@ import type { PaneLinks } from '#main/programs/conversations'
 import { locateClaudeSession } from '#main/programs/sessions'
 import type { Terminals } from '#main/programs/terminals'
 import { paneHarness } from '../pane-harness.ts'
+import { netFailureKind } from '../screens/net-failure.ts'
 import { screenOf } from '../screens/programs.ts'
-import { type CompletedTurn, readCompletedClaudeTurn } from '../transcripts/claude-transcript.ts'
+import { type CompletedTurn, readCompletedClaudeTurn, readFailedClaudeTurn } from '../transcripts/claude-transcript.ts'
 import type { HarnessRuntime } from './runtime.ts'
 import type { AgentStatuses } from './statuses.ts'
+import { stopFailureRetryKind } from './stop-failure.ts'
 
 /** After this delay the mirror has parsed the screen of an adopted pane. */
 const CATCH_UP_MS = 3000
@@ -16,7 +18,7 @@ export interface OutlivedDeps {
   mirror: Pick<Terminals['mirror'], 'rows'>
   statuses: Pick<AgentStatuses, 'agentStatusOf' | 'getTranscriptPath' | 'noteTranscript'>
   links: Pick<PaneLinks, 'paneSession'>
-  runtime: Pick<HarnessRuntime, 'catchUp' | 'endedUnseen'>
+  runtime: Pick<HarnessRuntime, 'catchUp' | 'endedUnseen' | 'failedUnseen'>
   answered(paneId: string, turn: CompletedTurn): void
   /** The session file of the pane's Codex tells how its last turn went. */
   lookAtCodex(paneId: string): void
@@ -44,9 +46,12 @@ export function createOutlived(deps: OutlivedDeps) {
     if (harness === 'codex') return deps.lookAtCodex(paneId)
     const transcript = harness === 'claude' && (await findTranscript(paneId))
     if (!screenOf(harness)?.ready(rows) || !atWork.delete(paneId)) return
-    const turn = transcript && (await readCompletedClaudeTurn(transcript))
+    const failed = transcript && (await readFailedClaudeTurn(transcript))
+    const net = failed && (stopFailureRetryKind(failed.error, failed.text) ?? netFailureKind(failed.text))
+    const turn = transcript && !net && (await readCompletedClaudeTurn(transcript))
     if (statuses.agentStatusOf(paneId)) return
-    if (turn) deps.answered(paneId, turn)
+    if (net) runtime.failedUnseen(paneId, failed.text, net)
+    else if (turn) deps.answered(paneId, turn)
     else runtime.endedUnseen(paneId, rows)
   }
 

@@ -153,6 +153,12 @@ export class HarnessRuntime {
     if (!answer || !this.complete(paneId, 'opencode', answer, at)) this.endTurn(paneId, 'silent', 'EndedUnseen')
   }
 
+  /** That turn has lost its connection since, or was waiting for it when the last run ended. */
+  failedUnseen(paneId: string, text: string, net: NetFailureKind): void {
+    this.record(paneId, 'working', 'FailedUnseen')
+    this.turnFailed(paneId, { event: 'FailedUnseen', text, net })
+  }
+
   input(paneId: string, data: string): void {
     this.screen.input(paneId, data)
     if (STOP_KEYS.includes(data)) this.stopKeyAt.set(paneId, this.deps.clock.now())

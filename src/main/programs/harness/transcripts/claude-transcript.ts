@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { claudeRequest, queuedClaudePrompts, readTailText } from '#main/programs/sessions'
-import { isRecord, isText, onlyObjects, parsedOrNothing } from '#shared/base'
+import { isRecord, isText, onlyObjects, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { isContinuation } from '#shared/programs/harness'
 import { fullText } from './plain-text.ts'
 
@@ -16,6 +16,12 @@ export interface CompletedTurn {
   text: string
   /** when Claude Code closed the turn */
   committedAt?: number
+}
+
+export interface FailedClaudeTurn {
+  /** Claude Code's word for what went wrong */
+  error: string
+  text: string
 }
 
 export interface PendingQuestion {
@@ -91,6 +97,18 @@ export function completedClaudeTurn(tail: string): CompletedTurn | undefined {
     if (!isRecord(record) || record.type === 'user') return undefined
     if (isEnd(record)) closed = record
     if (record.type === 'assistant') return closed && answerOf(record, closed)
+  }
+  return undefined
+}
+
+/** With which error of the model's service the last turn broke off, if it did. */
+function failedClaudeTurn(tail: string): FailedClaudeTurn | undefined {
+  for (const record of recordsUpwards(tail)) {
+    if (record.type === 'user') return undefined
+    if (record.type !== 'assistant' || record.isSidechain) continue
+    return record.isApiErrorMessage
+      ? { error: textOrEmpty(record.error), text: textsOf(blocksOf(record)).join('\n') }
+      : undefined
   }
   return undefined
 }
@@ -174,6 +192,9 @@ async function fromTail<T>(path: string, bytes: number, read: (tail: string) => 
 
 export const readCompletedClaudeTurn = (path: string): Promise<CompletedTurn | undefined> =>
   fromTail(path, TURN_TAIL_BYTES, completedClaudeTurn)
+
+export const readFailedClaudeTurn = (path: string): Promise<FailedClaudeTurn | undefined> =>
+  fromTail(path, TURN_TAIL_BYTES, failedClaudeTurn)
 
 export const readClosedClaudeAnswer = (path: string, text: string, since: number): Promise<CompletedTurn | undefined> =>
   fromTail(path, TURN_TAIL_BYTES, (tail) => closedClaudeAnswer(tail, text, since))
