@@ -260,19 +260,6 @@ test('an agent that asks something in the midst of its work is answered by the u
   expect(project.read('pay.txt')).toBe('Stripe')
 })
 
-test('what an agent has answered stays when it is only told to commit it', async () => {
-  const project = taskProject()
-  const { service, reaches } = taskService(project, (copy, prompt) => {
-    const isTold = prompt.includes('незакоммиченные изменения')
-    if (isTold) copy.commit({ 'hello.txt': '' })
-    else copy.write({ 'hello.txt': '' })
-    return { text: isTold ? 'Закоммитил' : 'Готово, но без перевода' }
-  })
-  const { id } = await service.create(taskInput(project.root))
-  await service.start(id)
-  expect((await reaches(id, 'done')).result).toBe('Готово, но без перевода\n\nЗакоммитил')
-})
-
 test('a task waits for its turn while another process checks the project, and can be stopped meanwhile', async () => {
   const project = taskProject()
   const { service, reaches, until } = taskService(project, writesHello)

@@ -71,12 +71,6 @@ const withCostSource = (usage: Partial<ChatUsage>): Partial<ChatUsage> => ({
   costSource: usage.costSource ?? ((usage.costUsd ?? 0) > 0 ? 'estimate' : 'unavailable'),
 })
 
-/** After a turn that only mends something, such as a failed check, the agent tells of that: its answer to the task stays too. */
-function answerWith({ order, result }: TaskRecord, said: string | undefined): string | undefined {
-  if (!result || !order || order.said) return said
-  return said && !result.includes(said) ? `${result}\n\n${said}`.slice(0, MOST_RESULT) : result
-}
-
 /** An analysis counts only when it has left its copy as it was, and when that can be found out. */
 async function faultOfAnalysis({ workspace }: TaskRecord): Promise<string | undefined> {
   if (!workspace) return 'Рабочая копия не создана'
@@ -275,7 +269,7 @@ export class TaskTurns {
         return
       }
       const said = event.text?.slice(0, MOST_RESULT) || undefined
-      const outcome: TaskPatch = { usage, result: answerWith(record, said), turnId: undefined, outages: undefined }
+      const outcome: TaskPatch = { usage, result: said, turnId: undefined, outages: undefined }
       // What doesn't count takes the place of no earlier answer.
       const failed: TaskPatch = { ...outcome, result: record.result ?? said }
       const pauseFor = (error: string) => this.records.note(record, 'paused', error, { ...failed, error })
