@@ -39,9 +39,9 @@ export function LoginForm({ initial, profiles, busy, onSave, onCancel }: LoginFo
       profileId,
       origin: normalizeUrl(site),
       username: texts.username.trim(),
-      password: texts.password || undefined,
-      // The site may have a login of that name already, whose note the form doesn't show.
-      note: texts.note.trim() || (id ? '' : undefined),
+      // An empty one for a new entry also removes that of a saved login with the same name.
+      password: id ? texts.password || undefined : texts.password,
+      note: texts.note.trim(),
     })
   }
 
