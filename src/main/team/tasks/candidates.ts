@@ -90,15 +90,15 @@ export class MendableError extends Error {
   }
 }
 
-function requireSaved(unsaved: readonly string[]) {
+function requireSaved(unsaved: readonly string[], head: string) {
   if (unsaved.length === 0) return
   const files = named(unsaved)
   // Not every agent that has committed nothing has forgotten it.
   const instruction = `В твоей копии остались незакоммиченные изменения: ${files}.
-Если работа закончена, закоммить то, что относится к задаче, а лишнее удали. Если ты ждёшь ответа пользователя, ничего не коммить и не решай за него, а повтори свой вопрос целиком.`
+Если работа закончена, закоммить то, что относится к задаче, лишнее удали и повтори свой последний ответ целиком: пользователь увидит в задаче только новый. Если ты ждёшь ответа пользователя, ничего не коммить и не решай за него, а повтори свой вопрос целиком.`
   throw new MendableError(
     `В копии задачи остались незакоммиченные изменения. Сохраните результат в её ветке и повторите проверку. Файлы: ${files}.`,
-    { instruction, unsaved: true },
+    { instruction, unsavedAt: head },
     'Агент закоммитит оставшиеся изменения',
   )
 }
@@ -254,7 +254,7 @@ export const prepareMergeCandidate = (
       throw reason instanceof OtherBranchError ? onOtherBranch(reason, workspace) : reason
     }
     const { project, copy: task } = verified.value
-    requireSaved(await unsaved)
+    requireSaved(await unsaved, task.head)
     const target = `refs/heads/${targetBranch}`
     const baseCommit =
       project.ref === target ? project.head : await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', target])

@@ -260,6 +260,20 @@ test('an agent that asks something in the midst of its work is answered by the u
   expect(project.read('pay.txt')).toBe('Stripe')
 })
 
+test('an agent that has left a file beside its commit is told once more', async () => {
+  const project = taskProject()
+  const { service, until, prompts } = taskService(project, (copy) => {
+    if (prompts.length === 2) copy.commit({ 'hello.txt': '' })
+    if (prompts.length < 3) copy.write({ 'report.txt': `${prompts.length}` })
+    else copy.commit({ 'report.txt': '' })
+    return { text: 'Готово' }
+  })
+  const { id } = await service.create(taskInput(project.root))
+  await service.start(id)
+  const task = await until(id, (each) => !goesOnByItself(each) && ['paused', 'done'].includes(each.status))
+  expect([task.status, prompts.length]).toEqual(['done', 3])
+})
+
 test('a task waits for its turn while another process checks the project, and can be stopped meanwhile', async () => {
   const project = taskProject()
   const { service, reaches, until } = taskService(project, writesHello)

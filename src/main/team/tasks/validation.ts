@@ -296,9 +296,9 @@ export class TaskValidation {
     const order = said ? { ...fault, instruction: `${fault.instruction}\n\n${said}`, said, messageId } : fault
     // Several tasks in the same places meet one conflict after the other, and none of them is the agent's fault.
     const isNews = order.onto !== undefined && order.onto !== before?.onto
-    const wasTold = before?.unsaved && before.heard && !before.said
-    if (order.unsaved && wasTold) {
-      // It has been told to repeat its question rather than commit what depends on that.
+    const wasTold = before?.heard && !before.said
+    if (wasTold && order.unsavedAt && order.unsavedAt === before.unsavedAt) {
+      // It has committed nothing: it was told to repeat its question rather than commit what depends on that.
       return run.finish('paused', `${MAY_ASK} ${message}`, { error, order: { ...order, heard: true } })
     }
     if (quality.maxFixAttempts === 0 || (!isNews && fixAttempts >= quality.maxFixAttempts)) {

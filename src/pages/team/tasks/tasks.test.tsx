@@ -402,7 +402,7 @@ test.each<[what: string, part: Partial<TaskRecord>, advice: RegExp | undefined, 
   ['an unheard message', { checks: ran(true), cutOff: true, order }, /^Агент ещё не получил/, 'Продолжить'],
   ['a failed check', { checks: ran(false), candidate, order }, /^Не прошла команда «npm test»/, 'Продолжить'],
   ['a conflict', { checks: [], candidate, order }, /^«Продолжить» вернёт задачу агенту/, 'Продолжить'],
-  ['a question', { checks: [], order: { ...order, unsaved: true, heard: true } }, /«Проверить»/, 'Написать агенту…'],
+  ['a question', { checks: [], order: { ...order, unsavedAt: 'c1', heard: true } }, /«Проверить»/, 'Написать агенту…'],
   ['a stopped message to a finished task', { status: 'ready', order }, /^Агент ещё не получил.*или примите/, 'Принять'],
 ])('after %s the card says what to press', async (_what, part, advice, next) => {
   tasks = [task('T', { status: 'paused', ...part })]

@@ -89,8 +89,8 @@ export interface TurnOrder {
   merges?: string
   /** the commit of that branch with which the task was in conflict */
   onto?: string
-  /** It is about changes that are in no commit. */
-  unsaved?: true
+  /** It is about changes that are in no commit. The task's last commit at that time. */
+  unsavedAt?: string
   /** The agent has got it, though the turn may have been cut off since. */
   heard?: true
 }

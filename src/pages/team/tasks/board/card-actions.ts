@@ -53,7 +53,7 @@ const needsCheck = (task: TaskRecord) =>
 
 /** Its agent has changed nothing, or has committed nothing although it was told to: it may have asked something. */
 export const mayAsk = (task: TaskRecord): boolean =>
-  has(task, 'ready') ? task.candidate?.isEmpty === true : needsCheck(task) && task.order?.unsaved === true
+  has(task, 'ready') ? task.candidate?.isEmpty === true : needsCheck(task) && task.order?.unsavedAt !== undefined
 
 /** An analysis ends with its answer, which may be a question. */
 const isAnswered = (task: TaskRecord) => has(task, 'done') && taskIsReadOnly(task.mode) && Boolean(task.chatId)
