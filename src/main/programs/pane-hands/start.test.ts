@@ -66,3 +66,24 @@ test.each([
   await vi.advanceTimersByTimeAsync(2000)
   expect(answered).toHaveBeenCalledWith(answer)
 })
+
+test('who is asked about the folder and then by the program hears once that a text waits for him', async () => {
+  const startedAt = Date.now()
+  const isUp = () => Date.now() >= startedAt + 60_000
+  const isAsking = () => Date.now() < startedAt + 120_000
+  const { submit } = createPaneHands({
+    clock: systemClock,
+    shell: { inPage: fakePage({ ensurePane: () => ({ ok: true, spawned: true }) }) },
+    terminals: { has: isUp, isEnding: () => false, isLaunching: () => !isUp(), on: () => () => {} },
+    harness: {
+      awaitsAnswer: isAsking,
+      statusOf: () => undefined,
+      prompts: { asksHuman: isAsking, submit: async () => ({ ok: true }) },
+    },
+  } as unknown as PaneHandsDeps)
+  const onWait = vi.fn()
+  const given = submit('p', 'раз', { wait: HOUR, afterTurn: true, onWait })
+  await vi.advanceTimersByTimeAsync(130_000)
+  expect(await given).toEqual({ ok: true })
+  expect(onWait).toHaveBeenCalledTimes(1)
+})

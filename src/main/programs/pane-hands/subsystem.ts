@@ -195,26 +195,28 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
 
   /** Types the text into the pane's program and presses Enter, or answers why not: never into a question or a draft. */
   async function submit(paneId: string, text: string, options: SubmitOptions = {}): Promise<Delivered> {
-    const { signal, wait = 0, onWait, wake = true, afterTurn, behindDraft = false, skipWait } = options
+    const { signal, wait = 0, wake = true, afterTurn, behindDraft = false, skipWait } = options
     let end: number | undefined = clock.now() + wait
+    let isTold = false
+    const tell = (reason: string) => {
+      if (!isTold) options.onWait?.(reason)
+      isTold = true
+    }
+    // The application may ask before the start, and then the program something of its own.
+    const start = () => ensure(paneId, { signal, wait, onWait: tell })
     if (wake) await renew(paneId)
-    let ensured = wake ? await ensure(paneId, options) : undefined
+    let ensured = wake ? await start() : undefined
     if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
     // While the text waits, the user may turn an agent's pane into a terminal, which would run it.
     const forAgent = options.forAgent || !isShellPane(paneId)
     let unreadySince: number | undefined
-    let isTold = false
-    const tell = (reason: string) => {
-      if (!isTold) onWait?.(reason)
-      isTold = true
-    }
     while (true) {
       if (afterTurn) end = await turnOver(paneId, end, options, () => tell(AWAITS_HUMAN))
       if (signal?.aborted) return { ok: false, reason: STOPPED }
       if (end === undefined) return { ok: false, reason: BUSY }
       // The user may have changed the network or the account meanwhile, or be starting the pane's program anew.
       const isRenewed = wake && afterTurn && (await renew(paneId))
-      if (isRenewed || (wake && !isUp(paneId))) ensured = await ensure(paneId, options)
+      if (isRenewed || (wake && !isUp(paneId))) ensured = await start()
       if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
       // A question may have held up the program's start, which goes on from the answer.
       const isReady = skipWait && !ensured?.fresh && !isTold
