@@ -87,3 +87,22 @@ test('who is asked about the folder and then by the program hears once that a te
   expect(await given).toEqual({ ok: true })
   expect(onWait).toHaveBeenCalledTimes(1)
 })
+
+test('a program that is slow to start has its time again after the human has answered it', async () => {
+  const startedAt = Date.now()
+  const isAsking = () => Date.now() > startedAt + 30_000 && Date.now() < startedAt + HOUR
+  const isReady = () => Date.now() >= startedAt + HOUR + 60_000
+  const { submit } = createPaneHands({
+    clock: systemClock,
+    terminals: { has: () => true, isEnding: () => false },
+    harness: {
+      prompts: {
+        asksHuman: isAsking,
+        submit: async () => (isReady() ? { ok: true } : { ok: false, reason: 'не сейчас', until: 'ready' }),
+      },
+    },
+  } as unknown as PaneHandsDeps)
+  const given = submit('p', 'раз', { wait: Number.POSITIVE_INFINITY })
+  await vi.advanceTimersByTimeAsync(HOUR + 70_000)
+  expect(await given).toEqual({ ok: true })
+})

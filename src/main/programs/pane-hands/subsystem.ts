@@ -209,7 +209,8 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
     if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
     // While the text waits, the user may turn an agent's pane into a terminal, which would run it.
     const forAgent = options.forAgent || !isShellPane(paneId)
-    let unreadySince: number | undefined
+    /** How long the program has been getting ready. A turn or a question in between doesn't count. */
+    let unready = 0
     while (true) {
       if (afterTurn) end = await turnOver(paneId, end, options, () => tell(AWAITS_HUMAN))
       if (signal?.aborted) return { ok: false, reason: STOPPED }
@@ -220,13 +221,14 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
       if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
       // A question may have held up the program's start, which goes on from the answer.
       const isReady = skipWait && !ensured?.fresh && !isTold
+      const begun = clock.now()
       const answer = await prompts.submit(paneId, text, { skipWait: isReady, forAgent, signal })
       if (answer.ok) events.emit('given', paneId, text)
       if (answer.ok) return answer
       const { reason, until: way, typed } = answer
       const now = clock.now()
-      unreadySince = way === 'ready' ? (unreadySince ?? now) : undefined
-      const isLate = now >= end || now - (unreadySince ?? now) >= READY_MS
+      unready = way === 'ready' ? unready + now - begun + LOOK_MS : 0
+      const isLate = now >= end || unready >= READY_MS
       if (!way || (way === 'sent' && !behindDraft) || isLate) {
         return { ok: false, reason, ...(typed && { typed }) }
       }
