@@ -197,13 +197,14 @@ export class TaskRecords {
     const at = Date.now()
     const runId = patch.runId ?? record.runId
     const event = { seq: record.events.length + 1, at, type: status, message, ...(runId && { runId }) }
-    const { cutOff, waits, stood: _, ...before } = record
+    const { cutOff, asks, waits, stood: _, ...before } = record
     const stood = (status === 'queued' || status === 'running') && resultBefore(record)
     const still = {
       ...(status === 'queued' && waits && { waits }),
       ...(stood && { stood }),
       // Its preview, for instance, goes on and ends without a change of the task.
       ...(record.status === status && cutOff && { cutOff }),
+      ...(record.status === status && asks && { asks }),
       // The agent may have changed what was checked.
       ...(record.status === 'running' && status === 'paused' && { candidate: undefined, checks: undefined }),
     }

@@ -34,6 +34,11 @@ const READ_ONLY_POLICY =
 const ENVIRONMENTS =
   ' Never install the project from here into an environment outside this folder (pip install -e, npm link, mvn install). Where one has it already, imports lead to the original project: run Python with PYTHONPATH set to the code here.'
 
+/** With these words at its end, an answer is a question, and no result on which the next roles of a team could build. */
+const ASKS_USER = 'ЖДУ ОТВЕТА ПОЛЬЗОВАТЕЛЯ'
+const ENDS_WITH_QUESTION = new RegExp(`${ASKS_USER}[^\\p{L}\\p{N}]*$`, 'u')
+const HOW_TO_ASK = ` Your answer goes to the next roles of your team, and the user may not read it. If you cannot do your part without a decision of his, don't make it for him, but ask. Without a tool for that, end your turn with the question, and with «${ASKS_USER}» as the last line: the team then waits for him. Do the same with such a question that another role has left open.`
+
 /** Where the agent's own `git commit` would fail for want of a name or a key. */
 async function hintsForCommit(worktree: string): Promise<string> {
   const { identity, isSigned } = await authorIn(worktree)
@@ -44,7 +49,7 @@ async function hintsForCommit(worktree: string): Promise<string> {
 
 async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch: string): Promise<string> {
   const { worktree, branch, sub, leftBySetup = [] } = workspace
-  const { id, mode, instruction, quality, order, agreed } = task
+  const { id, mode, instruction, quality, order, agreed, ownerTeamId } = task
   const isReadOnly = taskIsReadOnly(mode)
   const policy = isReadOnly
     ? READ_ONLY_POLICY
@@ -57,7 +62,7 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
     leftBySetup.length > 0 ? ` These files of the set-up are no part of the task: ${named(leftBySetup)}.` : ''
   const forUser = otherBranch && ` Begin your answer by telling the user: «${otherBranch}».`
   const hints = isReadOnly ? forUser : `${left}${ENVIRONMENTS}${await hintsForCommit(worktree)}`
-  const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}`
+  const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}${ownerTeamId ? HOW_TO_ASK : ''}`
   const body = order?.instruction ?? [instruction, agreed].filter(Boolean).join('\n\n')
   return [TASK_MODES[mode].instruction, body, frame].join('\n\n')
 }
@@ -286,6 +291,11 @@ export class TaskTurns {
           if (OUTAGES.includes(kind) || lacksVpn || (kind === 'limit' && resetsAt))
             await this.waitOut({ ...paused, outages: record.outages }, resetsAt)
         }
+        return
+      }
+      if (record.ownerTeamId && ENDS_WITH_QUESTION.test(event.text ?? '')) {
+        const error = 'Агент ждёт вашего ответа. Прочитайте его вопрос и напишите ему.'
+        await this.records.note(record, 'paused', error, { ...outcome, error, asks: true })
         return
       }
       if (!taskIsReadOnly(record.mode)) {

@@ -177,6 +177,33 @@ test('a step that needs attention pauses its team, and a restart resumes nothing
   await expect(teams.start(randomUUID())).rejects.toThrow('Команда не найдена')
 })
 
+test('what a role asks the user is answered by him, and not by the next role', async () => {
+  const project = taskProject()
+  const asked = new Set<string>()
+  const { teams, tasks, reaches } = teamOf(project, (copy, prompt) => {
+    const [, id = ''] = /Role: Роль (\w+)/.exec(prompt) ?? []
+    const lastLine = /«(.+)» as the last line/.exec(prompt)?.[1]
+    if (id && !asked.has(id)) {
+      asked.add(id)
+      return { text: `ЮKassa или Stripe?\n\n**${lastLine}**\n` }
+    }
+    if (id === 'a' && prompt.includes('\nStripe\n')) copy.commit({ 'pay.txt': 'Stripe' })
+    return { text: `Строка «${lastLine}» больше не нужна.` }
+  })
+  const roles = [role('a'), role('b', { dependsOn: ['a'], readOnly: true })]
+  const { id, steps } = await teams.create(request(project, { mode: 'orchestrator', roles }))
+  for (const [i, { taskId }] of steps.slice(0, 2).entries()) {
+    await teams.start(id)
+    expect((await reaches(id, 'paused')).error).toContain(`«Роль ${roles[i]!.id}» требует внимания`)
+    expect(asked.size).toBe(i + 1)
+    expect(await tasks.get(taskId)).toMatchObject({ result: expect.stringMatching(/^ЮKassa или Stripe/) })
+    await tasks.say(taskId, 'Stripe')
+  }
+  await teams.start(id)
+  await reaches(id, 'done')
+  expect(project.read('pay.txt')).toBe('Stripe')
+})
+
 test('a role whose check fails hears what can still be done about the checks of a team', async () => {
   const project = taskProject()
   const { teams, reaches, prompts } = teamOf(project, commitsOwn)

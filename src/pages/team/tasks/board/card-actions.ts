@@ -51,9 +51,12 @@ const isUnheard = ({ order }: TaskRecord) => order !== undefined && !order.heard
 const needsCheck = (task: TaskRecord) =>
   has(task, 'paused') && task.checks !== undefined && !failedCheck(task) && !isUnheard(task)
 
-/** Its agent has changed nothing, or has committed nothing although it was told to: it may have asked something. */
+/**
+ * Its agent has asked something, or may have: it has changed nothing, or has committed nothing although it was told to.
+ */
 export const mayAsk = (task: TaskRecord): boolean =>
-  has(task, 'ready') ? task.candidate?.isEmpty === true : needsCheck(task) && task.order?.unsavedAt !== undefined
+  task.asks === true ||
+  (has(task, 'ready') ? task.candidate?.isEmpty === true : needsCheck(task) && task.order?.unsavedAt !== undefined)
 
 /** An analysis ends with its answer, which may be a question. */
 const isAnswered = (task: TaskRecord) => has(task, 'done') && taskIsReadOnly(task.mode) && Boolean(task.chatId)
