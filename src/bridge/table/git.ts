@@ -12,6 +12,7 @@ import type {
   ListedComment,
   ParallelPaneView,
   PlaceToGoOn,
+  RemovalCheck,
   ReviewInput,
   UnreleasedWork,
   WorkspaceGitInfo,
@@ -46,6 +47,8 @@ export const git = {
   gitCreateWorktrees: request('git:createWorktrees', list(root, { order })).answers<CreatedWorktrees>(),
   /** Skills, servers and instructions that a worktree alone has as they are, and that are no changes to git. */
   gitHiddenWork: request('git:hiddenWork', list({ path: text })).answers<string[]>(),
+  /** What stands against a removal, or goes with it unseen: to be asked before anything is closed for it. */
+  gitCheckRemoval: request('git:checkRemoval', list(root, { removal })).answers<Result<RemovalCheck>>(),
   gitRemoveWorktree: request('git:removeWorktree', list(root, { removal })).answers<
     Result<{ branchDeleted: boolean }>
   >(),

@@ -10,7 +10,7 @@ import type { OwnStep } from './guard.ts'
 import { isFolder } from './process.ts'
 import { ReviewService } from './review.ts'
 import { gitLog, gitStatus } from './status.ts'
-import { createWorktrees, getGitInfo, listWorktrees, removeWorktree } from './worktrees.ts'
+import { checkRemoval, createWorktrees, getGitInfo, listWorktrees, removeWorktree } from './worktrees.ts'
 
 const NO_ANSWER = 'Действие отменено: вы не ответили, доверяете ли папке проекта.'
 
@@ -33,8 +33,10 @@ export function createGit({ trusts, hiddenWork }: GitDeps) {
     const isOpen = isFolder(folder) && (await trusts(folder, undefined, { steps })) === undefined
     return isOpen ? { ok: false as const, error: NO_ANSWER } : undefined
   }
-  /** Git itself refuses for what it shows. */
-  const refusedFor = async ({ path, force }: WorktreeRemoval) => {
+  /** Why a removal may not even be tried. For what git shows it refuses itself. */
+  const refusedFor = async (root: string, { path, force }: WorktreeRemoval) => {
+    const failure = await calledOff(root, [])
+    if (failure) return failure
     const hidden = force ? [] : await hiddenWork(path)
     return hidden.length > 0 ? { ok: false as const, error: sayHidden(hidden) } : undefined
   }
@@ -65,8 +67,8 @@ export function createGit({ trusts, hiddenWork }: GitDeps) {
         return failure ? { ...failure, created: [] } : createWorktrees(root, order)
       },
       'git:hiddenWork': (path) => hiddenWork(path),
-      'git:removeWorktree': async (root, removal) =>
-        (await calledOff(root, [])) ?? (await refusedFor(removal)) ?? removeWorktree(root, removal),
+      'git:checkRemoval': async (root, removal) => (await refusedFor(root, removal)) ?? checkRemoval(root, removal),
+      'git:removeWorktree': async (root, removal) => (await refusedFor(root, removal)) ?? removeWorktree(root, removal),
       'config:list': (root) => listConfigFiles(root),
     },
   } satisfies Subsystem

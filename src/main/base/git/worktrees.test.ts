@@ -4,7 +4,14 @@ import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { listConfigFiles } from './config-files.ts'
 import { folderAt, initRepo, testRepo } from './testing.ts'
-import { createWorktrees, foldersOfCommits, getGitInfo, listWorktrees, removeWorktree } from './worktrees.ts'
+import {
+  checkRemoval,
+  createWorktrees,
+  foldersOfCommits,
+  getGitInfo,
+  listWorktrees,
+  removeWorktree,
+} from './worktrees.ts'
 
 vi.mock('node:fs/promises', { spy: true })
 
@@ -81,8 +88,12 @@ test('a removal drops loose files only by force, unmerged commits never, and spa
     expect(await remove({ ...task, force: true })).toMatchObject({ error: expect.stringContaining('Это копия задачи') })
   }
   folderAt(path).git('checkout', '--detach')
+  const check = (force: boolean) => checkRemoval(repo.root, { path, deleteBranch: false, force })
+  expect(await check(true)).toEqual({ ok: true, commits: [] })
   folderAt(path).commit({})
-  expect(await remove({})).toEqual({ ok: false, error: expect.stringContaining('коммиты вне веток') })
+  const loose = { ok: false, error: expect.stringContaining('коммиты вне веток') }
+  expect([await remove({}), await check(false)]).toEqual([loose, loose])
+  expect(await check(true)).toEqual({ ok: true, commits: [folderAt(path).git('log', '-1', '--format=%h %s')] })
   expect(await remove({ force: true })).toEqual({ ok: true, branchDeleted: false })
   expect([folderAt(path).has('.'), repo.git('show', `${branch}:b.txt`)]).toEqual([false, 'работа'])
 })
@@ -129,7 +140,9 @@ test('a lock keeps a worktree, and so does a repository inside whose commits lie
   folderAt(path).commit({})
   expect(await remove(false)).toEqual({ ok: false, error: expect.stringContaining('inner') })
   repo.git('worktree', 'lock', path)
-  expect(await remove(true)).toEqual({ ok: false, error: expect.stringContaining('git worktree unlock') })
+  const locked = { ok: false, error: expect.stringContaining('git worktree unlock') }
+  expect(await checkRemoval(repo.root, { path, deleteBranch: false, force: true })).toEqual(locked)
+  expect(await remove(true)).toEqual(locked)
   expect(folderAt(path).has('inner/x.txt')).toBe(true)
 })
 

@@ -11,6 +11,7 @@ import {
   MAX_WORKTREES,
   namedFiles,
   partOf,
+  type RemovalCheck,
   WORKTREE_PREFIX,
   type WorkspaceGitInfo,
   type WorktreeItem,
@@ -295,10 +296,47 @@ export async function createWorktrees(root: string, { count, prefix }: WorktreeO
 }
 
 /** Git itself drops them without a word. */
-async function holdsCommitsOfNoBranch(worktree: string): Promise<boolean> {
+async function commitsOfNoBranch(worktree: string): Promise<string[]> {
   // One whose folder is gone is only taken off git's list.
-  if (!existsSync(worktree) || (await branchOf(worktree))) return false
-  return !!(await gitLine(worktree, ['rev-list', '-1', 'HEAD', '--not', '--branches', '--tags', '--remotes', '--']))
+  if (!existsSync(worktree) || (await branchOf(worktree))) return []
+  const log = [
+    'log',
+    '--no-show-signature',
+    '--format=%h %s',
+    'HEAD',
+    '--not',
+    '--branches',
+    '--tags',
+    '--remotes',
+    '--',
+  ]
+  const lines = await gitLine(worktree, log)
+  return lines ? lines.split('\n') : []
+}
+
+/** Answers the repository. Throws for what the order may not remove, whatever lies in the worktree's files. */
+async function requireAllowed(root: string, { path, branch, force }: WorktreeRemoval): Promise<string> {
+  if (!path.trim()) throw new Error('Не указан путь worktree.')
+  const repo = await requireTopLevel(root)
+  await requireOwnRepository(root, repo, await commonDirOf(repo))
+  if (path === repo) throw new Error('Нельзя удалить главную рабочую копию репозитория.')
+  if (isTaskWorktree(path, branch)) throw new Error('Это копия задачи: её убирает сама задача («Задачи» → очистка).')
+  if (!force && (await commitsOfNoBranch(path)).length > 0) {
+    throw new Error('В копии есть коммиты вне веток. Создайте для них ветку или удалите принудительно.')
+  }
+  return repo
+}
+
+/** Answers as `removeWorktree` would refuse, or else which commits would go with the worktree. Never rejects. */
+export async function checkRemoval(root: string, order: WorktreeRemoval): Promise<Result<RemovalCheck>> {
+  const { path, force } = order
+  try {
+    const repo = await requireAllowed(root, order)
+    if (existsSync(path)) await requireRemovable(repo, path, force)
+    return { ok: true, commits: await commitsOfNoBranch(path).catch(() => undefined) }
+  } catch (error) {
+    return { ok: false, error: gitError(error) }
+  }
 }
 
 /** A branch stays with commits that are neither merged nor on its server. Never rejects. */
@@ -308,14 +346,7 @@ export async function removeWorktree(
 ): Promise<Result<{ branchDeleted: boolean }>> {
   const { path, branch, deleteBranch, force } = order
   try {
-    if (!path.trim()) throw new Error('Не указан путь worktree.')
-    const repo = await requireTopLevel(root)
-    await requireOwnRepository(root, repo, await commonDirOf(repo))
-    if (path === repo) throw new Error('Нельзя удалить главную рабочую копию репозитория.')
-    if (isTaskWorktree(path, branch)) throw new Error('Это копия задачи: её убирает сама задача («Задачи» → очистка).')
-    if (!force && (await holdsCommitsOfNoBranch(path))) {
-      throw new Error('В копии есть коммиты вне веток. Создайте для них ветку или удалите принудительно.')
-    }
+    const repo = await requireAllowed(root, order)
     const remove = () => removeCheckout(repo, path, force)
     await remove().catch(() => pause(REMOVE_AGAIN_MS).then(remove))
     const deleted = deleteBranch && branch && (await gitLineOrEmpty(repo, ['branch', '-d', '--', branch]))

@@ -494,7 +494,7 @@ test('a worktree is named by whose work lies in it, and that of a closed pane ca
     gitInfo: async () => ({ repo: true, hasCommits: true }),
     gitListWorktrees: async () => ({ ok: true, items }),
     gitStatus: async () => snapshot(),
-    gitHiddenWork: async () => [],
+    gitCheckRemoval: async () => ({ ok: true }),
     parallelList: async () => [
       { paneId: 'p', inCopy: true, copyPath: '/app-worktrees/p-1/web' },
       { paneId: 'q', inCopy: true, copyPath: '/app-worktrees/p-2', closed: 'Оплата' },
@@ -521,53 +521,79 @@ test('a worktree is named by whose work lies in it, and that of a closed pane ca
   expect(props.onCreate.mock.calls).toEqual([['claude', [{ cwd: '/app-worktrees/p-2', title: 'Оплата' }]]])
 })
 
-test('a worktree with work goes only by force, and whoever removes it is asked anew when its agent has written more', async () => {
-  const item = { path: '/app-worktrees/x', branch: 'x', isMain: false, detached: false, locked: false }
-  const files: ChangedFile[] = []
-  const write = (path: string) => files.push({ path, status: 'untracked', staged: false, unstaged: true })
-  const gitRemoveWorktree = vi.fn(async () => ({ ok: true as const, branchDeleted: false }))
+/** A list with one worktree, as its dialog shows it. */
+async function showWorktree(answers: Parameters<typeof fakeBridge>[0]) {
+  const item = { path: '/app-worktrees/x', branch: '', isMain: false, detached: true, locked: false }
+  const closePanes = vi.fn(() => 0)
   fakeBridge({
     gitInfo: async () => ({ repo: true, hasCommits: true }),
     gitListWorktrees: async () => ({ ok: true, items: [item] }),
-    gitStatus: async () => snapshot({ files: [...files] }),
-    gitHiddenWork: async () => ['.claude/skills/demo'],
+    gitStatus: async () => snapshot(),
+    gitHiddenWork: async () => [],
     parallelList: async () => [],
     tasksList: async () => [],
+    ...answers,
+  })
+  await renderPage(<WorktreeForm root={root} onCreate={vi.fn()} onClose={vi.fn()} onClosePanesAt={closePanes} />)
+  return closePanes
+}
+const isRefused = (why: string) => vi.waitFor(() => expect(screen.getByRole('alert').textContent).toContain(why))
+const isAsked = (what: string) => vi.waitFor(() => expect(screen.getByRole('alertdialog').textContent).toContain(what))
+
+test('a worktree with work goes only by force, and whoever removes it is asked anew when its agent has done more', async () => {
+  const files: ChangedFile[] = []
+  const write = (path: string) => files.push({ path, status: 'untracked', staged: false, unstaged: true })
+  const commits = ['1a2b3c4 Вход']
+  const gitRemoveWorktree = vi.fn(async () => ({ ok: true as const, branchDeleted: false }))
+  await showWorktree({
+    gitStatus: async () => snapshot({ files: [...files] }),
+    gitHiddenWork: async () => ['.claude/skills/demo'],
+    gitCheckRemoval: async (_, { force }) =>
+      force ? { ok: true, commits: [...commits] } : { ok: false, error: 'есть коммиты вне веток' },
     gitRemoveWorktree,
   })
-  await renderPage(<WorktreeForm root={root} onCreate={vi.fn()} onClose={vi.fn()} onClosePanesAt={() => 0} />)
-  const isRefused = (why: string) => vi.waitFor(() => expect(screen.getByRole('alert').textContent).toContain(why))
   await press('🗑 Удалить')
-  await isRefused('не видит Git: .claude/skills/demo')
+  await isRefused('есть коммиты вне веток')
   write('a.ts')
   await press('🗑 Удалить')
   await isRefused('незакоммиченные изменения (1)')
   await press('Удалить принудительно')
+  await isAsked('коммиты вне веток (1): 1a2b3c4 Вход')
   write('b.ts')
   await press('Удалить')
-  const question = () => screen.getByRole('alertdialog').textContent
-  await vi.waitFor(() => expect(question()).toContain('(3): a.ts, b.ts, .claude/skills/demo'))
+  await isAsked('(3): a.ts, b.ts, .claude/skills/demo')
+  commits.unshift('5d6e7f8 Оплата')
+  await press('Удалить')
+  await isAsked('(2): 5d6e7f8 Оплата, 1a2b3c4 Вход')
   expect(gitRemoveWorktree).not.toHaveBeenCalled()
   await press('Удалить')
   await vi.waitFor(() => expect(gitRemoveWorktree).toHaveBeenCalledOnce())
 })
 
-test('whoever removes a worktree by force is told that its files could not be read', async () => {
-  const item = { path: '/app-worktrees/x', branch: 'x', isMain: false, detached: false, locked: false }
-  fakeBridge({
-    gitInfo: async () => ({ repo: true, hasCommits: true }),
-    gitListWorktrees: async () => ({ ok: true, items: [item] }),
-    gitStatus: async () => snapshot({ error: 'не прочитано' }),
-    gitHiddenWork: async () => [],
-    parallelList: async () => [],
-    tasksList: async () => [],
+test('the terminals of a worktree that can’t be removed stay open', async () => {
+  const gitCheckRemoval = vi.fn(async () => ({ ok: false as const, error: 'защищена' }))
+  gitCheckRemoval.mockResolvedValueOnce({ ok: true, commits: [] } as never)
+  const closePanes = await showWorktree({ gitCheckRemoval })
+  await press('🗑 Удалить')
+  await press('Удалить')
+  await isRefused('защищена')
+  expect(closePanes).not.toHaveBeenCalled()
+})
+
+test.each([
+  { unread: 'files', answers: { gitStatus: async () => snapshot({ error: 'не прочитано' }) }, commits: [] },
+  { unread: 'commits', answers: {}, commits: undefined },
+])('whoever removes a worktree by force is told that its $unread could not be read', async ({ answers, commits }) => {
+  await showWorktree({
+    ...answers,
+    gitCheckRemoval: async () => ({ ok: true, commits }),
     gitRemoveWorktree: async () => ({ ok: false, error: 'отказ' }),
   })
-  await renderPage(<WorktreeForm root={root} onCreate={vi.fn()} onClose={vi.fn()} onClosePanesAt={() => 0} />)
   await press('🗑 Удалить')
   await press('Удалить')
   await press('Удалить принудительно')
-  expect(screen.getByRole('alertdialog').textContent).toContain('узнать не удалось')
+  await isAsked('узнать не удалось')
+  await press('Отмена')
 })
 
 test('all that the list shows goes into the index in parts, without conflicts, secrets and other repositories', async () => {

@@ -55,6 +55,12 @@ export interface WorktreeRemoval {
   force: boolean
 }
 
+/** Of a worktree that can be removed. */
+export interface RemovalCheck {
+  /** those that are on no branch, and go with it; nothing when that is not known */
+  commits?: string[]
+}
+
 const MOST_NAMED = 5
 
 /** For a question or a refusal. */

@@ -3,17 +3,24 @@ import { askUser, Badge, Button, Notice, Toggle, tip, useLoad } from '#pages/kit
 import { findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
 import { folderKey, messageOf } from '#shared/base'
-import { isTaskWorktree, namedFiles, sayHidden, type WorktreeItem } from '#shared/project/git'
+import { isTaskWorktree, namedFiles, type WorktreeItem, type WorktreeRemoval } from '#shared/project/git'
 import { type Owner, ownersOf } from './owners.ts'
 
 /** The programs of closed panes need a moment to let go of the folder. */
 const PANES_END_MS = 500
+const REFUSED = 'Не удалось удалить worktree.'
+
+/** What goes with a worktree and is nowhere else. */
+interface Losses {
+  files: string[]
+  commits: string[]
+}
 
 function removalQuestion(
   { path, branch }: WorktreeItem,
   owner: Owner | undefined,
   deleteBranch: boolean,
-  lost: readonly string[] | undefined,
+  lost: Losses | undefined,
 ): string {
   const lines = [
     `Удалить рабочую копию ${path}?`,
@@ -25,9 +32,16 @@ function removalQuestion(
     lines.push(`Ветка ${branch} удалится, только если она уже слита или целиком отправлена на сервер; иначе останется.`)
   }
   if (!lost) {
-    lines.push('', 'Есть ли в ней незакоммиченные файлы, узнать не удалось. Если есть, они пропадут безвозвратно.')
-  } else if (lost.length > 0) {
-    lines.push('', `Безвозвратно пропадут незакоммиченные файлы (${lost.length}): ${namedFiles(lost)}`)
+    const unknown = 'Есть ли в ней незакоммиченные файлы и коммиты вне веток, узнать не удалось.'
+    lines.push('', `${unknown} Если есть, они пропадут безвозвратно.`)
+    return lines.join('\n')
+  }
+  const { files, commits } = lost
+  if (files.length > 0) {
+    lines.push('', `Безвозвратно пропадут незакоммиченные файлы (${files.length}): ${namedFiles(files)}`)
+  }
+  if (commits.length > 0) {
+    lines.push('', `Безвозвратно пропадут коммиты вне веток (${commits.length}): ${namedFiles(commits)}`)
   }
   return lines.join('\n')
 }
@@ -38,15 +52,22 @@ async function changedFiles(path: string): Promise<string[] | undefined> {
   return status && !status.error ? status.files.map((file) => file.path) : undefined
 }
 
-/** With what git doesn't show as changed. */
-async function lostWith(path: string): Promise<string[] | undefined> {
-  const hidden = yelto.gitHiddenWork(path).then(
+/** Nothing: it is not known. Throws what the removal would be refused for. */
+async function lostWith(root: string, order: WorktreeRemoval): Promise<Losses | undefined> {
+  const check = await yelto.gitCheckRemoval(root, order)
+  if (!check?.ok) throw new Error(check?.error || REFUSED)
+  // Without force nothing may be lost.
+  if (!order.force) return { files: [], commits: [] }
+  const hidden = yelto.gitHiddenWork(order.path).then(
     (files) => files ?? [],
     () => undefined,
   )
-  const [changed, others] = await Promise.all([changedFiles(path), hidden])
-  return changed && others && [...changed, ...others]
+  const [changed, others] = await Promise.all([changedFiles(order.path), hidden])
+  return changed && others && check.commits && { files: [...changed, ...others], commits: check.commits }
 }
+
+const isWithin = (now: Losses, told: Losses) =>
+  now.files.every((file) => told.files.includes(file)) && now.commits.every((commit) => told.commits.includes(commit))
 
 interface ExistingWorktreesProps {
   root: string
@@ -74,13 +95,12 @@ export function ExistingWorktrees(props: ExistingWorktreesProps) {
   const [removing, setRemoving] = useState<string>()
   const [failure, setFailure] = useState<{ path: string; text: string }>()
 
-  async function isConfirmed(item: WorktreeItem, force: boolean, lost: string[] | undefined): Promise<boolean> {
+  async function isConfirmed(item: WorktreeItem, order: WorktreeRemoval, lost: Losses | undefined): Promise<boolean> {
     const text = removalQuestion(item, owners?.get(item.path), deleteBranch, lost)
     if (!(await askUser({ text, confirm: 'Удалить', danger: true }))) return false
-    if (!force || !lost) return true
     // An agent may have written more while the question was open.
-    const now = await lostWith(item.path)
-    return now?.every((file) => lost.includes(file)) || isConfirmed(item, force, now)
+    const now = await lostWith(root, order)
+    return !lost || (now && isWithin(now, lost)) || isConfirmed(item, order, now)
   }
 
   /** Throws what the row is to show. */
@@ -99,13 +119,12 @@ export function ExistingWorktrees(props: ExistingWorktreesProps) {
           `В копии есть незакоммиченные изменения (${changed.length}). Закоммитьте их или удалите принудительно.`,
         )
       }
-      const hidden = (await yelto.gitHiddenWork(path)) ?? []
-      if (hidden.length > 0) throw new Error(sayHidden(hidden))
     }
-    if (!(await isConfirmed(item, force, force ? await lostWith(path) : []))) return
+    const order = { path, branch: branch || undefined, deleteBranch, force }
+    if (!(await isConfirmed(item, order, await lostWith(root, order)))) return
     if (onClosePanesAt(path) > 0) await new Promise((resolve) => setTimeout(resolve, PANES_END_MS))
-    const result = await yelto.gitRemoveWorktree(root, { path, branch: branch || undefined, deleteBranch, force })
-    if (!result?.ok) throw new Error(result?.error || 'Не удалось удалить worktree.')
+    const result = await yelto.gitRemoveWorktree(root, order)
+    if (!result?.ok) throw new Error(result?.error || REFUSED)
     if (deleteBranch && branch && !result.branchDeleted) {
       setNotice(
         `Ветка ${branch} оставлена: в ней есть коммиты, которых нет ни в слитых ветках, ни на сервере. Удалите её вручную, если она не нужна.`,
