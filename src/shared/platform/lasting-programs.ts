@@ -8,8 +8,27 @@ const UNSEEN = /\s--?headless\b/
 /** Sessions, unlocked keys and copied text: all terminals of the user share them, whichever was the first to need one. */
 const SHARED = /^(?:tmux|screen|zellij|abduco|dtach|gpg-agent|ssh-agent|xclip|xsel|wl-copy)(?::|$)/i
 
-/** By these all programs reach the user's phones, and all terminals their Codex, whichever of them has started it. */
-const SHARED_SERVER = /^(?:\S*\/)?(?:adb .*\bfork-server\b|codex app-server .*(?:--managed-daemon|\bpid-update-loop)\b)/
+/**
+ * The virtual machine in which the containers of all terminals run, and what connects them to the network. Such programs stay
+ * behind the command that has started them; without one of them, the containers are cut off or end as in a power cut.
+ */
+const CONTAINER_MACHINE = new Set([
+  ...['colima', 'limactl', 'gvproxy', 'vfkit', 'krunkit', 'hyperkit', 'VBoxSVC', 'VBoxXPCOMIPCD', 'VBoxHeadless'],
+  // Podman without a virtual machine.
+  ...['podman pause', 'catatonit', 'rootlessport', 'slirp4netns', 'aardvark-dns', 'fuse-overlayfs'],
+])
+
+/**
+ * By these all programs reach the user's phones, and all terminals their Codex, whichever of them has started it. QEMU also runs
+ * what an agent tries out; the files tell whose machine it is.
+ */
+const SHARED_SERVER = new RegExp(
+  [
+    String.raw`^(?:\S*/)?(?:adb .*\bfork-server\b`,
+    String.raw`codex app-server .*(?:--managed-daemon|\bpid-update-loop)\b`,
+    String.raw`qemu-system-\S+ .*/\.(?:minikube|vagrant)\b)`,
+  ].join('|'),
+)
 
 /**
  * A program of an application's bundle on macOS. Every `python3` that came as a framework runs in one too, and whoever drives
@@ -53,7 +72,7 @@ export function lastingPrograms(
   const asked = new Set(pids)
   const terminals = new Set(pids.map((pid) => all.get(pid)?.terminal))
   const outlasts = ({ pid, name }: RunningProcess) =>
-    SHARED.test(name) || SHARED_SERVER.test(commandOf(pid)) || hasWindows(pid)
+    SHARED.test(name) || CONTAINER_MACHINE.has(name) || SHARED_SERVER.test(commandOf(pid)) || hasWindows(pid)
   // Some desktops, such as LXQt, adopt what has lost its parent. That begins no terminal.
   const beginsInWindow = ({ pid, ppid, group, terminal }: RunningProcess) =>
     terminal && pid === group && terminals.has(terminal) && all.get(ppid)?.terminal !== terminal && hasWindows(ppid)

@@ -241,6 +241,14 @@ test.each([
   ['codex', 'app-server --listen unix:// --managed-daemon', true],
   ['codex', 'app-server --listen stdio://', false],
   ['xclip', '-selection clipboard', true],
+  // The machine of the user's containers, and what connects them to the network.
+  ['limactl', 'hostagent --pidfile /home/me/.colima/_lima/colima/ha.pid colima', true],
+  ['podman pause', '', true],
+  ['rootlessport', '', true],
+  ['slirp4netns', '--netns-type=path /run/user/1000/netns/netns-1 tap0', true],
+  ['qemu-system-x86', '-hda /home/me/.minikube/machines/minikube/disk.qcow2 -daemonize', true],
+  ['qemu-system-x86', '-kernel bzImage -nographic', false],
+  ['podman', 'run node npm run dev', false],
 ])('what all terminals share outlives the pane that has started it: %s %s', (name, args, outlives) => {
   const readTextSync = (path: string) =>
     path === '/proc/7/cmdline' ? `/bin/${name} ${args}`.replaceAll(' ', '\0') : null
@@ -399,6 +407,20 @@ test('on macOS, questions about the environments of many processes start one pro
   const { hasEnvironment } = createMacPlatform({ run })
   const answers = await Promise.all([5, 6, 7].map((pid) => hasEnvironment!(pid, ['A=1', 'B=2'])))
   expect([answers, run.mock.calls.length]).toEqual([[true, false, false], 1])
+})
+
+test('on macOS, the machine of the user’s containers stays in the terminal of a pane, and goes on when that closes', async () => {
+  const kill = vi.fn()
+  const table = `
+    5 1 5 5 Ss+ ttys001 -zsh
+    6 5 6 5 S ttys001 node
+    7 1 7 5 S ttys001 /opt/podman/bin/gvproxy
+    8 1 7 5 S ttys001 /opt/podman/bin/vfkit
+    9 1 9 5 S ttys001 /opt/homebrew/bin/limactl
+    10 9 9 5 S ttys001 /opt/homebrew/bin/qemu-system-aarch64
+    11 1 11 5 S ttys001 /opt/homebrew/bin/node`
+  await createMacPlatform({ kill, run: async () => table }).killProcessTree(5)
+  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([-5, 5, 6, 11])
 })
 
 test('on macOS too, what serves the user beyond the panes outlives the application in which it was begun', async () => {
