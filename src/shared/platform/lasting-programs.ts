@@ -35,6 +35,8 @@ const SHARED_SERVER = new RegExp(
  * a browser names it among its arguments.
  */
 const IN_BUNDLE = /^\/(?:(?! [-./]).)*?\.app\/Contents\/MacOS\/(?!Python\b)[^/ ]+(?: |$)/
+/** Android's phone on the desktop of macOS, which is in no bundle. One without a window has another program. */
+const PHONE = /^\/.*\/emulator\/qemu\/[^/ ]+\/qemu-system-\w+ /
 
 /** What a program shows of itself. */
 export interface ProgramSigns {
@@ -54,7 +56,8 @@ export function signsOnLinux(deps: PlatformDeps): ProgramSigns {
 /** `rows`: from `environmentRows`. The environment may name an editor, in one of whose terminals the application began. */
 export function signsOnMac(rows: ReadonlyMap<number, string>): ProgramSigns {
   const commandOf = (pid: number) => (rows.get(pid) ?? '').replace(/ [a-z_]\w*=.*/i, '').trim()
-  return { commandOf, hasWindows: (pid) => IN_BUNDLE.test(commandOf(pid)) && !UNSEEN.test(commandOf(pid)) }
+  const isOnDesktop = (command: string) => (IN_BUNDLE.test(command) || PHONE.test(command)) && !UNSEEN.test(command)
+  return { commandOf, hasWindows: (pid) => isOnDesktop(commandOf(pid)) }
 }
 
 /**

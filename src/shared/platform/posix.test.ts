@@ -427,6 +427,7 @@ test('on macOS too, what serves the user beyond the panes outlives the applicati
   const kill = vi.fn()
   const editor = '/Applications/Visual Studio Code.app/Contents/MacOS/Electron'
   const browser = '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome'
+  const phones = '/Users/Иван Петров/Library/Android/sdk/emulator/qemu/darwin-aarch64'
   const python = '/opt/Python.framework/Resources/Python.app/Contents/MacOS/Python'
   const rows: [columns: string, program: string, rest: string][] = [
     ['5 1 5 -1 Ss ??', 'tmux', 'new M=x'],
@@ -437,12 +438,14 @@ test('on macOS too, what serves the user beyond the panes outlives the applicati
     ['9 1 9 -1 S ??', editor, '--type=utility'],
     ['10 9 10 11 Ss ttys002', '/bin/zsh', '-il'],
     ['11 10 11 11 S+ ttys002', 'claude', 'M=x'],
+    ['12 1 12 -1 S ??', `${phones}/qemu-system-aarch64`, '-avd Pixel_9 M=x'],
     ['20 1 20 -1 S ??', 'node', 'server.js M=x'],
     ['21 1 21 -1 S ??', python, '-m http.server M=x'],
     ['22 1 22 -1 S ??', browser, '--headless M=x'],
     ['23 1 23 -1 S ??', '/opt/bin/node', `tools.js --browser ${browser} M=x`],
     ['24 30 24 24 Ss+ ttys003', 'claude', 'M=x'],
     ['25 1 25 -1 S ??', '/opt/bin/node', `server.js VSCODE_GIT_ASKPASS_NODE=${editor} M=x`],
+    ['26 1 26 -1 S ??', `${phones}/qemu-system-aarch64-headless`, '-avd Pixel_9 -no-window M=x'],
     ['30 1 30 -1 Ss ??', '/opt/bin/node', 'daemon.js'],
   ]
   const run = async (_: string, args: readonly string[]) => {
@@ -451,5 +454,5 @@ test('on macOS too, what serves the user beyond the panes outlives the applicati
     return rows.map(lineOf).join('\n')
   }
   await createMacPlatform({ kill, run, readTextSync: () => null }).killMarked!('M=x')
-  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([20, 21, 22, 23, 24, 25])
+  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([20, 21, 22, 23, 24, 25, 26])
 })
