@@ -53,9 +53,12 @@ export function signsOnLinux(deps: PlatformDeps): ProgramSigns {
   }
 }
 
-/** `rows`: from `environmentRows`. The environment may name an editor, in one of whose terminals the application began. */
+/**
+ * `rows`: from `environmentRows`. The environment may name an editor, in one of whose terminals the application began. What
+ * follows an option, as in `-drive file=…`, is no variable yet.
+ */
 export function signsOnMac(rows: ReadonlyMap<number, string>): ProgramSigns {
-  const commandOf = (pid: number) => (rows.get(pid) ?? '').replace(/ [a-z_]\w*=.*/i, '').trim()
+  const commandOf = (pid: number) => (rows.get(pid) ?? '').replace(/ (?<! -\S+ )[a-z_]\w*=.*/i, '').trim()
   const isOnDesktop = (command: string) => (IN_BUNDLE.test(command) || PHONE.test(command)) && !UNSEEN.test(command)
   return { commandOf, hasWindows: (pid) => isOnDesktop(commandOf(pid)) }
 }

@@ -439,6 +439,7 @@ test('on macOS too, what serves the user beyond the panes outlives the applicati
     ['10 9 10 11 Ss ttys002', '/bin/zsh', '-il'],
     ['11 10 11 11 S+ ttys002', 'claude', 'M=x'],
     ['12 1 12 -1 S ??', `${phones}/qemu-system-aarch64`, '-avd Pixel_9 M=x'],
+    ['13 1 13 -1 Ss ??', '/opt/bin/qemu-system-aarch64', '-drive file=a.fd -cdrom /Users/me/.minikube/b.iso M=x'],
     ['20 1 20 -1 S ??', 'node', 'server.js M=x'],
     ['21 1 21 -1 S ??', python, '-m http.server M=x'],
     ['22 1 22 -1 S ??', browser, '--headless M=x'],
@@ -446,6 +447,7 @@ test('on macOS too, what serves the user beyond the panes outlives the applicati
     ['24 30 24 24 Ss+ ttys003', 'claude', 'M=x'],
     ['25 1 25 -1 S ??', '/opt/bin/node', `server.js VSCODE_GIT_ASKPASS_NODE=${editor} M=x`],
     ['26 1 26 -1 S ??', `${phones}/qemu-system-aarch64-headless`, '-avd Pixel_9 -no-window M=x'],
+    ['27 1 27 -1 S ??', '/opt/bin/node', `server.js --watch VSCODE_GIT_ASKPASS_NODE=${editor} M=x`],
     ['30 1 30 -1 Ss ??', '/opt/bin/node', 'daemon.js'],
   ]
   const run = async (_: string, args: readonly string[]) => {
@@ -454,5 +456,5 @@ test('on macOS too, what serves the user beyond the panes outlives the applicati
     return rows.map(lineOf).join('\n')
   }
   await createMacPlatform({ kill, run, readTextSync: () => null }).killMarked!('M=x')
-  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([20, 21, 22, 23, 24, 25, 26])
+  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([20, 21, 22, 23, 24, 25, 26, 27])
 })
