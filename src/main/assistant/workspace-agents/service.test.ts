@@ -792,7 +792,7 @@ test('the report that was being written when the application ended is written af
   service = start()
   expect(service.hasResumed('r')).toBe(true)
   await until(() => expect(reports).toEqual([{ requestId: 'r', workspaceId: 'w', text: 'Сделано' }]))
-  expect(heard[2]).toBe(heard[1])
+  expect(heard[2]).toContain('готово')
   await until(() => expect(AgentRecords.isOwed(dir)).toBe(false))
 })
 
@@ -807,7 +807,9 @@ test('what follows from an answer is given out after the next start when the app
   answers = [sends('проверь')]
   service = start()
   await delivered(2)
-  expect([heard[2], typed]).toEqual([heard[1], ['a: почини', 'a: проверь']])
+  expect(typed).toEqual(['a: почини', 'a: проверь'])
+  // The user may have given it himself before he ended the application.
+  expect(heard[2]).toContain('с опозданием')
 })
 
 /** A pane has answered, and no model can be asked what follows from that. */

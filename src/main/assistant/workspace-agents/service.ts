@@ -123,7 +123,7 @@ export class WorkspaceAgents {
     for (const { paneId, task, answer } of answers) {
       this.jobs.resume(task.requestId, task.workspaceId)
       if (task.requestId) resumed.add(task.requestId)
-      this.takeAnswer(paneId, task, answer)
+      this.takeAnswer(paneId, task, answer, true)
     }
     for (const [requestId, { workspaceId }] of this.records.news) {
       if (resumed.has(requestId) || this.deliveries.mayGoOn(requestId)) continue
@@ -346,20 +346,22 @@ export class WorkspaceAgents {
     }
   }
 
-  private takeAnswer(paneId: string, pending: PendingPaneTask, answer: string) {
+  /** `isLate`: it came before the last end of the application. */
+  private takeAnswer(paneId: string, pending: PendingPaneTask, answer: string, isLate = false) {
     // The log shows the answer all the same.
     if (!this.deps.settings().enabled) return this.jobs.finish(pending.requestId, { error: SWITCHED_OFF })
     const result = { paneId, task: pending, answer }
     this.records.unreported.add(result)
-    void this.retell(result).then(() => this.settle(result))
+    void this.retell(result, isLate).then(() => this.settle(result))
   }
 
-  private retell(result: TaskAnswer): Promise<void> {
+  private retell(result: TaskAnswer, wasLate: boolean): Promise<void> {
     const { paneId, task: pending, answer } = result
     const { workspaceId, requestId, task, title, isStopped, laterAnswers } = pending
     const isLater = laterAnswers !== undefined
     return untilAnswered({
-      ask: async (isLate) => {
+      ask: async (isAgain) => {
+        const isLate = wasLate || isAgain
         const isUnfinished = this.deliveries.isUnfinished(paneId)
         const told = { paneId, title, task, answer, isStopped, isUnfinished, isLater, isLate }
         let failure: FailedAnswer | undefined
