@@ -192,6 +192,8 @@ export async function serveChat(session, log) {
       hasStopHook = Boolean(hooks?.Stop)
     },
     interrupt: () => turn?.abort(),
+    /** As of a version that doesn't know this request. */
+    get_settings: () => 'unsupported',
     set_model(request) {
       model = request.model
     },

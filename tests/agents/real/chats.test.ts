@@ -270,13 +270,29 @@ test('Claude Code leaves the plan mode once its plan is approved, and can be tak
   expect([modes, chat.view().permissionMode]).toEqual([['default'], 'plan'])
 })
 
-test('Claude Code does what it may do by now, also in a turn that began with fewer rights', async () => {
-  const chat = open('claude')
+test.each(['default'])('Claude Code may do everything by now, in a turn that began as "%s"', async (mode) => {
+  const chat = open('claude', { permissionMode: mode })
   const { requestId } = await chat.card('уточни Делать?; спроси touch made')
   await chat.engine.setOptions({ permissionMode: 'bypassPermissions' })
   chat.engine.respond(requestId, { behavior: 'allow', answers: { 'Делать?': ['Да'] } })
   expect(await chat.ended()).toMatchObject({ status: 'ok' })
   expect([existsSync(inProject('made')), chat.all('permission.request').length]).toEqual([true, 1])
+})
+
+test.each([
+  ['nothing', [], true],
+  ['what a rule of the user is about', ['Bash(git push:*)'], false],
+])('Claude Code with a plan that was approved with all rights asks about %s', async (_, ask, made) => {
+  place.write('.claude/settings.json', JSON.stringify({ permissions: { ask } }))
+  const onModeChange = () => void chat.engine.setOptions({ permissionMode: 'bypassPermissions' })
+  const chat = open('claude', { permissionMode: 'plan', onModeChange })
+  // For so many commands it suggests no rules, as for one that falls under a rule.
+  const { requestId } = await chat.card(
+    'план Тесты; спроси touch made && mkdir a && cp notes.txt a && rm a/notes.txt && rmdir a && npm -v && git push',
+  )
+  chat.engine.respond(requestId, { behavior: 'allow' })
+  await until(() => chat.all('turn.end').length > 0 || chat.all('permission.request').length > 1)
+  expect([existsSync(inProject('made')), chat.all('permission.request').length]).toEqual([made, made ? 1 : 2])
 })
 
 test('Claude Code works in a read-only chat, too, when only the settings of the user sign it in', async () => {

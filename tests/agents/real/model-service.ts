@@ -545,8 +545,8 @@ export async function startModelService() {
     const searches = dialect === claude && calls.length > 0 && bodies.at(-1)?.includes('"name":"ToolSearch"')
     const call = (searches ? [searchFor(calls), ...calls] : calls)[answered]
     const announced = answered === 0 ? asked(prompt, 'объяви') : undefined
-    const isTime = answered === (asked(prompt, 'уточни') ? 1 : 0)
-    const step = (call && { call }) || page || (isTime && action) || { say }
+    const before = asked(prompt, 'план') ? 2 : asked(prompt, 'уточни') ? 1 : 0
+    const step = (call && { call }) || page || (answered === before && action) || { say }
     await dialect.write(response, { ...step, announced }, request.model, body)
   }
 

@@ -11,6 +11,7 @@ import { applyOptions } from '../options.ts'
 import { AGAIN, createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
+import { asksWithAllRights, mayAskByRule } from './all-rights.ts'
 import { CLAUDE_READ_TOOLS, claudeChatArgs, modeOf } from './arguments.ts'
 import {
   actionOf,
@@ -39,13 +40,11 @@ const REQUESTS: unknown[] = ['can_use_tool', ELICITATION]
 /** Only the second comes between turns when the command that it is about has ended during the last one. */
 const OWN_TURN_SIGNS: unknown[] = ['task_notification', 'init']
 
-/** Why the program asks only with fewer rights. For a rule or hook of the user, or for danger, it asks with all of them. */
-const ORDINARY_REASONS: unknown[] = [undefined, 'other', 'subcommandResults', 'workingDir']
-
 const newRun = (costUsd = 0) => ({
   initSeen: false,
   outdated: false,
   staysAsking: false,
+  hasRules: true,
   ownModes: [] as string[],
   costUsd,
   jobs: [] as Fields[],
@@ -67,9 +66,9 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   let claude: ClaudeProcess | undefined
   /**
    * What holds for the running process only. `outdated`: it could not take the latest options. `staysAsking`: it was not
-   * started with all rights, and can't get them any more. `ownModes`: those that we have set, and that it will report.
-   * `jobs`: commands and helpers that run in the background. `timers`: those that will begin a turn, as of a loop; a
-   * resumed session has only some of them again.
+   * started with all rights, and can't get them any more. `hasRules`: of the user, by which it would ask even then.
+   * `ownModes`: those that we have set, and that it will report. `jobs`: commands and helpers that run in the background.
+   * `timers`: those that will begin a turn, as of a loop; a resumed session has only some of them again.
    */
   let run = newRun()
   let starting: AbortController | undefined
@@ -123,19 +122,19 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   }
 
   /** The user has given all rights meanwhile. */
-  const isUnwanted = ({ kind }: PermissionRequest, reason: unknown) =>
+  const isUnwanted = ({ kind }: PermissionRequest, asked: Fields) =>
     run.staysAsking &&
     config.permissionMode === 'bypassPermissions' &&
     kind === 'tool' &&
-    ORDINARY_REASONS.includes(reason)
+    !asksWithAllRights(asked, run.hasRules)
 
-  function ask(request: PermissionRequest, reason: unknown) {
+  function ask(request: PermissionRequest, asked: Fields) {
     const { requestId, toolName } = request
     if (config.readOnly && !CLAUDE_READ_TOOLS.includes(toolName)) {
       const decision = { ...DENY, message: 'Задача только для чтения' }
       claude?.write(controlResponse(request, decision))
       emit({ type: 'permission.resolved', requestId, decision, by: 'stop' })
-    } else if (isOwnTool(toolName) || allowedForSession.has(actionOf(request)) || isUnwanted(request, reason)) {
+    } else if (isOwnTool(toolName) || allowedForSession.has(actionOf(request)) || isUnwanted(request, asked)) {
       claude?.write(controlResponse(request, { behavior: 'allow' }))
     } else {
       requests.set(requestId, request)
@@ -209,7 +208,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
         sessionId = idOrNothing(event.sessionId) ?? sessionId
         run.initSeen = true
         emit({ ...event, sessionId })
-      } else if (event.type === 'permission.request') ask(event, request.decision_reason_type)
+      } else if (event.type === 'permission.request') ask(event, request)
       else if (event.type === 'turn.end') {
         endTurn(withOwnCost(event))
         ownTurn.end()
@@ -322,6 +321,10 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
         const { confirmed, error } = await running.control('set_permission_mode', { mode })
         if (running !== claude) return confirmed
         run.staysAsking = error === 'bypass_not_launched'
+        if (run.staysAsking) {
+          const { answer } = await running.control('get_settings')
+          if (running === claude) run.hasRules = mayAskByRule(answer)
+        }
         if (!confirmed && !run.staysAsking && turn) {
           emit({ type: 'status', status: requests.size > 0 ? 'needs_you' : 'working', detail: OLD_RIGHTS })
         }

@@ -18,6 +18,7 @@ const EXIT_TEXT_LENGTH = 400
 interface Reply {
   confirmed: boolean
   error?: unknown
+  answer?: unknown
 }
 const UNCONFIRMED: Reply = { confirmed: false }
 
@@ -31,15 +32,15 @@ export function startClaude(path: string, args: string[], place: Place, onMessag
 
   program.onMessage((message) => {
     if (message.type !== 'control_response') return onMessage(message)
-    const { request_id, subtype, error_code } = objectOrEmpty(message.response)
-    waiting.get(request_id)?.({ confirmed: subtype !== 'error', error: error_code })
+    const { request_id, subtype, error_code, response } = objectOrEmpty(message.response)
+    waiting.get(request_id)?.({ confirmed: subtype !== 'error', error: error_code, answer: response })
   })
   void program.exited.then(() => {
     for (const answer of waiting.values()) answer(UNCONFIRMED)
   })
 
   async function control(
-    subtype: 'initialize' | 'interrupt' | 'set_model' | 'set_permission_mode',
+    subtype: 'initialize' | 'interrupt' | 'set_model' | 'set_permission_mode' | 'get_settings',
     parameters?: Fields,
   ): Promise<Reply> {
     const request_id = `yelto-${randomUUID()}`
