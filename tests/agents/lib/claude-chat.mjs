@@ -61,6 +61,7 @@ export async function serveChat(session, log) {
     return {
       async ask() {
         if (name === 'Bash' && permissionMode === 'bypassPermissions') return {}
+        if (name === 'Bash' && permissionMode === 'dontAsk') return false
         const request_id = randomUUID()
         const request = { subtype: 'can_use_tool', tool_name: name, input, tool_use_id: id, permission_suggestions }
         writeLine({ type: 'control_request', request_id, request })

@@ -270,7 +270,7 @@ test('Claude Code leaves the plan mode once its plan is approved, and can be tak
   expect([modes, chat.view().permissionMode]).toEqual([['default'], 'plan'])
 })
 
-test.each(['default'])('Claude Code may do everything by now, in a turn that began as "%s"', async (mode) => {
+test.each(['default', 'plan'])('Claude Code may do everything by now, in a turn that began as "%s"', async (mode) => {
   const chat = open('claude', { permissionMode: mode })
   const { requestId } = await chat.card('уточни Делать?; спроси touch made')
   await chat.engine.setOptions({ permissionMode: 'bypassPermissions' })

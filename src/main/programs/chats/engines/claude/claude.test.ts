@@ -131,6 +131,15 @@ test('an agent that may do everything once its plan is approved asks only what i
   expect(await chat.ended()).toMatchObject({ status: 'ok' })
 })
 
+test('an agent that was to do only what is allowed, and then everything, is refused nothing more in that turn', async () => {
+  const chat = standIns.open('claude', { permissionMode: 'dontAsk' })
+  const { requestId } = await chat.card('спроси ls; запроси elicitation {"message":"Кто?"}; спроси rm a')
+  await chat.engine.setOptions({ permissionMode: 'bypassPermissions' })
+  chat.engine.respond(requestId, { behavior: 'deny' })
+  await chat.ended()
+  expect(chat.items().flatMap((item) => (item.kind === 'tool' ? [item.ok] : []))).toEqual([false, true])
+})
+
 test('whoever gives rights that Claude Code does not take during the turn hears that it goes on asking', async () => {
   const chat = standIns.open('claude', { env: { AGENT_BYPASS_DISABLED: '1' } })
   const first = await chat.card('спроси ls; спроси rm a')

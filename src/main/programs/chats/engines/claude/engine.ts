@@ -317,13 +317,18 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
         const mode = modeOf(permissionMode)
         // The program reports no change that is none.
         if (mode === modeBefore) return true
-        run.ownModes.push(mode)
-        const { confirmed, error } = await running.control('set_permission_mode', { mode })
+        const change = (mode: string) => {
+          run.ownModes.push(mode)
+          return running.control('set_permission_mode', { mode })
+        }
+        const { confirmed, error } = await change(mode)
         if (running !== claude) return confirmed
         run.staysAsking = error === 'bypass_not_launched'
-        if (run.staysAsking) {
-          const { answer } = await running.control('get_settings')
-          if (running === claude) run.hasRules = mayAskByRule(answer)
+        // The user may have chosen another mode meanwhile.
+        if (run.staysAsking && config.permissionMode === permissionMode) {
+          // In the mode of before it may refuse by itself what we would allow.
+          const [settings] = await Promise.all([running.control('get_settings'), change('default')])
+          if (running === claude) run.hasRules = mayAskByRule(settings.answer)
         }
         if (!confirmed && !run.staysAsking && turn) {
           emit({ type: 'status', status: requests.size > 0 ? 'needs_you' : 'working', detail: OLD_RIGHTS })
