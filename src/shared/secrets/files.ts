@@ -49,7 +49,7 @@ export function isHarmless(path: string, text: string): boolean {
   return /\.pem$/i.test(path) && PUBLIC_HALF.test(text)
 }
 
-const UNMISTAKABLE = ['anthropic', 'aws-akid', 'google', 'slack', 'stripe', 'telegram']
+const UNMISTAKABLE = ['anthropic', 'aws-akid', 'google', 'slack', 'stripe']
 const KEYS = [
   // A key that is cut short or encrypted is one too; code that only looks for the line closes its quotes behind it.
   /-----BEGIN (?:[A-Z\d]+ )*PRIVATE KEY-----(?=\s|\\[nr]|$)/g,

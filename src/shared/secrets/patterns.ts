@@ -100,11 +100,15 @@ const TOKEN_FORMS = [
   /sb_secret_[\w-]{22}_[\w-]{8}/,
   /SG\.[\w-]{22}\.[\w-]{43}/,
   /(?:AQVN[\w-]{35}|y[0-3]_[\w-]{50})[\w-]*/,
+  /\d{8,10}:AA[\w-]{33}/,
 ]
 
-/** Not in the table, and found right behind a "\n" in JSON too. */
+/**
+ * What the table lacks or misses. Found right behind a "\n" in JSON too, and behind the "bot" in the addresses to which a
+ * Telegram bot sends its requests.
+ */
 export const ACCESS_TOKEN = row(
   'access-token',
   'токен доступа',
-  new RegExp(String.raw`(?:\b|(?<=\\[nrt]))(?:${TOKEN_FORMS.map(({ source }) => source).join('|')})`, 'g'),
+  new RegExp(String.raw`(?:\b|(?<=\\[nrt]|bot))(?:${TOKEN_FORMS.map(({ source }) => source).join('|')})`, 'g'),
 )

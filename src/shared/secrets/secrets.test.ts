@@ -128,6 +128,18 @@ test.each([`hf_${x(34)}`, `gsk_${x(52)}`, `xai-${x(80)}`, `ya29.${x(30)}`, `SG.$
 )
 
 test.each([
+  ['a log', 'POST https://api.telegram.org/bot', '/getUpdates "HTTP/1.1 200 OK"'],
+  ['an error', 'Max retries exceeded with url: /bot', '/getMe (Caused by'],
+  ['a file in a script', 'curl -O https://api.telegram.org/file/bot', '/photos/1.jpg'],
+  ['JSON', '{"out":"\\n', '\\n"}'],
+])("a Telegram bot's token in %s is hidden and kept out of commits", (_, before, after) => {
+  for (const token of [`7123456789:AAH${x(32)}`, `7123456789:AAH${x(31)}-`]) {
+    expect(maskSecrets(before + token + after)).toBe(before + '•'.repeat(12) + after)
+    expect(findKeys(before + token + after)).toEqual([token])
+  }
+})
+
+test.each([
   'login(user: string, password: string): Promise<Pass> {',
   'password: string',
   'const password = form.value',
