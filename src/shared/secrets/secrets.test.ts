@@ -139,6 +139,16 @@ test.each([
   }
 })
 
+test("a Discord bot's token is hidden and kept out of commits where no name tells of it", () => {
+  const ids = ['12345678901234567', '990011223344556677', '1403692581470369258']
+  const tokens = ids.map((id) => `${Buffer.from(id).toString('base64url')}.GaB-c_.${x(38)}`)
+  const code = tokens.map((token) => `client.login('${token}') // Authorization: Bot ${token}`).join('\n')
+  expect(findKeys(code)).toEqual(tokens.flatMap((token) => [token, token]))
+  expect(maskSecrets(code)).not.toContain(x(9))
+  const name = 'NotificationServiceProvider.Models.SendNotificationRequestHandler'
+  expect([findKeys(name), maskSecrets(name)]).toEqual([[], name])
+})
+
 test.each([
   'login(user: string, password: string): Promise<Pass> {',
   'password: string',
