@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { createCleaner } from './cleaning.ts'
 import { hideWrapped } from './wrapped.ts'
@@ -90,4 +91,61 @@ test('a private key is hidden where the screen shows only its middle', () => {
   const body = 'b3BlbnNzaC1rZXktdjEAAAAABG5vbmUAAAAEbm9uZQAAAAAAAAABAAAAMwAAAAtzc2gtZW'
   const rows = ['$ less id_ed25519', body, body, 'QyNTUxOQ==', 'Конец']
   expect(hideWrapped(rows, [])).toEqual([rows[0], '•'.repeat(70), '•'.repeat(70), '•'.repeat(10), rows[4]])
+})
+
+const keyMarker = (word: string) => `-----${word} PRIVATE KEY-----`
+const KEY_BODY = Array.from({ length: 38 }, (_, i) => createHash('sha256').update(`${i}`).digest('base64').slice(0, 43))
+  .join('')
+  .match(/.{1,64}/g)!
+const PEM = [keyMarker('BEGIN'), ...KEY_BODY, keyMarker('END')]
+const JSON_VALUE = JSON.stringify(`${PEM.join('\n')}\n`)
+
+test.each([
+  ["a service account's file", broken(`  "private_key": ${JSON_VALUE},`, 80, (part) => part)],
+  ['an .env file', broken(`FIREBASE_PRIVATE_KEY=${JSON_VALUE}`, 80, (part) => part)],
+  ['a file with numbered lines', PEM.map((row, i) => `${String(i + 1).padStart(6)}  ${row}`)],
+  ['a framed file with numbers', PEM.map((row, i) => `${String(i + 1).padStart(4)}   │ ${row}`)],
+  ['a change', PEM.map((row, i) => `${i + 1} + ${row}`)],
+  ['code', PEM.map((row) => `  '${row}\\n' +`)],
+])('a private key in %s is hidden, whichever part of it the screen shows', (_, key) => {
+  const rows = [
+    'PORT=3000',
+    '  "type": "service_account",',
+    ...key,
+    '  "client_email": "app@shop.test",',
+    '$ npm start',
+  ]
+  for (let first = 0; first < rows.length; first++) {
+    const shown = hideWrapped(rows.slice(first, first + 12), [])
+    expect(shown.join('\n')).not.toMatch(/[A-Za-z\d+/]{40}/)
+    for (const [i, row] of shown.entries()) {
+      const whole = rows[first + i]!
+      if (!key.includes(whole)) expect(row).toBe(whole)
+    }
+  }
+})
+
+test('in a narrow pane a private key is known by its first line', () => {
+  const rows = PEM.flatMap((row) => broken(row, 30, (part) => part)).slice(0, 20)
+  expect(hideWrapped(rows, []).slice(1).join('')).toMatch(/^•+$/)
+})
+
+test.each([
+  [
+    'code that looks for a private key',
+    [`if (text.includes('${keyMarker('BEGIN')}')) {`, '  return', `.replace('${keyMarker('BEGIN')}\\n', '')`, 'export'],
+  ],
+  [
+    'names of tests',
+    ['✓ shouldReturn404WhenTheProductDoesNotExist', '  12 testCreateUserReturns201WhenEmailIsUnique()', 'ok'],
+  ],
+  [
+    'checksums',
+    ['+  "integrity": "sha512-aB3dE5fG7haB3dE5fG7haB3dE5fG7haB3dE5fG7haB3dE5fG7h==",', `12 ${'0a1b2c3d4e'.repeat(4)}`],
+  ],
+])('%s stay readable beside private keys', (_, rows) => expect(hideWrapped(rows, [])).toEqual(rows))
+
+test.each(['-', '\\', '1 ', 'n', 'aB3\\n', '-----a', '='])('a wide row of "%s" holds nobody up', (piece) => {
+  const row = `a${piece.repeat(1000 / piece.length)}.`
+  expect(hideWrapped([row], [])).toEqual([row])
 })

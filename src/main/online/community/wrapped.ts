@@ -68,7 +68,18 @@ const isLikely = ({ id, value }: SecretMatch): boolean =>
     .split(/[ -]/)
     .every(({ length }) => length >= 4)
 
-const isKeyRow = (text: string): boolean => /^[A-Za-z\d+/]+={0,2}$/.test(text)
+/**
+ * A row of a private key: behind a line's number, a diff's sign, a quote or the key's first marker, and with the line breaks
+ * that JSON and code write into it.
+ */
+const KEY_ROW = new RegExp(
+  [
+    String.raw`^((?:[\d\s│|:→+-]*[\s│|:→-])?["'\x60]?|.*?-----)`,
+    String.raw`((?:[A-Za-z\d+/]|\\+[nr])*[A-Za-z\d+/]={0,2}(?:\\+[nr])*)`,
+    String.raw`(?:-----.*|["'\x60\s,;+\\]*)$`,
+  ].join(''),
+)
+const KEY_MARKER = /-----BEGIN [A-Z\d ]*PRIVATE KEY-----$/
 const beginsKey = (text: string): boolean =>
   text.length >= SHORTEST_KEY_ROW && /\d/.test(text) && /[a-z]/.test(text) && /[A-Z]/.test(text)
 
@@ -118,8 +129,10 @@ export function hideWrapped(rows: readonly string[], localPaths: readonly string
   // A private key may be longer than the screen, which then shows neither its first nor its last line.
   let inKey = false
   for (const piece of columns[0]!) {
-    inKey = isKeyRow(piece.text) && (inKey || beginsKey(piece.text))
-    if (inKey) hide(piece, 0, piece.text.length)
+    const [, before = '', key = ''] = KEY_ROW.exec(piece.text) ?? []
+    inKey = key !== '' && (inKey || KEY_MARKER.test(before) || beginsKey(key))
+    if (inKey) hide(piece, before.length, before.length + key.length)
+    inKey ||= KEY_MARKER.test(piece.text)
   }
   return hidden
 }
