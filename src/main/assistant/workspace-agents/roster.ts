@@ -5,7 +5,7 @@ import { oneLine } from './briefing.ts'
 
 export type RosterPane = Pick<
   ListedPane,
-  'id' | 'title' | 'agent' | 'model' | 'effort' | 'cwd' | 'customCommand' | 'engineId'
+  'id' | 'title' | 'agent' | 'model' | 'effort' | 'cwd' | 'customCommand' | 'engineId' | 'agentSessionId'
 >
 
 export type RosterWorkspace = Pick<ListedWorkspace, 'id' | 'name' | 'root'> & { panes: RosterPane[] }
@@ -25,7 +25,7 @@ export interface RosterDeps {
   alive(paneId: string): boolean
   /** What would get a command in place of the terminal's shell: the project's server, say. */
   programIn(paneId: string): Promise<string>
-  essence(paneId: string): Promise<Essence>
+  essence(pane: RosterPane): Promise<Essence>
 }
 
 const STATUS_WORD: Record<AgentStatus, string> = {
@@ -76,7 +76,7 @@ export const rosterOf = (
 ): Promise<string[]> =>
   Promise.all(
     routablePanes(panes).map(async (pane) => {
-      const known: Essence = withEssence ? await deps.essence(pane.id).catch(() => ({})) : {}
+      const known: Essence = withEssence ? await deps.essence(pane).catch(() => ({})) : {}
       const task = known.task || (withEssence ? lastTask(pane.id) : undefined)
       const program = await deps.programIn(pane.id)
       return rosterLine(pane, deps, { ...known, task, program, folder: pane.cwd === root ? undefined : pane.cwd })

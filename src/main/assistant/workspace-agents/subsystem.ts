@@ -104,8 +104,8 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       goesOn: continuation.goesOn,
       alive: terminals.has,
       programIn: harness.programInTerminal,
-      async essence(paneId) {
-        const { ask, answer } = await harness.lastExchange(paneId)
+      async essence(pane) {
+        const { ask, answer } = await harness.lastExchange(pane.id, pane)
         return { task: ask, answer }
       },
       submit: paneHands.submit,

@@ -1,9 +1,9 @@
 // The agent programs run in real panes; what they report and show becomes one status for each.
 
-import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { codexSessionIds, resetClaudeSessionCache } from '#main/programs/sessions'
+import { claudeProjectDir, codexSessionIds, resetClaudeSessionCache } from '#main/programs/sessions'
 import type { SpawnOptions } from '#main/programs/terminals'
 import { type TestTerminals, testSettings } from '#main/programs/terminals/testing'
 import type { AgentStatusEvent } from '#shared/programs/harness'
@@ -437,6 +437,17 @@ test('the last answer of a pane is that of its present program, and whole', asyn
   const text = 'long '.repeat(1000).trim()
   harness.hooks.codex({ paneId: 'p', type: 'agent-turn-complete', threadId: SESSION, turnId: '1', text })
   expect((await harness.lastExchange('p')).answer).toBe(text)
+})
+
+test('what the user last asked a pane is known after a start of the application, before its program runs', async () => {
+  const cwd = agents.project
+  mkdirSync(claudeProjectDir(cwd), { recursive: true })
+  const record = { type: 'user', message: { content: 'Выложи сайт' } }
+  writeFileSync(join(claudeProjectDir(cwd), `${SESSION}.jsonl`), `${JSON.stringify(record)}\n`)
+  expect(await harness.lastExchange('new', { agentSessionId: SESSION, cwd })).toEqual({
+    ask: 'Выложи сайт',
+    answer: '',
+  })
 })
 
 test('what was begun in an input line before the application started goes along when its program ends', async () => {

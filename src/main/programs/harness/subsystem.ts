@@ -8,12 +8,13 @@ import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { PaneLinks } from '#main/programs/conversations'
 import type { Network } from '#main/programs/network'
+import { locateClaudeSession } from '#main/programs/sessions'
 import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { createEvents } from '#shared/base'
 import { platform } from '#shared/platform'
-import { behindQueued } from '#shared/programs/terminals'
+import { behindQueued, type SpawnOptions } from '#shared/programs/terminals'
 import { createAgentControl } from './agent-control.ts'
 import { createAgentService } from './agent-service.ts'
 import { createOpencodeChoices } from './choices/opencode.ts'
@@ -51,6 +52,9 @@ export interface HarnessDeps {
   network: Pick<Network, 'envForProvider' | 'onRouter' | 'routerReachable' | 'lacksVpn'> & VendorOnlineDeps['network']
   goOnAnew: AutoContinueDeps['goOnAnew']
 }
+
+/** What the pane's record tells of its session. */
+type SavedSession = Partial<Pick<SpawnOptions, 'agentSessionId' | 'cwd'>>
 
 const networkUp = () =>
   Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal))
@@ -261,12 +265,14 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     /** The session in which the pane's program works, where that is known. */
     sessionOf: (paneId: string) => links.paneSession(paneId)?.sessionId || undefined,
     /** What the pane was last asked, and what it answered; empty when its program keeps no record that we read. */
-    async lastExchange(paneId: string) {
-      const transcript = statuses.getTranscriptPath(paneId)
+    async lastExchange(paneId: string, { agentSessionId, cwd = '' }: SavedSession = {}) {
       // The pane may have gone over to another program, and still knows the transcript of the last one.
       const isClaude = (paneHarness(paneId) ?? 'claude') === 'claude'
-      if (transcript && isClaude) return lastExchangeFromTranscript(transcript)
-      return { ask: '', answer: statuses.wholeResponse(paneId) }
+      if (!isClaude) return { ask: '', answer: statuses.wholeResponse(paneId) }
+      const named = statuses.getTranscriptPath(paneId)
+      // After a start of the application the pane's program has yet to name it.
+      const transcript = named ?? (agentSessionId && (await locateClaudeSession(agentSessionId, { cwd })).path)
+      return transcript ? lastExchangeFromTranscript(transcript) : { ask: '', answer: statuses.wholeResponse(paneId) }
     },
     /** The pane's turn lost the network and will be continued. */
     willContinue: (paneId: string) => autoContinue.waiting(paneId),
