@@ -7,7 +7,7 @@ import { callScript, hasPython } from './testing.ts'
 const folder = mkdtempSync(join(tmpdir(), 'yelto-backends-'))
 afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
 
-type Cases = Record<string, [files: Record<string, string>, left: string[]]>
+type Cases = Record<string, [files: Record<string, string | Buffer>, left: string[]]>
 
 /** What the host script's function answers for each project. */
 function answers(name: string, cases: Cases) {
@@ -88,6 +88,64 @@ const BESIDE: Cases = {
       ),
     },
     ['old.db'],
+  ],
+  'names as people write them': [
+    {
+      'index.html': `<a href="files/lab (2).py">, <a href="/site/files/lab 3.py">, <a href="files/Ivan's &amp; Co.py">,
+        <a href="https://x.example/site/my%20files/lab%204.py"><script>fetch("list.json")</script>`,
+      'old.html': Buffer.from('<a href="\xe7\xe0\xe4\xe0\xf7\xe0.py">', 'latin1'),
+      'list.json': '["\\u0443\\u0440\\u043e\\u043a.py", "tasks.csv", "tasks.yaml"]',
+      'tasks.csv': 'name,file\nA,a.py\n',
+      'tasks.yaml': '- file: b.py\n- text: run python c.py\n',
+      ...Object.fromEntries(
+        [
+          ...[
+            'files/lab (2).py',
+            'files/lab 3.py',
+            "files/Ivan's & Co.py",
+            'my files/lab 4.py',
+            'задача.py',
+            'урок.py',
+          ],
+          ...['a.py', 'b.py', 'c.py'],
+        ].map((path) => [path, '']),
+      ),
+    },
+    ['c.py'],
+  ],
+  'pages in Markdown that a script shows': [
+    {
+      'index.html': '<script src="https://x.example/docsify@4">',
+      'guide.md': '[code](code/a.py)',
+      'code/a.py': '',
+      'b.py': '',
+    },
+    ['b.py'],
+  ],
+  'names that a script puts together': [
+    {
+      'index.html':
+        '<script>fetch("tasks/".concat(id, ".py")); import("./lang/" + lang + ".js"); fetch(lang + ".json")</script>',
+      'package.json': '{"main":"server.js"}',
+      'mcp.json': '',
+      'tasks/1.py': '',
+      'server.js': 'new Database("clients.db")',
+      'clients.db': '',
+    },
+    ['clients.db', 'mcp.json', 'server.js'],
+  ],
+  'a program that makes data with names for each day': [
+    {
+      'index.html': '<script>fetch("data/" + day + ".json"); fetch(lang + ".json"); fetch("/shop/" + id)</script>',
+      'shop/requirements.txt': '',
+      'shop/config.json': '',
+      ...Object.fromEntries(['requirements.txt', 'update.py', '2026-01-01.json'].map((name) => [`data/${name}`, ''])),
+    },
+    ['data/requirements.txt', 'data/update.py', 'shop'],
+  ],
+  'what visitors are given by another site': [
+    { 'index.html': '', 'install.sh': '', 'lab/requirements.txt': '', 'lab/report.html': '', 'lab/a.png': '' },
+    [],
   ],
   'pages in Python': [
     {

@@ -3,15 +3,20 @@
 
 import os
 import re
+from html import unescape
 from urllib.parse import unquote
 
 from .output import Failure
 from .projects import BOT_NODE, PYTHON_NEEDS, WEB_NODE, has, members, read_package, read_text
 
-# A page may load such a file too, and then it names it.
+# Scripts and data of the pages may be called so too.
+SERVER = r"(?:server|bot)\.[cm]?[jt]s|mcp\.json"
+# A page may load such a file, and then it names it. Visitors are given an install.sh to run it on their own computers.
 BACKEND_RE = re.compile(
-    r"(?i).+\.(?:pyw?|rb|go|sh|sql|bak|(?:db3?|sqlite3?)(?:-(?:wal|shm|journal))?)|(?:server|bot)\.[cm]?[jt]s|mcp\.json"
+    r"(?i)(?!install\.sh$).+\.(?:pyw?|rb|go|sh|sql|bak|(?:db3?|sqlite3?)(?:-(?:wal|shm|journal))?)|" + SERVER
 )
+# A page that loads `${language}.json` means none of these, and they would name the databases of the server.
+NOT_MEANT_RE = re.compile(r"(?i)package\.json|" + SERVER)
 CODE_RE = re.compile(r".+\.(?:py|[cm]?[jt]s)")
 PAGE_RE = re.compile(r"(?i).+\.x?html?")
 # In which pages, and what they load, name further files.
@@ -19,17 +24,38 @@ TEXT_RE = re.compile(r"(?i).*\.(?:x?html?|[cm]?[jt]sx?|vue|css|json|webmanifest|
 # More than anything of these has that a browser could load.
 LONGEST_TEXT = 20_000_000
 
+# Names stand without quotes in them.
+LIST_RE = re.compile(r"(?i).*\.(?:toml|ya?ml|xml|md|txt|csv)")
+BETWEEN_RE = re.compile(r"[\n\t,;|<>]|[:-]\s|\]\(")
+ESCAPED_RE = re.compile(r"""\\(?:u([0-9a-fA-F]{4})|(["'/]))""")
+
 # What a page loads stands in quotes, in a style or behind an equals sign, or it is a whole address. A page that only says
 # "python server.py" loads nothing.
-BEGINS = r"""(?:["'`=}]|&quot;|url\()"""
-ENDS = r"""\n"'`(){}<>=?#&;"""
-FILE_RE = re.compile(
-    BEGINS + "([^" + ENDS + r"]*\.\w{1,11})(?=[" + ENDS + "])"
-    r"|(?:=|https?://)([^\s" + ENDS + r"]+\.\w{1,11})(?![^\s" + ENDS + "])"
+OUTSIDE = r"""\s"'`(){}<>=?#&;"""
+# Its greatest length keeps the search short in long texts without names.
+PLAIN_NAME = "[^" + OUTSIDE + r"]{0,300}\.\w{1,11}"
+FILE_RES = [
+    re.compile(r""""(?=([^"\n<>?#]{0,300}\.\w{1,11})\s*["?#)])"""),
+    re.compile(r"""'(?=([^'\n<>?#]{0,300}\.\w{1,11})\s*['?#)])"""),
+    re.compile(r"""`(?=([^`\n<>?#]{0,300}\.\w{1,11})\s*[`?#)])"""),
+    re.compile(r"(?:[=}]|url\(|https?://)(?=(" + PLAIN_NAME + ")(?![^" + OUTSIDE + "]))"),
+]
+PLACE_RE = re.compile(r"""(?:["'`=}]|url\()([^$""" + OUTSIDE + "]{0,300}/[^$" + OUTSIDE + "]+)")
+# The end of a name that a script puts together: `base + ".db"`, `${year}.db`, `"".concat(year, ".db")`.
+END_RES = [
+    re.compile(r"""(?:\+\s*["'`]|\})(?=(""" + PLAIN_NAME + """)["'`?#])"""),
+    re.compile(r""",\s*["'`](?=(""" + PLAIN_NAME + r""")["'`]\s*[)\]])"""),
+]
+# Also its folder: `"days/" + day + ".json"`.
+BOTH_RE = re.compile(
+    r"""["'`]([^$""" + OUTSIDE + r"""]{0,300}/)(?:["'`]\s*(?:\+|\.concat\()|\$\{)[^;\n]{0,100}?"""
+    r"""(?:[+,]\s*["'`]|\})(""" + PLAIN_NAME + """)["'`?#]"""
 )
-PLACE_RE = re.compile(BEGINS + r"([^\s$" + ENDS + r"]*/[^\s$" + ENDS + "]+)")
-# Their modules are loaded by names without an ending.
-PYTHON_IN_PAGE_RE = re.compile(r"(?i)pyscript|pyodide|brython|skulpt|jupyter-?lite")
+# Their modules and pages are loaded by names that stand nowhere in full.
+LOADERS = {
+    ".py": ("pyscript", "pyodide", "brython", "skulpt", "jupyterlite", "jupyter-lite"),
+    ".md": ("docsify",),
+}
 
 # Other hostings run what lies there.
 FUNCTIONS = ("api", "netlify/functions")
@@ -69,13 +95,14 @@ def holds_functions(folder, place, files):
 
 def programs_below(folder, files):
     """The folders that are programs of their own."""
+    # These are a part of the site.
+    with_page = {os.path.dirname(path) for path in filter(PAGE_RE.fullmatch, files)}
     found = {place for place in FUNCTIONS if holds_functions(folder, place, files)}
     for place, name in map(os.path.split, files):
         inner = os.path.join(folder, place)
         needs = name in (*PYTHON_NEEDS, "manage.py")
         needs = needs or (name == "package.json" and used_packages(inner) & (WEB_NODE | BOT_NODE))
-        # One with a page is a part of the site.
-        if place and needs and not has(inner, "index.html"):
+        if place and needs and place not in with_page:
             found.add(place)
     return {place for place in found if not lies_below(place, found)}
 
@@ -88,32 +115,66 @@ def leads_to_file(folder, address):
     return os.path.isfile(path) or any(has(place, name) and not CODE_RE.fullmatch(name) for name in names)
 
 
+def read_names(folder, path):
+    """A text as `Named` reads it."""
+    place = os.path.join(folder, path)
+    if not os.path.isfile(place):
+        return ""
+    with open(place, "rb") as file:
+        data = file.read(min(LONGEST_TEXT, os.path.getsize(place)))
+    try:
+        text = data.decode("utf-16" if data[:2] in (b"\xff\xfe", b"\xfe\xff") else "utf-8")
+    except ValueError:
+        # As older Russian pages are written.
+        text = data.decode("cp1251", "replace")
+    if PAGE_RE.fullmatch(path):
+        text = unescape(text)
+    if LIST_RE.fullmatch(path):
+        text = BETWEEN_RE.sub('"', '"' + text + '"')
+    return ESCAPED_RE.sub(lambda match: match.group(2) or chr(int(match.group(1), 16)), text)
+
+
 class Named:
     """The files that texts name."""
 
     def __init__(self):
+        self.read_before = set()
         self.files = set()
         self.places = set()
         # Of names that a script puts together.
         self.ends = set()
+        self.both = set()
 
     def read(self, text):
         self.places.update(map(unquote, PLACE_RE.findall(text)))
-        for match in FILE_RE.finditer(text):
-            path = re.sub(r"^(?:\.{0,2}/)+", "", unquote(match.group(1) or match.group(2)))
-            self.files.add(path)
-            if not re.search(r"\s", path):
-                # The site may lie elsewhere than the address says.
-                self.files.add(os.path.basename(path))
-            is_end = match.group()[0] == "}" or text[max(0, match.start() - 9) : match.start()].rstrip().endswith("+")
-            if is_end and "/" not in path and (TEXT_RE.fullmatch(path) or BACKEND_RE.fullmatch("x" + path)):
-                self.ends.add(path)
-        if PYTHON_IN_PAGE_RE.search(text):
-            self.ends.add(".py")
+        names = {name for pattern in FILE_RES for name in pattern.findall(text)} - self.read_before
+        self.read_before |= names
+        for name in names:
+            parts = name.strip().replace("%2F", "/").split("/")
+            # The site may lie elsewhere than the address says.
+            for at, part in enumerate(parts):
+                self.files.add(unquote("/".join(parts[at:])))
+                if re.search(r"\s", part):
+                    break
+        self.ends.update(os.path.basename(unquote(end)) for pattern in END_RES for end in pattern.findall(text))
+        self.both.update(BOTH_RE.findall(text))
+        lower = text.lower()
+        self.ends.update(end for end, loaders in LOADERS.items() if any(loader in lower for loader in loaders))
+
+    def may_complete(self, path):
+        """Whether a script may put its name together."""
+        name = os.path.basename(path)
+        return any(name[at:] in self.ends for at in range(len(name))) and not NOT_MEANT_RE.fullmatch(path)
 
     def has_file(self, path):
         parts = path.split("/")
-        return path.endswith(tuple(self.ends)) or any("/".join(parts[at:]) in self.files for at in range(len(parts)))
+        return any("/".join(parts[at:]) in self.files for at in range(len(parts))) or self.may_complete(path)
+
+    def loaded_from(self, program, files):
+        """The data in its folder that a script loads by names that it puts together."""
+        place = "/" + os.path.basename(program) + "/"
+        ends = tuple(os.path.basename(end) for start, end in self.both if ("/" + start).endswith(place))
+        return {path for path in files if lies_below(path, [program]) and path.endswith(ends) and not CODE_RE.fullmatch(path)}
 
     def has_folder(self, path):
         """Whether they name something in it."""
@@ -129,7 +190,7 @@ def named_by_pages(folder, files):
     while found:
         left -= found
         for path in found:
-            named.read(read_text(folder, path, LONGEST_TEXT))
+            named.read(read_names(folder, path))
         found = set(filter(named.has_file, left))
     return named
 
@@ -148,7 +209,11 @@ def backends_beside(folder):
             break
         programs -= used
     suspects = [path for path in beside if BACKEND_RE.fullmatch(os.path.basename(path))]
-    return sorted([*programs, *(path for path in suspects if not named.has_file(path))])
+    hidden = [path for path in suspects if not named.has_file(path)]
+    for program in programs:
+        loaded = named.loaded_from(program, files)
+        hidden += [path for path in files if lies_below(path, [program]) and path not in loaded] if loaded else [program]
+    return sorted(hidden)
 
 
 def idle_backends(project):

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 28
+VERSION = 29
 
 writing = threading.Lock()
 

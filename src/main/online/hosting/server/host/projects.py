@@ -94,14 +94,14 @@ INSTALL_PYPROJECT = (
 LONGEST_FILE = 400_000
 
 
-def read_text(folder, name, longest=LONGEST_FILE):
+def read_text(folder, name):
     """A file of the project, empty when there is none."""
     path = os.path.join(folder, name)
     if not os.path.isfile(path):
         return ""
     # Editors of Windows put a mark at the start, which would make valid JSON unreadable.
     with open(path, encoding="utf-8-sig", errors="replace") as file:
-        return file.read(longest)
+        return file.read(LONGEST_FILE)
 
 
 def has(folder, *names):
