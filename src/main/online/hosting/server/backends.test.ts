@@ -198,6 +198,10 @@ const IDLE: Cases = {
   ],
   'pages that a framework makes with it': [{ 'package.json': '{"dependencies":{"next":"16"}}', 'server/a.js': '' }, []],
   'functions for another hosting': [{ ...VITE, 'netlify/functions/pay.ts': handler }, ['netlify/functions']],
+  'samples in what visitors download': [
+    { ...VITE, 'examples/shop/package.json': express, 'public/shop/requirements.txt': 'flask' },
+    [],
+  ],
   'a server with packages of its own': [
     { ...VITE, 'backend/pyproject.toml': 'dependencies = ["fastapi>=0.1"]', 'tools/requirements.txt': 'pandas' },
     ['backend'],

@@ -60,6 +60,8 @@ LOADERS = {
 # Other hostings run what lies there.
 FUNCTIONS = ("api", "netlify/functions")
 FUNCTION_RE = re.compile(r"\(\s*_?(?:req|request|event)\b")
+# Nobody expects the programs in them to run with the site: samples, and what visitors download.
+SAMPLES = ("examples", "example", "docs", "demo", "tests", "test", "public", "static", "dist", "build", "out")
 # Those that only answer requests. Others of WEB_NODE may make the pages of a site.
 SERVER_NODE = {"express", "fastify", "koa", "hono", "@nestjs/core", "socket.io", "polka"}
 SERVER_PYTHON_RE = re.compile(r"(?i)\b(?:fastapi|flask|django|aiohttp|uvicorn|gunicorn)\b")
@@ -223,7 +225,8 @@ def idle_backends(project):
         needs = " ".join(read_text(folder, name) for name in PYTHON_NEEDS)
         return used_packages(folder) & SERVER_NODE or SERVER_PYTHON_RE.search(needs)
 
-    programs = programs_below(project, files_below(project))
+    files = [path for path in files_below(project) if not lies_below(path, SAMPLES)]
+    programs = programs_below(project, files)
     found = {place for place in programs if place in FUNCTIONS or answers(os.path.join(project, place))}
     if not found and answers(project):
         names = ("server.js", "server.mjs", "server.ts", "server", "backend")
