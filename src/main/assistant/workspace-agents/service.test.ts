@@ -60,6 +60,7 @@ const hands = () =>
       prompts: {
         promptReady: () => breaksOff,
         asksHuman: () => asks,
+        keysRefusal: async () => undefined,
         async submit(paneId: string, text: string) {
           if (text === 'молча') throw new Error()
           if (asks) return { ok: false, reason: 'доверяет ли человек папке', until: 'answered' }

@@ -55,6 +55,7 @@ test.each([
       prompts: {
         asksHuman: () => until === 'answered' && isAsking(),
         hasDraft: () => false,
+        keysRefusal: async () => undefined,
         submit: async () => (isAsking() ? { ok: false, reason: 'не сейчас', until } : { ok: true }),
       },
     },
@@ -78,7 +79,7 @@ test('who is asked about the folder and then by the program hears once that a te
     harness: {
       awaitsAnswer: isAsking,
       statusOf: () => undefined,
-      prompts: { asksHuman: isAsking, submit: async () => ({ ok: true }) },
+      prompts: { asksHuman: isAsking, keysRefusal: async () => undefined, submit: async () => ({ ok: true }) },
     },
   } as unknown as PaneHandsDeps)
   const onWait = vi.fn()

@@ -358,6 +358,21 @@ test('a pane that was closed', async () => {
   expect(await paneHands.submit('closed', 'моя задача')).toEqual({ ok: false, reason: 'терминал уже закрыт' })
 })
 
+// As on Windows, no shell is left when the program ends.
+test.each([
+  ['a text', false],
+  ['a text for the time after its turn', true],
+])('who does not trust the folder is not asked again because of %s', async (_, afterTurn) => {
+  const paneId = `distrusted-${process.pid}-${afterTurn}`
+  const program = { agent: 'custom', customCommand: 'exec claude' }
+  const pane = new TestPane(paneId, { paneId, workspaceId: 'w', cwd: stranger, cols: 100, rows: 30, ...program })
+  panes.set(paneId, pane.options)
+  const onWait = () => void pane.shows('❯ No, exit').then(() => pane.press('\r'))
+  const answer = await paneHands.submit(paneId, 'моя задача', { wait: 20_000, afterTurn, onWait })
+  expect(answer).toEqual({ ok: false, reason: expect.stringContaining('завершилась') })
+  expect([terminals.has(paneId), pane.taken()]).toEqual([false, '\r'])
+})
+
 test.each([
   ['a shell', SHELL],
   ['the shell that an agent has left', { agent: 'custom', customCommand: 'claude --version' }],

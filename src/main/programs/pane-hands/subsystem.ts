@@ -32,6 +32,7 @@ const STOPPED = 'остановлено'
 const BUSY = 'терминал занят слишком долго — задачу не отправил'
 const AWAITS_HUMAN = 'программа в терминале ждёт ответа человека'
 const ASKED_BEFORE_START = 'перед запуском программы нужен ответ человека: доверяет ли он папке'
+const DISTRUSTED = 'программа в терминале завершилась после вопроса, доверяет ли человек папке'
 
 /** `closed`: there is no such pane any more. */
 type Raised = { ok: true } | { ok: false; reason: string; closed?: true }
@@ -88,7 +89,17 @@ export interface PaneHandsDeps {
   shell: Pick<Shell, 'inPage'>
   terminals: Pick<
     Terminals,
-    'has' | 'isLaunching' | 'isEnding' | 'stop' | 'notePane' | 'on' | 'sendCommands' | 'sendText' | 'write' | 'watchers'
+    | 'has'
+    | 'isLaunching'
+    | 'isEnding'
+    | 'stop'
+    | 'notePane'
+    | 'on'
+    | 'output'
+    | 'sendCommands'
+    | 'sendText'
+    | 'write'
+    | 'watchers'
   >
   harness: Pick<Harness, 'prompts' | 'statusOf' | 'awaitsAnswer' | 'queuedIn'>
   runsIn: ChangeDeps['runsIn']
@@ -171,7 +182,7 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
    * Waits until the pane's agent neither works nor waits for the human, who has time to answer until `end`. Only his time
    * counts: a turn may take all night. Answers the end as it is then, or nothing when that has come.
    */
-  async function turnOver(paneId: string, end: number, { signal, goesOn }: SubmitOptions, onAsked: () => void) {
+  async function turnOver(paneId: string, end: number, { signal, goesOn }: SubmitOptions, asked: () => Promise<void>) {
     let latest = end
     let isAsked = false
     let hasWorked = false
@@ -187,7 +198,7 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
       free = isFree ? free + 1 : 0
       // It may be about to go on, or to tell that a limit has stopped it.
       if (free >= (hasWorked ? FREE_LOOKS : 1)) return latest
-      if (isAsked) onAsked()
+      if (isAsked) await asked()
       if (now >= latest) return undefined
     }
     return latest
@@ -202,6 +213,11 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
       if (!isTold) options.onWait?.(reason)
       isTold = true
     }
+    let wasAskedForTrust = false
+    const noteQuestion = async (reason: string) => {
+      tell(reason)
+      wasAskedForTrust ||= (await prompts.keysRefusal(paneId)) !== undefined
+    }
     // The application may ask before the start, and then the program something of its own.
     const start = () => ensure(paneId, { signal, wait, onWait: tell })
     if (wake) await renew(paneId)
@@ -212,11 +228,13 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
     /** How long the program has been getting ready. A turn or a question in between doesn't count. */
     let unready = 0
     while (true) {
-      if (afterTurn) end = await turnOver(paneId, end, options, () => tell(AWAITS_HUMAN))
+      if (afterTurn) end = await turnOver(paneId, end, options, () => noteQuestion(AWAITS_HUMAN))
       if (signal?.aborted) return { ok: false, reason: STOPPED }
       if (end === undefined) return { ok: false, reason: BUSY }
       // The user may have changed the network or the account meanwhile, or be starting the pane's program anew.
       const isRenewed = wake && afterTurn && (await renew(paneId))
+      // Where no shell outlives the program, it ends with a "no", and a new one would only ask the same again.
+      if (wasAskedForTrust && terminals.output.endOf(paneId)) return { ok: false, reason: DISTRUSTED }
       if (isRenewed || (wake && !isUp(paneId))) ensured = await start()
       if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
       // A question may have held up the program's start, which goes on from the answer.
@@ -232,7 +250,7 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
       if (!way || (way === 'sent' && !behindDraft) || isLate) {
         return { ok: false, reason, ...(typed && { typed }) }
       }
-      if (way !== 'ready') tell(reason)
+      if (way !== 'ready') await noteQuestion(reason)
       const asks = () => prompts.asksHuman(paneId) && !options.goesOn?.()
       const inTheWay = () => asks() || (behindDraft && prompts.hasDraft(paneId))
       do await pause(clock, LOOK_MS)
