@@ -97,6 +97,8 @@ export const terminals = {
     'pane:submit',
     list({ paneId }, { text: textOrEmpty }, { waits: optional(flag) }, { forAgent: optional(flag) }),
   ).answers<Delivered>(),
+  /** What becomes of a prompt that another page has given the pane and that still waits; null when none does. */
+  paneSubmitted: request('pane:submitted', list({ paneId }, { text: textOrEmpty })).answers<Delivered | null>(),
   /** Runs a command of the agent program in a pane at rest; false when the pane was busy or held a draft. */
   paneCommand: request('pane:command', list({ paneId }, { text })).answers<boolean>(),
   paneAwaitReady: request('pane:awaitReady', list({ paneId })).answers<boolean>(),

@@ -64,8 +64,13 @@ test.each([
   void requests['pane:submit']('p', 'раз', true).then(answered)
   await vi.advanceTimersByTimeAsync(endsAfter - 1000)
   expect(answered).not.toHaveBeenCalled()
+  // The page that has given the text is loaded anew.
+  const heard = requests['pane:submitted']('p', 'раз')
+  expect(requests['pane:submitted']('p', 'два')).toBeNull()
   await vi.advanceTimersByTimeAsync(2000)
   expect(answered).toHaveBeenCalledWith(answer)
+  expect(await heard).toEqual(answer)
+  expect(requests['pane:submitted']('p', 'раз')).toBeNull()
 })
 
 test('who is asked about the folder and then by the program hears once that a text waits for him', async () => {

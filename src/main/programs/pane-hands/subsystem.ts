@@ -284,6 +284,9 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
   }
   const { change, ending, relaunch } = createChange({ shell, terminals, leftText, runsIn, ensure })
 
+  /** What pages have given panes and still waits. It outlives its page. */
+  const submitted = new Set<{ paneId: string; text: string; delivery: Promise<Delivered> }>()
+
   const subsystem = {
     requests: {
       'pane:relaunch': relaunch,
@@ -291,14 +294,16 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
         if (!paneId) return { ok: false, reason: CLOSED }
         if (!text.trim()) return { ok: false, reason: NO_TEXT }
         if (text.length > PROMPT_MAX) return { ok: false, reason: TOO_LONG }
-        const given = await submit(paneId, text, {
-          wait: waits ? Number.POSITIVE_INFINITY : 0,
-          behindDraft: waits,
-          forAgent,
-        })
+        const wait = waits ? Number.POSITIVE_INFINITY : 0
+        const delivery = submit(paneId, text, { wait, behindDraft: waits, forAgent })
+        const prompt = { paneId, text, delivery }
+        submitted.add(prompt)
+        const given = await delivery.finally(() => submitted.delete(prompt))
         if (given.ok || given.typed) events.emit('prompted', paneId)
         return given
       },
+      'pane:submitted': (paneId, text) =>
+        [...submitted].find((prompt) => prompt.paneId === paneId && prompt.text === text)?.delivery ?? null,
     },
   } satisfies Subsystem
 

@@ -11,6 +11,7 @@ import { useSettingsStore } from '#pages/model/settings'
 import { useStore, useWorkspace } from '#pages/model/workspaces'
 import type { ChatMeta } from '#shared/programs/chats'
 import type { DetectedEngine } from '#shared/programs/engines'
+import type { Delivered } from '#shared/programs/terminals'
 import type { Workspace } from '#shared/window/state'
 import { harnessPart } from '../part.ts'
 import { shareFirstTasks } from './first-task.ts'
@@ -122,10 +123,12 @@ test('a first task survives its box until it is sent', async () => {
   expect(field().value).toBe('')
 })
 
-test('a first task that nobody has seen taken comes back at the next start', async () => {
+/** The page ends while its first task is still to be taken. Answers what the profile keeps for the next page. */
+async function leaveFirstTask(answers: Partial<typeof yelto> = {}) {
   const profile = new Map<string, string | null>()
   fakeBridge({
     ...bridge,
+    ...answers,
     commonRead: async () => [...profile.values()].filter((value) => value !== null),
     commonKeep: async (_: string, key: string, value: string | null) => void profile.set(key, value),
   })
@@ -143,7 +146,11 @@ test('a first task that nobody has seen taken comes back at the next start', asy
   end()
   sessionStorage.clear()
   expect(kept).toHaveLength(1)
+  return profile
+}
 
+test('a first task that nobody has seen taken comes back at the next start', async () => {
+  const profile = await leaveFirstTask()
   onTestFinished(shareFirstTasks())
   await act(async () => {})
   expect([text('[role=dialog] h2'), field().value]).toEqual(['Дошла ли задача?', 'Собери отчёт'])
@@ -151,6 +158,24 @@ test('a first task that nobody has seen taken comes back at the next start', asy
   expect(text('[role=dialog]')).toContain('в воркспейсе «Собери отчёт»')
   await click('Закрыть')
   expect(document.querySelector('[role=dialog]')).toBeNull()
+  await act(() => vi.advanceTimersByTimeAsync(1000))
+  expect([...profile.values()]).toEqual([null])
+})
+
+test.each<[string, Delivered, string | undefined]>([
+  ['is no longer asked about when it is taken', { ok: true }, undefined],
+  ['comes back when it is refused', { ok: false, reason: 'терминал уже закрыт' }, 'Задача не отправлена'],
+])('a first task that still waits when its page is loaded anew %s', async (_, answer, title) => {
+  let settle = (_answer: Delivered) => {}
+  const paneSubmitted = vi.fn(() => new Promise<Delivered>((resolve) => (settle = resolve)))
+  const profile = await leaveFirstTask({ paneSubmitted })
+  onTestFinished(shareFirstTasks())
+  await act(async () => {})
+  expect(paneSubmitted).toHaveBeenCalledWith(panes()?.[0]?.id, 'Собери отчёт')
+  expect(document.querySelector('[role=dialog]')).toBeNull()
+  await act(async () => settle(answer))
+  expect(text('[role=dialog] h2')).toBe(title)
+  if (title) await click('Закрыть')
   await act(() => vi.advanceTimersByTimeAsync(1000))
   expect([...profile.values()]).toEqual([null])
 })
