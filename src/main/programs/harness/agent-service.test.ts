@@ -193,6 +193,19 @@ test.each([
   expect(statuses.at(-1)).toMatchObject(now)
 })
 
+test('a usage limit at which a turn has ended while the application was gone is told once it is back', async () => {
+  await syncClaudeHooks(true)
+  await start({ agentSessionId: SESSION })
+  await stopHooks()
+  type('лимит 5:00 PM\r')
+  await settled(() => expect(terminals.mirror.screen('p')).toContain('hit your 5-hour limit'))
+
+  terminals.adopt('p', { buffer: terminals.getBuffer('p'), sizes: [] }, '')
+  harness.leftAtWork('p')
+  await settled(() => expect(statuses.at(-1)).toMatchObject({ status: 'waiting', error: 'Кончился лимит подписки' }))
+  expect(failure).not.toHaveBeenCalled()
+})
+
 test('a failed turn of Claude Code waits for its continuation, and tells when that is given up', async () => {
   await syncClaudeHooks(true)
   await start({ agentSessionId: SESSION })

@@ -5,10 +5,15 @@ import type { Terminals } from '#main/programs/terminals'
 import { paneHarness } from '../pane-harness.ts'
 import { netFailureKind } from '../screens/net-failure.ts'
 import { screenOf } from '../screens/programs.ts'
-import { type CompletedTurn, readCompletedClaudeTurn, readFailedClaudeTurn } from '../transcripts/claude-transcript.ts'
+import {
+  type CompletedTurn,
+  type FailedClaudeTurn,
+  readCompletedClaudeTurn,
+  readFailedClaudeTurn,
+} from '../transcripts/claude-transcript.ts'
 import type { HarnessRuntime } from './runtime.ts'
 import type { AgentStatuses } from './statuses.ts'
-import { stopFailureRetryKind } from './stop-failure.ts'
+import { stopFailureNeedsHuman, stopFailureRetryKind } from './stop-failure.ts'
 
 /** After this delay the mirror has parsed the screen of an adopted pane. */
 const CATCH_UP_MS = 3000
@@ -39,6 +44,12 @@ export function createOutlived(deps: OutlivedDeps) {
     return statuses.getTranscriptPath(paneId)
   }
 
+  function tellFailure(paneId: string, { error: kind, text }: FailedClaudeTurn) {
+    const error = stopFailureNeedsHuman(kind, text)
+    const net = stopFailureRetryKind(kind, text) ?? (error ? undefined : netFailureKind(text))
+    runtime.failedUnseen(paneId, { text, net, error })
+  }
+
   async function look(paneId: string) {
     const harness = paneHarness(paneId)
     const rows = mirror.rows(paneId) ?? []
@@ -47,10 +58,9 @@ export function createOutlived(deps: OutlivedDeps) {
     const transcript = harness === 'claude' && (await findTranscript(paneId))
     if (!screenOf(harness)?.ready(rows) || !atWork.delete(paneId)) return
     const failed = transcript && (await readFailedClaudeTurn(transcript))
-    const net = failed && (stopFailureRetryKind(failed.error, failed.text) ?? netFailureKind(failed.text))
-    const turn = transcript && !net && (await readCompletedClaudeTurn(transcript))
+    const turn = transcript && !failed && (await readCompletedClaudeTurn(transcript))
     if (statuses.agentStatusOf(paneId)) return
-    if (net) runtime.failedUnseen(paneId, failed.text, net)
+    if (failed) tellFailure(paneId, failed)
     else if (turn) deps.answered(paneId, turn)
     else runtime.endedUnseen(paneId, rows)
   }

@@ -153,10 +153,10 @@ export class HarnessRuntime {
     if (!answer || !this.complete(paneId, 'opencode', answer, at)) this.endTurn(paneId, 'silent', 'EndedUnseen')
   }
 
-  /** That turn has lost its connection since, or was waiting for it when the last run ended. */
-  failedUnseen(paneId: string, text: string, net: NetFailureKind): void {
+  /** That turn has broken off since, or was waiting for its connection when the last run ended. */
+  failedUnseen(paneId: string, failure: Omit<FailedTurn, 'event'>): void {
     this.record(paneId, 'working', 'FailedUnseen')
-    this.turnFailed(paneId, { event: 'FailedUnseen', text, net })
+    this.turnFailed(paneId, { event: 'FailedUnseen', ...failure })
   }
 
   input(paneId: string, data: string): void {
