@@ -37,7 +37,7 @@ const ENVIRONMENTS =
 /** With these words at its end, an answer is a question, and no result on which the next roles of a team could build. */
 const ASKS_USER = 'ЖДУ ОТВЕТА ПОЛЬЗОВАТЕЛЯ'
 const ENDS_WITH_QUESTION = new RegExp(`${ASKS_USER}[^\\p{L}\\p{N}]*$`, 'u')
-const HOW_TO_ASK = ` Your answer goes to the next roles of your team, and the user may not read it. If you cannot do your part without a decision of his, don't make it for him, but ask. Without a tool for that, end your turn with the question, and with «${ASKS_USER}» as the last line: the team then waits for him. Do the same with such a question that another role has left open.`
+const HOW_TO_ASK = ` Your team does not wait until the user has read your answer. If you cannot do your part without a decision of his, don't make it for him, but ask. Without a tool for that, end your turn with the question, and with «${ASKS_USER}» as the last line: the team then waits for him. Do the same with such a question that another role has left open.`
 
 /** Where the agent's own `git commit` would fail for want of a name or a key. */
 async function hintsForCommit(worktree: string): Promise<string> {
