@@ -100,7 +100,7 @@ const TOKEN_FORMS = [
   /sb_secret_[\w-]{22}_[\w-]{8}/,
   /SG\.[\w-]{22}\.[\w-]{43}/,
   /(?:AQVN[\w-]{35}|y[0-3]_[\w-]{50})[\w-]*/,
-  /\d{8,10}:AA[\w-]{33}/,
+  /\d{8,10}:AA[\w-]{33}(?:\b|(?!\w))/,
   // Discord's begin with the bot's number in Base64, which no name in code looks like.
   /(?:[MNO][DTjz][AEIMQUYcgk][w-z\d]){5}[\w-]{3,6}\.[\w-]{6}\.[\w-]{27}[\w-]*/,
 ]

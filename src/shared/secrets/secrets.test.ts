@@ -139,6 +139,11 @@ test.each([
   }
 })
 
+test('data of any length behind a time is no token of a Telegram bot', () => {
+  const data = `"cursor": "1767225600:AAB${x(60)}"`
+  expect([findKeys(data), maskSecrets(data)]).toEqual([[], data])
+})
+
 test("a Discord bot's token is hidden and kept out of commits where no name tells of it", () => {
   const ids = ['12345678901234567', '990011223344556677', '1403692581470369258']
   const tokens = ids.map((id) => `${Buffer.from(id).toString('base64url')}.GaB-c_.${x(38)}`)
