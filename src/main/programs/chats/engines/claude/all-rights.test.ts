@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
-import { asksWithAllRights, mayAskByRule } from './all-rights.ts'
+import { askRulesOf, asksWithAllRights } from './all-rights.ts'
 
 const SEVERAL = { decision_reason_type: 'subcommandResults' }
 const SUGGESTED = { permission_suggestions: [{ type: 'addRules', behavior: 'allow' }] }
-const withRule = { effective: { permissions: { ask: ['Bash(git push:*)'] } } }
+const line = (command: string) => ({ ...SEVERAL, ...SUGGESTED, tool_name: 'Bash', input: { command } })
+const rules = (...ask: string[]) => ({ effective: { permissions: { ask } } })
+const withRule = rules('Bash(git push:*)')
 const withoutRule = { effective: { permissions: { allow: ['Bash(ls:*)'] } } }
 
 test.each<[what: string, request: object, settings: object, asks: boolean]>([
@@ -13,9 +15,12 @@ test.each<[what: string, request: object, settings: object, asks: boolean]>([
   ['a nested one', { decision_reason_type: 'other', matched_ask_rule: { source: 'userSettings' } }, withRule, true],
   ['a loop', { decision_reason_type: 'other', permission_suggestions: [] }, withRule, false],
   ['several commands, one under a rule', SEVERAL, withRule, true],
-  ['several commands beside a rule', { ...SEVERAL, ...SUGGESTED }, withRule, false],
+  ['a pipe with one under a rule', line('git add . && git  push 2>&1 | tail -3'), withRule, true],
+  ['a pipe beside a rule', line('npm test 2>&1 | tail -3'), withRule, false],
+  ['a pipe beside rules for other tools', line('npm test | tail -3'), rules('WebFetch', 'Edit(test/**)'), false],
+  ['a pipe under a rule with a gap', line('npm run site:prod | tail -3'), rules('Bash(npm run *:prod)'), true],
   ['too many commands for a suggestion', SEVERAL, withoutRule, false],
   ['several commands in an older version', SEVERAL, {}, true],
 ])('with all rights, Claude Code asks about %s: %j, %j: %s', (_, request, settings, asks) => {
-  expect(asksWithAllRights({ ...request }, mayAskByRule(settings))).toBe(asks)
+  expect(asksWithAllRights({ ...request }, askRulesOf(settings))).toBe(asks)
 })

@@ -1,4 +1,4 @@
-import { objectOrEmpty, onlyObjects } from '#shared/base'
+import { objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
 import type { Fields } from '../fields.ts'
 
 // What Claude Code asks also of a user who has given it all rights.
@@ -8,17 +8,25 @@ const SEVERAL = 'subcommandResults'
 /** With these it asks only for want of rights. For a rule or hook of the user, or for danger, it asks with all of them. */
 const ORDINARY_REASONS: unknown[] = [undefined, 'other', SEVERAL, 'workingDir']
 
-/** Whether rules of the user have it ask, as before each "git push". Versions that don't tell their settings may have some. */
-export function mayAskByRule(settings: unknown): boolean {
+/** The user's rules by which it asks, as before each "git push". None are known of a version that doesn't tell its settings. */
+export function askRulesOf(settings: unknown): string[] | undefined {
   const { effective } = objectOrEmpty(settings)
   const { ask } = objectOrEmpty(objectOrEmpty(effective).permissions)
-  return !effective || (Array.isArray(ask) && ask.length > 0)
+  return effective ? (Array.isArray(ask) ? ask.map(textOrEmpty) : []) : undefined
+}
+
+/** Also true of a line that only has the rule's words in it: a card too many does less harm than one too few. */
+function mayConcern(rule: string, { tool_name, input }: Fields): boolean {
+  const line = textOrEmpty(objectOrEmpty(input).command).replace(/\s+/g, ' ')
+  const [tool, commands = ''] = rule.split(/\((.*)\)$/s)
+  return tool === tool_name && commands.split(/:?\*/).every((part) => line.includes(part.trim()))
 }
 
 /** `request`: as the program sends it. */
-export function asksWithAllRights(request: Fields, hasRules: boolean): boolean {
+export function asksWithAllRights(request: Fields, rules: readonly string[] | undefined): boolean {
   const { decision_reason_type, matched_ask_rule, permission_suggestions } = request
   if (matched_ask_rule || !ORDINARY_REASONS.includes(decision_reason_type)) return true
-  // Where one of the commands falls under such a rule, there is nothing that could be allowed for good.
-  return hasRules && decision_reason_type === SEVERAL && onlyObjects(permission_suggestions).length === 0
+  if (decision_reason_type !== SEVERAL || rules?.length === 0) return false
+  // Where one of the commands falls under a rule, nothing could be allowed for good; but a pipe has suggestions for the others.
+  return !rules || onlyObjects(permission_suggestions).length === 0 || rules.some((rule) => mayConcern(rule, request))
 }

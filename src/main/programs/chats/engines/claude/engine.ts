@@ -11,7 +11,7 @@ import { applyOptions } from '../options.ts'
 import { AGAIN, createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
-import { asksWithAllRights, mayAskByRule } from './all-rights.ts'
+import { askRulesOf, asksWithAllRights } from './all-rights.ts'
 import { CLAUDE_READ_TOOLS, claudeChatArgs, modeOf } from './arguments.ts'
 import {
   actionOf,
@@ -44,7 +44,7 @@ const newRun = (costUsd = 0) => ({
   initSeen: false,
   outdated: false,
   staysAsking: false,
-  hasRules: true,
+  askRules: undefined as string[] | undefined,
   ownModes: [] as string[],
   costUsd,
   jobs: [] as Fields[],
@@ -66,7 +66,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   let claude: ClaudeProcess | undefined
   /**
    * What holds for the running process only. `outdated`: it could not take the latest options. `staysAsking`: it was not
-   * started with all rights, and can't get them any more. `hasRules`: of the user, by which it would ask even then.
+   * started with all rights, and can't get them any more. `askRules`: of the user, by which it would ask even then.
    * `ownModes`: those that we have set, and that it will report. `jobs`: commands and helpers that run in the background.
    * `timers`: those that will begin a turn, as of a loop; a resumed session has only some of them again.
    */
@@ -126,7 +126,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     run.staysAsking &&
     config.permissionMode === 'bypassPermissions' &&
     kind === 'tool' &&
-    !asksWithAllRights(asked, run.hasRules)
+    !asksWithAllRights(asked, run.askRules)
 
   function ask(request: PermissionRequest, asked: Fields) {
     const { requestId, toolName } = request
@@ -328,7 +328,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
         if (run.staysAsking && config.permissionMode === permissionMode) {
           // In the mode of before it may refuse by itself what we would allow.
           const [settings] = await Promise.all([running.control('get_settings'), change('default')])
-          if (running === claude) run.hasRules = mayAskByRule(settings.answer)
+          if (running === claude) run.askRules = askRulesOf(settings.answer)
         }
         if (!confirmed && !run.staysAsking && turn) {
           emit({ type: 'status', status: requests.size > 0 ? 'needs_you' : 'working', detail: OLD_RIGHTS })
