@@ -295,6 +295,19 @@ test.each([
   expect([existsSync(inProject('made')), chat.all('permission.request').length]).toEqual([made, made ? 1 : 2])
 })
 
+test.each(['git push', 'rm -rf /no-such-folder'])(
+  'Claude Code may do everything by now, but asks before "%s" in a pipe',
+  async (command) => {
+    place.write('.claude/settings.json', JSON.stringify({ permissions: { ask: ['Bash(git push:*)'] } }))
+    const chat = open('claude')
+    const { requestId } = await chat.card(`уточни Делать?; спроси touch made | ${command}`)
+    await chat.engine.setOptions({ permissionMode: 'bypassPermissions' })
+    chat.engine.respond(requestId, { behavior: 'allow', answers: { 'Делать?': ['Да'] } })
+    await until(() => chat.all('turn.end').length > 0 || chat.all('permission.request').length > 1)
+    expect([existsSync(inProject('made')), chat.all('permission.request').length]).toEqual([false, 2])
+  },
+)
+
 test('Claude Code works in a read-only chat, too, when only the settings of the user sign it in', async () => {
   const { ANTHROPIC_API_KEY, ANTHROPIC_BASE_URL, ...env } = process.env as Record<string, string>
   const settings = { apiKeyHelper: 'echo KEY', env: { ANTHROPIC_BASE_URL }, model: 'claude-by-settings' }

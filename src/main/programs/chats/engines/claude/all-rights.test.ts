@@ -11,6 +11,13 @@ const withoutRule = { effective: { permissions: { allow: ['Bash(ls:*)'] } } }
 test.each<[what: string, request: object, settings: object, asks: boolean]>([
   ['a command', SUGGESTED, withRule, false],
   ['a dangerous command', { decision_reason_type: 'safetyCheck' }, withoutRule, true],
+  [
+    'a dangerous command in a pipe',
+    { ...line('touch a && rm -rf ~ | tail -3'), classifier_approvable: false },
+    withoutRule,
+    true,
+  ],
+  ['an ordinary pipe', { ...line('echo a | tee .env'), classifier_approvable: true }, withoutRule, false],
   ['a command under a rule', { decision_reason_type: 'rule' }, withRule, true],
   ['a nested one', { decision_reason_type: 'other', matched_ask_rule: { source: 'userSettings' } }, withRule, true],
   ['a loop', { decision_reason_type: 'other', permission_suggestions: [] }, withRule, false],

@@ -24,8 +24,10 @@ function mayConcern(rule: string, { tool_name, input }: Fields): boolean {
 
 /** `request`: as the program sends it. */
 export function asksWithAllRights(request: Fields, rules: readonly string[] | undefined): boolean {
-  const { decision_reason_type, matched_ask_rule, permission_suggestions } = request
-  if (matched_ask_rule || !ORDINARY_REASONS.includes(decision_reason_type)) return true
+  const { decision_reason_type, matched_ask_rule, classifier_approvable, permission_suggestions } = request
+  // Of a danger in a pipe only this is told: that no program may allow it.
+  if (matched_ask_rule || classifier_approvable === false) return true
+  if (!ORDINARY_REASONS.includes(decision_reason_type)) return true
   if (decision_reason_type !== SEVERAL || rules?.length === 0) return false
   // Where one of the commands falls under a rule, nothing could be allowed for good; but a pipe has suggestions for the others.
   return !rules || onlyObjects(permission_suggestions).length === 0 || rules.some((rule) => mayConcern(rule, request))
