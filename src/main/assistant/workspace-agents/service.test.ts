@@ -132,6 +132,11 @@ async function until(check: () => void) {
 }
 const delivered = (count = 1) =>
   until(() => expect(kinds().filter((kind) => kind === 'route delivered')).toHaveLength(count))
+/** The task that comes of it stays on its way to a pane that isn't free. */
+async function submitWaiting(text: string) {
+  await service.submit({ workspaceId: 'w', text })
+  await until(() => expect(kinds().at(-1)).toBe('route sending'))
+}
 /** The application is closed for so long. */
 async function endFor(ms: number) {
   vi.useRealTimers()
@@ -186,8 +191,7 @@ test('a task goes into its pane, and the answer comes back through the same brai
 test('a busy pane gets its task when it is free, and never one that waits for the human', async () => {
   statuses.a = 'working'
   answers = [sends('раз'), sends('два')]
-  await service.submit({ workspaceId: 'w', text: 'раз' })
-  await until(() => expect(kinds()).toContain('route sending'))
+  await submitWaiting('раз')
   await wait(5000)
   expect(typed).toEqual([])
   statuses.a = 'idle'
@@ -275,8 +279,7 @@ test('a failure without a word is no delivery', async () => {
 test('a task waits until its pane has gone on after a failure of the connection', async () => {
   statuses.a = 'working'
   answers = [sends('раз')]
-  await service.submit({ workspaceId: 'w', text: 'раз' })
-  await until(() => expect(kinds()).toContain('route sending'))
+  await submitWaiting('раз')
   breaksOff = true
   await wait(10 * 60_000)
   expect(typed).toEqual([])
@@ -289,8 +292,7 @@ test('a task waits until its pane has gone on after a failure of the connection'
 test('a task waits for its pane all night, also while that waits for the reset of its limit', async () => {
   statuses.a = 'working'
   answers = [sends('раз')]
-  await service.submit({ workspaceId: 'w', text: 'раз' })
-  await until(() => expect(kinds()).toContain('route sending'))
+  await submitWaiting('раз')
   await wait(2 * 60 * 60_000)
   // Claude Code asks what to do about the limit.
   statuses.a = 'waiting'
@@ -309,11 +311,10 @@ test('a task waits for its pane all night, also while that waits for the reset o
 })
 
 test('a task for a pane that asks waits half an hour for the user, and its promise becomes what came of it', async () => {
-  const sending = async (text: string) => {
+  const submitAsking = async (text: string) => {
     statuses.a = 'working'
     answers = [sends(text)]
-    await service.submit({ workspaceId: 'w', text })
-    await until(() => expect(kinds().at(-1)).toBe('route sending'))
+    await submitWaiting(text)
     await wait(2 * 60 * 60_000)
     statuses.a = 'waiting'
     await wait(29 * 60_000)
@@ -324,22 +325,22 @@ test('a task for a pane that asks waits half an hour for the user, and its promi
     const entry = service.view('w').log.at(-1)
     return entry && 'text' in entry && entry.text
   }
-  await sending('раз')
+  await submitAsking('раз')
   statuses.a = 'idle'
   await delivered()
   expect([typed.splice(0), last()]).toEqual([['a: раз'], '«Пан a» освободился, задача отправлена'])
 
-  await sending('два')
+  await submitAsking('два')
   service.deliveries.closePane('a')
   await until(() => expect(last()).toBe('«Пан a»: терминал закрыт до отправки'))
 
-  await sending('три')
+  await submitAsking('три')
   await wait(2 * 60_000)
   const error = 'терминал занят слишком долго — задачу не отправил'
   await until(() => expect(last()).toBe(`«Пан a»: ${error}`))
   expect(service.view('w').log).toContainEqual(expect.objectContaining({ state: 'failed', error }))
 
-  await sending('четыре')
+  await submitAsking('четыре')
   await endFor(60_000)
   service = start()
   expect(last()).toBe('«Пан a»: приложение перезапущено — не отправлено')
@@ -348,19 +349,15 @@ test('a task for a pane that asks waits half an hour for the user, and its promi
 test('the closing of its pane and a stop end the wait of a task, but no new start', async () => {
   statuses.a = 'working'
   answers = [sends('два'), sends('три')]
-  const sending = async (text: string) => {
-    await service.submit({ workspaceId: 'w', text })
-    await until(() => expect(kinds().at(-1)).toBe('route sending'))
-  }
   const failed = (error: string) =>
     until(() => expect(service.view('w').log).toContainEqual(expect.objectContaining({ state: 'failed', error })))
-  await sending('два')
+  await submitWaiting('два')
   service.deliveries.forgetPane('a')
   await wait(5000)
   expect(kinds().at(-1)).toBe('route sending')
   service.deliveries.closePane('a')
   await failed('терминал закрыт до отправки')
-  await sending('три')
+  await submitWaiting('три')
   service.cancel('w')
   await failed('остановлено')
   expect(typed).toEqual([])
@@ -369,8 +366,7 @@ test('the closing of its pane and a stop end the wait of a task, but no new star
 test('the end of the turn before the task says nothing about it', async () => {
   statuses.a = 'working'
   answers = [sends('раз')]
-  await service.submit({ workspaceId: 'w', text: 'раз' })
-  await until(() => expect(kinds()).toContain('route sending'))
+  await submitWaiting('раз')
   service.deliveries.onTurnEnded('a', 'stopped')
   statuses.a = 'idle'
   await delivered()
@@ -914,8 +910,7 @@ test('a task that goes on after its limit is reported, also while the next one w
   answers = [sends('раз'), sends('два'), { reply: 'Сделано', send: [] }]
   await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
   await delivered()
-  await service.submit({ workspaceId: 'w', text: 'два' })
-  await until(() => expect(kinds().at(-1)).toBe('route sending'))
+  await submitWaiting('два')
   service.deliveries.onTurnEnded('a', 'failed')
   awaitsReset = true
   await wait(5 * 60 * 60_000)
@@ -969,8 +964,7 @@ test('of a deleted workspace nothing stays, also when its agent was at work; one
   answers = [sends('раз'), sends('ждёт')]
   await service.submit({ workspaceId: 'w', text: 'раз' })
   await delivered()
-  await service.submit({ workspaceId: 'w', text: 'ждёт' })
-  await until(() => expect(kinds().at(-1)).toBe('route sending'))
+  await submitWaiting('ждёт')
   await service.submit({ workspaceId: 'w', text: 'два' })
   await until(() => expect(heard).toHaveLength(3))
   service.forget('w')

@@ -42,21 +42,25 @@ test.each([
 })
 
 const HOUR = 60 * 60_000
+const LATER = { ok: false, reason: 'не сейчас' }
 test.each([
-  ['asks the human gets its text when he is back', 'answered', 14 * HOUR, { ok: true }],
-  ['never gets ready gives its text back', 'ready', HOUR / 2, { ok: false, reason: 'не сейчас' }],
-])('a program that %s', async (_, until, endsAfter, answer) => {
-  const answeredAt = Date.now() + 14 * HOUR
-  const isAsking = () => Date.now() < answeredAt
+  ['asks the human gets its text when he is back', [0, 14 * HOUR], 14 * HOUR, { ok: true }],
+  ['is slow to start gets its text, however late the human answers it', [30_000, HOUR], HOUR + 60_000, { ok: true }],
+  ['never gets ready gives its text back', [0, 0], HOUR / 2, LATER],
+] as const)('a program that %s', async (_, [asksFrom, asksUntil], endsAfter, answer) => {
+  const startedAt = Date.now()
+  const passed = () => Date.now() - startedAt
+  const asksHuman = () => passed() >= asksFrom && passed() < asksUntil
   const { requests } = createPaneHands({
     clock: systemClock,
     terminals: { has: () => true, isEnding: () => false },
     harness: {
       prompts: {
-        asksHuman: () => until === 'answered' && isAsking(),
+        asksHuman,
         hasDraft: () => false,
         keysRefusal: async () => undefined,
-        submit: async () => (isAsking() ? { ok: false, reason: 'не сейчас', until } : { ok: true }),
+        submit: async () =>
+          answer.ok && passed() >= endsAfter ? answer : { ...LATER, until: asksHuman() ? 'answered' : 'ready' },
       },
     },
   } as unknown as PaneHandsDeps)
@@ -92,23 +96,4 @@ test('who is asked about the folder and then by the program hears once that a te
   await vi.advanceTimersByTimeAsync(130_000)
   expect(await given).toEqual({ ok: true })
   expect(onWait).toHaveBeenCalledTimes(1)
-})
-
-test('a program that is slow to start has its time again after the human has answered it', async () => {
-  const startedAt = Date.now()
-  const isAsking = () => Date.now() > startedAt + 30_000 && Date.now() < startedAt + HOUR
-  const isReady = () => Date.now() >= startedAt + HOUR + 60_000
-  const { submit } = createPaneHands({
-    clock: systemClock,
-    terminals: { has: () => true, isEnding: () => false },
-    harness: {
-      prompts: {
-        asksHuman: isAsking,
-        submit: async () => (isReady() ? { ok: true } : { ok: false, reason: 'не сейчас', until: 'ready' }),
-      },
-    },
-  } as unknown as PaneHandsDeps)
-  const given = submit('p', 'раз', { wait: Number.POSITIVE_INFINITY })
-  await vi.advanceTimersByTimeAsync(HOUR + 70_000)
-  expect(await given).toEqual({ ok: true })
 })

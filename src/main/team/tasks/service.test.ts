@@ -17,6 +17,9 @@ const writesHello: AgentTurn = (copy) => {
 }
 const messages = ({ events }: TaskRecord) => events.map(({ message }) => message)
 
+/** It has come to its end, or waits for the user. */
+const hasSettled = (task: TaskRecord) => !goesOnByItself(task) && ['paused', 'done'].includes(task.status)
+
 const quality = (command: string, maxFixAttempts = 3) => ({ commands: [command], timeoutMs: 60_000, maxFixAttempts })
 
 test('a task goes from its request to the merge of exactly what was checked', async () => {
@@ -249,7 +252,7 @@ test('an agent that asks something in the midst of its work is answered by the u
   })
   const { id } = await service.create(taskInput(project.root, { quality: quality('true') }))
   await service.start(id)
-  const task = await until(id, (each) => !goesOnByItself(each) && ['paused', 'done'].includes(each.status))
+  const task = await until(id, hasSettled)
   expect(task).toMatchObject({ status: 'paused', result: 'ЮKassa или Stripe?' })
   expect(messages(task).at(-1)).toMatch(/ждёт вашего ответа.*незакоммиченные изменения.*pay\.txt/)
   expect(prompts).toHaveLength(2)
@@ -270,7 +273,7 @@ test('an agent that has left a file beside its commit is told once more', async 
   })
   const { id } = await service.create(taskInput(project.root))
   await service.start(id)
-  const task = await until(id, (each) => !goesOnByItself(each) && ['paused', 'done'].includes(each.status))
+  const task = await until(id, hasSettled)
   expect([task.status, prompts.length]).toEqual(['done', 3])
 })
 
