@@ -74,9 +74,8 @@ function outcomeLine({ title, agentId, status, result, error }: AgentRecord, pee
 async function tellOutcome(call: Call, paneId: string, line: string) {
   const gone = new AbortController()
   const forget = call.deps.terminals.on('gone', (id) => id === paneId && gone.abort())
-  await give(call, paneId, line, { wait: HUMANS_TIME, signal: gone.signal, skipWait: true, forAgent: true }).finally(
-    forget,
-  )
+  const options = { wait: HUMANS_TIME, signal: gone.signal, skipWait: true, forAgent: true }
+  await give(call, paneId, line, options).finally(forget)
 }
 
 /** Notes what the agent has come to, and tells its end to the one that has started it. */

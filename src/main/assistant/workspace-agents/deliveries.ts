@@ -10,7 +10,7 @@ import { type AgentStatus, isContinuation } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
 import type { DelegatedJobs } from './jobs.ts'
 import type { WorkspaceLog } from './log.ts'
-import { type AgentRecords, brokenPromise, keptPromise, type PendingPaneTask } from './records.ts'
+import { type AgentRecords, outcomeFor, type PendingPaneTask } from './records.ts'
 
 /** How long a task waits for the human whom its pane asks. */
 const ASKS_MAX_MS = 30 * 60_000
@@ -113,14 +113,14 @@ export class PaneDeliveries {
     })
     await this.typing.run(paneId, async () => {
       const at = clock.now()
-      let promise = undefined as WorkspaceAgentEntry | undefined
+      const notes: WorkspaceAgentEntry[] = []
       const error = await this.type(paneId, text, signal, () => {
-        promise = log.add(workspaceId, { kind: 'note', text: `«${title}» ${ASKS}`, promisedTo: title })
+        notes.push(log.add(workspaceId, { kind: 'note', text: `«${title}» ${ASKS}`, promisedTo: title }))
       }).catch((failure) => userMessage(failure) || NOT_TAKEN)
       // A workspace that was deleted meanwhile must leave nothing behind.
       if (records.of(workspaceId) === record) {
         log.put(workspaceId, { ...route, ...(error ? { state: 'failed', error } : { state: 'delivered' }) })
-        if (promise) log.put(workspaceId, error ? brokenPromise(promise, title, error) : keptPromise(promise, title))
+        for (const note of notes) log.put(workspaceId, outcomeFor(note, title, error))
       }
       if (error) return jobs.finish(requestId, { error, title })
       const task = oneLine(text, 300)

@@ -103,26 +103,18 @@ function unanswered(log: readonly WorkspaceAgentEntry[], unheard: readonly strin
   })
 }
 
-/** What takes the place of the note that a pane would get its task. */
-export const keptPromise = ({ id, at }: WorkspaceAgentEntry, title: string): WorkspaceAgentEntry => ({
-  id,
-  at,
-  kind: 'note',
-  text: `«${title}» освободился, задача отправлена`,
-})
-export const brokenPromise = ({ id, at }: WorkspaceAgentEntry, title: string, error: string): WorkspaceAgentEntry => ({
-  id,
-  at,
-  kind: 'error',
-  text: `«${title}»: ${error}`,
-})
+/** Takes the place of the note that a pane would get its task. */
+export const outcomeFor = ({ id, at }: WorkspaceAgentEntry, title: string, error?: string): WorkspaceAgentEntry =>
+  error
+    ? { id, at, kind: 'error', text: `«${title}»: ${error}` }
+    : { id, at, kind: 'note', text: `«${title}» освободился, задача отправлена` }
 
 const LOST = { state: 'failed', error: 'приложение перезапущено — не отправлено' } as const
 
-/** Nobody brings the tasks any more that were on their way. */
-function withoutDeliveries(entry: WorkspaceAgentEntry): WorkspaceAgentEntry {
+/** The tasks that were on their way when the application ended are lost, and the log says so. */
+function withLostTask(entry: WorkspaceAgentEntry): WorkspaceAgentEntry {
   if (entry.kind === 'route' && entry.state === 'sending') return { ...entry, ...LOST }
-  return entry.kind === 'note' && entry.promisedTo ? brokenPromise(entry, entry.promisedTo, LOST.error) : entry
+  return entry.kind === 'note' && entry.promisedTo ? outcomeFor(entry, entry.promisedTo, LOST.error) : entry
 }
 
 function storedRecord(value: unknown): WorkspaceAgentRecord {
@@ -138,7 +130,7 @@ function storedRecord(value: unknown): WorkspaceAgentRecord {
   return {
     mode: mode === 'terminals' ? mode : 'agent',
     ...session,
-    log: entries.slice(-LOG_MAX).map(withoutDeliveries),
+    log: entries.slice(-LOG_MAX).map(withLostTask),
     codexHistory: onlyTexts(codexHistory).slice(-HISTORY_MAX),
     unheard: [],
   }

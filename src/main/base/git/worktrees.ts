@@ -299,17 +299,8 @@ export async function createWorktrees(root: string, { count, prefix }: WorktreeO
 async function commitsOfNoBranch(worktree: string): Promise<string[]> {
   // One whose folder is gone is only taken off git's list.
   if (!existsSync(worktree) || (await branchOf(worktree))) return []
-  const log = [
-    'log',
-    '--no-show-signature',
-    '--format=%h %s',
-    'HEAD',
-    '--not',
-    '--branches',
-    '--tags',
-    '--remotes',
-    '--',
-  ]
+  const elsewhere = ['--branches', '--tags', '--remotes']
+  const log = ['log', '--no-show-signature', '--format=%h %s', 'HEAD', '--not', ...elsewhere, '--']
   const lines = await gitLine(worktree, log)
   return lines ? lines.split('\n') : []
 }

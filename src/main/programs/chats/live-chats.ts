@@ -107,9 +107,9 @@ export class LiveChats {
   async isBehind(chatId: string): Promise<boolean> {
     await this.places.get(chatId)?.optionChanges
     const place = this.places.get(chatId)
-    if (place && !place.isBehind && (place.engine?.endsWorkNext?.() || (await place.isOutdated?.())))
-      place.isBehind = true
-    return place?.isBehind ?? false
+    if (!place) return false
+    if (place.engine?.endsWorkNext?.() || (!place.isBehind && (await place.isOutdated?.()))) place.isBehind = true
+    return place.isBehind ?? false
   }
 
   /** Whether something would end with the chat's program that is more than its rest. */

@@ -62,7 +62,8 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
     leftBySetup.length > 0 ? ` These files of the set-up are no part of the task: ${named(leftBySetup)}.` : ''
   const forUser = otherBranch && ` Begin your answer by telling the user: «${otherBranch}».`
   const hints = isReadOnly ? forUser : `${left}${ENVIRONMENTS}${await hintsForCommit(worktree)}`
-  const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}${ownerTeamId ? HOW_TO_ASK : ''}`
+  const asking = ownerTeamId ? HOW_TO_ASK : ''
+  const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}${asking}`
   const body = order?.instruction ?? [instruction, agreed].filter(Boolean).join('\n\n')
   return [TASK_MODES[mode].instruction, body, frame].join('\n\n')
 }

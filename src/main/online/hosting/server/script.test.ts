@@ -160,7 +160,7 @@ describe.skipIf(reason)('the host script', () => {
     const upload = `__import__("io").BytesIO(bytes.fromhex("${site('x').toString('hex')}"))`
     const unpack = `safe_extract(gzip.GzipFile(fileobj=${upload}), "/run/unpacked")`
     const build = 'run_streamed(["sleep", "60"], 60, is_full=build_fills_disk)'
-    const copy = 'copy_site("/etc/apt", "/run/copied", False)'
+    const copy = 'copy_site("/etc/apt", "/run/copied", False, ())'
     const refused = { code: 'NO_SPACE' }
     expect(await callOn(server, [free('0'), unpack, copy, build])).toMatchObject([null, refused, refused, refused])
     // Whoever makes room there needs commands.

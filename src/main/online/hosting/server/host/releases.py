@@ -304,9 +304,8 @@ def publish(record, release, folder):
         left = copy_site(pages, site, is_made, {os.path.join(pages, path) for path in hidden})
         keys = [path for path in left if holds_keys(os.path.basename(path))]
         php = set(left).difference(keys)
-        told = [told_left(php, NO_PHP), told_left(keys, NO_KEYS), told_left(hidden, NOT_SHOWN), told_left(idle, NOT_RUN)]
-        told.append(told_left(lost_parts(site), LOST_PARTS))
-        notice = " ".join(filter(None, told))
+        lacks = ((php, NO_PHP), (keys, NO_KEYS), (hidden, NOT_SHOWN), (idle, NOT_RUN), (lost_parts(site), LOST_PARTS))
+        notice = " ".join(filter(None, (told_left(paths, text) for paths, text in lacks)))
         record.update(kind="static", spa=plan["spa"], port=None)
     else:
         notice = start_release(record, release, plan, wishes)

@@ -97,7 +97,7 @@ def holds_keys(name):
     return KEYS_RE.fullmatch(name.lower()) is not None
 
 
-def copy_site(source, target, is_made, hidden=()):
+def copy_site(source, target, is_made, hidden):
     """Files and folders only: a build may leave links to files of the server, and even its disks as special files. `is_made`:
     a build has made the whole folder, and names its pages' data as it likes. `hidden` are the paths that stay out besides.
     Answers the files of PHP and those for keys, which stay out."""
