@@ -23,7 +23,7 @@ const SETTLE_MS = 1500
 const BACKOFF_MS = [SETTLE_MS, SETTLE_MS, SETTLE_MS, 30_000, 120_000, 120_000, 600_000]
 
 const UNREACHABLE_STOP = `Связи с API нет уже ${MAX_UNREACHABLE} раз подряд - автопродолжение остановлено. Проверьте сеть или прокси и напишите «${RESUME_TEXT}».`
-const NO_CONNECTION = 'Связи с API всё нет. Агент продолжит сам, когда она вернётся. Проверьте сеть или прокси.'
+const NO_CONNECTION = 'Связи с API всё ещё нет. Агент продолжит сам, когда она вернётся. Проверьте сеть или прокси.'
 const NO_VPN = 'Защита сети: нужен VPN, а он не подключён. Агент продолжит сам, когда VPN появится.'
 const brokenStop = (what: string, times: number) =>
   `${what} ${times} раз подряд - автопродолжение остановлено. Напишите «${RESUME_TEXT}», когда связь выровняется.`
@@ -71,7 +71,7 @@ interface PaneSeries {
   sentAt?: number
   /** The last continue was typed although the service seemed away. */
   sentBlind?: boolean
-  /** So many of these have failed that the next one waits until the connection is back. */
+  /** So many of these have failed that the next one waits for the connection, or for an hour. */
   awaitsConnection?: boolean
   /** what the human is called for */
   call?: { text: string; end(): void }
