@@ -58,7 +58,7 @@ const ownContexts: Plugin = {
   },
 }
 
-// For the processes of the tests alone: it hides from what they start.
+// Only test processes load it, and not the programs that they start.
 const library = quickStarts()
 if (library) process.env.LD_PRELOAD = library
 

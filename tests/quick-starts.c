@@ -13,7 +13,7 @@
 
 #define FRAME_MAX 4096
 
-// What only the assembler calls would be left out.
+// The compiler sees no call of these, since only the assembler code below calls them, and would leave them out.
 #define CALLED __attribute__((used, visibility("hidden")))
 
 static pid_t (*whole_fork)(void);
@@ -28,7 +28,7 @@ static char frame_before[FRAME_MAX];
 __attribute__((constructor)) static void prepare(void) {
   whole_fork = (pid_t(*)(void))dlsym(RTLD_NEXT, "fork");
   is_node = strcmp(program_invocation_short_name, "node") == 0;
-  // What this process starts is as ever.
+  // The programs that this process starts don't load the library.
   if (is_node) unsetenv("LD_PRELOAD");
 }
 

@@ -303,7 +303,7 @@ export class GlobalAgent {
       const input = { projectsRoot, workspaces, currentMessageId: messageId, lastReply, tasks: chat().tasks }
       answer = await this.ask(id, GLOBAL_BRIEFING, turnPrompt(input, globalContext(chat())), signal)
       if (signal.aborted) return
-      // What the user has written meanwhile may forbid the next step. Where it doesn't, that still has to follow.
+      // What the user has written meanwhile may forbid the next step: the agent decides it anew.
     } while (isReport && userWords(chat()) !== words)
     const { reply, routes } = parseRoutes(answer, workspaces)
     // Asked once more after a crash, the agent could give out the same tasks again.

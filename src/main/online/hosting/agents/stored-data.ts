@@ -6,9 +6,9 @@ import { posix } from 'node:path'
 const DATABASE = /\.(?:db3?|sqlite3?|s3db|duckdb)(?:-(?:wal|shm|journal))?\*?$/
 /** What an app stores there outlives its releases. */
 const DATA_FOLDER = /(?:^|\/)data(?:\/|$)|^\$\{?data_dir\b/
-/** Whoever wonders whether an app may write there leaves such files. */
+/** Such a file only shows whether an app may write there. */
 const TRIAL = /(?<![a-z])(?:test|te?mp)(?![a-z])[^/]*$/
-/** New files beside the data: a copy is what should come before any change. */
+/** Writing to a copy replaces no data, and one should be made before any change. */
 const COPY = /backup|bak|copy|snapshot|dump|export|before|(?<![a-z])old|20\d\d/
 
 const PROGRAM = /^(?:\S*\/)?(?:cd|rm|unlink|mv|truncate|cp|tee|curl|wget)$/

@@ -201,7 +201,7 @@ const OLD_STATUS_CODES = {
   403: 'provider.auth',
   429: 'provider.rate-limit',
 }
-/** So the system says that a name was not found or a connection not made; 1.x knows no word of its own for some of them. */
+/** The system's codes for a name that was not found and a connection that failed. 1.x passes some on as unknown errors. */
 const NO_CONNECTION = /\b(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH)\b/
 
 /** What 2.x calls an error of 1.x, which gives up after a minute without a connection. */

@@ -153,7 +153,7 @@ export class HarnessRuntime {
     if (!answer || !this.complete(paneId, 'opencode', answer, at)) this.endTurn(paneId, 'silent', 'EndedUnseen')
   }
 
-  /** That turn has broken off since, or was waiting for its connection when the last run ended. */
+  /** The turn that was under way when the last run ended has broken off since, or was waiting for its connection then. */
   failedUnseen(paneId: string, failure: Omit<FailedTurn, 'event'>): void {
     this.record(paneId, 'working', 'FailedUnseen')
     this.turnFailed(paneId, { event: 'FailedUnseen', ...failure })

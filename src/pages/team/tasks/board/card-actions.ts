@@ -51,9 +51,7 @@ const isUnheard = ({ order }: TaskRecord) => order !== undefined && !order.heard
 const needsCheck = (task: TaskRecord) =>
   has(task, 'paused') && task.checks !== undefined && !failedCheck(task) && !isUnheard(task)
 
-/**
- * Its agent has asked something, or may have: it has changed nothing, or has committed nothing although it was told to.
- */
+/** Its agent has asked something, or may have: it has changed nothing, or committed nothing although it was told to. */
 export const mayAsk = (task: TaskRecord): boolean =>
   task.asks === true ||
   (has(task, 'ready') ? task.candidate?.isEmpty === true : needsCheck(task) && task.order?.unsavedAt !== undefined)

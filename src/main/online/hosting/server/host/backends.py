@@ -19,12 +19,12 @@ BACKEND_RE = re.compile(
 NOT_MEANT_RE = re.compile(r"(?i)package\.json|" + SERVER)
 CODE_RE = re.compile(r".+\.(?:py|[cm]?[jt]s)")
 PAGE_RE = re.compile(r"(?i).+\.x?html?")
-# In which pages, and what they load, name further files.
+# Files that may name others which a page loads: the pages, their scripts and their data.
 TEXT_RE = re.compile(r"(?i).*\.(?:x?html?|[cm]?[jt]sx?|vue|css|json|webmanifest|toml|ya?ml|xml|svg|md|txt|csv|py)")
-# More than anything of these has that a browser could load.
+# No page, script or data file that a browser could load is longer.
 LONGEST_TEXT = 20_000_000
 
-# Names stand without quotes in them.
+# Texts in which names stand without quotes.
 LIST_RE = re.compile(r"(?i).*\.(?:toml|ya?ml|xml|md|txt|csv)")
 BETWEEN_RE = re.compile(r"[\n\t,;|<>]|[:-]\s|\]\(")
 ESCAPED_RE = re.compile(r"""\\(?:u([0-9a-fA-F]{4})|(["'/]))""")
@@ -46,12 +46,12 @@ END_RES = [
     re.compile(r"""(?:\+\s*["'`]|\})(?=(""" + PLAIN_NAME + """)["'`?#])"""),
     re.compile(r""",\s*["'`](?=(""" + PLAIN_NAME + r""")["'`]\s*[)\]])"""),
 ]
-# Also its folder: `"days/" + day + ".json"`.
+# The folder and the end of such a name: `"days/" + day + ".json"`.
 BOTH_RE = re.compile(
     r"""["'`]([^$""" + OUTSIDE + r"""]{0,300}/)(?:["'`]\s*(?:\+|\.concat\()|\$\{)[^;\n]{0,100}?"""
     r"""(?:[+,]\s*["'`]|\})(""" + PLAIN_NAME + """)["'`?#]"""
 )
-# Their modules and pages are loaded by names that stand nowhere in full.
+# What these scripts load in a page, by names that stand nowhere in full.
 LOADERS = {
     ".py": ("pyscript", "pyodide", "brython", "skulpt", "jupyterlite", "jupyter-lite"),
     ".md": ("docsify",),
@@ -62,13 +62,13 @@ FUNCTIONS = ("api", "netlify/functions")
 FUNCTION_RE = re.compile(r"\(\s*_?(?:req|request|event)\b")
 # Nobody expects the programs in them to run with the site: samples, and what visitors download.
 SAMPLES = ("examples", "example", "docs", "demo", "tests", "test", "public", "static", "dist", "build", "out")
-# Those that only answer requests. Others of WEB_NODE may make the pages of a site.
+# These only answer requests. Other packages of WEB_NODE may make the pages of a site.
 SERVER_NODE = {"express", "fastify", "koa", "hono", "@nestjs/core", "socket.io", "polka"}
 SERVER_PYTHON_RE = re.compile(r"(?i)\b(?:fastapi|flask|django|aiohttp|uvicorn|gunicorn)\b")
 
 
 def files_below(folder):
-    """Without those that no visitor gets."""
+    """Without hidden files and installed packages, which no visitor gets."""
     found = []
     for place, folders, names in os.walk(folder):
         folders[:] = [name for name in folders if name[0] != "." and name != "node_modules"]
@@ -143,7 +143,7 @@ class Named:
         self.read_before = set()
         self.files = set()
         self.places = set()
-        # Of names that a script puts together.
+        # The ends of names that a script puts together, and their folders with their ends.
         self.ends = set()
         self.both = set()
 

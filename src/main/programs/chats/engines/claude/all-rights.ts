@@ -3,9 +3,9 @@ import type { Fields } from '../fields.ts'
 
 // What Claude Code asks also of a user who has given it all rights.
 
-/** That of a line with several commands: each may have one of its own, which is not told. */
+/** Given for a line with several commands. Each of them may have a reason of its own, which is not told. */
 const SEVERAL = 'subcommandResults'
-/** With these it asks only for want of rights. For a rule or hook of the user, or for danger, it asks with all of them. */
+/** For these reasons it asks only while it lacks rights; for a rule or hook of the user, or for danger, in any case. */
 const ORDINARY_REASONS: unknown[] = [undefined, 'other', SEVERAL, 'workingDir']
 
 /** The user's rules by which it asks, as before each "git push". None are known of a version that doesn't tell its settings. */

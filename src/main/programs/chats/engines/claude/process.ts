@@ -14,10 +14,12 @@ const SHORTER_GRACE_MS = new Map([
 ])
 const EXIT_TEXT_LENGTH = 400
 
-/** `confirmed`: in time. `error`: the code of a refusal, which older versions don't have. */
 interface Reply {
+  /** The program has done it, and said so in time. */
   confirmed: boolean
+  /** the code of a refusal; older versions give none */
   error?: unknown
+  /** what the program was asked for */
   answer?: unknown
 }
 const UNCONFIRMED: Reply = { confirmed: false }
