@@ -173,20 +173,24 @@ test.each<[string, Partial<SpawnOptions>]>([
   expect(await harness.requests['pane:lastResponse']('p')).toBe('42')
 })
 
+/** A turn of Claude Code ends while the application is gone, which then comes back. */
+async function endUnseen(prompt: string, shown: string) {
+  await syncClaudeHooks(true)
+  await start({ agentSessionId: SESSION })
+  await stopHooks()
+  type(`${prompt}\r`)
+  await settled(() => expect(terminals.mirror.screen('p')).toContain(shown))
+  expect(statuses).toEqual([])
+  terminals.adopt('p', { buffer: terminals.getBuffer('p'), sizes: [] }, '')
+  harness.leftAtWork('p')
+}
+
 test.each([
   [true, { status: 'working' }],
   [false, { status: 'waiting', error: 'Ход оборвался ошибкой API' }],
 ])('a turn that broke off while the application was gone is tried again (%s)', async (isTaken, now) => {
-  await syncClaudeHooks(true)
-  await start({ agentSessionId: SESSION })
-  await stopHooks()
-  type('упади\r')
-  await settled(() => expect(terminals.mirror.screen('p')).toContain('Unable to connect'))
-  expect(statuses).toEqual([])
-
   failure.mockReturnValue(isTaken)
-  terminals.adopt('p', { buffer: terminals.getBuffer('p'), sizes: [] }, '')
-  harness.leftAtWork('p')
+  await endUnseen('упади', 'Unable to connect')
   await settled(() => expect(failure).toHaveBeenCalled())
   const text = expect.stringContaining('Unable to connect')
   expect(failure).toHaveBeenCalledWith('p', text, 'unreachable', expect.anything())
@@ -194,14 +198,7 @@ test.each([
 })
 
 test('a usage limit at which a turn has ended while the application was gone is told once it is back', async () => {
-  await syncClaudeHooks(true)
-  await start({ agentSessionId: SESSION })
-  await stopHooks()
-  type('лимит 5:00 PM\r')
-  await settled(() => expect(terminals.mirror.screen('p')).toContain('hit your 5-hour limit'))
-
-  terminals.adopt('p', { buffer: terminals.getBuffer('p'), sizes: [] }, '')
-  harness.leftAtWork('p')
+  await endUnseen('лимит 5:00 PM', 'hit your 5-hour limit')
   await settled(() => expect(statuses.at(-1)).toMatchObject({ status: 'waiting', error: 'Кончился лимит подписки' }))
   expect(failure).not.toHaveBeenCalled()
 })
