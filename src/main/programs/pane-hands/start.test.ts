@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakePage } from '#bridge/testing'
 import { systemClock } from '#main/base/timing'
-import { createPaneHands, type PaneHandsDeps } from './subsystem.ts'
+import { createPaneHands, type PaneHands, type PaneHandsDeps } from './subsystem.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -96,4 +96,50 @@ test('who is asked about the folder and then by the program hears once that a te
   await vi.advanceTimersByTimeAsync(130_000)
   expect(await given).toEqual({ ok: true })
   expect(onWait).toHaveBeenCalledTimes(1)
+})
+
+type Shown = 'question' | 'trust' | 'draft'
+test.each<[string, Shown, Shown, Awaited<ReturnType<PaneHands['submit']>>]>([
+  [
+    'right after it asked for trust, as the last of its questions, is not started again',
+    'question',
+    'trust',
+    { ok: false, reason: 'программа в терминале завершилась после вопроса, доверяет ли человек папке' },
+  ],
+  ['long after the user trusted the folder is started again', 'trust', 'draft', { ok: true }],
+])('a program that ends %s for a text', async (_, first, then, answer) => {
+  const startedAt = Date.now()
+  let isAnew = false
+  const hasEnded = () => !isAnew && Date.now() >= startedAt + 60_000
+  const shown = () => (Date.now() < startedAt + 10_000 ? first : then)
+  const inPage = fakePage({
+    ensurePane() {
+      isAnew = true
+      return { ok: true, spawned: true }
+    },
+  })
+  const { submit } = createPaneHands({
+    clock: systemClock,
+    shell: { inPage },
+    terminals: {
+      has: () => !hasEnded(),
+      isEnding: () => false,
+      isLaunching: () => false,
+      on: () => () => {},
+      output: { endOf: () => (hasEnded() ? { exitCode: 1 } : undefined) },
+    },
+    harness: {
+      awaitsAnswer: () => false,
+      prompts: {
+        asksHuman: () => !hasEnded() && shown() !== 'draft',
+        hasDraft: () => !hasEnded() && shown() === 'draft',
+        keysRefusal: async () => (!hasEnded() && shown() === 'trust' ? 'только он сам' : undefined),
+        submit: async () =>
+          isAnew ? { ok: true } : { ok: false, reason: 'не сейчас', until: shown() === 'draft' ? 'sent' : 'answered' },
+      },
+    },
+  } as unknown as PaneHandsDeps)
+  const given = submit('p', 'раз', { wait: HOUR, behindDraft: true })
+  await vi.advanceTimersByTimeAsync(70_000)
+  expect(await given).toEqual(answer)
 })

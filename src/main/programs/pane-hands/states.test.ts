@@ -360,11 +360,12 @@ test('a pane that was closed', async () => {
 
 // As on Windows, no shell is left when the program ends.
 test.each([
-  ['a text', false],
-  ['a text for the time after its turn', true],
-])('who does not trust the folder is not asked again because of %s', async (_, afterTurn) => {
-  const paneId = `distrusted-${process.pid}-${afterTurn}`
-  const program = { agent: 'custom', customCommand: 'exec claude' }
+  ['a text', 'exec claude', false],
+  ['a text for the time after its turn', 'exec claude', true],
+  ['a text that comes while the program ends', "exec bash -c 'claude; sleep 2'", false],
+])('who does not trust the folder is not asked again because of %s', async (_, customCommand, afterTurn) => {
+  const paneId = `distrusted-${process.pid}-${panes.size}`
+  const program = { agent: 'custom', customCommand }
   const pane = new TestPane(paneId, { paneId, workspaceId: 'w', cwd: stranger, cols: 100, rows: 30, ...program })
   panes.set(paneId, pane.options)
   const onWait = () => void pane.shows('❯ No, exit').then(() => pane.press('\r'))

@@ -18,6 +18,8 @@ const LOOK_MS = 500
 const TURN_LOOK_MS = 1000
 /** A program that asks the human nothing gets ready within this time or never, however long he may take. */
 const READY_MS = 30 * 60_000
+/** A program that isn't trusted ends at once, but a text that was just being given to it may take 20 seconds to notice. */
+const DISTRUST_MS = 30_000
 /** A turn that was stopped may report no end, but its program keeps showing a free input line. */
 const FREE_LOOKS = 3
 
@@ -213,10 +215,16 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
       if (!isTold) options.onWait?.(reason)
       isTold = true
     }
-    let wasAskedForTrust = false
-    const noteQuestion = async (reason: string) => {
-      tell(reason)
-      wasAskedForTrust ||= (await prompts.keysRefusal(paneId)) !== undefined
+    /** When the program was last seen to ask whether the user trusts the folder. */
+    let trustAskedAt = Number.NEGATIVE_INFINITY
+    const noteTrust = async () => {
+      if (await prompts.keysRefusal(paneId)) trustAskedAt = clock.now()
+    }
+    /** Where no shell outlives the program, it ends with a "no", and a new one would only ask the same again. */
+    const isDistrusted = () => clock.now() - trustAskedAt < DISTRUST_MS && terminals.output.endOf(paneId) !== undefined
+    const onAsked = () => {
+      tell(AWAITS_HUMAN)
+      return noteTrust()
     }
     // The application may ask before the start, and then the program something of its own.
     const start = () => ensure(paneId, { signal, wait, onWait: tell })
@@ -228,13 +236,12 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
     /** How long the program has been getting ready. A turn or a question in between doesn't count. */
     let unready = 0
     while (true) {
-      if (afterTurn) end = await turnOver(paneId, end, options, () => noteQuestion(AWAITS_HUMAN))
+      if (afterTurn) end = await turnOver(paneId, end, options, onAsked)
       if (signal?.aborted) return { ok: false, reason: STOPPED }
       if (end === undefined) return { ok: false, reason: BUSY }
       // The user may have changed the network or the account meanwhile, or be starting the pane's program anew.
       const isRenewed = wake && afterTurn && (await renew(paneId))
-      // Where no shell outlives the program, it ends with a "no", and a new one would only ask the same again.
-      if (wasAskedForTrust && terminals.output.endOf(paneId)) return { ok: false, reason: DISTRUSTED }
+      if (isDistrusted()) return { ok: false, reason: DISTRUSTED }
       if (isRenewed || (wake && !isUp(paneId))) ensured = await start()
       if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
       // A question may have held up the program's start, which goes on from the answer.
@@ -243,6 +250,7 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
       const answer = await prompts.submit(paneId, text, { skipWait: isReady, forAgent, signal })
       if (answer.ok) events.emit('given', paneId, text)
       if (answer.ok) return answer
+      if (isDistrusted()) return { ok: false, reason: DISTRUSTED }
       const { reason, until: way, typed } = answer
       const now = clock.now()
       unready = way === 'ready' ? unready + now - begun + LOOK_MS : 0
@@ -250,11 +258,14 @@ export function createPaneHands({ shell, terminals, harness, runsIn, clock = ste
       if (!way || (way === 'sent' && !behindDraft) || isLate) {
         return { ok: false, reason, ...(typed && { typed }) }
       }
-      if (way !== 'ready') await noteQuestion(reason)
+      if (way !== 'ready') tell(reason)
       const asks = () => prompts.asksHuman(paneId) && !options.goesOn?.()
       const inTheWay = () => asks() || (behindDraft && prompts.hasDraft(paneId))
-      do await pause(clock, LOOK_MS)
-      while (inTheWay() && terminals.has(paneId) && !signal?.aborted && clock.now() < end)
+      do {
+        // It may be the last of several questions.
+        await noteTrust()
+        await pause(clock, LOOK_MS)
+      } while (inTheWay() && terminals.has(paneId) && !signal?.aborted && clock.now() < end)
     }
   }
 
