@@ -318,6 +318,18 @@ test('a pane in the main folder that outlived the application shares the queue o
   expect(await next.view('pane-b')).toMatchObject({ inCopy: false, phase: 'failed', note: 'выпуск отменён' })
 })
 
+test('an agent that waits for a long release hears what the user can do about it', async () => {
+  const { app } = await openProject()
+  await Promise.all([app.launch('pane-a'), app.launch('pane-b')])
+  await app.ask('pane-a', 'start')
+  const wayOut = 'напишите ему: «Освободи очередь выпуска»'
+  expect((await app.ask('pane-b', 'start')).text).not.toContain(wayOut)
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  vi.setSystemTime(Date.now() + 6 * 60_000)
+  expect(await app.ask('pane-b', 'start')).toEqual({ code: 3, text: expect.stringContaining(wayOut) })
+})
+
 test('a place is kept by asking again, a turn by acting, and neither by a pane that has ended', async () => {
   testRepo()
   vi.useFakeTimers({ toFake: ['Date', 'performance', 'setInterval'] })

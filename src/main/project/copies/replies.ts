@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { sayLeftOut } from '#main/base/git'
 import { projectText } from '#main/base/path-guards'
 import { fileFailure } from '#shared/platform'
-import { followsOther } from '#shared/project/git'
+import { followsOther, howToFreeQueue } from '#shared/project/git'
 import { isSecretFile } from '#shared/secrets'
 import type { ReleasedContents } from './contents/contents.ts'
 import { releaseCommand } from './instructions.ts'
@@ -12,6 +12,8 @@ import type { Blocked, OtherBranch, Released } from './release.ts'
 
 const RULES_LENGTH = 4000
 const MOST_FILES = 20
+/** Most releases are over by then. */
+const LONG_RELEASE_MS = 5 * 60_000
 
 export interface ReleaseReply {
   /** 0 done, 1 failed, 2 wrong call, 3 queued, 4 conflict, 5 blocked */
@@ -50,6 +52,8 @@ export const queuedReply = (holderTitle: string, since: number, position: number
   reply(
     3,
     `ОЧЕРЕДЬ: сейчас выпускает окно «${holderTitle}» (уже ${ago(since)}). Ты ${position}-й в очереди. Повтори эту же команду — место сохранится.`,
+    Date.now() - since > LONG_RELEASE_MS &&
+      `Если закончишь, не дождавшись, передай пользователю: выпуск ждёт окно «${holderTitle}» и сам не продолжится, позже попросите о нём снова. ${howToFreeQueue('агент того окна')}`,
   )
 
 export const directReply = (repo: string, rules: string) =>

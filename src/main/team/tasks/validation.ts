@@ -2,6 +2,7 @@ import { dirname, join } from 'node:path'
 import { commonDirOf, gitFailure, worktreesDirOf } from '#main/base/git'
 import { ReleaseLocks } from '#main/project/copies'
 import { pathKey } from '#shared/platform'
+import { howToFreeQueue } from '#shared/project/git'
 import {
   type CommandResult,
   type MergeCandidate,
@@ -321,10 +322,7 @@ export class TaskValidation {
         throw new TaskRefusal('Нет полностью проверенного кандидата')
       }
       if (!(await this.releases.isFree(pathKey(workspace.root)))) {
-        // The agent may have forgotten to tell.
-        const message =
-          'Проверки прошли. Слияние ждёт, пока агент в панели закончит выкатку. ' +
-          'Если он уже закончил, напишите ему: «Освободи очередь выпуска».'
+        const message = `Проверки прошли. Слияние ждёт, пока агент в панели закончит выкатку. ${howToFreeQueue('он')}`
         const waiting = await this.records.save(record, 'checking', message, { error: undefined, stood: 'ready' })
         if (!run) this.carryOut(waiting, workspace, candidate.sourceCommit, true)
         return 'deploy'

@@ -282,6 +282,19 @@ test('the badge follows the release, asks for one only when none runs, and stops
   }
 })
 
+test.each(['queued', 'conflict', 'deploy'] as const)(
+  'a release that is %s tells how the others get their turn',
+  async (phase) => {
+    const bridge = fakeBridge({})
+    onTestFinished(startParallelSync())
+    await renderPage(<PaneCopyBadge pane={{ id: 'p', title: '', agent: 'codex' }} />)
+    act(() => bridge.emit('onParallelState', [{ paneId: 'p', inCopy: true, phase }]))
+    fireEvent.pointerEnter(screen.getByRole('button'))
+    act(() => vi.advanceTimersByTime(1000))
+    expect(screen.getByRole('tooltip').textContent).toContain('напишите ему: «Освободи очередь выпуска»')
+  },
+)
+
 test('an agent without a copy says so in its header; where there can be none, only when it has a neighbour', async () => {
   const paneSubmit = vi.fn()
   const bridge = fakeBridge({ paneSubmit, parallelInstructions: async () => '' })

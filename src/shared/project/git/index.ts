@@ -1,5 +1,5 @@
 export type * from './changes.ts'
-export type * from './parallel.ts'
+export * from './parallel.ts'
 export type * from './review.ts'
 export { followsOther } from './upstream.ts'
 export * from './worktrees.ts'

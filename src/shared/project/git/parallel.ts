@@ -1,5 +1,9 @@
 export type ReleasePhase = 'queued' | 'sync' | 'conflict' | 'deploy' | 'blocked' | 'failed' | 'released'
 
+/** For the user, when others wait for this agent's release: it may have forgotten to end it, or was stopped amid it. */
+export const howToFreeQueue = (agent: string): string =>
+  `Если ${agent} уже закончил или остановился, напишите ему: «Освободи очередь выпуска».`
+
 /** Why an agent works in the folder of its project, and not in a copy of its own. */
 export interface NoCopy {
   reason: string

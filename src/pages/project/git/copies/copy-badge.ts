@@ -1,4 +1,4 @@
-import type { NoCopy, ParallelPaneView } from '#shared/project/git'
+import { howToFreeQueue, type NoCopy, type ParallelPaneView } from '#shared/project/git'
 
 /** So long a release is news. */
 export const RELEASED_SHOWN_MS = 30 * 60_000
@@ -54,7 +54,7 @@ export function copyBadge(
       return {
         text: position ? `в очереди · ${position}` : 'в очереди',
         tone: 'busy',
-        tip: 'Ждёт, пока другое окно закончит выкатку на прод.',
+        tip: `Ждёт, пока другое окно закончит выкатку на прод.\n${howToFreeQueue('агент того окна')}`,
       }
     case 'sync':
       return { text: 'выпускаю…', tone: 'busy', tip: 'Соединяет свою работу с уже выпущенной.' }
@@ -62,13 +62,13 @@ export function copyBadge(
       return {
         text: 'объединяю…',
         tone: 'busy',
-        tip: 'Работа пересеклась с работой другого окна — агент объединяет обе версии у себя.',
+        tip: `Работа пересеклась с работой другого окна — агент объединяет обе версии у себя.\nОстальные ждут. ${howToFreeQueue('он')}`,
       }
     case 'deploy':
       return {
         text: 'выкатываю…',
         tone: 'busy',
-        tip: 'Работа уже в основной папке, окно выкатывает на прод. Остальные ждут.',
+        tip: `Работа уже в основной папке, окно выкатывает на прод. Остальные ждут.\n${howToFreeQueue('агент')}`,
       }
     case 'blocked':
       return {
