@@ -594,6 +594,18 @@ test('where a project has no profile the next commit asks for no new look at it'
   expect(bridge.taskCreate.mock.lastCall![0].workspaceConsent).toBeUndefined()
 })
 
+test('a plan does not take over that the last task could do all unasked', async () => {
+  await renderPage(<FollowedBoard />)
+  await fillForm()
+  await fill('Права агента', 'bypassPermissions')
+  await submit()
+  await fillForm()
+  await fill('Режим', 'plan')
+  await submit()
+  const rights = bridge.taskCreate.mock.calls.map(([{ permissionMode }]) => permissionMode)
+  expect(rights).toEqual(['bypassPermissions', 'acceptEdits'])
+})
+
 test('another engine does not get the model of the one before', async () => {
   await renderPage(<FollowedBoard />)
   await press('Новая задача')

@@ -107,7 +107,8 @@ export function taskInputOf(draft: Draft): TaskCreateInput {
     ...(model && { model }),
     ...(draft.background && { execution: 'background' }),
     mode,
-    permissionMode: rights,
+    // The form hides the last task's choice. Once the agent may write, it would run all commands unasked.
+    permissionMode: taskIsReadOnly(mode) && rights === 'bypassPermissions' ? 'acceptEdits' : rights,
     autoMerge: draft.autoMerge && !taskIsReadOnly(mode),
     confirmedQuality: confirmed,
     ...(profile?.present && { workspaceConsent: { digest: profile.digest, privateData } }),
