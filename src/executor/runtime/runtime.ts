@@ -71,7 +71,7 @@ export class HeadlessTaskRuntime {
     this.tasks = new TaskService({
       directory: join(directory, 'tasks'),
       brokenOffBy: 'Работа в фоне прервалась.',
-      createChat: async (task) => (await this.chats.create(taskChat(task))).id,
+      createChat: async (task) => (await this.chats.create(taskChat(task, this.chats))).id,
       send: async (...message) => this.send(...message),
       stop: (chatId) => this.chats.stop(chatId),
       hasChat: (chatId) => this.chats.get(chatId) !== undefined,

@@ -48,7 +48,7 @@ test.each(CHAT_ENGINES)('%s does a task, repairs what its check found, and the r
   })
   const tasks = new TaskService({
     directory: join(place.home, 'tasks'),
-    createChat: async (task) => (await chats.create(taskChat(task))).id,
+    createChat: async (task) => (await chats.create(taskChat(task, chats))).id,
     send: (chatId, text) => chats.send({ chatId, text }),
     stop: (chatId) => chats.stop(chatId),
     removeChat: (chatId) => chats.remove(chatId),

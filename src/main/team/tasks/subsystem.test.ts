@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { yeltoPath } from '#main/base/platform'
 import { createEvents } from '#shared/base'
+import type { ChatMeta } from '#shared/programs/chats'
 import type { TaskRecord } from '#shared/team/tasks'
 import { createTasks, type TasksDeps } from './subsystem.ts'
 import { taskChat } from './task-chat.ts'
@@ -52,8 +53,26 @@ test('a task gets no turn while the VPN that the user demands is away, also when
   expect(send).not.toHaveBeenCalled()
 })
 
-test('the agent of a task may do unasked what the user has chosen, and that of an analysis only reads', () => {
-  const task = { mode: 'agent', permissionMode: 'acceptEdits' } as TaskRecord
-  const tasks = [task, { ...task, permissionMode: undefined }, { ...task, mode: 'plan' as const }]
-  expect(tasks.map((each) => taskChat(each).permissionMode)).toEqual(['acceptEdits', 'default', 'plan'])
+test.each<[string, Partial<TaskRecord>, Partial<ChatMeta>[], string]>([
+  ['what was chosen with the task', { permissionMode: 'acceptEdits' }, [], 'acceptEdits'],
+  ['nothing without a choice', {}, [], 'default'],
+  ['only read in an analysis', { mode: 'plan', permissionMode: 'acceptEdits' }, [], 'plan'],
+  ['what was chosen last in a chat', {}, [{}, { permissionMode: 'auto' }], 'auto'],
+  ['no more than was left to it', { permissionMode: 'bypassPermissions' }, [{ permissionMode: 'default' }], 'default'],
+  [
+    'as much as before an analysis',
+    { permissionMode: 'bypassPermissions' },
+    [{ permissionMode: 'acceptEdits' }, { permissionMode: 'plan', readOnly: true }],
+    'acceptEdits',
+  ],
+  [
+    'as much as before it was planning',
+    { permissionMode: 'bypassPermissions' },
+    [{ permissionMode: 'plan', modeBeforePlan: 'acceptEdits' }],
+    'acceptEdits',
+  ],
+])('the agent of a task may do unasked %s', (_, part, earlier, rights) => {
+  const task = { mode: 'agent', previousChats: earlier.map((_, at) => `${at}`), ...part } as TaskRecord
+  const chats = { get: (id: string) => earlier[Number(id)] as ChatMeta }
+  expect(taskChat(task, chats).permissionMode).toBe(rights)
 })

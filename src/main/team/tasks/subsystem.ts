@@ -43,7 +43,10 @@ export function createTasks({ threads, trees, network, backgroundTasks }: TasksD
       directory: yeltoPath('development-tasks'),
       otherTasks: backgroundTasks,
       packages: taskPackages(trees),
-      createChat: async (task) => (await (await threads.chats()).create(taskChat(task))).id,
+      async createChat(task) {
+        const chats = await threads.chats()
+        return (await chats.create(taskChat(task, chats))).id
+      },
       async send(chatId, text, messageId) {
         // Not only where a program is started: the one that still runs may have had its last turn before the VPN was lost.
         if (network.lacksVpn()) return { ok: false, error: NO_VPN }

@@ -174,7 +174,7 @@ export interface TaskRecord {
   quality: TaskQuality
   /** Merged by itself once all checks have passed. */
   autoMerge: boolean
-  /** for each chat that is made for it; in the chat itself the user may choose others */
+  /** for its first chat in which the agent writes; what the user chooses in a chat holds for the next one too */
   permissionMode?: TaskRights
   target: { kind: 'local' }
   status: TaskStatus
