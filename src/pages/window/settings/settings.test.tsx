@@ -267,5 +267,5 @@ test('who has never used a terminal installs Git by a button', async () => {
   await renderPage(<AboutPage onSection={() => {}} onClose={() => {}} />)
   await click('Установить')
   const [pane] = useStore.getState().workspaces.find((one) => one.id === id)?.panes ?? []
-  expect(paneSubmit).toHaveBeenCalledWith(pane?.id, 'install git', expect.any(Number))
+  expect(paneSubmit).toHaveBeenCalledWith(pane?.id, 'install git', true)
 })
