@@ -2,7 +2,7 @@ import { use, useEffect, useState } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Badge, Button, TextArea, tip } from '#pages/kit/ui'
 import { useChatSessions, withReturned } from '#pages/model/chats'
-import { asWritten } from '#shared/base'
+import { asWritten, textOrEmpty } from '#shared/base'
 import {
   type ChatItem,
   NOBODY_ANSWERED,
@@ -64,6 +64,9 @@ function ToolApproval({ item, onAnswer }: RequestProps) {
   const [isWhole, setWhole] = useState(false)
   const preview = previewInput(toolName, input)
   const longer = permKind === 'tool' && longerInput(toolName, input, `${detail}\n${preview}`)
+  // The detail of a command is its first line, which the preview shows anyway. Codex also tells why the command is to run.
+  const told =
+    detail && !preview.startsWith(detail) ? detail : permKind === 'command' && asWritten(textOrEmpty(input?.reason))
   const deny = (message: string) => onAnswer({ behavior: 'deny', message })
   return (
     <Card
@@ -100,8 +103,7 @@ function ToolApproval({ item, onAnswer }: RequestProps) {
         </>
       }
     >
-      {/* The detail of a command is its first line, which the preview shows anyway. */}
-      {detail && !preview.startsWith(detail) && <p className="chat-card-detail">{detail}</p>}
+      {told && <p className="chat-card-detail">{told}</p>}
       {(preview || isWhole) && <pre className="chat-output">{isWhole ? longer : preview}</pre>}
       {longer && (
         <Button kind="link" aria-expanded={isWhole} onClick={() => setWhole(!isWhole)}>

@@ -137,6 +137,13 @@ test('what is to be allowed can be read as a whole', async () => {
   expect(card.textContent).toContain(`query: ${query}\ntables: [\n  "users"\n]`)
 })
 
+test('the card of a command tells once what is to run, and why', async () => {
+  const [command, reason] = ['npm install', 'Нужна сеть, чтобы поставить зависимости']
+  await show(asks({ toolName: 'item/commandExecution/requestApproval', detail: command, input: { command, reason } }))
+  const card = screen.getByRole('region', { name: 'Команда' })
+  expect([...card.querySelectorAll('p, pre')].map((part) => part.textContent)).toEqual([reason, command])
+})
+
 test.each([
   ['Bash', { command: 'ls', description: 'Файлы' }, 'ls'],
   ['Edit', { file_path: '/a.ts', old_string: 'a', new_string: 'b', replace_all: false }, '/a.ts'],
