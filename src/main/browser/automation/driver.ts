@@ -77,6 +77,8 @@ interface CommandOptions {
   needs?: 'input' | 'drag' | 'picture'
   /** The command is sent also while the tab shows a page that agents may not see. */
   anywhere?: boolean
+  /** The command gives the page texts, choices or files. */
+  fillsIn?: boolean
 }
 
 const originOf = (view: WebView) => (URL.canParse(view.url()) ? new URL(view.url()).origin : '')
@@ -116,6 +118,8 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   private guarding: Promise<unknown> = Promise.resolve()
   /** When an agent last did something in the page, or led it elsewhere. */
   actedAt = 0
+  /** An agent has filled in something in the present document. */
+  hasFilledIn = false
   private noteAct = () => {
     this.actedAt = Date.now()
   }
@@ -183,11 +187,11 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   }
   type(ref: string, text: string, how: TypeOptions = {}): Promise<ActionResult> {
     const ms = COMMAND_MS + (how.slowly ? text.length * LETTER_MS : 0)
-    return this.command(({ acts }) => acts.type(ref, text, how), { needs: 'input', ms })
+    return this.command(({ acts }) => acts.type(ref, text, how), { needs: 'input', ms, fillsIn: true })
   }
   fillForm(fields: readonly unknown[], submitRef?: string): Promise<ActionResult> {
     const ms = COMMAND_MS + fields.length * REACH_MS
-    return this.command(({ acts }) => acts.fill(fields, submitRef), { needs: 'input', ms })
+    return this.command(({ acts }) => acts.fill(fields, submitRef), { needs: 'input', ms, fillsIn: true })
   }
   pressKey(key: string, modifiers?: number): Promise<ActionResult> {
     return this.command(
@@ -206,7 +210,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     return this.command(({ acts }) => acts.drag(fromRef, toRef), { needs: 'drag' })
   }
   upload(ref: string, paths: readonly string[]): Promise<ActionResult> {
-    return this.command(({ acts }) => acts.upload(ref, paths), { needs: 'input' })
+    return this.command(({ acts }) => acts.upload(ref, paths), { needs: 'input', fillsIn: true })
   }
 
   waitFor({ ms = WAIT_MS, signal: givenUp, ...conditions }: WaitOptions): Promise<WaitResult> {
@@ -356,7 +360,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
 
   /** Runs a command when its turn has come, on a page that an agent may drive. */
   private command<T>(job: (turn: Turn) => Promise<T>, options: CommandOptions = {}): Promise<T> {
-    const { ms = COMMAND_MS, needs, anywhere } = options
+    const { ms = COMMAND_MS, needs, anywhere, fillsIn } = options
     const agreed = this.nextAgreed
     this.nextAgreed = undefined
     const { prepareInput, ensureVisible, letHumanFinish } = this.options
@@ -384,6 +388,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
         if (grant.verifyVisible) await checkVisible(driven)
         if (needs === 'input') await driven.view.surface.keepCopies()
         signal.throwIfAborted()
+        if (fillsIn) this.hasFilledIn = true
         const acts = createActs({ ...driven, signal: mayAct, named: this.named, noteAct: this.noteAct })
         // The tab may have begun to load such a page before the command.
         return this.secrets.strike(await job({ ...driven, acts, signal }).finally(refuseClosedPage))
@@ -429,6 +434,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
       view.on('navigated', ({ sameDocument }) => {
         if (sameDocument) return
         this.generation++
+        this.hasFilledIn = false
         this.secrets.release()
         this.picks.onDocument()
       }),

@@ -8,7 +8,15 @@ import { applyBounds, applyVisible, detachViewFromWindow } from './placing.ts'
 import type { Profiles } from './profiles.ts'
 import { activeTab, type BrowserPaneRecord, makePane } from './records.ts'
 import type { Reports } from './reports.ts'
-import { asksToStay, hasChoices, idleTabs, placesOf, SUSPEND_TICK_MS, siteMemoryOf } from './suspension.ts'
+import {
+  asksToStay,
+  hasChoices,
+  holdsAgentInput,
+  idleTabs,
+  placesOf,
+  SUSPEND_TICK_MS,
+  siteMemoryOf,
+} from './suspension.ts'
 import type { Tabs } from './tabs.ts'
 import type { Views } from './views.ts'
 
@@ -48,7 +56,7 @@ export function createPaneLife({ panes, reports, views, tabs, profiles, homepage
     lookedAt = now
     const idle = () => idleTabs(panes.values(), Date.now())
     for (const place of idle()) {
-      if ((await hasChoices(place)) || (await asksToStay(place))) {
+      if ((await hasChoices(place)) || (await holdsAgentInput(place)) || (await asksToStay(place))) {
         place.tab.lastActiveAt = Date.now()
         continue
       }

@@ -61,6 +61,14 @@ export const hasChoices = async (place: TabPlace): Promise<boolean> =>
 export const hasText = async (place: TabPlace): Promise<boolean> =>
   place.tab.hasWriting === true && (await look(place, `(${holdsText})()`)) !== false
 
+/** An agent has filled in a form there, which may wait for the human to check it. A page that doesn't answer is not kept. */
+export async function holdsAgentInput(place: TabPlace): Promise<boolean> {
+  const { driver, view } = place.tab
+  if (!driver?.hasFilledIn) return false
+  const isFilled = await look(place, `(${holdsChoices})() || (${holdsText})()`)
+  return isFilled === true || (isFilled === false && (await view?.asksToStay()) === true)
+}
+
 /** A script that gives the site back what it keeps for this tab alone: with many that is the login. */
 export async function siteMemoryOf(place: TabPlace): Promise<string | undefined> {
   const origin = place.tab.view?.mainFrame(AUTOFILL_WORLD)?.origin
@@ -70,7 +78,8 @@ export async function siteMemoryOf(place: TabPlace): Promise<string | undefined>
     for (const entry of Object.entries(JSON.parse(${JSON.stringify(kept)}))) sessionStorage.setItem(...entry)`
 }
 
-const mayLose = (tab: BrowserTabRecord): boolean => tab.isTouched === true || isOnlyHere(tab)
+const mayLose = (tab: BrowserTabRecord): boolean =>
+  tab.isTouched === true || tab.driver?.hasFilledIn === true || isOnlyHere(tab)
 
 /** Those whose page may hold what cannot be had again come last: there is no time to ask it. */
 export const oldestTab = (panes: Iterable<BrowserPaneRecord>): TabPlace | undefined =>

@@ -604,6 +604,28 @@ test('an agent’s tab keeps its page while the agent thinks, and a quarter of a
   expect(suspended()).toBe(true)
 })
 
+test('what an agent has filled in waits for the human to check it, until it is sent', async () => {
+  browser.show('p', 'https://a.example/')
+  const tab = tools().openTab('p', 'https://form.example/', { activate: false, owner: { paneId: 'anna' } })!
+  const driver = tools().driverForTab('p', tab)!
+  const form = browser.views.at(-1)!
+  const answer = {
+    targetInfo: { targetId: 'form' },
+    frameTree: { frame: { id: 'frame' } },
+    executionContextId: 1,
+    result: { value: { trouble: 'stale' } },
+  }
+  form.openProtocol.mockResolvedValue({ send: async () => answer, on: () => () => {}, close() {} })
+  form.mainFrame.mockReturnValue({ evaluate: async () => true })
+  driver.type('e1', 'Анна').catch(() => {}) // there is no page to take the letters
+  await vi.advanceTimersByTimeAsync(60 * MINUTE)
+  expect(form.isClosed()).toBe(false)
+  // The next page holds text too, such as what was searched, but none of the agent's.
+  form.emit('navigated', { sameDocument: false })
+  await vi.advanceTimersByTimeAsync(12 * MINUTE)
+  expect(form.isClosed()).toBe(true)
+})
+
 test('the storage of an isolated tab goes with its agent’s pane, at the latest a day later', async () => {
   const { upkeep } = browser.manager
   const day = 24 * 60 * 60_000
