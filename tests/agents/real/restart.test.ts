@@ -231,6 +231,8 @@ test.each([1, 2] as const)(
         // Claude Code runs a harmless command unasked.
         if (allowed && id !== 'claude') {
           await becomes(id, 'waiting')
+          // It may say so before it shows its question.
+          await app.shows(id, /Yes, proceed|Allow once/)
           await app.press(id, '\r')
         }
         await becomes(id, asks || refused ? 'waiting' : 'working')
