@@ -435,6 +435,7 @@ export function createView({
       ),
 
     mainFrame: (world) => frames.inWorld(world).findLast(({ isMain }) => isMain),
+    innerFrames: (world) => frames.inWorld(world).filter(({ isMain }) => !isMain),
 
     async fetch(url, { maxBytes }) {
       const { session, targetId } = await ready

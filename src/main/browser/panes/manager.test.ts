@@ -214,6 +214,21 @@ test('nor is what he has chosen there, and a page that comes back gets what its 
   expect(lastView().runFirst).toHaveBeenCalledWith(expect.stringContaining('anna'))
 })
 
+test('what the human has chosen in a form of another site stays with the page that shows it', async () => {
+  const { pane } = browser.show('p', 'https://jobs.example/')
+  const jobs = lastView()
+  jobs.human('gesture', false)
+  const frameThat = (isMain: boolean, isFilled: boolean) => ({ isMain, origin: '', evaluate: async () => isFilled })
+  jobs.mainFrame.mockReturnValue(frameThat(true, false))
+  jobs.innerFrames.mockReturnValue([frameThat(false, false), frameThat(false, true)])
+  browser.manager.tabs.openTab(pane, 'https://seen.example/')
+  await vi.advanceTimersByTimeAsync(30 * MINUTE)
+  expect(jobs.isClosed()).toBe(false)
+  jobs.innerFrames.mockReturnValue([])
+  await vi.advanceTimersByTimeAsync(12 * MINUTE)
+  expect(jobs.isClosed()).toBe(true)
+})
+
 test('a page that its address does not bring back stays while there is room', async () => {
   const { pane } = browser.show('p', 'https://shop.example/order')
   lastView().isPosted.mockReturnValue(true)

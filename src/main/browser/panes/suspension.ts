@@ -1,5 +1,6 @@
 // Every live tab holds a process. Tabs that nobody looks at lose their page, and get a new one when they are shown.
 
+import type { WebFrame } from '#desktop'
 import { withDeadline } from '#shared/base'
 import { isMadeByPage } from '#shared/browser'
 import { holdsChoices, holdsText } from './choices.in-page.ts'
@@ -45,36 +46,43 @@ export async function asksToStay({ tab }: TabPlace): Promise<boolean> {
   return (await Promise.all(used.map((view) => view.asksToStay()))).includes(true)
 }
 
-async function look({ tab }: TabPlace, expression: string): Promise<unknown> {
+async function look(frame: WebFrame | undefined, expression: string): Promise<unknown> {
   try {
-    return await withDeadline(tab.view?.mainFrame(AUTOFILL_WORLD)?.evaluate(expression), LOOK_MS, () => undefined)
+    return await withDeadline(frame?.evaluate(expression), LOOK_MS, () => undefined)
   } catch {
     return undefined // the document has gone, or may keep nothing
   }
 }
 
+/** Also what an embedded page of another site holds, as many forms are. Nothing when the page itself doesn't answer. */
+async function holds({ tab: { view } }: TabPlace, expression: string): Promise<unknown> {
+  const frames = [view?.mainFrame(AUTOFILL_WORLD), ...(view?.innerFrames(AUTOFILL_WORLD) ?? [])]
+  const [own, ...inner] = await Promise.all(frames.map((frame) => look(frame, expression)))
+  return inner.includes(true) || own
+}
+
 /** The page would not ask, but the human has chosen something there. */
 export const hasChoices = async (place: TabPlace): Promise<boolean> =>
-  place.tab.isTouched === true && (await look(place, `(${holdsChoices})()`)) === true
+  place.tab.isTouched === true && (await holds(place, `(${holdsChoices})()`)) === true
 
 /** What the human has written may still stand in the page: only a clear answer says that he has sent it. */
 export const hasText = async (place: TabPlace): Promise<boolean> =>
-  place.tab.hasWriting === true && (await look(place, `(${holdsText})()`)) !== false
+  place.tab.hasWriting === true && (await holds(place, `(${holdsText})()`)) !== false
 
 /** An agent has filled in a form there, which may wait for the human to check it. A page that doesn't answer is not kept. */
 export async function holdsAgentInput(place: TabPlace): Promise<boolean> {
   const { driver, view } = place.tab
   if (!driver?.hasFilledIn) return false
-  const isFilled = await look(place, `(${holdsChoices})() || (${holdsText})()`)
+  const isFilled = await holds(place, `(${holdsChoices})() || (${holdsText})()`)
   return isFilled === true || (isFilled === false && (await view?.asksToStay()) === true)
 }
 
 /** A script that gives the site back what it keeps for this tab alone: with many that is the login. */
 export async function siteMemoryOf(place: TabPlace): Promise<string | undefined> {
-  const origin = place.tab.view?.mainFrame(AUTOFILL_WORLD)?.origin
-  const kept = await look(place, 'JSON.stringify(sessionStorage)')
+  const frame = place.tab.view?.mainFrame(AUTOFILL_WORLD)
+  const kept = await look(frame, 'JSON.stringify(sessionStorage)')
   if (typeof kept !== 'string' || kept === '{}') return undefined
-  return `if (window === top && location.origin === ${JSON.stringify(origin)})
+  return `if (window === top && location.origin === ${JSON.stringify(frame?.origin)})
     for (const entry of Object.entries(JSON.parse(${JSON.stringify(kept)}))) sessionStorage.setItem(...entry)`
 }
 

@@ -80,6 +80,7 @@ function fakeView(partition: string, handlers: ViewHandlers) {
     keepAwake: vi.fn(),
     exitFullscreen: vi.fn(),
     mainFrame: vi.fn(),
+    innerFrames: vi.fn<WebView['innerFrames']>(() => []),
     fetch: vi.fn(),
     printToPdf: vi.fn(),
     openProtocol: vi.fn(),
