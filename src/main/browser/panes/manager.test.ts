@@ -140,11 +140,17 @@ test('closing goes to the neighbour, the last tab gives way to the home page, an
   const other = browser.show('q').pane
   for (const url of sites(13)) tabs.openTab(other, url)
   expect([liveUrls().length, other.tabs.length, pane.tabs[0]?.view]).toEqual([28, 14, undefined])
-  // A page that the human has used may object, and there is no time to ask it.
-  const [used, unused] = browser.views.filter(({ state }) => !state.closed)
+  // A page that the human has used may object, and there is no time to ask it. What an agent has filled in goes before.
+  const [used, filled, unused] = browser.views.filter(({ state }) => !state.closed)
   used!.human('gesture', false)
+  const tab = pane.tabs.find(({ view }) => view === filled)!
+  browser.manager.agents.drivers.driverOf({ pane, tab }).hasFilledIn = true
+  const areClosed = () => [used, filled, unused].map((view) => view?.isClosed())
   tabs.openTab(other, 'https://next.example/')
-  expect([used, unused].map((view) => view?.isClosed())).toEqual([false, true])
+  expect(areClosed()).toEqual([false, false, true])
+  for (const view of browser.views) if (view !== filled) view.human('gesture', false)
+  tabs.openTab(other, 'https://last.example/')
+  expect(areClosed()).toEqual([false, true, true])
 })
 
 test('an idle tab loses its page, but not one that is seen or heard', async () => {

@@ -86,11 +86,12 @@ export async function siteMemoryOf(place: TabPlace): Promise<string | undefined>
     for (const entry of Object.entries(JSON.parse(${JSON.stringify(kept)}))) sessionStorage.setItem(...entry)`
 }
 
-const mayLose = (tab: BrowserTabRecord): boolean =>
-  tab.isTouched === true || tab.driver?.hasFilledIn === true || isOnlyHere(tab)
+/** How much would go with the page, at worst: the human's own work counts for more than an agent's. */
+const worthOf = (tab: BrowserTabRecord): number =>
+  tab.isTouched || isOnlyHere(tab) ? 2 : tab.driver?.hasFilledIn ? 1 : 0
 
 /** Those whose page may hold what cannot be had again come last: there is no time to ask it. */
 export const oldestTab = (panes: Iterable<BrowserPaneRecord>): TabPlace | undefined =>
   placesOf(panes)
     .filter((place) => canSuspend(place, true))
-    .sort(({ tab: a }, { tab: b }) => +mayLose(a) - +mayLose(b) || a.lastActiveAt - b.lastActiveAt)[0]
+    .sort(({ tab: a }, { tab: b }) => worthOf(a) - worthOf(b) || a.lastActiveAt - b.lastActiveAt)[0]
