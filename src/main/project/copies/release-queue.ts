@@ -222,9 +222,14 @@ export class ReleaseQueue {
     return this.commands.run(paneId, async () => {
       const held = await this.locks.forget(paneId)
       const started = await start?.answer.catch(gitFailure)
+      const isUnderWay = this.isPassing(paneId)
+      // Of a start before the application's last one only the phase is known.
+      const isReleased = start
+        ? typeof started === 'object' && started.code === 0
+        : !isUnderWay || this.deps.registry.phases.get(paneId)?.phase === 'deploy'
       // Agents write both commands in one line, where `done` follows whatever came of the first one.
-      if (!failed && start && (typeof started !== 'object' || started.code !== 0)) {
-        if (this.isPassing(paneId)) this.forgetPhase(paneId)
+      if (!failed && !isReleased) {
+        if (isUnderWay) this.forgetPhase(paneId)
         return notReleasedReply()
       }
       this.setPhase(paneId, failed ? 'failed' : 'released', note)

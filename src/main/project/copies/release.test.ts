@@ -94,9 +94,13 @@ test('a conflict stays in the copy and keeps the turn until it is resolved, and 
   }
   expect([(await app.ask('pane-a', 'start')).code, main.read('общий файл.txt')]).toEqual([3, 'первый\n'])
 
-  // In one line with the start, which the agent has just seen fail.
-  expect(await app.ask('pane-b', 'done')).toEqual({ code: 1, text: expect.stringMatching(/^НЕ ВЫПУЩЕНО/) })
-  expect((await app.view('pane-b'))?.phase).toBe(undefined)
+  // In one line with the start, which the agent has just seen fail, or after a restart, when the user wants the queue free.
+  const restarted = await startCopies(main.root, undefined, { outlived: ['pane-a', 'pane-b'] })
+  for (const run of [restarted, app]) {
+    expect((await run.view('pane-b'))?.phase).toBe('conflict')
+    expect(await run.ask('pane-b', 'done')).toEqual({ code: 1, text: expect.stringMatching(/^НЕ ВЫПУЩЕНО/) })
+    expect((await run.view('pane-b'))?.phase).toBe(undefined)
+  }
   await app.ask('pane-a', 'abort')
 
   second.write({ 'общий файл.txt': 'первый\nвторой\n' })
