@@ -2,7 +2,7 @@ import { use, useEffect, useState } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Badge, Button, TextArea, tip } from '#pages/kit/ui'
 import { useChatSessions, withReturned } from '#pages/model/chats'
-import { asWritten, textOrEmpty } from '#shared/base'
+import { asWritten, inWrittenOrder, textOrEmpty } from '#shared/base'
 import {
   type ChatItem,
   NOBODY_ANSWERED,
@@ -66,7 +66,9 @@ function ToolApproval({ item, onAnswer }: RequestProps) {
   const longer = permKind === 'tool' && longerInput(toolName, input, `${detail}\n${preview}`)
   // The detail of a command is its first line, which the preview shows anyway. Codex also tells why the command is to run.
   const told =
-    detail && !preview.startsWith(detail) ? detail : permKind === 'command' && asWritten(textOrEmpty(input?.reason))
+    detail && !preview.startsWith(detail)
+      ? detail
+      : permKind === 'command' && inWrittenOrder(textOrEmpty(input?.reason))
   const deny = (message: string) => onAnswer({ behavior: 'deny', message })
   return (
     <Card

@@ -138,7 +138,7 @@ test('what is to be allowed can be read as a whole', async () => {
 })
 
 test('the card of a command tells once what is to run, and why', async () => {
-  const [command, reason] = ['npm install', 'Нужна сеть, чтобы поставить зависимости']
+  const [command, reason] = ['npm install', 'Нужна сеть, чтобы поставить 12\u00a0пакетов']
   await show(asks({ toolName: 'item/commandExecution/requestApproval', detail: command, input: { command, reason } }))
   const card = screen.getByRole('region', { name: 'Команда' })
   expect([...card.querySelectorAll('p, pre')].map((part) => part.textContent)).toEqual([reason, command])
