@@ -1,5 +1,6 @@
 import { stripVTControlCharacters } from 'node:util'
 import { READS_LINE, shellAsks } from '#shared/programs/terminals'
+import { TermModeTracker } from './term-modes.ts'
 
 /** How often a new shell is asked whether it has printed its prompt. */
 const LAUNCH_POLL_MS = 100
@@ -20,8 +21,8 @@ const LONGEST_ROW = 1000
 const latest = (output: string): string =>
   stripVTControlCharacters(output.slice(-LONGEST_ROW).split(READS_LINE).at(-1) ?? '')
 
-/** Whether the start script of a shell waits for an answer of the human, by what it has printed. */
-export const asksHuman = (output: string): boolean => shellAsks(latest(output))
+/** What the shell has printed since a program with the whole screen has left: such a program reads lines too. */
+const ofShell = (output: string): string => output.split('\x1b[?1049l').at(-1) ?? ''
 
 /** A prompt has the cursor behind it. */
 const showsPrompt = (output: string): boolean => latest(output).split('\n').at(-1)?.trim() !== ''
@@ -34,7 +35,12 @@ interface StartingShell {
 
 export interface ScheduledLaunch {
   /** The shell has printed something. */
-  noteOutput(): void
+  noteOutput(data: string): void
+  /**
+   * Its start script waits for an answer of the human, or has opened a program that has the whole screen, as tmux: in that
+   * one the command might reach another agent.
+   */
+  asksHuman(): boolean
   cancel(): void
 }
 
@@ -49,6 +55,8 @@ export function scheduleLaunch(command: string, shell: StartingShell): Scheduled
   let deadline = 0
   let seen = 0
   let quiet = 0
+  const modes = new TermModeTracker()
+  const asksHuman = () => modes.state.alt || shellAsks(latest(shell.output()))
   const begin = () => {
     isAsked = false
     deadline = performance.now() + LAUNCH_DEADLINE_MS
@@ -56,22 +64,24 @@ export function scheduleLaunch(command: string, shell: StartingShell): Scheduled
     timer = setTimeout(check, LAUNCH_POLL_MS)
   }
   const check = () => {
-    const output = shell.output()
     // The question may stand there for days. The deadline begins anew with the answer.
-    isAsked = asksHuman(output)
+    isAsked = asksHuman()
     if (isAsked) return
+    const output = ofShell(shell.output())
     quiet = output.length === seen ? quiet + 1 : 0
     seen = output.length
     const isReady =
       output.includes(READS_LINE) || (quiet >= QUIET_POLLS && showsPrompt(output)) || performance.now() >= deadline
     timer = isReady ? setTimeout(type, LAUNCH_SETTLE_MS) : setTimeout(check, LAUNCH_POLL_MS)
   }
-  const type = () => (asksHuman(shell.output()) ? check() : shell.write(`${command}\r`))
+  const type = () => (asksHuman() ? check() : shell.write(`${command}\r`))
   begin()
   return {
-    noteOutput() {
+    noteOutput(data) {
+      modes.feed(data)
       if (isAsked) begin()
     },
+    asksHuman,
     cancel() {
       isAsked = false
       clearTimeout(timer)

@@ -167,10 +167,13 @@ it('keeps keys behind the launch command, and answers the shell at once', async 
   expect(launched).toHaveBeenCalledOnce()
 })
 
-it('leaves a question of the start script to the human, and types the launch command after his answer', async () => {
+it.each([
+  ['a question of the start script', '\\033[1mUpdate? (y/n)\\033[0m ', ''],
+  ['a program that the start script opens over the whole screen', '\\033[?1049h\\033[?2004h(y/n) $ ', '\\033[?1049l'],
+])('leaves %s to the human, and types the launch command after his answer', async (_, begin, end) => {
   const seen = await new Promise<string>((resolve) => {
     let out = ''
-    const question = `printf '\\033[1mUpdate? (y/n)\\033[0m '; read answer; echo "<$answer>"`
+    const question = `printf '${begin}'; read answer; printf '${end}'; echo "<$answer>"`
     const base = spec(`${question}; sleep 0.5; ${question}; printf '\\033[?2004h$ '; read command; echo "<$command>"`)
     const program = new PaneProgram(base, {
       output(data) {

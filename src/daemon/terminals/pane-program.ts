@@ -1,7 +1,7 @@
 import { isTypedByHuman, type ProgramEnd } from '#shared/programs/terminals'
 import { conptyHandshake } from './conpty-handshake.ts'
 import { killPtyTree } from './kill.ts'
-import { asksHuman, LAUNCH_SETTLE_MS, type ScheduledLaunch, scheduleLaunch } from './launch.ts'
+import { LAUNCH_SETTLE_MS, type ScheduledLaunch, scheduleLaunch } from './launch.ts'
 import { TextTyper } from './paste.ts'
 import { spawnPtyProcess, usesConptyDll } from './process.ts'
 import { MAX_BUFFER, ReplayBuffer } from './replay-buffer.ts'
@@ -73,7 +73,8 @@ export class PaneProgram {
   write(data: string | Buffer): void {
     // The shell behind an agent that has ended would take it for a command.
     if (this.stopping) return
-    if (this.ahead && typeof data === 'string' && isTypedByHuman(data) && !this.asksHuman()) this.ahead.push(data)
+    if (this.ahead && typeof data === 'string' && isTypedByHuman(data) && !this.scheduled?.asksHuman())
+      this.ahead.push(data)
     else this.process.write(data)
   }
 
@@ -106,10 +107,6 @@ export class PaneProgram {
     return kill
   }
 
-  private asksHuman(): boolean {
-    return asksHuman(this.buffer.toString())
-  }
-
   private launch(command: string): void {
     this.process.write(command)
     this.release = setTimeout(() => {
@@ -123,7 +120,7 @@ export class PaneProgram {
   private print(data: string): void {
     if (this.leaving) return
     this.buffer.push(data)
-    this.scheduled?.noteOutput()
+    if (this.ahead) this.scheduled?.noteOutput(data)
     this.events.output(data)
   }
 

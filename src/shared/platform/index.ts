@@ -32,6 +32,7 @@ export {
   writeTextAtomic,
 } from './json-file.ts'
 export { atomicJsonFile, type JsonStore } from './json-store.ts'
+export { withoutMultiplexer } from './multiplexers.ts'
 export { hasLostName, namesIn } from './names-in.ts'
 export { encodeFrame, NdjsonDecoder } from './ndjson.ts'
 export { writeIfMissing, writeNewFile } from './new-file.ts'

@@ -127,7 +127,9 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     const home = await mkdtemp(join(tmpdir(), 'login-'))
     try {
       mkdirSync(join(home, 'tools'))
-      writeFileSync(join(home, '.bash_profile'), 'printf "Добро пожаловать!"\nexport PATH="$HOME/tools:$PATH"\n')
+      const openTmux = '[ -z "$TMUX" ] && exec false'
+      const profile = ['printf "Добро пожаловать!"', openTmux, 'export PATH="$HOME/tools:$PATH"']
+      writeFileSync(join(home, '.bash_profile'), profile.join('\n'))
       writeFileSync(join(home, 'tools', 'claude'), '#!/bin/sh\n')
       chmodSync(join(home, 'tools', 'claude'), 0o755)
       const env = { HOME: home, SHELL: '/bin/bash', PATH: '/usr/bin:/bin', LANG: 'ru_RU.UTF-8' }

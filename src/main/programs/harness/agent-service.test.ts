@@ -133,13 +133,19 @@ test('an agent that was told to leave is not taken for lost, unlike one that bre
   expect(told).toHaveBeenCalledOnce()
 })
 
-test('a start script that asks makes the pane wait for the human, and nothing else answers it', async () => {
-  const ask = `read -s -p 'Enter passphrase for id_ed25519: ' secret; echo; echo "$secret" > secret; sleep 1`
-  appendFileSync(join(agents.home, '.bash_profile'), `${ask}\n`)
+test.each([
+  ['asks', `read -s -p 'Enter passphrase for id_ed25519: ' secret; echo`, 'Enter passphrase for id_ed25519:'],
+  [
+    'opens a program with the whole screen, as tmux,',
+    `printf '\\033[?1049h\\033[?2004h$ '; read secret; printf '\\033[?1049l'`,
+    'Командная строка при запуске открыла другую программу. Агент запустится, когда вы из неё выйдете',
+  ],
+])('a start script that %s makes the pane wait for the human, and nothing else answers it', async (_, ask, text) => {
+  appendFileSync(join(agents.home, '.bash_profile'), `${ask}; echo "$secret" > secret; sleep 1\n`)
   const options = { paneId: 'p', workspaceId: 'w', cwd: agents.project, agent: 'claude' }
   terminals.requests['pty:spawn'](options)
   await isNow('waiting')
-  expect(harness.requests['attention:list']()).toMatchObject([{ text: 'Enter passphrase for id_ed25519:' }])
+  expect(harness.requests['attention:list']()).toMatchObject([{ text }])
   expect(await harness.prompts.submit('p', 'ответь 42')).toMatchObject({ ok: false, until: 'answered' })
   expect(harness.statusOf('p')).toBe('waiting')
   // Who quits now loses nothing.

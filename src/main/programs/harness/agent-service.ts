@@ -45,6 +45,8 @@ import { fullText, plainTail } from './transcripts/plain-text.ts'
 const ATTENTION_TEXT = 300
 /** How many lines of output stand in for the answer of a program that reported none. */
 const LAST_LINES = 40
+const SHELL_IS_COVERED =
+  'Командная строка при запуске открыла другую программу. Агент запустится, когда вы из неё выйдете'
 
 export interface AgentServiceDeps {
   broadcast: Send
@@ -286,7 +288,8 @@ export function createAgentService(deps: AgentServiceDeps) {
     const harness = paneHarness(paneId)
     if (!prompts.asksBeforeLaunch(paneId)) shellAnswered(paneId)
     else if (harness && !shellAsks.has(paneId)) {
-      const question = rows.findLast((row) => row.trim())?.trim() ?? ''
+      const isCovered = terminals.output.termModeTracker(paneId).state.alt
+      const question = isCovered ? SHELL_IS_COVERED : (rows.findLast((row) => row.trim())?.trim() ?? '')
       shellAsks.set(paneId, askBeforeStart(paneId, harness, 'ShellQuestion', question))
     }
     if (live) lostPrograms.printed(paneId)

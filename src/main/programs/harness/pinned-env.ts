@@ -1,7 +1,11 @@
 import { LOOPBACK } from '#main/base/processes'
+import { withoutMultiplexer } from '#shared/platform'
 import { literal, shellKind } from './launch-parts.ts'
 
 type Env = Record<string, string>
+
+/** What the terminals of panes understand. */
+export const TERM = 'xterm-256color'
 
 /** Other shells, such as nu or xonsh, know no `eval`, `export` and `NAME=value command` of this form. */
 const IS_USUAL = /(?:^|\/)(?:ba|da|z|k|mk|a|fi)?sh$/
@@ -17,17 +21,21 @@ const DIRECT_LOOPBACK = {
 /**
  * The command is typed into a shell that has read its startup files by then, and these often name a proxy, a key or a
  * home of their own. So it begins with setting the given variables again. Their values may be secret and stay out of
- * the typed line. Nothing when the user's shells have the same values anyway.
+ * the typed line. It also empties the variables that have kept these files from opening tmux or its like, within which
+ * many of them choose another TERM. It does not unset them: some startup files end in fish, which has no "unset".
  */
 export function pinned(env: Env, shell: string): { env: Env; prefix: string } | undefined {
+  if (!IS_USUAL.test(shell)) return undefined
   const own = Object.entries(env).filter(([name, value]) => process.env[name] !== value)
-  if (own.length === 0 || !IS_USUAL.test(shell)) return undefined
-  const settings = [...own, ['YELTO_LAUNCH_ENV', '']].map(
+  const marks = withoutMultiplexer(process.env)
+  const emptied = [...Object.keys(marks), 'YELTO_LAUNCH_ENV'].map((name) => [name, ''])
+  const settings = [...own, ['TERM', TERM], ...emptied].map(
     ([name, value = '']) => `export ${name}=${literal[shellKind(shell)](value)}`,
   )
   // Where a tunnel is prescribed, only this machine goes round it.
-  if (!('NO_PROXY' in env)) settings.push(DIRECT_LOOPBACK[shellKind(shell) === 'fish' ? 'fish' : 'posix'])
-  return { env: { YELTO_LAUNCH_ENV: settings.join('; ') }, prefix: 'eval "$YELTO_LAUNCH_ENV"; ' }
+  if (own.length > 0 && !('NO_PROXY' in env))
+    settings.push(DIRECT_LOOPBACK[shellKind(shell) === 'fish' ? 'fish' : 'posix'])
+  return { env: { ...marks, YELTO_LAUNCH_ENV: settings.join('; ') }, prefix: 'eval "$YELTO_LAUNCH_ENV"; ' }
 }
 
 /**

@@ -161,7 +161,27 @@ it.each([
   expect(execFileSync(name, ['-c', startup + launchCmd], { env, encoding: 'utf8' })).toBe(
     `http://127.0.0.1:7||${home}/it's "own"||`,
   )
-  expect(build(custom, { env: pinnedEnv, pinnedEnv: { SAME: 'same' } }).launchCmd).toBe(command)
+  const { YELTO_LAUNCH_ENV: settings } = build(custom, { env: pinnedEnv, pinnedEnv: { SAME: 'same' } }).env
+  expect(settings).not.toMatch(/SAME|PROXY/)
+})
+
+it.each(['bash', 'sh'])('startup files of %s open no tmux for an agent, which knows nothing of that', (name) => {
+  for (const each of ['TMUX', 'STY', 'ZELLIJ']) vi.stubEnv(each, undefined)
+  const startup = `
+    for each in "$TMUX" "$STY" "$ZELLIJ"; do [ -z "$each" ] && exec echo opened; done
+    [ -n "$TMUX" ] && export TERM=screen
+  `
+  const pane = { agent: 'custom', customCommand: `echo "<$TMUX$STY$ZELLIJ> $TERM"` }
+  const started = () => {
+    const { launchCmd, env } = build(pane, {}, {}, { shell: `/bin/${name}` })
+    return execFileSync(name, ['-c', `${startup}\n${launchCmd}`], { env, encoding: 'utf8' })
+  }
+  expect(started()).toBe('<> xterm-256color\n')
+  // The application was started there.
+  vi.stubEnv('TMUX', '/tmp/own,1,0')
+  expect(started()).toBe('</tmp/own,1,0> xterm-256color\n')
+  vi.stubEnv('TMUX', undefined)
+  expect(build({}).env).not.toHaveProperty('TMUX')
 })
 
 it.each([
@@ -209,7 +229,7 @@ it.each(['bash', 'sh'])(
       'own claude\nown helper\nthe project’s helper\n',
     )
     const own = { agent: 'custom', customCommand: 'npm start' }
-    expect(build(own, {}, {}, {}, platform).launchCmd).toBe('npm start')
+    expect(build(own, {}, {}, {}, platform).launchCmd).not.toContain('PATH')
   },
 )
 

@@ -29,7 +29,7 @@ import { typeable } from './long-command.ts'
 import { asCommand, parseOpencodeCommand } from './opencode-command.ts'
 import { opencodePaneEnv } from './opencode-env.ts'
 import { writePaneClaudeSettings, writePaneServers } from './pane-claude-settings.ts'
-import { byOurPath, pinned } from './pinned-env.ts'
+import { byOurPath, pinned, TERM } from './pinned-env.ts'
 import { preparePtyLaunch } from './shell-launch.ts'
 
 type Env = Record<string, string>
@@ -223,7 +223,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
         ...path?.env,
         // always set, so that no pane inherits the access of another
         YELTO_BROWSER_TOKEN,
-        TERM: 'xterm-256color',
+        TERM,
         YELTO_PANE_ID: paneId,
         YELTO_WORKSPACE_ID: options.workspaceId ?? '',
         YELTO_PROFILE: activeProfileId(),

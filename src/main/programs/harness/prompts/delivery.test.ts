@@ -47,6 +47,7 @@ beforeEach(() => {
       promptReady: () => screen.ready,
       inputState: () => screen.input,
       asksInRow: (_paneId, atShell) => asksInRow(screen.rows, atShell),
+      holdsLaunch: () => asksInRow(screen.rows, true),
       showsBarePrompt: () => true,
       showsTyped: (_paneId, text) => showsTyped('opencode', screen.rows, text),
       typedLines: () => 'на экране',

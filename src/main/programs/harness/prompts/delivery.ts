@@ -112,6 +112,8 @@ export interface ReadinessProbe {
   showsPart(paneId: string): boolean
   /** The last row is a question of a program that has no screen of its own, or of the shell's start script. */
   asksInRow(paneId: string, atShell?: boolean): boolean
+  /** The shell's start script asks something, or has opened a program that has the whole screen, as tmux. */
+  holdsLaunch(paneId: string): boolean
   /** The last row is the prompt of a shell, with nothing behind it. */
   showsBarePrompt(paneId: string): boolean
   /** By its screen or its status the program asks the human something: what is typed would answer it. */
@@ -441,10 +443,10 @@ export class PromptDelivery {
     return this.unlaunched.has(paneId) && this.isNew(paneId)
   }
 
-  /** The same because its start script asks the human something. */
+  /** The same because its start script asks the human something, or has opened a program that he has to leave. */
   asksBeforeLaunch(paneId: string): boolean {
     // Before its process there is only the screen of the last one.
-    const asks = this.unlaunched.has(paneId) && this.startedAt.has(paneId) && this.probe.asksInRow(paneId, true)
+    const asks = this.unlaunched.has(paneId) && this.startedAt.has(paneId) && this.probe.holdsLaunch(paneId)
     // The start goes on from the answer.
     if (asks || this.heldUp.delete(paneId)) this.startedAt.set(paneId, this.clock.now())
     if (asks) this.heldUp.add(paneId)

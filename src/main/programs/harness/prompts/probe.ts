@@ -59,6 +59,7 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
     shortPastes: (paneId) => read(paneId, (harness, shown) => shortPastes(harness, shown) ?? null) ?? undefined,
     showsPart: (paneId) => showsPart(rows(paneId) ?? []),
     asksInRow: (paneId, atShell) => asksInRow(undimmed(paneId), atShell),
+    holdsLaunch: (paneId) => fullScreen(paneId) || asksInRow(undimmed(paneId), true),
     showsBarePrompt: (paneId) => showsBarePrompt(undimmed(paneId)),
     asksHuman: (paneId) => isOpenQuestion(statusOf(paneId)) || (read(paneId, asksHuman) ?? false),
     boxBesideQuestion: (paneId, typed) =>

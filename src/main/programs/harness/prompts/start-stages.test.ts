@@ -37,6 +37,7 @@ beforeEach(() => {
       promptReady: () => sight.ready,
       asksHuman: () => sight.asks,
       asksInRow: (_paneId, atShell) => asksInRow(sight.screen.split('\n'), atShell),
+      holdsLaunch: () => asksInRow(sight.screen.split('\n'), true),
       lacksInputLine: () => sight.lacksLine,
       atShell: async () => sight.atShell,
       isShellPane: (paneId) => paneId === 'shell',

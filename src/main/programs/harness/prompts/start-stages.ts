@@ -36,7 +36,10 @@ export interface StartSources {
   rows(paneId: string): Rows
   /** The application is ending the pane's program. */
   isEnding(paneId: string): boolean
-  probe: Pick<ReadinessProbe, 'promptReady' | 'asksHuman' | 'asksInRow' | 'lacksInputLine' | 'atShell' | 'isShellPane'>
+  probe: Pick<
+    ReadinessProbe,
+    'promptReady' | 'asksHuman' | 'asksInRow' | 'holdsLaunch' | 'lacksInputLine' | 'atShell' | 'isShellPane'
+  >
   clock: Clock
   prompts: Pick<PromptDelivery, 'noteListening' | 'isListening' | 'isTaking' | 'isPromptDue' | 'endAnswer'>
 }
@@ -160,7 +163,7 @@ export class StartStages {
     const start = this.starts.get(paneId)
     if (start) {
       const isShellAlone = start.launchDueAt !== undefined && start.launchedAt === undefined
-      if (isShellAlone && probe.asksInRow(paneId, true)) {
+      if (isShellAlone && probe.holdsLaunch(paneId)) {
         // The launch command waits for the answer.
         start.launchDueAt = Number.POSITIVE_INFINITY
         return 'asking'
