@@ -607,6 +607,18 @@ test('what is installed for a project reaches a worktree of the user’s, and ne
   expect([stranger.extras.mainFolder, stranger.has('.mcp.json')]).toEqual([undefined, false])
 })
 
+test('an agent in a worktree of the user’s hears what it shares with all others, and has containers of its own', async () => {
+  const { main, app } = await openProject()
+  const cwd = `${main.root}-worktrees/feat`
+  main.git('worktree', 'add', '-q', cwd)
+  const [claude, codex] = [await app.launch('pane-a', { cwd }), await app.launch('pane-b', { cwd, agent: 'codex' })]
+  const texts = [readFileSync(claude.extras.promptFiles?.plain ?? '', 'utf8'), codex.extras.configOverrides.join()]
+  expect(texts).toEqual(texts.map(() => expect.stringContaining('git stash не используй')))
+  const [first, second] = texts.map((text) => /docker compose up запускай с -p ([^:]+)/.exec(text)?.[1])
+  expect(first).toMatch(/^p-/)
+  expect([second, 'feat']).not.toContain(first)
+})
+
 test('where git tracks the servers and settings, new servers and plugins reach a worktree beside them', async () => {
   const settings = (plugins: object) => JSON.stringify({ enabledPlugins: plugins })
   const servers = (...names: string[]) =>

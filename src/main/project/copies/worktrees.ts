@@ -1,14 +1,16 @@
 // A worktree that the user has made for an agent is the project all the same: what he installs there is meant for it too.
 import { realpath } from 'node:fs/promises'
+import { basename } from 'node:path'
 import { commonDirOf, originOf } from '#main/base/git'
 import { isTrusted } from '#main/base/trust'
 import { serversBeyond } from '#main/programs/skills'
-import type { Launch } from '#main/programs/terminals'
+import type { Launch, SpawnOptions } from '#main/programs/terminals'
 import { serialQueues } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
 import { bringInstalled } from './installed.ts'
+import { PARTICIPANTS, sharedByCopies } from './instructions.ts'
 import type { KnownPanes } from './known-panes.ts'
-import { projectOf } from './pane-copy.ts'
+import { copyLocation, projectOf } from './pane-copy.ts'
 
 const turns = serialQueues()
 
@@ -36,12 +38,20 @@ const bring = (project: string, worktree: string) =>
     ),
   )
 
-export async function joinProject({ options, extras }: Launch, panes: KnownPanes): Promise<undefined> {
+/** Containers that the user starts there have the folder's name: the agent's get that of its pane. */
+const instructionsFor = (project: string, { cwd, paneId }: SpawnOptions) =>
+  `РАБОЧАЯ КОПИЯ (YeltoCode). Папка ${cwd} — рабочая копия (git worktree) проекта ${project}.
+${sharedByCopies(basename(copyLocation(project, paneId).copy))}`
+
+export async function joinProject(launch: Launch, panes: KnownPanes): Promise<undefined> {
+  const { options, extras } = launch
   const { cwd, workspaceId } = options
   const project = panes.workspace(workspaceId)?.root
-  if (extras.mainFolder || !project || !harnessOf(options) || !(await isWorktreeOf(project, cwd))) return
+  const program = harnessOf(options)
+  if (extras.mainFolder || !project || !program || !(await isWorktreeOf(project, cwd))) return
   extras.mainFolder = project
   await bring(project, cwd)
+  await PARTICIPANTS.get(program)?.instruct(launch, instructionsFor(project, options))
   if (await isTrusted(project)) extras.mcpServers = await serversBeyond(cwd, project)
 }
 

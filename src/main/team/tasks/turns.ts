@@ -1,6 +1,8 @@
+import { basename } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { authorIn, changedEntries, headOf } from '#main/base/git'
 import { nextTry } from '#main/base/timing'
+import { sharedByCopies } from '#main/project/copies'
 import { serialQueue } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import { addUsage, type ChatEvent, type ChatUsage, EMPTY_USAGE } from '#shared/programs/chats'
@@ -30,10 +32,6 @@ export const TURN_ENDED = 'Агент завершил ход; результа�
 const READ_ONLY_POLICY =
   'Read-only analysis: do not write files, run commands, create commits, or delegate to other tools. Return your result in the conversation.'
 
-/** Such as those of conda: the copy would take the place of the user's code there, and be gone after the task. */
-const ENVIRONMENTS =
-  ' Never install the project from here into an environment outside this folder (pip install -e, npm link, mvn install). Where one has it already, imports lead to the original project: run Python with PYTHONPATH set to the code here.'
-
 /** With these words at its end, an answer is a question, and no result on which the next roles of a team could build. */
 const ASKS_USER = 'ЖДУ ОТВЕТА ПОЛЬЗОВАТЕЛЯ'
 const ENDS_WITH_QUESTION = new RegExp(`${ASKS_USER}[^\\p{L}\\p{N}]*$`, 'u')
@@ -61,9 +59,10 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
   const left =
     leftBySetup.length > 0 ? ` These files of the set-up are no part of the task: ${named(leftBySetup)}.` : ''
   const forUser = otherBranch && ` Begin your answer by telling the user: «${otherBranch}».`
-  const hints = isReadOnly ? forUser : `${left}${ENVIRONMENTS}${await hintsForCommit(worktree)}`
+  const hints = isReadOnly ? forUser : `${left}${await hintsForCommit(worktree)}`
   const asking = ownerTeamId ? HOW_TO_ASK : ''
-  const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}${asking}`
+  const shared = isReadOnly ? '' : `\n${sharedByCopies(basename(worktree))}`
+  const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}${asking}${shared}`
   const body = order?.instruction ?? [instruction, agreed].filter(Boolean).join('\n\n')
   return [TASK_MODES[mode].instruction, body, frame].join('\n\n')
 }
