@@ -617,6 +617,7 @@ test('an agent in a worktree of the user’s hears what it shares with all other
   const [first, second] = texts.map((text) => /docker compose up запускай с -p ([^:]+)/.exec(text)?.[1])
   expect(first).toMatch(/^p-/)
   expect([second, 'feat']).not.toContain(first)
+  expect(texts[0]).toContain(`убери: docker compose -p ${first} down`)
 })
 
 test('where git tracks the servers and settings, new servers and plugins reach a worktree beside them', async () => {
