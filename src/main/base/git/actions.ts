@@ -5,6 +5,7 @@ import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import type { GitAction, GitActionResult } from '#shared/project/git'
 import type { OwnStep } from './guard.ts'
+import { keepingEdits } from './hook-commits.ts'
 import { runGitWithoutHooks } from './hooks.ts'
 import { gitHunkPatches, textDiff } from './hunks.ts'
 import { requireNoObstacle } from './obstacles.ts'
@@ -90,13 +91,15 @@ async function commit({ repo, action: { message }, done }: Running) {
   if (!hasStaged && !(await isMerging(repo))) throw new Error('В индексе нет изменений')
   await requireNoObstacle(repo)
   const args = ['commit', '-m', message.trim()]
-  await runGitWithHooks(repo, args).catch((error: unknown) => {
-    if (!WANTS_TERMINAL.test(gitFailure(error))) {
-      throw isSilent(error) ? new Error('Коммит остановил хук проекта. Почему, он не сказал.') : error
-    }
-    // Such a hook asks for the message, which is there already.
-    return runGitWithoutHooks(repo, ['prepare-commit-msg'], args)
-  })
+  const run = () =>
+    runGitWithHooks(repo, args).catch((error: unknown) => {
+      if (!WANTS_TERMINAL.test(gitFailure(error))) {
+        throw isSilent(error) ? new Error('Коммит остановил хук проекта. Почему, он не сказал.') : error
+      }
+      // Such a hook asks for the message, which is there already.
+      return runGitWithoutHooks(repo, ['prepare-commit-msg'], args)
+    })
+  await keepingEdits(repo, run)
   done.committed = await headOf(repo)
 }
 

@@ -12,7 +12,7 @@ import { gitLine, runGitWithHooks } from './runner.ts'
 const HOOK_NAME = /^[a-z][a-z-]*$/
 
 /** Where the next step of git looks for hooks. */
-async function hooksDirOf(root: string): Promise<string> {
+export async function hooksDirOf(root: string): Promise<string> {
   // The guard names another folder.
   const checkout = (await untrustedIn(root)) ? undefined : await checkoutAround(root)
   // A file that the settings include may name another one since.

@@ -5,10 +5,11 @@ import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
 import { fileDigest, hasLostName, isInside, isThere } from '#shared/platform'
 import { findKeys, isHarmless, isSecretFile, namesServers } from '#shared/secrets'
+import { commitAsAuthor } from './hook-commits.ts'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
 import { gitDirOf } from './repository.ts'
 import { eachRecord, gitList, runGit, runGitOnPaths } from './runner.ts'
-import { addToIndex, changedEntries, fitsOnLine, replacedByFolders, runAsAuthor } from './working-tree.ts'
+import { addToIndex, changedEntries, fitsOnLine, replacedByFolders } from './working-tree.ts'
 
 const MB = 1024 * 1024
 /** What is larger is data more often than source. */
@@ -302,6 +303,6 @@ export async function commitUnasked(
   const out = inIndex.filter((path) => !fits.has(path))
   if (out.length > 0) await runGitOnPaths(dir, ['reset', '-q'], out)
   const committed = merging || inIndex.length > out.length
-  if (committed) await runAsAuthor(dir, [...commit, '-q', '-m', message])
+  if (committed) await commitAsAuthor(dir, [...commit, '-q', '-m', message])
   return { committed, left }
 }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import {
   changedEntries,
+  commitAsAuthor,
   commitAt,
   conflictedFiles,
   gitDirOf,
@@ -147,7 +148,7 @@ async function moveOnto(
   // Killed after this step, the next release commits what is staged.
   await runGit(copy, ['reset', '--quiet', '--soft', tip])
   if (await gitLineOrEmpty(copy, ['diff', '--cached', '--name-only', '-z']))
-    await runAsAuthor(copy, ['commit', '--quiet', ...message])
+    await commitAsAuthor(copy, ['commit', '--quiet', ...message])
   return []
 }
 

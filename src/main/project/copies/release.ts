@@ -4,6 +4,7 @@ import {
   type BranchTip,
   changedEntries,
   chosenBranch,
+  commitAsAuthor,
   commitAt,
   commitUnasked,
   conflictsIn,
@@ -20,7 +21,6 @@ import {
   keepTakenOut,
   type LeftOut,
   leavesOutHooks,
-  runAsAuthor,
   runGit,
   runGitWithHooks,
   sayLeftOut,
@@ -275,7 +275,7 @@ async function commitWork(paneCopy: PaneCopy, { note, save }: ReleaseOrder, foun
     if (inSteps) unchecked = await takeBackUnchecked(copy)
   }
   if (unchecked) {
-    await runAsAuthor(copy, ['commit', '--quiet', '-m', message])
+    await commitAsAuthor(copy, ['commit', '--quiet', '-m', message])
     found.hooked = [unchecked, (await commitAt(copy)).tree]
   }
   return left
