@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
 import { newWork } from './new-work.ts'
 import { copyLocation } from './pane-copy.ts'
@@ -70,4 +70,17 @@ test.each<[string, string[], Step]>([
   happens(main, branch, own.head())
   const { commits } = await newWork(place)
   expect(commits.map((commit) => own.git('log', '-1', '--format=%s', commit))).toEqual(expected)
+})
+
+test('however often somebody asks, the repository gets no more objects', async () => {
+  const { main, own, place } = project()
+  own.commit({ 'b.txt': 'b\n' })
+  own.commit({ 'c.txt': 'c\n' })
+  main.commit({ 'a.txt': 'дальше\n' })
+  const askAt = async (date: string) => {
+    for (const name of ['GIT_AUTHOR_DATE', 'GIT_COMMITTER_DATE']) vi.stubEnv(name, date)
+    expect((await newWork(place)).commits).toHaveLength(2)
+    return main.git('count-objects')
+  }
+  expect(await askAt('2030-01-01T12:00:00Z')).toBe(await askAt('2030-01-01T12:00:20Z'))
 })

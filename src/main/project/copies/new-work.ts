@@ -64,9 +64,13 @@ async function presentIn(
   const isAhead = moved.length > 0 && (await gitLine(copy, ['rev-list', '-n', '1', ...moved, `^${since}`, '--']))
   if (!isAhead) return commits.map(() => false)
   const { identity } = await authorIn(copy)
-  const make = (tree: string, parents: readonly string[]) => {
+  // As old as the work: with the present time each look would leave other objects in the user's repository.
+  const log = ['log', '--no-show-signature', '-n', '1', '--format=@%ct +0000', ...commits.slice(-1), '--']
+  const date = await gitLine(copy, log)
+  const env = { GIT_AUTHOR_DATE: date, GIT_COMMITTER_DATE: date }
+  const make = async (tree: string, parents: readonly string[]) => {
     const links = parents.flatMap((parent) => ['-p', parent])
-    return gitLine(copy, [...identity, 'commit-tree', `${tree}^{tree}`, ...links, '-m', '-'])
+    return (await runGit(copy, [...identity, 'commit-tree', `${tree}^{tree}`, ...links, '-m', '-'], { env })).trim()
   }
   const squashed: string[] = []
   for (const commit of commits.slice(-MOST_COMPARED)) {
