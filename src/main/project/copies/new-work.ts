@@ -17,6 +17,7 @@ import {
   reflogOf,
   runGit,
 } from '#main/base/git'
+import { sha256 } from '#shared/platform'
 import { parseUnifiedDiff } from '#shared/project/diff'
 import type { CommitRange } from '#shared/project/git'
 import { editsWithin } from './edits.ts'
@@ -86,6 +87,16 @@ async function presentIn(
   const upTo = commits.length - squashed.length + squashed.findLastIndex((commit) => marks.has(`=${commit}`))
   const isSquashed = squashed.some((commit) => marks.has(`=${commit}`))
   return commits.map((commit, at) => (isSquashed && at <= upTo) || marks.has(`=${commit}`))
+}
+
+/**
+ * As long as it is the same, nobody has brought the copy's commits into the project or to a server. Branches of other panes
+ * don't count: their agents commit all day.
+ */
+export async function placesOfWork({ repo, copy }: PaneCopy): Promise<string> {
+  const list = ['for-each-ref', '--format=%(objectname) %(refname)', 'refs/heads', 'refs/remotes']
+  const branches = lines(await runGit(repo, list)).filter((line) => !line.includes(' refs/heads/yelto/pane-'))
+  return sha256([await branchOf(repo), await headOf(repo), await lastCommitOf(copy), ...branches].join('\n'))
 }
 
 /** Of the project, with the places of the branch that the copy's work was begun for. */

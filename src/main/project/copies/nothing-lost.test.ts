@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, readdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, initRepo, ODD_NAMES, type TestFolder } from '#main/base/git/testing'
 import { openProject, startCopies } from './testing.ts'
 
@@ -132,6 +132,25 @@ test.each<[string, (copy: TestFolder) => void]>([
   await app.closeAll()
   expect(copy.read('deps/keep.txt')).toBe('keep')
   expect(main.git('branch', '--list', BRANCH)).toContain(BRANCH)
+})
+
+test('a copy that holds work is looked through again once that may have been released, and not after every prompt', async () => {
+  const { main, app } = await openProject()
+  const copies = [await app.launch('pane-a'), await app.launch('pane-b')]
+  copies[0]!.commit({ 'a.txt': 'работа' })
+  copies[1]!.write({ 'b.txt': 'начато' })
+  const left = async () => {
+    await app.closeAll()
+    return copies.map((copy) => copy.has('.'))
+  }
+  expect(await left()).toEqual([true, true])
+  rmSync(copies[1]!.path('b.txt'))
+  expect(await left()).toEqual([true, true])
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  expect(await left()).toEqual([true, false])
+  main.git('merge', '-q', BRANCH)
+  expect(await left()).toEqual([false, false])
 })
 
 test('the copy of a closed pane goes when a server has its work, and the user can check out that branch', async () => {

@@ -22,6 +22,7 @@ import {
 } from './instructions.ts'
 import type { KnownPanes } from './known-panes.ts'
 import { joinMemory, memoryElsewhere } from './memory.ts'
+import { placesOfWork } from './new-work.ts'
 import { beginningOf, copyLocation, inOwnCopy, type PaneCopy } from './pane-copy.ts'
 import { HOW_TO_FOLLOW, isAttached, isOfOtherProject } from './reattachment.ts'
 import type { Registry } from './registry.ts'
@@ -30,6 +31,8 @@ import { removePaneCopy } from './removal.ts'
 /** A closed pane's program ends within moments; one that hangs keeps its copy. */
 const PROGRAM_ENDS_MS = 5000
 const POLL_MS = 100
+/** To look through a copy takes git long in a large project, and hardly anybody changes files there once its pane is closed. */
+const LOOK_AGAIN_MS = 3_600_000
 
 /** Where a program starts: in its copy, or elsewhere and with or without a part in the release queue. */
 type Place = PaneCopy | 'direct' | undefined
@@ -61,6 +64,8 @@ export class PaneCopies {
   /** A second start of a pane finds the copy that the first one made; one during a removal waits for its end. */
   private readonly turns = serialQueues()
   private claudeSwept = false
+  /** by the ids of closed panes: when their copies were found to hold work, and `placesOfWork` at that time */
+  private readonly holding = new Map<string, { at: number; places: string }>()
 
   constructor(private readonly deps: PaneCopiesDeps) {}
 
@@ -71,6 +76,7 @@ export class PaneCopies {
     const { registry, panes } = this.deps
     await registry.loaded()
     panes.noteStart(paneId)
+    this.holding.delete(paneId)
     if (registry.withoutCopy.delete(paneId)) await this.register(paneId, registry.copies.get(paneId))
     const program = harnessOf(options)
     if (program) await this.takeOver(options)
@@ -151,11 +157,18 @@ export class PaneCopies {
       await this.turns.run(paneId, async () => {
         const copy = registry.copies.get(paneId)
         if (!copy || panes.has(paneId) || terminals.has(paneId) || panes.worksIn(copy.copy)) return
+        const at = Date.now()
+        const places = await placesOfWork(copy).catch(() => '') // then it is looked through
+        const held = this.holding.get(paneId)
+        if (places && held?.places === places && Math.abs(at - held.at) < LOOK_AGAIN_MS) return
+        this.holding.delete(paneId)
         await adoptTrust([copy])
         await joinMemory([copy])
         const { title } = copy
         copy.title ??= panes.titleOf(paneId)
-        if (!(await removePaneCopy(copy, this.deps.contents.onlyHere, this.deps.trash))) {
+        const outcome = await removePaneCopy(copy, this.deps.contents.onlyHere, this.deps.trash)
+        if (outcome === 'hasWork') this.holding.set(paneId, { at, places })
+        if (outcome !== 'gone') {
           // By which the user knows the work again.
           return title ? undefined : this.register(paneId, copy)
         }

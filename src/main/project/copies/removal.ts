@@ -116,23 +116,26 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
   }
 }
 
-/** True when the copy is gone. One of which it is not certain that all its work is released stays. */
+/**
+ * A copy of which it is not certain that all its work is released stays. `hasWork`: until that is released; `kept`: it couldn't
+ * be looked through or removed now.
+ */
 export async function removePaneCopy(
   paneCopy: PaneCopy,
   onlyHere: Contents['onlyHere'],
   trash: Trash,
-): Promise<boolean> {
+): Promise<'gone' | 'hasWork' | 'kept'> {
   const { repo, copy, branch } = paneCopy
   if (!existsSync(copy)) {
     // Both may lie on a disk that is not there now.
-    if (!existsSync(repo)) return false
+    if (!existsSync(repo)) return 'kept'
     await forgetWorktree(repo, copy)
-    return true
+    return 'gone'
   }
   try {
     await requireAttached(paneCopy)
     await excludeServiceFiles(repo)
-    if (!(await isReleased(paneCopy))) return false
+    if (!(await isReleased(paneCopy))) return 'hasWork'
     await withGitWrite(repo, async () => {
       // The wait for the lock may have been long.
       if (!(await isReleased(paneCopy))) return
@@ -145,5 +148,5 @@ export async function removePaneCopy(
   } catch (error) {
     console.warn(`[parallel] копия ${copy} оставлена:`, error)
   }
-  return !existsSync(copy)
+  return existsSync(copy) ? 'kept' : 'gone'
 }
