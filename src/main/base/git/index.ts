@@ -86,5 +86,5 @@ export {
   untouchedIn,
   writeMissing,
 } from './working-tree.ts'
-export { addWorktree, foldersOfCommits, listWorktrees, removeOwnCopy } from './worktrees.ts'
+export { addWorktree, foldersOfCommits, listWorktrees, removeIgnored, removeOwnCopy } from './worktrees.ts'
 export { GitBusyError, underLock, withGitWrite } from './write-lock.ts'

@@ -196,6 +196,22 @@ async function deleteGone(repo: string, folder: string): Promise<void> {
   }
 }
 
+/** Takes folders that git ignores out of a copy: all of them as a whole, or none. */
+export async function removeIgnored(repo: string, copy: string, paths: readonly string[]): Promise<void> {
+  const taken: (readonly [place: string, gone: string])[] = []
+  try {
+    for (const [at, path] of paths.entries()) {
+      const [place, gone] = [join(copy, path), goneFrom(`${copy}.${at}`)]
+      await rename(place, gone)
+      taken.push([place, gone])
+    }
+  } catch (error) {
+    for (const [place, gone] of taken) await rename(gone, place)
+    throw error
+  }
+  await deleteGone(repo, dirname(copy))
+}
+
 /** Throws for what is no worktree of the repository, for a locked one, and, unless forced, for one with work in it. */
 async function requireRemovable(repo: string, copy: string, force: boolean): Promise<void> {
   const gitDir = await realpath(await gitDirOf(copy))

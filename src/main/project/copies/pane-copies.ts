@@ -33,6 +33,8 @@ const PROGRAM_ENDS_MS = 5000
 const POLL_MS = 100
 /** To look through a copy takes git long in a large project, and hardly anybody changes files there once its pane is closed. */
 const LOOK_AGAIN_MS = 3_600_000
+/** Hundreds of megabytes in each copy. Whoever goes on with the work often does so within days. */
+const PACKAGES_STAY_MS = 7 * 86_400_000
 
 /** Where a program starts: in its copy, or elsewhere and with or without a part in the release queue. */
 type Place = PaneCopy | 'direct' | undefined
@@ -83,7 +85,7 @@ export class PaneCopies {
     const participant = PARTICIPANTS.get(program ?? '')
     // A command of the user's own starts in the folder for which he wrote it.
     const takesPart = participant?.onlyGoesOn ? registry.copies.has(paneId) : program === options.agent
-    if (!participant || !takesPart) return
+    if (!participant || !takesPart) return this.fillEmptied(options.cwd)
     const lost = !existsSync(requested)
     // The copy in which a conversation began is gone, or another pane works there.
     if (!this.deps.registry.copies.has(paneId) && !inOwnCopy(requested, paneId)) options.cwd = originOf(requested)
@@ -164,13 +166,17 @@ export class PaneCopies {
         this.holding.delete(paneId)
         await adoptTrust([copy])
         await joinMemory([copy])
-        const { title } = copy
+        const { title, closedAt } = copy
         copy.title ??= panes.titleOf(paneId)
+        copy.closedAt ??= at
         const outcome = await removePaneCopy(copy, this.deps.contents.onlyHere, this.deps.trash)
-        if (outcome === 'hasWork') this.holding.set(paneId, { at, places })
+        if (outcome === 'hasWork') {
+          this.holding.set(paneId, { at, places })
+          await this.saveRoom(copy, at)
+        }
         if (outcome !== 'gone') {
-          // By which the user knows the work again.
-          return title ? undefined : this.register(paneId, copy)
+          // By the title the user knows the work again.
+          return title && closedAt === copy.closedAt ? undefined : this.register(paneId, copy)
         }
         removed = true
         this.deps.removed(paneId)
@@ -271,9 +277,33 @@ export class PaneCopies {
   }
 
   private async fill(copy: PaneCopy) {
-    const before = copy.links.length
+    const { links, closedAt } = copy
     await this.deps.contents.bring(copy)
-    if (copy.links.length !== before) await this.deps.registry.save()
+    delete copy.closedAt
+    delete copy.isEmptied
+    if (closedAt || copy.links.length !== links.length) await this.deps.registry.save()
+  }
+
+  /** Also a shell in which the user looks at what a closed pane has left needs the packages. */
+  private async fillEmptied(folder: string): Promise<undefined> {
+    const { copies } = this.deps.registry
+    const left = [...copies.values()].find(({ copy, closedAt }) => closedAt && isInside(copy, folder))
+    if (!left) return
+    // They may just be on their way out.
+    await this.turns.run(left.paneId, async () => {
+      if (copies.get(left.paneId) === left && left.isEmptied) await this.fill(left)
+    })
+  }
+
+  /** The work of a closed pane stays for as long as the user wants, and he may have dozens of them. */
+  private async saveRoom(copy: PaneCopy, now: number) {
+    if (copy.isEmptied || now - (copy.closedAt ?? now) < PACKAGES_STAY_MS) return
+    // What is not to be removed now is looked at as seldom again.
+    copy.closedAt = now
+    copy.isEmptied = await this.deps.contents.removePackages(copy).catch((error: unknown) => {
+      console.warn(`[parallel] пакеты остались в ${copy.copy}:`, error)
+      return false
+    })
   }
 
   private async noteFailure(paneId: string, reason: string) {

@@ -40,6 +40,10 @@ export interface PaneCopy {
   createdAt: number
   /** the pane's, once it is closed */
   title?: string
+  /** when that was noticed, or its packages were last found to be other ones than the project's */
+  closedAt?: number
+  /** Since then its packages were removed, which whatever starts there next has to have again. */
+  isEmptied?: boolean
   /** The branch of the main folder that the work was begun for. Missing in copies of older versions. */
   target?: string
   /** up to here all work was carried over, or came from the project */

@@ -91,16 +91,28 @@ export async function installationsIn(
   return [...found.values()]
 }
 
+const isUntouched = ({ before, main, own }: Installation) =>
+  // Also when both have got the same since, so that the copy follows the main folder again.
+  isDeepStrictEqual(own, before) || isDeepStrictEqual(own, main)
+
+/** The folders of packages that the copy would be given again if it lacked them. */
+export async function replaceableIn(calls: TreeCalls, places: Places, needed: readonly Tree[]): Promise<Set<string>> {
+  const { trees, leftOut } = await broughtInto(places.copy)
+  const untouched = (await installationsIn(calls, places, trees)).filter(isUntouched)
+  const paths = new Set(untouched.flatMap((installation) => installation.trees.map(({ path }) => path)))
+  return new Set(needed.map(({ path }) => path).filter((path) => paths.has(path) && !leftOut.includes(path)))
+}
+
 /**
  * Packages that nobody has touched in the copy, and that have changed in the main folder since they were brought. Where they
  * were too much once, they would be again each time.
  */
 async function outdated(calls: TreeCalls, places: Places, { trees: brought, leftOut }: BroughtFile): Promise<Tree[]> {
   const installations = await installationsIn(calls, places, brought)
-  return installations.flatMap(({ trees, before, main, own }) => {
+  return installations.flatMap((installation) => {
+    const { trees, before, main } = installation
     if (isDeepStrictEqual(main, before) || trees.some(({ path }) => leftOut.includes(path))) return []
-    // Also when both have got the same since, so that the copy follows the main folder again.
-    return isDeepStrictEqual(own, before) || isDeepStrictEqual(own, main) ? trees : []
+    return isUntouched(installation) ? trees : []
   })
 }
 

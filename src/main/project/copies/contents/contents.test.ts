@@ -15,9 +15,9 @@ import {
   utimesSync,
 } from 'node:fs'
 import { open } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { testRepo } from '#main/base/git/testing'
+import { type TestFolder, testRepo } from '#main/base/git/testing'
 import { openDatabase } from '#main/programs/sessions'
 import { openProject, startCopies } from '../testing.ts'
 import { copyDatabase, databasesInUse } from './databases.ts'
@@ -258,6 +258,34 @@ test('where the agent has installed others with pnpm, no package loses what it i
     true,
     true,
   ])
+})
+
+test.each<[string, boolean, (copy: TestFolder) => void]>([
+  ['only run the project', false, (copy) => copy.write({ 'node_modules/.vite/cache.js': '' })],
+  ['installed one more', true, (copy) => copy.write({ 'node_modules/new/package.json': '{"version":"1.0.0"}' })],
+  ['removed one', true, (copy) => rmSync(copy.path('node_modules/dep'), { recursive: true })],
+  ['changed one', true, (copy) => copy.write({ 'node_modules/dep/index.js': 'исправлено' })],
+  ['installed some where the project has none', true, (copy) => copy.write({ 'web/node_modules/own/index.js': '' })],
+])('a week after its pane was closed, packages of an agent that has %s stay: %j', async (_name, expected, works) => {
+  const { main, app } = await openProject({ '.gitignore': 'node_modules/\n' })
+  main.write({ 'node_modules/dep/package.json': '{"version":"1.0.0"}', 'node_modules/dep/index.js': 'dep' })
+  main.write({ 'node_modules/other/package.json': '{"version":"1.0.0"}' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'a.txt': 'работа' })
+  works(copy)
+  onTestFinished(() => void vi.useRealTimers())
+  const leftAfter = async (days: number) => {
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + days * 86_400_000 })
+    await app.closeAll()
+    return copy.has('node_modules/other')
+  }
+  expect([await leftAfter(0), await leftAfter(6), await leftAfter(2)]).toEqual([true, true, expected])
+  expect([copy.read('a.txt'), main.read('node_modules/dep/index.js')]).toEqual(['работа', 'dep'])
+  expect(readdirSync(main.path('../app-worktrees'))).toEqual([basename(copy.root)])
+
+  // Whatever the user starts there has them again.
+  await app.launch('pane-b', { agent: 'shell', cwd: copy.root })
+  expect(copy.has('node_modules/other')).toBe(true)
 })
 
 test('packages that are just being installed are waited for', async () => {

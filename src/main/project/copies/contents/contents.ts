@@ -1,10 +1,12 @@
 // What a copy holds beside its commits: packages, settings and data that git ignores. All of it is the copy's own.
-import { basename } from 'node:path'
+import { existsSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { removeIgnored } from '#main/base/git'
 import { MEMORY_FOLDER } from '#main/project/notes'
 import { forgetLinks } from '../excludes.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt } from '../working-tree.ts'
-import { broughtInto, lackingIn, noteBrought } from './brought.ts'
+import { broughtInto, lackingIn, noteBrought, replaceableIn } from './brought.ts'
 import {
   arePackages,
   ignoredIn,
@@ -156,6 +158,24 @@ export function createContents(calls: TreeCalls) {
       const settings = await new CopySettings(paneCopy).changed(ignored.filter(isSettings))
       const [data, results] = [await ownData(paneCopy, ignored), await ownResults(paneCopy, ignored)]
       return [...new Set([...settings, ...data, ...results])]
+    },
+    /**
+     * Removes the installed packages when `bring` would have all of them again, and answers whether it did. One folder of them
+     * may consist of links to another.
+     */
+    async removePackages(paneCopy: PaneCopy): Promise<boolean> {
+      const { repo, copy } = paneCopy
+      // Users and agents keep files of their own in folders such as `vendor`.
+      const isOfInstaller = (path: string) =>
+        basename(path) === 'node_modules' || existsSync(join(copy, path, 'pyvenv.cfg'))
+      const folders = (await ignoredIn(copy)).filter(isOfInstaller)
+      const installed = await calls.installedIn(folders.map((path) => join(copy, path)))
+      const filled = folders.filter((_, at) => installed[at]?.length)
+      const replaceable = await replaceableIn(calls, { repo, copy }, (await neededIn(paneCopy)).trees)
+      if (filled.length === 0 || !filled.every((path) => replaceable.has(path))) return false
+      if ((await newPackages(paneCopy, folders)).length > 0) return false
+      await removeIgnored(repo, copy, filled)
+      return true
     },
     /** What was too large to be copied, or not readable. */
     leftOut: async ({ copy }: PaneCopy): Promise<string[]> => (await broughtInto(copy)).leftOut,
