@@ -44,9 +44,10 @@ export function createContinuation({ shell, terminals, harness, paneHands, conve
   const locate = createLocateStage({ notePane: terminals.notePane, fileOf: conversations.fileOf })
 
   harness.on('status', ({ paneId, status, error }, agent) => {
+    if (!isTurnAgent(agent)) return
     // An agent that asks is in the middle of its turn.
-    const asks = status === 'waiting' && !error
-    if (isTurnAgent(agent) && !asks) turns.status(paneId, status, agent)
+    if (status === 'waiting' && !error) turns.asks(paneId)
+    else turns.status(paneId, status, agent)
   })
   harness.on('unanswered', (paneId, end) => end === 'stopped' && turns.ended(paneId))
   // Some answer while they work on in the background.

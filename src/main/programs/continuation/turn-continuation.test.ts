@@ -46,6 +46,7 @@ beforeEach(() => {
   continuation = new TurnContinuation({
     turns: {
       isPending: (paneId, agent) => pending.get(paneId) === agent,
+      hasAsked: () => false,
       settle: (paneId) => void pending.delete(paneId),
       accept: (paneIds) => [...paneIds],
       drop: (paneId) => void pending.delete(paneId),

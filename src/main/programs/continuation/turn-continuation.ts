@@ -3,13 +3,13 @@ import { isTurnAgent, type TurnResume, waitForPrompt } from '#main/programs/harn
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { TurnAgent } from '#shared/programs/harness'
-import { harnessOf, RESUME_TEXT } from '#shared/programs/harness'
+import { harnessOf, RESUME_ASKING, RESUME_TEXT } from '#shared/programs/harness'
 
 const HIDDEN_ATTEMPTS = 3
 const HIDDEN_RETRY_MS = 10_000
 
 export interface TurnContinuationDeps {
-  turns: Pick<TurnResume, 'isPending' | 'settle' | 'accept' | 'drop' | 'interrupted' | 'pendingIds'>
+  turns: Pick<TurnResume, 'isPending' | 'hasAsked' | 'settle' | 'accept' | 'drop' | 'interrupted' | 'pendingIds'>
   paneHands: Pick<PaneHands, 'change' | 'expect' | 'raise' | 'submit'>
   /** The pane's agent is at work. */
   isWorking(paneId: string): boolean
@@ -179,7 +179,7 @@ export class TurnContinuation {
   }
 
   private async typeContinue(paneId: string, agent: TurnAgent, signal: AbortSignal) {
-    const { paneHands, terminals, screen, clock } = this.deps
+    const { turns, paneHands, terminals, screen, clock } = this.deps
     const alive = () => !signal.aborted && terminals.has(paneId)
     const isHeldUp = () => this.deps.asksHuman(paneId)
     if (!(await waitForPrompt(agent, { screen: () => screen(paneId), alive, isHeldUp, clock }))) {
@@ -187,7 +187,8 @@ export class TurnContinuation {
       return
     }
     console.log('[turn-resume] продолжаю прерванную задачу панели', paneId)
-    const typed = await paneHands.submit(paneId, RESUME_TEXT, { wake: false, skipWait: true, forAgent: true, signal })
+    const text = turns.hasAsked(paneId) ? RESUME_ASKING : RESUME_TEXT
+    const typed = await paneHands.submit(paneId, text, { wake: false, skipWait: true, forAgent: true, signal })
     if (!typed.ok && !signal.aborted) terminals.notePane(paneId, `Прерванная задача не продолжена: ${typed.reason}`)
   }
 }

@@ -3,6 +3,10 @@ import type { ProgramWith } from './caps.ts'
 /** What an agent is told whose turn was cut off. */
 export const RESUME_TEXT = 'Продолжай'
 
+/** The same for an agent that had asked its user something: the question has ended with its program. */
+export const RESUME_ASKING =
+  'Продолжай. Если ты о чём-то меня спросил и не получил ответа, задай вопрос ещё раз, не решай сам.'
+
 /** What an agent program is told that takes over a conversation at a usage limit. */
 export const LIMIT_CONTINUATION_PROMPT =
   'Продолжи выполнение последнего запроса пользователя из перенесённой истории. Предыдущий агент остановился из-за ' +
@@ -10,7 +14,7 @@ export const LIMIT_CONTINUATION_PROMPT =
   'состояние файлов; продолжай с места остановки. Не повторяй выполненные внешние действия и не расширяй выданные ' +
   'пользователем разрешения.'
 
-export const CONTINUATIONS: readonly string[] = [RESUME_TEXT, LIMIT_CONTINUATION_PROMPT]
+export const CONTINUATIONS: readonly string[] = [RESUME_TEXT, RESUME_ASKING, LIMIT_CONTINUATION_PROMPT]
 
 const bare = (prompt: string): string =>
   prompt

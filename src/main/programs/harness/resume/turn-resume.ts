@@ -16,6 +16,8 @@ export interface TurnEntry {
   agent: TurnAgent
   /** when the agent was last seen at work */
   seenAt: number
+  /** The agent has asked the human something, and has no answer. */
+  asks?: true
 }
 
 export interface TurnFile {
@@ -86,8 +88,16 @@ export class TurnResume {
     this.working.set(paneId, { agent, seenAt: this.deps.clock.now() })
     const withdrawn = this.offered.delete(paneId)
     if (this.over.delete(paneId)) this.write(true)
-    if (before?.agent !== agent || withdrawn) this.write()
+    if (before?.agent !== agent || before.asks || withdrawn) this.write()
     if (withdrawn) this.deps.onOffer()
+  }
+
+  /** The agent asks the human something in the middle of its turn. */
+  asks(paneId: string): void {
+    const entry = this.working.get(paneId)
+    if (!entry || entry.asks) return
+    this.working.set(paneId, { ...entry, asks: true })
+    this.write()
   }
 
   /** The turn has brought its answer, or the user has stopped it: this is no work of an update that ends the programs. */
@@ -114,6 +124,11 @@ export class TurnResume {
   /** The turn of this same agent is to go on in the pane. It stays so until `settle`: the program may end before it is told. */
   isPending(paneId: string, agent: TurnAgent): boolean {
     return this.pending.get(paneId)?.agent === agent
+  }
+
+  /** The turn that is to go on in the pane was cut off at a question. */
+  hasAsked(paneId: string): boolean {
+    return this.pending.get(paneId)?.asks === true
   }
 
   /** The pane's turn has gone on, or never will. */
@@ -152,7 +167,7 @@ export class TurnResume {
   /** The user wants these to go on; the offers that he did not choose lapse. Answers the panes taken. */
   accept(paneIds: readonly string[]): string[] {
     const taken = [...this.offered].filter(([paneId]) => paneIds.includes(paneId))
-    for (const [paneId, { agent }] of taken) this.pending.set(paneId, { agent, seenAt: this.deps.clock.now() })
+    for (const [paneId, entry] of taken) this.pending.set(paneId, { ...entry, seenAt: this.deps.clock.now() })
     this.dismiss()
     return taken.map(([paneId]) => paneId)
   }
@@ -224,9 +239,10 @@ export class TurnResume {
   private freshEntries(value: unknown, ttlMs: number): [string, TurnEntry][] {
     const now = this.deps.clock.now()
     return Object.entries(objectOrEmpty(value)).flatMap(([paneId, entry]) => {
-      const { agent, seenAt } = objectOrEmpty(entry)
+      const { agent, seenAt, asks } = objectOrEmpty(entry)
       if (!isTurnAgent(agent) || typeof seenAt !== 'number') return []
-      return seenAt >= now - ttlMs && seenAt <= now + CLOCK_SLACK_MS ? [[paneId, { agent, seenAt }]] : []
+      if (seenAt < now - ttlMs || seenAt > now + CLOCK_SLACK_MS) return []
+      return [[paneId, { agent, seenAt, ...(asks === true && { asks }) }]]
     })
   }
 }

@@ -1,0 +1,84 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createEvents } from '#shared/base'
+import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
+import { type ContinuationDeps, createContinuation } from './subsystem.ts'
+
+const PROMPT = ['─'.repeat(20), '❯ ', '─'.repeat(20)]
+const options = { paneId: 'p', agent: 'claude', agentSessionId: '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d' }
+
+let folder: string
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  folder = mkdtempSync(join(tmpdir(), 'continuation-'))
+  vi.stubEnv('YELTO_DATA_DIR', folder)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
+
+/** The application starts, and with it Claude Code in a pane, which then does what a test says. */
+function start() {
+  const harness = createEvents<Record<string, unknown[]>>('harness')
+  const terminals = createEvents<Record<string, unknown[]>>('terminals')
+  const typed: string[] = []
+  let last: AgentStatusEvent | undefined
+  const rows = () => (last?.status === 'working' ? [`✻ Compacting conversation… (${Date.now()}s)`, ...PROMPT] : PROMPT)
+  const continuation = createContinuation({
+    shell: { on: () => () => {}, broadcast() {} },
+    terminals: { ...terminals, has: () => true, notePane() {}, watchers: {}, mirror: { rows } },
+    harness: {
+      ...harness,
+      statusOf: () => last?.status,
+      statusEventOf: () => last,
+      showsWork: () => last?.status === 'working',
+      prompts: { asksHuman: () => false, hasDraft: () => false },
+    },
+    paneHands: {
+      on() {},
+      expect: () => () => {},
+      async submit(_paneId: string, text: string) {
+        typed.push(text)
+        return { ok: true }
+      },
+    },
+    conversations: {},
+  } as unknown as ContinuationDeps)
+  continuation.loadInterruptedTurns()
+  terminals.emit('spawned', { options, extras: {} })
+  return {
+    typed,
+    offers: () => continuation.requests['turns:offer']().map(({ paneId }) => paneId),
+    resume: () => continuation.requests['turns:resume'](['p']),
+    report(status: AgentStatus, event = 'Test') {
+      last = { paneId: 'p', status, event, ts: 1 }
+      harness.emit('status', last, 'claude')
+    },
+    quit: () => continuation.quit.first[0]?.run(),
+  }
+}
+
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+test.each<[state: string, statuses: AgentStatus[], told: unknown]>([
+  ['was at work', ['working'], 'Продолжай'],
+  ['asked something', ['working', 'waiting'], expect.stringMatching(/^Продолжай\. .*задай вопрос ещё раз/)],
+  ['had got its answer', ['working', 'waiting', 'working'], 'Продолжай'],
+])(
+  'an agent that %s when the application quit goes on, and decides no open question by itself',
+  async (_, statuses, told) => {
+    const before = start()
+    for (const status of statuses) before.report(status)
+    before.quit()
+    const { typed, offers, resume } = start()
+    expect(offers()).toEqual(['p'])
+    await resume()
+    await wait(5000)
+    expect(typed).toEqual([told])
+  },
+)
