@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -35,7 +35,7 @@ function start() {
     harness: {
       ...harness,
       statusOf: () => last?.status,
-      statusEventOf: () => last,
+      isCompacting: () => last?.event === 'PreCompact',
       showsWork: () => last?.status === 'working',
       prompts: { asksHuman: () => false, hasDraft: () => false },
     },
@@ -80,5 +80,25 @@ test.each<[state: string, statuses: AgentStatus[], told: unknown]>([
     await resume()
     await wait(5000)
     expect(typed).toEqual([told])
+  },
+)
+
+test.each(['before', 'after'])(
+  'an agent whose conversation is made shorter %s the user wants it to go on does so after that',
+  async (when) => {
+    const entry = { agent: 'claude', seenAt: Date.now() }
+    writeFileSync(join(folder, 'resume-turns.json'), JSON.stringify({ v: 1, panes: { p: entry }, offer: {} }))
+    const { typed, offers, resume, report } = start()
+    if (when === 'after') await resume()
+    report('working', 'PreCompact')
+    if (when === 'before') {
+      expect(offers()).toEqual(['p'])
+      await resume()
+    }
+    await wait(180_000)
+    expect(typed).toEqual([])
+    report('idle')
+    await wait(5000)
+    expect(typed).toEqual(['Продолжай'])
   },
 )

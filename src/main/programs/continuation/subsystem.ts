@@ -16,7 +16,7 @@ const HEARTBEAT_MS = 30_000
 export interface ContinuationDeps {
   shell: Pick<Shell, 'on' | 'broadcast'>
   terminals: Terminals
-  harness: Pick<Harness, 'on' | 'leftAtWork' | 'prompts' | 'statusOf' | 'userProgram'>
+  harness: Pick<Harness, 'on' | 'isCompacting' | 'leftAtWork' | 'prompts' | 'showsWork' | 'statusOf' | 'userProgram'>
   paneHands: Pick<PaneHands, 'change' | 'expect' | 'on' | 'raise' | 'submit'>
   conversations: Pick<Conversations, 'fileOf'> & { panes: Pick<Conversations['panes'], 'noteFile'> }
 }
@@ -35,16 +35,20 @@ export function createContinuation({ shell, terminals, harness, paneHands, conve
     terminals,
     screen: (paneId) => terminals.mirror.rows(paneId) ?? [],
     isWatched: (paneId) => terminals.watchers.isWatched(paneId),
-    isWorking: (paneId) => harness.statusOf(paneId) === 'working',
+    isWorking: (paneId) => harness.statusOf(paneId) === 'working' && !harness.isCompacting(paneId),
+    showsWork: harness.showsWork,
     hasDraft: (paneId) => harness.prompts.hasDraft(paneId),
     userProgram: harness.userProgram,
     asksHuman: (paneId) => harness.prompts.asksHuman(paneId),
     clock,
   })
+  const isOffered = (paneId: string) => turns.offers().some((offer) => offer.paneId === paneId)
   const locate = createLocateStage({ notePane: terminals.notePane, fileOf: conversations.fileOf })
 
   harness.on('status', ({ paneId, status, error }, agent) => {
-    if (!isTurnAgent(agent)) return
+    // A shorter conversation is no sign that its turn has gone on.
+    const staysOffered = harness.isCompacting(paneId) && isOffered(paneId)
+    if (!isTurnAgent(agent) || staysOffered) return
     // An agent that asks is in the middle of its turn.
     if (status === 'waiting' && !error) turns.asks(paneId)
     else turns.status(paneId, status, agent)
@@ -93,7 +97,7 @@ export function createContinuation({ shell, terminals, harness, paneHands, conve
     /** The same, or it will be continued as soon as the pane's program starts. */
     goesOn: (paneId: string) => continuation.isRunning(paneId) || turns.pendingIds().includes(paneId),
     /** The user is asked whether the pane's turn, which the end of the application has cut off, is to go on. */
-    isOffered: (paneId: string) => turns.offers().some((offer) => offer.paneId === paneId),
+    isOffered,
     /** The pane's program is about to be ended: the next one goes on with the turn that is under way. */
     keepTurn: (paneId: string) => continuation.keepTurn(paneId),
     /** Starts the pane's program anew, which goes on with the turn that is under way. False when none starts. */

@@ -78,6 +78,7 @@ beforeEach(() => {
     screen: () => screen(),
     isWatched: (paneId) => paneId === 'watched',
     isWorking: () => isWorking,
+    showsWork: () => false,
     hasDraft: () => hasDraft,
     userProgram: async () => userProgram,
     asksHuman: () => isAsked,

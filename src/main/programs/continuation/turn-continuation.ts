@@ -13,6 +13,8 @@ export interface TurnContinuationDeps {
   paneHands: Pick<PaneHands, 'change' | 'expect' | 'raise' | 'submit'>
   /** The pane's agent is at work. */
   isWorking(paneId: string): boolean
+  /** Its screen shows the pane's program at work, which after its start is a conversation that is made shorter first. */
+  showsWork(paneId: string): boolean
   /** The human has begun a line in the pane. */
   hasDraft(paneId: string): boolean
   /** What he runs himself in the pane's shell; '' while that waits or its agent is there, nothing when that can't be told. */
@@ -181,7 +183,7 @@ export class TurnContinuation {
   private async typeContinue(paneId: string, agent: TurnAgent, signal: AbortSignal) {
     const { turns, paneHands, terminals, screen, clock } = this.deps
     const alive = () => !signal.aborted && terminals.has(paneId)
-    const isHeldUp = () => this.deps.asksHuman(paneId)
+    const isHeldUp = () => this.deps.asksHuman(paneId) || this.deps.showsWork(paneId)
     if (!(await waitForPrompt(agent, { screen: () => screen(paneId), alive, isHeldUp, clock }))) {
       if (alive()) terminals.notePane(paneId, NOT_CONTINUED)
       return

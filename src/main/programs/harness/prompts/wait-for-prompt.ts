@@ -14,7 +14,7 @@ export interface PromptWatch {
   screen(): Rows
   /** False once the wait is cancelled. */
   alive(): boolean
-  /** The program has not been started yet, because the human is asked something first. */
+  /** The program can't take a prompt yet: the human is asked something first, or it still does something else. */
   isHeldUp(): boolean
   clock: Clock
 }
