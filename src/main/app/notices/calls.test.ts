@@ -412,6 +412,23 @@ test('a locked screen is a leave, and a program that reminds is heard in view to
   expect(calls()).toEqual([3, 1, 1])
 })
 
+test.each([
+  ['again, once, when he is back, as its card has gone meanwhile', false, 2],
+  ['only once where its card stays', true, 1],
+])('a question that comes while the screen is locked calls the user %s', async (_, notifyStickyUntilReply, times) => {
+  set({ ...ALL_ON, notifyStickyUntilReply })
+  user.desktop.power.emit('lock')
+  prompt('agent')
+  user.report('agent', 'claude', { status: 'waiting' })
+  await wait(60_000)
+  expect(calls()).toEqual([1, 1, 1])
+  for (const event of ['unlock', 'lock', 'unlock'] as const) {
+    user.desktop.power.emit(event)
+    await wait()
+    expect(calls()).toEqual([1, times, times])
+  }
+})
+
 test('a question that is drawn anew calls once; the next one, and the same one after an answer, call again', async () => {
   prompt('agent')
   const ask = (text = 'ls') => user.report('agent', 'claude', { status: 'waiting', error: text })

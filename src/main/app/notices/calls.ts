@@ -48,6 +48,8 @@ interface Occasion {
   call: Call
   isHeard?: boolean
   isShown?: boolean
+  /** Its card came while the screen was locked, and goes before he is back. */
+  isMissed?: boolean
 }
 
 export interface CallsDeps {
@@ -61,6 +63,7 @@ export interface CallsDeps {
   isInView(id: string): boolean
   /** The user is in another program. */
   isElsewhere(): boolean
+  isLocked(): boolean
   play(sound: NoticeSound): void
   showCard(notice: FinishNotice): void
   dropCard(id: string): void
@@ -110,6 +113,7 @@ export function createCalls(deps: CallsDeps) {
     const target = 'target' in from ? from.target : undefined
     const id = idOf(from)
     const inView = deps.isInView(id)
+    if (occasion.isMissed && !deps.isLocked()) Object.assign(occasion, { isShown: false, isMissed: false })
     const isUnheard = !occasion.isHeard
     const isUnseen = !occasion.isShown && deps.isElsewhere()
     if ((inView && reason === 'done') || !(isUnheard || isUnseen)) return
@@ -124,9 +128,10 @@ export function createCalls(deps: CallsDeps) {
     if (card) {
       const ts = deps.clock.now()
       const notice = { id: `${id}:${ts}`, paneId, title, workspace: label, text, reason, ts, target }
-      const isSticky = reason !== 'done' && reason !== 'exit'
+      const sticky = reason !== 'done' && reason !== 'exit' && settings.notifyStickyUntilReply
+      occasion.isMissed = deps.isLocked() && !sticky
       cards.set(id, notice.id)
-      deps.showCard({ ...notice, sticky: isSticky && settings.notifyStickyUntilReply })
+      deps.showCard({ ...notice, sticky })
     }
     if (isWanted && settings.notifySystem && !inDialog) {
       notifySystem(`${title} — ${ENDINGS[reason]}`, text, () => deps.open(paneId, target))

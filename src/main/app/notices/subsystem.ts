@@ -105,6 +105,7 @@ export function createNotices(deps: NoticesDeps) {
       return !isLocked && focused !== undefined && inView.get(focused.page) === id
     },
     isElsewhere: () => notices().isElsewhere(),
+    isLocked: () => isLocked,
     play: sounds.play,
     showCard: (notice) => notices().showFinishNotice(notice),
     dropCard: (id) => notices().dropNotice(id),
