@@ -233,23 +233,49 @@ test('an account that the user chooses while the router connects stays', async (
   expect(place.network.getPolicy().claudeAccountId).toBe(own)
 })
 
+/** Panes whose programs run, as far as the network knows. */
+async function startPanes(panes: Record<string, object>) {
+  vi.spyOn(place.terminals, 'has').mockReturnValue(true)
+  for (const [paneId, pane] of Object.entries(panes)) {
+    const options = { paneId, cwd: folder, cols: 80, rows: 24, ...pane }
+    await place.network.stages.plan.run({ options, extras: { env: {}, settingsEnv: {} } } as never)
+  }
+}
+
 test('a pane on the router has to start anew for another model, and no other pane does', async () => {
-  const { network, terminals } = place
-  vi.spyOn(terminals, 'has').mockReturnValue(true)
+  const { network } = place
   const changed = vi.fn()
   network.on('choicesChanged', changed)
-  for (const [paneId, accountId] of [
-    ['on-router', CLAUDE_ROUTER_ID],
-    ['own', ''],
-  ] as const) {
-    const options = { paneId, agent: 'claude', accountId, cwd: folder, cols: 80, rows: 24 }
-    await network.stages.plan.run({ options, extras: { env: {}, settingsEnv: {} } } as never)
-  }
+  await startPanes({ 'on-router': { agent: 'claude', accountId: CLAUDE_ROUTER_ID }, own: { agent: 'claude' } })
   const chosen = network.choices()
   for (const _again of [1, 2]) await ask()['router:setModel']('vendor/large')
   expect([network.panesBehind(), changed.mock.calls.length]).toEqual([['on-router'], 1])
   // Tasks in the background are to ask anew before their next start.
   expect(network.choices()).not.toBe(chosen)
+})
+
+test("OpenCode's panes have to start anew once the router serves them, with another model, or no longer", async () => {
+  const { network } = place
+  const panes = {
+    named: { agent: 'custom', customCommand: 'opencode' },
+    told: { agent: 'custom', customCommand: './my-agent', engineId: 'opencode' },
+  }
+  const others = { claude: { agent: 'claude' }, command: { agent: 'custom', customCommand: 'htop' } }
+  const behind: string[][] = []
+  network.on('choicesChanged', () => behind.push(network.panesBehind()))
+  for (const choose of [
+    () => ask()['router:setOpencode'](true),
+    () => ask()['router:setModel']('vendor/large'),
+    () => ask()['router:setOpencode'](false),
+  ]) {
+    await startPanes({ ...panes, ...others })
+    for (const _again of [1, 2]) await choose()
+    expect(behind.splice(0)).toEqual([Object.keys(panes)])
+  }
+  // It pays for none of them any more.
+  await startPanes(panes)
+  await ask()['router:setModel']('vendor/old')
+  expect(behind).toEqual([[]])
 })
 
 test("OpenCode's chats follow the router, unless they have a connection of their own", async () => {

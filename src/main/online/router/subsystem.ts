@@ -150,7 +150,9 @@ export function createRouter({ startBridge, shell, stored, network, account, har
   async function connectOpenCode(on: boolean): Promise<RouterOpencodeChange> {
     try {
       if (on) await client.ensureDesktopKey()
+      const { opencode: before } = store.read()
       await store.change({ opencode: on })
+      if (on !== before) network.tellChoice()
       const note = on ? await joinChats() : await leaveChats()
       showError('')
       return { view: await view(), note }
@@ -200,7 +202,9 @@ export function createRouter({ startBridge, shell, stored, network, account, har
         () => false,
       )
     }
-    network.setRouterHooks({ ...hooks, ready: client.signedIn, reachable, model: () => store.read().model })
+    const model = () => store.read().model
+    const opencodeModel = () => (store.read().opencode ? model() : undefined)
+    network.setRouterHooks({ ...hooks, ready: client.signedIn, reachable, model, opencodeModel })
   }
 
   /** Panes that outlived the last run look for the bridge at once. Who never used the router gets none. */

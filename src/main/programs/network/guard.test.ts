@@ -589,7 +589,8 @@ test('the router account is offered and launched only through its hooks', async 
 
   const claude = vi.fn().mockResolvedValue({ env: { ANTHROPIC_AUTH_TOKEN: 'bridge' }, settingsEnv: {}, model: 'm' })
   const opencode = () => Promise.reject(new Error('нет ключа'))
-  guard.setRouterHooks({ claude, opencode, ready: async () => true, reachable: async () => true, model: () => 'm' })
+  const [yes, chosen] = [async () => true, () => 'm']
+  guard.setRouterHooks({ claude, opencode, ready: yes, reachable: yes, model: chosen, opencodeModel: chosen })
   const { env, settingsEnv, model } = await plan()
   expect([await offered(), model, env.ANTHROPIC_AUTH_TOKEN, settingsEnv.ANTHROPIC_AUTH_TOKEN]).toEqual([
     true,

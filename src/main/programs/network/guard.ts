@@ -160,15 +160,14 @@ export function createNetGuard(deps: GuardDeps) {
     tunnelPorts: () => file.read().proxies.flatMap(({ localPort }) => localPort || []),
     tunnelUrl: (proxyId: string) => tunnels.urlOf(proxyId),
     getPolicy: (): NetPolicy => file.read().policy,
-    termsOf: (provider: string, accountId?: string): string =>
-      termsOf(file.read(), provider, accountId, router?.model()),
+    termsOf: (program: string, accountId?: string): string => termsOf(file.read(), program, accountId, router),
     /** The user demands a VPN, and there is none now. */
     lacksVpn,
     /** A VPN that is lost later, perhaps for seconds, ends nothing: agents only don't start without it. */
     isPastVpn: (): boolean => presentVpn().length === 0 && isPastVpn,
     /** Names all that `choicesChanged` tells of, and whether a VPN that the user demands is missing. */
     choices(): string {
-      return sha256(`${choicesOf(file.read())} ${lacksVpn()} ${router?.model()}`)
+      return sha256(`${choicesOf(file.read())} ${lacksVpn()} ${router?.model()} ${router?.opencodeModel()}`)
     },
 
     async start(): Promise<void> {

@@ -12,6 +12,7 @@ export interface FolderChoice {
 
 /** What a pane's program was started with, as far as its way out and its account go. */
 export interface PaneStart extends FolderChoice {
+  /** The program, also where its pane is of the kind that runs just some command. */
   agent: string
   /** The account that the pane names. */
   named?: string

@@ -2,6 +2,7 @@ import { networkInterfaces } from 'node:os'
 import { nameLooksLikeMeshVpn, platform, sha256 } from '#shared/platform'
 import { builtinAccountId, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import type { NetAccount, NetFile } from './policy-file.ts'
+import type { RouterHooks } from './router.ts'
 import type { TunnelManager } from './tunnels/manager.ts'
 
 /** The way out for one launch or request. */
@@ -38,12 +39,18 @@ export function accountFor({ accounts, policy }: NetFile, provider: string, id?:
 }
 
 /** Names the route and the login that a program gets now. One that was started when they had another name is behind. */
-export function termsOf(file: NetFile, provider: string, id?: string, routerModel?: string): string {
+export function termsOf(
+  file: NetFile,
+  program: string,
+  id?: string,
+  router?: Pick<RouterHooks, 'model' | 'opencodeModel'>,
+): string {
   const { mode, defaultProxyId } = file.policy
-  const account = accountFor(file, provider, id)
+  const account = accountFor(file, program, id)
   const proxyId = mode === 'system' ? '' : account?.proxyId || defaultProxyId
-  const model = account?.id === CLAUDE_ROUTER_ID ? [routerModel] : []
-  return sha256(JSON.stringify([proxyId, account?.id, account?.secret, ...model]))
+  const ownModel = program === 'opencode' ? router?.opencodeModel() : undefined
+  const model = account?.id === CLAUDE_ROUTER_ID ? router?.model() : ownModel
+  return sha256(JSON.stringify([proxyId, account?.id, account?.secret, ...(model ? [model] : [])]))
 }
 
 /** The one decision behind launches, environments and our own requests. */

@@ -15,6 +15,8 @@ export interface RouterHooks {
   ready(): Promise<boolean>
   /** The one that the user has chosen for its account. */
   model(): string
+  /** The one that it serves OpenCode with; nothing while the user keeps it out of there. */
+  opencodeModel(): string | undefined
   /** The router's service answers on the route of its account. */
   reachable(): Promise<boolean>
 }

@@ -9,6 +9,7 @@ import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { createEvents, serialQueue } from '#shared/base'
 import { pickEnv } from '#shared/platform'
+import { harnessOf } from '#shared/programs/harness'
 import { type AccountProvider, builtinAccountId, CLAUDE_ROUTER_ID, type NetSnapshot } from '#shared/programs/network'
 import type { Pane } from '#shared/window/state'
 import { createLoginWatch } from './accounts/login-watch.ts'
@@ -162,7 +163,8 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     async run({ options, extras }) {
       const { paneId, agent } = options
       // Before the plan: what is chosen meanwhile makes the program one that has to start anew.
-      const terms = agent === 'shell' ? undefined : guard.termsOf(agent, options.accountId)
+      const program = harnessOf(options) ?? agent
+      const terms = agent === 'shell' ? undefined : guard.termsOf(program, options.accountId)
       const launch = await guard.planSpawn({ ...options, hasTerminal: true })
       const { env, settingsEnv, model, note, block, loginWatch, accountId } = launch
       const pooled = agent === 'claude' && accountId === builtinAccountId('claude')
@@ -175,7 +177,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       Object.assign(extras.settingsEnv, settingsEnv)
       if (model) extras.model = model
       logins.notePaneSpawn(paneId, loginWatch)
-      starts.note(paneId, { agent, named: options.accountId, accountId, terms })
+      starts.note(paneId, { agent: program, named: options.accountId, accountId, terms })
     },
   }
   /** After all others: the user may have closed the planned way while they prepared the program. */

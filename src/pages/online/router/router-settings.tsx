@@ -39,7 +39,7 @@ function ClaudeCode({ router: { view, setView, busy, run, noteOf } }: { router: 
 }
 
 function Model({ router: { view, setView, busy, run, noteOf } }: { router: Router }) {
-  const { models = [], selectedModel = '' } = view ?? {}
+  const { models = [], selectedModel = '', opencode } = view ?? {}
   const { maxOutput = 0 } = models.find(({ id }) => id === selectedModel) ?? {}
   const note = noteOf('model')
 
@@ -61,6 +61,7 @@ function Model({ router: { view, setView, busy, run, noteOf } }: { router: Route
       <Hint>
         Работающие сейчас — вверху. Цена — за 1 млн токенов: ввод / вывод.
         {maxOutput > 0 && ` Ответ модели — до ${maxOutput.toLocaleString('ru-RU')} токенов.`}
+        {opencode && ' Начатые беседы OpenCode останутся на прежней модели: её меняет команда /models в самой панели.'}
       </Hint>
       {note && <Notice kind="fail">{note}</Notice>}
     </Group>
@@ -80,7 +81,7 @@ function OpenCode({ router: { view, setView, busy, run, noteOf } }: { router: Ro
     <Group title="OpenCode">
       <Toggle
         label="Подключить к OpenCode"
-        hintText="OpenCode в терминале получит провайдера yelto-router с этой моделью — ваш конфиг OpenCode остаётся как есть. Чаты OpenCode подключатся, если у них нет своего API."
+        hintText="OpenCode в терминале получит провайдера yelto-router с этой моделью — ваш конфиг OpenCode остаётся как есть. Чаты OpenCode подключатся, если у них нет своего API. Открытые панели переключатся сами, когда закончат ответ."
         checked={shown(view?.opencode ?? false, busy === 'opencode')}
         disabled={!view || busy !== undefined}
         onChange={(on) => run('opencode', () => set(on))}
