@@ -11,7 +11,7 @@ import {
 } from '#main/online/router/testing'
 import { opencodeScreenStatus } from '#main/programs/harness'
 import { opencodeCliMajor } from '#main/programs/sessions'
-import { type RealPanes, startPanes } from './panes.ts'
+import { PANE, type RealPanes, startPanes } from './panes.ts'
 import { OPENCODE } from './turns.ts'
 
 let panes: RealPanes
@@ -90,7 +90,8 @@ test.each([1, 2] as const)('OpenCode %i works through the bridge, its own config
   // OpenCode's first start takes long on a busy machine.
   expect(await opencodeCliMajor(OPENCODE[major])).toBe(major)
   expect(await router.requests['router:setOpencode'](true)).toMatchObject({ view: { opencode: true }, note: undefined })
-  panes.spawn({ agent: 'custom', engineId: 'opencode', customCommand: OPENCODE[major] })
+  const pane = { agent: 'custom', engineId: 'opencode', customCommand: OPENCODE[major] } as const
+  panes.spawn(pane)
   await panes.until(() => opencodeScreenStatus(panes.rows()) === 'idle')
   expect(await panes.ready()).toBe(true)
   await panes.submit('привет')
@@ -99,4 +100,13 @@ test.each([1, 2] as const)('OpenCode %i works through the bridge, its own config
   expect([key, body.model]).toEqual(['yr_device-1', 'anthropic/claude-haiku-5.5'])
   // The pane's status comes from our plugin, which the same configuration names.
   await panes.until(() => panes.status() === 'idle')
+
+  const agentSessionId = panes.harness.sessionOf(PANE)
+  await router.requests['router:setOpencode'](false)
+  expect(panes.network.panesBehind()).toEqual([PANE])
+  await panes.end()
+  panes.spawn({ ...pane, agentSessionId })
+  // The conversation does not go to the vendor's free model by itself.
+  const refused = major === 1 ? /Connect a provider +esc/ : /\(unavailable\)/
+  await panes.until(() => shows('привет') && refused.test(panes.rows().join('\n')))
 })

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, isAbsolute, join } from 'node:path'
 import { opencodeProfileEnv } from '#main/base/platform'
-import { opencodeHome, usersCommandEnv } from '#main/programs/sessions'
+import { opencodeHome, opencodeSessionProvider, usersCommandEnv } from '#main/programs/sessions'
 import { isRecord, listOrEmpty, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import type { OpencodeChoice } from './choices/opencode.ts'
 import { opencodePluginDir, syncOpencodePlugin } from './opencode-plugin.ts'
@@ -32,8 +32,8 @@ export interface OpencodePaneOptions {
 const BROWSER_SERVER = 'yelto-browser'
 /** OpenCode's own limit would cut off a tool that waits for the human. */
 const TOOL_TIMEOUT_MS = 960_000
-/** Set as the default when the model router serves OpenCode; the pane's own model would lead past it. */
-const ROUTER_MODEL = 'yelto-router/'
+/** Its model is the default when the model router serves OpenCode; the pane's own model would lead past it. */
+const ROUTER = 'yelto-router'
 /** OpenCode's own provider. Its free hosted models silently stand in for a model that is not to be had. */
 const VENDOR = 'opencode'
 /**
@@ -110,7 +110,7 @@ function additionsTo(config: JsonObject, plugins: string[], options: OpencodePan
   if (Object.keys(servers).length > 0) added.mcp = { ...objectOrEmpty(config.mcp), ...servers }
   if (instructions) added.instructions = [...listOrEmpty(config.instructions), instructions]
   const wanted = model?.trim() ?? ''
-  const routed = typeof config.model === 'string' && config.model.startsWith(ROUTER_MODEL)
+  const routed = typeof config.model === 'string' && config.model.startsWith(`${ROUTER}/`)
   if (!routed && MODEL_NAME.test(wanted)) added.model = wanted
   return added
 }
@@ -143,11 +143,16 @@ export function opencodePaneEnv(options: OpencodePaneOptions): Env {
   const added = config ? additionsTo(config, plugins, options) : {}
   if (added.plugin) Object.assign(env, { YELTO_OC_OWNER: randomUUID() }, commands?.env, legacy && SHORT_NPM_PAUSES)
   // The user's model may be out of reach through us: the pane's model hides it, and may be mistyped or gone; another
-  // profile lacks the login for it. The vendor must not get the prompt then.
-  if (added.model || ownLogins) {
+  // profile lacks the login for it; or the model router has served the conversation, and does so no longer. The vendor must
+  // not get the prompt then.
+  const hidesModels = added.model !== undefined || ownLogins
+  const isRouted = ROUTER in objectOrEmpty(config?.provider)
+  const wasRouted = sessionId && !isRouted && opencodeSessionProvider(sessionId, { ...baseEnv, ...env }) === ROUTER
+  if (hidesModels || wasRouted) {
     const chosen = textOrEmpty(added.model ?? config?.model ?? usersModel(baseEnv))
     if (!chosen.startsWith(`${VENDOR}/`)) {
-      env.OPENCODE_DISABLE_FREE_MODELS = '1'
+      // 2.x leaves a conversation its model, so there the user may still choose a free one.
+      if (hidesModels) env.OPENCODE_DISABLE_FREE_MODELS = '1'
       if (config) Object.assign(added, withoutVendorModels(config, { ...baseEnv, ...env }))
     }
   }

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import Database from 'better-sqlite3'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { Keychain } from '#desktop'
 import { NOT_SERVED } from '#shared/programs/harness'
@@ -99,6 +100,23 @@ describe('the environment of a pane', () => {
     const isElsewhere = profile === 'work'
     expect(env.YELTO_OC_COMMAND_ENV).toBe(isElsewhere ? '{"XDG_DATA_HOME":null}' : undefined)
     expect(env.OPENCODE_CONFIG_CONTENT?.includes('yelto-commands')).toBe(isElsewhere)
+  })
+
+  it.each<[string, string, object, boolean]>([
+    ['is there no longer', 'yelto-router', {}, true],
+    ['serves the pane', 'yelto-router', { 'yelto-router': {} }, false],
+    ['had no part in it', 'opencode', {}, false],
+  ])('a conversation does not go from the model router, which %s, to the vendor', (_, providerID, provider, hidden) => {
+    mkdirSync(join(folder, 'opencode'), { recursive: true })
+    const store = new Database(join(folder, 'opencode/opencode.db'))
+    store.exec('CREATE TABLE session (id TEXT, model TEXT)')
+    store.prepare("INSERT INTO session VALUES ('ses_1', ?)").run(JSON.stringify({ id: 'm', providerID }))
+    store.close()
+    const baseEnv = { XDG_DATA_HOME: folder, OPENCODE_CONFIG_CONTENT: JSON.stringify({ provider }) }
+    const env = paneEnv({ sessionId: 'ses_1', baseEnv })
+    expect(env.OPENCODE_CONFIG_CONTENT?.includes('"opencode":{"whitelist":[]}')).toBe(hidden)
+    // 2.x does not change the model of a conversation, but the user may.
+    expect(env.OPENCODE_DISABLE_FREE_MODELS).toBeUndefined()
   })
 
   it.each([
