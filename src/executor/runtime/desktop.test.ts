@@ -9,13 +9,14 @@ import {
   ExecutionStore,
   type OperationHandler,
 } from '#executor/operations'
-import { configuration } from '#main/base/platform'
+import { configuration, createSettingsInForce } from '#main/base/platform'
 import { createExecutorClient } from '#main/team/executor-client'
 import { DesktopExecutionBridge, NOTHING } from '#main/team/executor-client/testing'
 import { createEvents } from '#shared/base'
 import {
   COMMAND_KINDS,
   type ExecutorEndpoint,
+  type ExecutorSettings,
   type ExecutorSnapshot,
   type ExecutorTask,
   type Unheard,
@@ -153,10 +154,11 @@ async function startClient(
   })
   await server.listen()
   const library = createEvents<{ configured: [root?: string] }>('library')
+  const settings = createSettingsInForce()
   const pushed: unknown[] = []
   const sent: unknown[][] = []
   const deps = {
-    settings: { current: () => ({}) },
+    settings,
     shell: { broadcast: (...message: unknown[]) => sent.push(message) },
     network: { waysLeft() {}, getPolicy: () => ({ mode: 'system' }) },
     extensionSessions: {
@@ -176,7 +178,7 @@ async function startClient(
     vi.unstubAllEnvs()
     rmSync(data, { recursive: true, force: true, maxRetries: 5 })
   })
-  return { ...client, library, store, pushed, sent }
+  return { ...client, settings, library, store, pushed, sent }
 }
 
 test('a task whose project is gone can be put away, and its agent gets no turn', async () => {
@@ -205,6 +207,17 @@ test('tasks in the background hear that their programs have got other servers or
   await vi.waitFor(() => expect(told).toHaveLength(2))
   // The grants are for the same choices, and hold also when the application is closed now.
   expect(told).toEqual([0, 1].map((times) => [told[0]?.[0], times]))
+})
+
+test('tasks in the background hear of another effort, which holds from their next start on', async () => {
+  const told: unknown[] = []
+  const { tasks, settings } = await startClient(async (method, params) => {
+    if (method === 'runtime.configure') told.push((params.settings as ExecutorSettings).claudeEffort)
+    return method === 'runtime.snapshot' ? NOTHING : true
+  })
+  await tasks.list()
+  settings.adoptSaved({ ...settings.current(), claudeEffort: 'high' })
+  await vi.waitFor(() => expect(told).toEqual(['', 'high']))
 })
 
 test('however many answers its lists take, the application has them whole, and without what is gone', async () => {

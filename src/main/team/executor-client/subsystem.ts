@@ -132,6 +132,8 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
         .catch((error) => console.error('[executor] выбор сети:', error))
   }
   for (const event of ['choicesChanged', 'keysAdded'] as const) extensionSessions.on(event, tellChoices)
+  // Some of them are for its agents too.
+  settings.on('saved', tellChoices)
   library.on('configured', () => {
     configurations++
     tellChoices()
