@@ -375,6 +375,19 @@ it('Claude Code works while it makes the conversation shorter, until it takes pr
   expect(told).toEqual(['unanswered silent'])
 })
 
+it('a prompt that waited until the conversation was shorter begins a turn, which may go on in the background', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  claudeHook('PreCompact', { source: 'manual' })
+  runtime.claudeCompacts('p')
+  show('claude', NEW_CLAUDE.workingWithDraft.rows)
+  wait(60_000)
+  expect(claudeHook('UserPromptSubmit')).toMatchObject({ status: 'working', event: 'UserPromptSubmit' })
+  claudeHook('Stop', { hasBackgroundWork: true })
+  show('claude', NEW_CLAUDE.suggestion.rows)
+  wait(60_000)
+  expect([statuses.agentStatusOf('p'), told]).toEqual(['working', []])
+})
+
 it.each([
   ['after a prompt that a hook has refused', () => {}, NEW_CLAUDE.suggestion.rows, ['idle ClaudeScreen']],
   ['after it was stopped from a phone', () => {}, CLAUDE.interrupted, ['idle Interrupted']],

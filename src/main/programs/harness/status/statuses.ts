@@ -128,7 +128,9 @@ export class AgentStatuses {
     else if (event === 'Stop') this.background.delete(paneId)
 
     const verdict = this.judge({ ...post, firedAt })
-    const isKnown = !verdict || this.isRepeat(paneId, verdict)
+    // The pane's turn begins only now: before, its conversation was made shorter.
+    const isNext = event === 'UserPromptSubmit' && this.statuses.get(paneId)?.event === 'PreCompact'
+    const isKnown = !verdict || (!isNext && this.isRepeat(paneId, verdict))
     // One question may follow another without a word between them.
     if (event === 'PermissionRequest' || (!isKnown && verdict.status === 'waiting')) {
       this.waitingAt.set(paneId, firedAt > 0 ? firedAt : this.now())
