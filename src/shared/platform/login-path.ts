@@ -6,6 +6,9 @@ export const PRINT_PATH = `printf '\\n%s%s\\n' '${MARKER}' "$PATH"`
 /** Printed behind an answer: a shell that could not be asked says nothing either. */
 export const ANSWERED = '__YELTO_ANSWERED__'
 
+/** Whether the shell came to the line that it was given: its start files may print something too. */
+export const isAnswer = (output: string): boolean => output.includes(MARKER) || output.includes(ANSWERED)
+
 /** The PATH that the line has printed; '' when it has not. */
 export function loginPath(output: string): string {
   const last = output

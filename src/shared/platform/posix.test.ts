@@ -123,12 +123,15 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     expect(await running(longer)).toHaveLength(1)
   })
 
-  test('a program in a folder that only the login profile names is found', async () => {
+  test.each([
+    ['names', ''],
+    ['names where it opens no tmux', '[ -z "$TMUX" ] && exec false'],
+    ['names outside of tmux', '[ -n "$TMUX" ] && return'],
+  ])('a program in a folder that only the login profile %s is found', async (_, tmux) => {
     const home = await mkdtemp(join(tmpdir(), 'login-'))
     try {
       mkdirSync(join(home, 'tools'))
-      const openTmux = '[ -z "$TMUX" ] && exec false'
-      const profile = ['printf "Добро пожаловать!"', openTmux, 'export PATH="$HOME/tools:$PATH"']
+      const profile = ['printf "Добро пожаловать!"', tmux, 'export PATH="$HOME/tools:$PATH"']
       writeFileSync(join(home, '.bash_profile'), profile.join('\n'))
       writeFileSync(join(home, 'tools', 'claude'), '#!/bin/sh\n')
       chmodSync(join(home, 'tools', 'claude'), 0o755)
