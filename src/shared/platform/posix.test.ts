@@ -142,6 +142,10 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
       expect(env.PATH.split(':')[0]).toBe(join(home, 'tools'))
       expect(await fresh.locate('claude')).toBe(join(home, 'tools', 'claude'))
       expect(fresh.findExecutable('claude', env)).toBe(join(home, 'tools', 'claude'))
+      expect(fresh.shellsAnswer()).toBe(true)
+      writeFileSync(join(home, '.bash_profile'), 'exec cat')
+      await fresh.prepareEnvironment()
+      expect(fresh.shellsAnswer()).toBe(false)
     } finally {
       await rm(home, { recursive: true, force: true })
     }

@@ -95,6 +95,8 @@ export interface Platform {
   prepareEnvironment(): Promise<void>
   /** Which of these commands the user's shell can start, by whatever it knows them; nothing when it doesn't answer. */
   shellCommands(names: readonly string[], place?: ShellPlace): Promise<string[] | undefined>
+  /** Known once the environment is prepared: the user's shell takes a command line as shells usually do. */
+  shellsAnswer(): boolean
   /** The user's shells find this program by its name, as far as that is known. */
   shellsFind(name: string): boolean
   /** Known once the environment is prepared: there the user's shells find the project's programs too, perhaps first. */

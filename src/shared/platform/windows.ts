@@ -110,6 +110,7 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
 
     // What cmd would find there is kept from agents by other means.
     shellsSearchWorkingFolder: () => false,
+    shellsAnswer: () => false,
     shellsFind: () => true,
 
     async shellCommands(names, { shell = '' } = {}) {

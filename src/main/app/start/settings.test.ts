@@ -307,12 +307,12 @@ const EFFECTS: EffectsIn<'application'> = {
   claudeCmd: {
     change: { claudeCmd: 'my-claude' },
     look: () => launchOf('claude'),
-    seen: expect.stringContaining('; my-claude'),
+    seen: expect.stringContaining(': my-claude'),
   },
   codexCmd: {
     change: { codexCmd: 'my-codex' },
     look: () => launchOf('codex'),
-    seen: expect.stringContaining('; my-codex'),
+    seen: expect.stringContaining(': my-codex'),
   },
   opencodeCmd: {
     change: { opencodeCmd: 'my-opencode' },

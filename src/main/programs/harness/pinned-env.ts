@@ -1,5 +1,4 @@
 import { LOOPBACK } from '#main/base/processes'
-import { withoutMultiplexer } from '#shared/platform'
 import { literal, shellKind } from './launch-parts.ts'
 
 type Env = Record<string, string>
@@ -10,31 +9,37 @@ export const TERM = 'xterm-256color'
 /** Other shells, such as nu or xonsh, know no `eval`, `export` and `NAME=value command` of this form. */
 const IS_USUAL = /(?:^|\/)(?:ba|da|z|k|mk|a|fi)?sh$/
 
+/**
+ * A line for each kind of shell, neither with single quotes. The startup files of the one may end in the other, and fish
+ * would refuse a whole text with a `case` in it. Only fish has no `unset`.
+ */
+const inEither = (posix: string, fish: string) => `command -v unset >/dev/null && eval '${posix}' || eval '${fish}'`
+
 const mergedBy = (hosts: string) => `export NO_PROXY=${hosts} no_proxy=${hosts}`
 
 /** Does what `withDirectLoopback` does, for a proxy that only the startup files name. */
-const DIRECT_LOOPBACK = {
-  posix: `case "\${NO_PROXY-},\${no_proxy-}" in "*,"*|*",*") ;; *) ${mergedBy(`"\${NO_PROXY:+$NO_PROXY,}\${no_proxy:+$no_proxy,}${LOOPBACK}"`)};; esac`,
-  fish: `contains -- "*" $NO_PROXY $no_proxy; or ${mergedBy(`(string join , $NO_PROXY $no_proxy ${LOOPBACK})`)}`,
-}
+const DIRECT_LOOPBACK = inEither(
+  `case "\${NO_PROXY-},\${no_proxy-}" in "*,"*|*",*") ;; *) ${mergedBy(`"\${NO_PROXY:+$NO_PROXY,}\${no_proxy:+$no_proxy,}${LOOPBACK}"`)};; esac`,
+  `contains -- "*" $NO_PROXY $no_proxy; or ${mergedBy(`(string join , $NO_PROXY $no_proxy ${LOOPBACK})`)}`,
+)
 
 /**
  * The command is typed into a shell that has read its startup files by then, and these often name a proxy, a key or a
  * home of their own. So it begins with setting the given variables again. Their values may be secret and stay out of
- * the typed line. It also empties the variables that have kept these files from opening tmux or its like, within which
- * many of them choose another TERM. It does not unset them: some startup files end in fish, which has no "unset".
+ * the typed line. It also removes the `marks` that have kept these files from opening tmux or its like, within which many
+ * of them choose another TERM. Empty ones would not do: some programs only ask whether there is a TMUX. Nothing when the
+ * user's shells have the same values anyway, and no marks.
  */
-export function pinned(env: Env, shell: string): { env: Env; prefix: string } | undefined {
-  if (!IS_USUAL.test(shell)) return undefined
+export function pinned(env: Env, shell: string, marks: Env): { env: Env; prefix: string } | undefined {
   const own = Object.entries(env).filter(([name, value]) => process.env[name] !== value)
-  const marks = withoutMultiplexer(process.env)
-  const emptied = [...Object.keys(marks), 'YELTO_LAUNCH_ENV'].map((name) => [name, ''])
-  const settings = [...own, ['TERM', TERM], ...emptied].map(
+  const names = Object.keys(marks).join(' ')
+  if (!(own.length > 0 || names) || !IS_USUAL.test(shell)) return undefined
+  const settings = [...own, ['TERM', TERM], ['YELTO_LAUNCH_ENV', '']].map(
     ([name, value = '']) => `export ${name}=${literal[shellKind(shell)](value)}`,
   )
+  if (names) settings.push(inEither(`unset ${names}`, `set --erase ${names}`))
   // Where a tunnel is prescribed, only this machine goes round it.
-  if (own.length > 0 && !('NO_PROXY' in env))
-    settings.push(DIRECT_LOOPBACK[shellKind(shell) === 'fish' ? 'fish' : 'posix'])
+  if (own.length > 0 && !('NO_PROXY' in env)) settings.push(DIRECT_LOOPBACK)
   return { env: { ...marks, YELTO_LAUNCH_ENV: settings.join('; ') }, prefix: 'eval "$YELTO_LAUNCH_ENV"; ' }
 }
 

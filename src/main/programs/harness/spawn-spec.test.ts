@@ -161,27 +161,43 @@ it.each([
   expect(execFileSync(name, ['-c', startup + launchCmd], { env, encoding: 'utf8' })).toBe(
     `http://127.0.0.1:7||${home}/it's "own"||`,
   )
-  const { YELTO_LAUNCH_ENV: settings } = build(custom, { env: pinnedEnv, pinnedEnv: { SAME: 'same' } }).env
-  expect(settings).not.toMatch(/SAME|PROXY/)
+  expect(build(custom, { env: pinnedEnv, pinnedEnv: { SAME: 'same' } }).launchCmd).toBe(command)
 })
 
 it.each(['bash', 'sh'])('startup files of %s open no tmux for an agent, which knows nothing of that', (name) => {
-  for (const each of ['TMUX', 'STY', 'ZELLIJ']) vi.stubEnv(each, undefined)
+  for (const each of ['TMUX', 'STY', 'ZELLIJ', 'BYOBU_DISABLE']) vi.stubEnv(each, undefined)
   const startup = `
     for each in "$TMUX" "$STY" "$ZELLIJ"; do [ -z "$each" ] && exec echo opened; done
     [ -n "$TMUX" ] && export TERM=screen
   `
-  const pane = { agent: 'custom', customCommand: `echo "<$TMUX$STY$ZELLIJ> $TERM"` }
+  const answering = { ...systemPlatform, shellsAnswer: () => true }
+  const seen = `"\${TMUX-none} \${STY-none} \${ZELLIJ-none} \${BYOBU_DISABLE-none} $TERM"`
+  const pane = { agent: 'custom', customCommand: `echo ${seen}` }
   const started = () => {
-    const { launchCmd, env } = build(pane, {}, {}, { shell: `/bin/${name}` })
+    const { launchCmd, env } = build(pane, {}, {}, { shell: `/bin/${name}` }, answering)
     return execFileSync(name, ['-c', `${startup}\n${launchCmd}`], { env, encoding: 'utf8' })
   }
-  expect(started()).toBe('<> xterm-256color\n')
+  expect(started()).toBe('none none none none xterm-256color\n')
   // The application was started there.
   vi.stubEnv('TMUX', '/tmp/own,1,0')
-  expect(started()).toBe('</tmp/own,1,0> xterm-256color\n')
+  expect(started()).toBe('/tmp/own,1,0 none none none xterm-256color\n')
   vi.stubEnv('TMUX', undefined)
-  expect(build({}).env).not.toHaveProperty('TMUX')
+  expect(build({}, {}, {}, {}, answering).env).not.toHaveProperty('TMUX')
+  // Its startup files may end in a shell such as elvish, which would refuse the whole line.
+  const unknown = build({ agent: 'custom', customCommand: 'npm start' })
+  expect(unknown.launchCmd).toBe('npm start')
+  expect(unknown.env).not.toHaveProperty('TMUX')
+})
+
+const fish = systemPlatform.findExecutable('fish', process.env)
+it.runIf(fish).each(['/bin/bash', '/usr/bin/fish'])('startup files of %s may end in fish', (shell) => {
+  for (const each of ['TMUX', 'NO_PROXY', 'no_proxy']) vi.stubEnv(each, undefined)
+  const pane = { agent: 'custom', customCommand: 'set -q TMUX; or echo "$KEY $NO_PROXY"' }
+  const platform = { ...systemPlatform, shellsAnswer: () => true }
+  const { launchCmd, env } = build(pane, { pinnedEnv: { KEY: 'own' } }, {}, { shell }, platform)
+  expect(execFileSync(fish!, ['-c', launchCmd!], { env: { ...env, KEY: 'other' }, encoding: 'utf8' })).toBe(
+    'own localhost,127.0.0.1,::1\n',
+  )
 })
 
 it.each([
@@ -229,7 +245,7 @@ it.each(['bash', 'sh'])(
       'own claude\nown helper\nthe project’s helper\n',
     )
     const own = { agent: 'custom', customCommand: 'npm start' }
-    expect(build(own, {}, {}, {}, platform).launchCmd).not.toContain('PATH')
+    expect(build(own, {}, {}, {}, platform).launchCmd).toBe('npm start')
   },
 )
 

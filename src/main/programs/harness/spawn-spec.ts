@@ -15,7 +15,7 @@ import { withDirectLoopback } from '#main/base/processes'
 import { claudeSkillOverrides, codexSkillsOverride } from '#main/programs/skills'
 import type { BuildSpawnSpec, SpawnExtras, SpawnOptions } from '#main/programs/terminals'
 import { messageOf } from '#shared/base'
-import { platform as systemPlatform } from '#shared/platform'
+import { platform as systemPlatform, withoutMultiplexer } from '#shared/platform'
 import { harnessOf, OPENCODE_SESSION_RE } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
 import { codexHooksFor } from './codex-hooks.ts'
@@ -188,7 +188,9 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
     // Codex asks our tools by itself, and must find them whatever proxy the startup files name.
     const { YELTO_BROWSER_TOKEN = '' } = extras.env
     const access: Record<string, string> = isCodex && YELTO_BROWSER_TOKEN ? { YELTO_BROWSER_TOKEN } : {}
-    const pin = typed ? pinned({ ...extras.pinnedEnv, ...opencodeEnv, ...access }, shell.file) : undefined
+    // Start files may end in another shell, as elvish, which would refuse a command with the prefix that ends the marks.
+    const marks = platform.shellsAnswer() ? withoutMultiplexer(process.env) : {}
+    const pin = typed ? pinned({ ...extras.pinnedEnv, ...opencodeEnv, ...access }, shell.file, marks) : undefined
     const isAgent = harness !== undefined && harness !== 'generic'
     // Installers put programs into folders that the user's shells may not search; our PATH has them.
     const needsPath = platform.shellsSearchWorkingFolder() || (isAgent && !platform.shellsFind(harness))
