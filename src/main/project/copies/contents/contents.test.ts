@@ -17,11 +17,12 @@ import {
 import { open } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { type TestFolder, testRepo } from '#main/base/git/testing'
+import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
 import { openDatabase } from '#main/programs/sessions'
-import { openProject, startCopies } from '../testing.ts'
+import { openProject, startCopies, trees } from '../testing.ts'
 import { copyDatabase, databasesInUse } from './databases.ts'
 import { entriesOf } from './entries.ts'
+import { taskPackages } from './task-packages.ts'
 
 test('packages and data are the copy’s own, and a build folder of the main folder stays out', async () => {
   const { main, app } = await openProject({
@@ -350,6 +351,19 @@ test('what leads out of the project, or into it, works in a copy', async () => {
     false,
     true,
   ])
+})
+
+test('a virtual environment that ignores itself has its Python in the copies of panes and tasks', async () => {
+  const { main, app } = await openProject({ '.gitignore': '' })
+  main.write({ 'venv/.gitignore': '*', 'venv/pyvenv.cfg': '', 'venv/bin/pip': `#!${main.path('venv/bin/python')}` })
+  symlinkSync(process.execPath, main.path('venv/bin/python'))
+  const task = folderAt(main.path('../task'))
+  main.git('worktree', 'add', '-q', task.root)
+  await (await taskPackages(trees).newIn({ repo: main.root, copy: task.root }))?.()
+  for (const copy of [await app.launch('pane-a'), task]) {
+    expect(readlinkSync(copy.path('venv/bin/python'))).toBe(process.execPath)
+    expect(copy.read('venv/bin/pip')).toBe(`#!${copy.path('venv/bin/python')}`)
+  }
 })
 
 test('a copy of an older version gets its own in place of its links, with what its agent has installed', async () => {

@@ -49,10 +49,21 @@ export const RESULTS =
 export const mayHoldResults = (root: string, path: string): boolean =>
   !arePackages(root, path) && !/^\.|cache/i.test(basename(path))
 
+/**
+ * Newer virtual environments have a `.gitignore` by which git ignores all that is in them, and names that one by one. In parts
+ * they would lose their Python, which lies outside the project.
+ */
+function withWholeEnvironments(dir: string, ignored: readonly string[]): string[] {
+  const rules = ignored.filter((path) => path.endsWith('/.gitignore'))
+  const environments = rules.map(posix.dirname).filter((folder) => existsSync(join(dir, folder, 'pyvenv.cfg')))
+  const isPart = (path: string) => environments.some((folder) => path.startsWith(`${folder}/`))
+  return [...environments, ...ignored.filter((path) => !isPart(path))]
+}
+
 /** With the files of agents' folders one by one: some are settings, and some never belong into a copy. */
 export async function ignoredIn(dir: string): Promise<string[]> {
   const found: string[] = []
-  const waiting = (await ignoredPaths(dir)).reverse()
+  const waiting = withWholeEnvironments(dir, await ignoredPaths(dir)).reverse()
   while (waiting.length > 0) {
     const path = waiting.pop()!
     if (OF_AGENTS.test(path) && !NEVER.test(path) && (await entryAt(join(dir, path)))?.isDirectory()) {
