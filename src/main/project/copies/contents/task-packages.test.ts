@@ -18,6 +18,18 @@ test("a new version of the project's own package is no reason to copy all packag
   expect(await packages.newIn(places)).toBeDefined()
 })
 
+test("an agent's commit in a task runs the hooks that husky has written beside the packages", async () => {
+  const main = testRepo({ '.husky/pre-commit': 'npm test' })
+  main.write({ '.husky/_/.gitignore': '*' })
+  main.write({ '.husky/_/pre-commit': '#!/bin/sh\ntouch checked' }, 0o755)
+  main.git('config', 'core.hooksPath', '.husky/_')
+  const task = folderAt(main.path('../task'))
+  main.git('worktree', 'add', '-q', task.root)
+  await (await taskPackages(trees).newIn({ repo: main.root, copy: task.root }))?.()
+  task.git('commit', '-q', '--allow-empty', '-m', 'work')
+  expect(task.has('checked')).toBe(true)
+})
+
 const ONE = { 'node_modules/one/package.json': '{"version":"1.0.0"}' }
 
 test.each([

@@ -9,8 +9,17 @@ import type { TreeCalls } from './thread.ts'
 import type { Places } from './tree-calls.ts'
 import type { Tree, TreesOutcome } from './trees.ts'
 
-const packagesFor = async (places: Places): Promise<Tree[]> =>
-  (await neededIn(places)).trees.filter(({ kind }) => kind === 'packages')
+/**
+ * Husky writes this folder when the project's packages are installed. Without it the agent's commits fail, or leave out the
+ * project's hooks.
+ */
+const OF_HUSKY = /(?:^|\/)\.husky\/_(?:\/|$)/
+
+const arePackages = ({ kind }: Tree) => kind === 'packages'
+
+/** What installers have written. */
+const installedFor = async (places: Places): Promise<Tree[]> =>
+  (await neededIn(places)).trees.filter((tree) => arePackages(tree) || OF_HUSKY.test(tree.path))
 
 /** Installed packages for the copies of tasks, which have settings and data in other ways than those of panes. */
 export function taskPackages(calls: TreeCalls) {
@@ -32,9 +41,9 @@ export function taskPackages(calls: TreeCalls) {
       const findLacking = async () => {
         const ofFormer = isFirst
           ? []
-          : await lackingIn(calls, { repo: former, copy }, await packagesFor({ repo: former, copy }))
+          : await lackingIn(calls, { repo: former, copy }, await installedFor({ repo: former, copy }))
         const taken = new Set(ofFormer.map(({ path }) => path))
-        const lacking = await lackingIn(calls, { repo, copy }, await packagesFor({ repo, copy }), isFollowing)
+        const lacking = await lackingIn(calls, { repo, copy }, await installedFor({ repo, copy }), isFollowing)
         return { ofFormer, ofMain: lacking.filter(({ path }) => !taken.has(path)) }
       }
       const found = await findLacking()
@@ -66,7 +75,7 @@ export function taskPackages(calls: TreeCalls) {
      */
     async missingInMain({ repo, copy }: Places, isSetUp: boolean): Promise<string[]> {
       const brought = new Map((await broughtInto(copy)).trees.map(({ path, packages }) => [path, packages]))
-      const folders = (await packagesFor({ repo: copy, copy: repo })).map(({ path }) => path)
+      const folders = (await installedFor({ repo: copy, copy: repo })).filter(arePackages).map(({ path }) => path)
       const installed = await calls.installedIn(folders.flatMap((path) => [join(repo, path), join(copy, path)]))
       const missing = folders.flatMap((path, at) => {
         const [main = [], own = []] = installed.slice(at * 2)
@@ -95,7 +104,7 @@ export function taskPackages(calls: TreeCalls) {
       const paths = new Set(changed.flatMap((installation) => installation.trees.map(({ path }) => path)))
       const back = { repo: copy, copy: repo }
       const isNew = ({ path }: Tree) => paths.has(path) || !existsSync(join(repo, path))
-      const handed = (await packagesFor(back)).filter(isNew)
+      const handed = (await installedFor(back)).filter(isNew)
       // Not noted: there they count as installed by its own agent, and the user's don't take their place.
       if (handed.length > 0) await queues.run(repo, () => calls.bringTrees({ ...back, trees: handed }))
     },
