@@ -19,6 +19,19 @@ export function withDirectLoopback(env: Env, windows = platform.isWindows): Env 
   return { ...env, ...Object.fromEntries(names.map((name) => [name, [...hosts].join(',')])) }
 }
 
+/**
+ * For what runs in a copy of the project. Poetry would put the copy's virtual environment outside, under a name made of the
+ * copy's path: no check would find there what the agent has installed, and nobody would remove it. In the main folder it goes
+ * on with the user's own one.
+ */
+export const IN_COPY = { POETRY_VIRTUALENVS_IN_PROJECT: 'true' }
+
+/**
+ * Pipenv does the same. But whoever uses it in the main folder too, as agents of panes do with a release, would make an empty
+ * environment there, which the user would then get in place of his own.
+ */
+export const IN_TASK_COPY = { ...IN_COPY, PIPENV_VENV_IN_PROJECT: '1' }
+
 /** For programs that the application itself starts. */
 export function ownEnvironment(): Env {
   const env = { ...process.env, ...profileEnv() } as Env

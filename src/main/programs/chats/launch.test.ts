@@ -41,6 +41,19 @@ test('what was chosen for the project counts for a task in its copy', async () =
   expect(JSON.parse(readFileSync(ofClaude.config.mcpConfigFile ?? '', 'utf8'))).toEqual({ mcpServers: { db } })
 })
 
+test('only in the copy of a task Poetry and Pipenv keep their environments in the project', async () => {
+  createDataFolder()
+  const { thread, say } = createTestManager()
+  const environments = [{ gitBranch: 'yelto/task-1' }, {}].map(async (chat) => {
+    const { env } = (await say(await thread(chat))).config
+    return [env.POETRY_VIRTUALENVS_IN_PROJECT, env.PIPENV_VENV_IN_PROJECT]
+  })
+  expect(await Promise.all(environments)).toEqual([
+    ['true', '1'],
+    [undefined, undefined],
+  ])
+})
+
 test('a skill that the user has limited to other workspaces is off in a chat', async () => {
   const main = testRepo({ '.agents/skills/demo/SKILL.md': '' })
   const data = join(main.home, 'data')

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { agentGitEnvironment, commonDirOf } from '#main/base/git'
 import { claudeHome, codexHome, pathOutsideProjects } from '#main/base/platform'
-import { ownEnvironment } from '#main/base/processes'
+import { IN_TASK_COPY, ownEnvironment } from '#main/base/processes'
 import { isTrusted } from '#main/base/trust'
 import { claudeModelToKeep } from '#main/programs/sessions'
 import { hiddenUntilItEnds, serversBeyond, switchesFor } from '#main/programs/skills'
@@ -84,8 +84,9 @@ export async function prepareLaunch(
   // What works in the background or comes back later would still be writing the result that is taken.
   const endsWithTurn = isAwaited(meta)
   const deny = endsWithTurn ? ['Monitor'] : []
+  const isOfTask = isTaskWorktree(cwd, meta.gitBranch)
   // The result of a task is taken from its copy of the project. With this tool the agent would go on in another one.
-  if (isTaskWorktree(cwd, meta.gitBranch)) deny.push('EnterWorktree')
+  if (isOfTask) deny.push('EnterWorktree')
   const isClaude = engine === 'claude' && !readOnly
   const own = isClaude && !trusted ? await usersOwn(cwd) : NOTHING_OWN
   const servers = isClaude && trusted && project !== cwd ? await serversBeyond(cwd, chosenFor) : own.servers
@@ -100,6 +101,7 @@ export async function prepareLaunch(
       ...plan.env,
       ...(model && { ANTHROPIC_MODEL: model }),
       ...(await agentGitEnvironment(cwd)),
+      ...(isOfTask && IN_TASK_COPY),
       CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1',
       // A teammate's memory is that of its home, which the user sees and every program reads.
       ...(agentId && { CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1' }),

@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { gitFailure, type OwnStep, originOf } from '#main/base/git'
+import { IN_COPY } from '#main/base/processes'
 import type { Launch, SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Trash } from '#main/project/files'
 import { serialQueues } from '#shared/base'
@@ -101,7 +102,7 @@ export class PaneCopies {
       options.cwd = place.cwd
       launch.extras.mainFolder = join(place.repo, relative(place.copy, place.cwd))
       const { env } = launch.extras
-      Object.assign(env, { ...movedVariables(process.env, place.repo, place.copy), ...env })
+      Object.assign(env, { ...IN_COPY, ...movedVariables(process.env, place.repo, place.copy), ...env })
     } else if (lost && inOwnCopy(requested, paneId)) {
       options.cwd = root ?? requested
     } else if (former && !registry.copies.has(paneId) && root && existsSync(root) && !(await isAttached(former.copy))) {

@@ -73,6 +73,34 @@ test('what the agent has installed stays in its copy, which the user is told, an
   )
 })
 
+/** As Poetry has it in the project, when it may not lie elsewhere. */
+const ENVIRONMENT = {
+  '.venv/.gitignore': '*',
+  '.venv/pyvenv.cfg': '',
+  '.venv/lib/python3/site-packages/pytest-8.0.0.dist-info/METADATA': '',
+}
+const HAS_ENVIRONMENT =
+  'test "$POETRY_VIRTUALENVS_IN_PROJECT $PIPENV_VENV_IN_PROJECT" = "true 1" && test -e .venv/pyvenv.cfg'
+
+test.each(['poetry.lock', 'Pipfile'])(
+  'with a %s a check has what the agent has installed, and the user need not install it in his folder',
+  async (name) => {
+    const project = taskProject({ [name]: '' })
+    const install = (copy: TestFolder) => {
+      copy.write(ENVIRONMENT)
+      copy.commit({ 'own.py': '' })
+    }
+    const agent = taskService(project, install, { packages: taskPackages(trees) })
+    const { id } = await agent.service.create(
+      taskInput(project.root, { quality: { ...quality, commands: [HAS_ENVIRONMENT], maxFixAttempts: 0 } }),
+    )
+    await agent.reaches(id, 'queued')
+    await agent.service.start(id)
+    const { error, events } = await agent.until(id, isOver)
+    expect([error, events.at(-1)?.message]).toEqual([undefined, 'Результат принят. Push и deploy не выполнялись.'])
+  },
+)
+
 test('a task that is stopped while packages are copied can go on or be removed at once', async () => {
   let copy = () => {}
   const held = new Promise<void>((resolve) => {

@@ -366,6 +366,17 @@ test('a virtual environment that ignores itself has its Python in the copies of 
   }
 })
 
+test('a pane’s Poetry environment lies in its copy, and a release does not miss it in the main folder', async () => {
+  const { main, app } = await openProject({ 'poetry.lock': '' })
+  const copy = await app.launch('pane-a')
+  // With Pipenv's, an agent that releases would hide the user's own environment from him.
+  const { POETRY_VIRTUALENVS_IN_PROJECT, PIPENV_VENV_IN_PROJECT } = copy.extras.env
+  expect([POETRY_VIRTUALENVS_IN_PROJECT, PIPENV_VENV_IN_PROJECT]).toEqual(['true', undefined])
+  copy.write({ '.venv/.gitignore': '*', '.venv/pyvenv.cfg': '', '.venv/lib/python3/site-packages/six.py': '', a: '' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect([main.has('a'), text]).toEqual([true, expect.not.stringContaining('.venv')])
+})
+
 test('a copy of an older version gets its own in place of its links, with what its agent has installed', async () => {
   const { main, app } = await openProject({ '.gitignore': 'node_modules/\ndata/\n.env\n' })
   main.write({ 'node_modules/dep/a.js': 'dep', 'data/a.txt': 'данные' })

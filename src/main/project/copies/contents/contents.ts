@@ -10,6 +10,7 @@ import { broughtInto, lackingIn, noteBrought, replaceableIn } from './brought.ts
 import {
   arePackages,
   ignoredIn,
+  isKeptOutside,
   isOutput,
   mayHoldResults,
   type Needed,
@@ -103,7 +104,7 @@ export function createContents(calls: TreeCalls) {
     const found: NewPackages[] = []
     for (const folder of await watched(
       paneCopy,
-      ignored.filter((path) => arePackages(copy, path)),
+      ignored.filter((path) => arePackages(copy, path) && !isKeptOutside(paneCopy, path)),
     )) {
       const packages = await calls.changedPackages({ repo, copy }, folder)
       if (packages.length > 0) found.push({ folder: folder.path, packages })

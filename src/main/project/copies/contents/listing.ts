@@ -41,6 +41,15 @@ export const isOutput = (root: string, path: string): boolean =>
 export const arePackages = (root: string, path: string): boolean =>
   path.split('/').some((name) => PACKAGES.test(name)) || existsSync(join(root, path, 'pyvenv.cfg'))
 
+/**
+ * The main folder's counterpart of this environment lies outside the project, as Poetry and Pipenv have it by default: what is
+ * installed there isn't known.
+ */
+export const isKeptOutside = ({ repo, copy }: Places, path: string): boolean =>
+  basename(path) === '.venv' &&
+  !existsSync(join(repo, path)) &&
+  ['poetry.lock', 'Pipfile'].some((name) => existsSync(join(copy, posix.dirname(path), name)))
+
 /** Results, in whatever folder: trained models, arrays, the course of a training, documents and films. */
 export const RESULTS =
   /\.(?:pth?|ckpt|safetensors|onnx|gguf|h5|hdf5|keras|pkl|joblib|np[yz]|parquet|pdf|docx|xlsx|pptx|mp4|mov|webm)$|(?:^|\/)events\.out\.tfevents\./i

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { serialQueues } from '#shared/base'
 import { broughtInto, installationsIn, lackingIn, noteBrought } from './brought.ts'
-import { neededIn } from './listing.ts'
+import { isKeptOutside, neededIn } from './listing.ts'
 import { withoutVersion } from './packages.ts'
 import type { TreeCalls } from './thread.ts'
 import type { Places } from './tree-calls.ts'
@@ -75,7 +75,9 @@ export function taskPackages(calls: TreeCalls) {
      */
     async missingInMain({ repo, copy }: Places, isSetUp: boolean): Promise<string[]> {
       const brought = new Map((await broughtInto(copy)).trees.map(({ path, packages }) => [path, packages]))
-      const folders = (await installedFor({ repo: copy, copy: repo })).filter(arePackages).map(({ path }) => path)
+      const folders = (await installedFor({ repo: copy, copy: repo }))
+        .filter((tree) => arePackages(tree) && !isKeptOutside({ repo, copy }, tree.path))
+        .map(({ path }) => path)
       const installed = await calls.installedIn(folders.flatMap((path) => [join(repo, path), join(copy, path)]))
       const missing = folders.flatMap((path, at) => {
         const [main = [], own = []] = installed.slice(at * 2)

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { endWithApplication } from '#main/base/processes'
+import { endWithApplication, IN_TASK_COPY } from '#main/base/processes'
 import { afterAwake } from '#main/base/timing'
 import { platform, requireFolder } from '#shared/platform'
 import type { CommandResult } from '#shared/team/tasks'
@@ -19,7 +19,7 @@ function environmentFor(
   ports: Readonly<Record<string, string>>,
   source: NodeJS.ProcessEnv,
 ) {
-  const env: Record<string, string> = { CI: '1', NO_COLOR: '1', ...bareEnvironment(process.env) }
+  const env: Record<string, string> = { CI: '1', NO_COLOR: '1', ...IN_TASK_COPY, ...bareEnvironment(process.env) }
   for (const name of approved) {
     const value = source[name]
     if (value !== undefined) env[name] = value
