@@ -6,7 +6,8 @@ import { testRepo } from './testing.ts'
 import { commitUnasked } from './unasked.ts'
 
 /** As lint-staged before 15.3 does when a check fails. `takes`: what it does with the stash. */
-const refusal = (takes: string) => `
+const refusal = (takes: string, earlier = '') => `
+  ${earlier}
   own=$(git stash create)
   echo '[STARTED] Reverting to original state because of errors...'
   git reset -q --hard HEAD
@@ -46,9 +47,14 @@ test.each([
 test.each([
   ['writes once the right edits are back', 'git stash apply -q --index $own; echo агент > b.txt; echo агент > c.txt'],
   ['has committed meanwhile', 'echo агент > b.txt; echo агент > c.txt; git commit -q --no-verify -am x'],
-])('what somebody else %s stays', async (_, takes) => {
+  [
+    'has written to all edited files before lint-staged began',
+    'git stash apply -q --index $own',
+    'for file in a.txt b.txt c.txt new.txt; do echo агент > $file; done',
+  ],
+])('what somebody else %s stays', async (_, takes, earlier = '') => {
   const repo = await editedRepo()
-  repo.hook('pre-commit', refusal(takes))
+  repo.hook('pre-commit', refusal(takes, earlier))
   expect((await repo.commit()).ok).toBe(false)
   expect(['b.txt', 'c.txt'].map(repo.read)).toEqual(['агент\n', 'агент\n'])
 })
