@@ -186,12 +186,13 @@ const goneFrom = (path: string) => `${path}.gone-${Date.now()}`
 async function deleteGone(repo: string, folder: string): Promise<void> {
   const common = await commonDirOf(repo)
   for (const entry of await readdir(folder, { withFileTypes: true })) {
-    if (!entry.isDirectory() || !GONE.test(entry.name)) continue
+    if (entry.isFile() || !GONE.test(entry.name)) continue
     const gone = join(folder, entry.name)
     // There may be a hundred thousand files, so git does it in its own process. Without an index all are new ones to it.
     const clean = [`--git-dir=${common}`, `--work-tree=${gone}`, ...SAFE_WRITE, 'clean', '-ffdxq']
     const options = { env: { GIT_INDEX_FILE: `${gone}.index` }, long: true }
-    await spawnGit(gone, clean, options, await guardFor(repo)).catch(() => {}) // the next step tells what is left
+    // Packages that are a link to others leave those alone. The next step tells what is left.
+    if (entry.isDirectory()) await spawnGit(gone, clean, options, await guardFor(repo)).catch(() => {})
     await rm(gone, { recursive: true, force: true }).catch((error) => console.warn(`[git] осталось ${gone}:`, error))
   }
 }

@@ -2,7 +2,7 @@ import { existsSync, realpathSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { gitFailure, type OwnStep, originOf } from '#main/base/git'
+import { changedEntries, gitDirOf, gitFailure, type OwnStep, originOf } from '#main/base/git'
 import { IN_COPY } from '#main/base/processes'
 import type { Launch, SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Trash } from '#main/project/files'
@@ -28,6 +28,7 @@ import { beginningOf, copyLocation, inOwnCopy, type PaneCopy } from './pane-copy
 import { HOW_TO_FOLLOW, isAttached, isOfOtherProject } from './reattachment.ts'
 import type { Registry } from './registry.ts'
 import { removePaneCopy } from './removal.ts'
+import { entryAt } from './working-tree.ts'
 
 /** A closed pane's program ends within moments; one that hangs keeps its copy. */
 const PROGRAM_ENDS_MS = 5000
@@ -60,6 +61,13 @@ function realKey(folder: string): string {
   } catch {
     return pathKey(folder)
   }
+}
+
+/** Users go on with the work of a closed pane in their own editors and terminals too. */
+async function hasChangedSince(copy: string, since: number): Promise<boolean> {
+  const files = (await changedEntries(copy)).map(({ path }) => join(copy, path))
+  const entries = await Promise.all([join(await gitDirOf(copy), 'logs', 'HEAD'), ...files].map(entryAt))
+  return entries.some((entry) => entry && entry.mtimeMs > since)
 }
 
 /** Decides which pane works in a copy, and when a copy goes. */
@@ -301,10 +309,12 @@ export class PaneCopies {
     if (copy.isEmptied || now - (copy.closedAt ?? now) < PACKAGES_STAY_MS) return
     // What is not to be removed now is looked at as seldom again.
     copy.closedAt = now
-    copy.isEmptied = await this.deps.contents.removePackages(copy).catch((error: unknown) => {
+    try {
+      const isInUse = await hasChangedSince(copy.copy, now - PACKAGES_STAY_MS)
+      copy.isEmptied = !isInUse && (await this.deps.contents.removePackages(copy))
+    } catch (error) {
       console.warn(`[parallel] пакеты остались в ${copy.copy}:`, error)
-      return false
-    })
+    }
   }
 
   private async noteFailure(paneId: string, reason: string) {

@@ -266,11 +266,17 @@ test.each<[string, boolean, (copy: TestFolder) => void]>([
   ['installed one more', true, (copy) => copy.write({ 'node_modules/new/package.json': '{"version":"1.0.0"}' })],
   ['removed one', true, (copy) => rmSync(copy.path('node_modules/dep'), { recursive: true })],
   ['changed one', true, (copy) => copy.write({ 'node_modules/dep/index.js': 'исправлено' })],
+  [
+    'left work that the user goes on with',
+    true,
+    (copy) => utimesSync(copy.path('a.txt'), 0, Date.now() / 1000 + 432_000),
+  ],
   ['installed some where the project has none', true, (copy) => copy.write({ 'web/node_modules/own/index.js': '' })],
 ])('a week after its pane was closed, packages of an agent that has %s stay: %j', async (_name, expected, works) => {
-  const { main, app } = await openProject({ '.gitignore': 'node_modules/\n' })
+  const { main, app } = await openProject({ '.gitignore': 'node_modules\n', 'site/a.txt': '' })
   main.write({ 'node_modules/dep/package.json': '{"version":"1.0.0"}', 'node_modules/dep/index.js': 'dep' })
   main.write({ 'node_modules/other/package.json': '{"version":"1.0.0"}' })
+  symlinkSync('../node_modules', main.path('site/node_modules'))
   const copy = await app.launch('pane-a')
   copy.write({ 'a.txt': 'работа' })
   works(copy)
