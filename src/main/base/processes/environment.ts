@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { profileEnv, stripNestedSessionMarkers } from '#main/base/platform'
 import { pickEnv, platform } from '#shared/platform'
 
@@ -31,6 +33,10 @@ export const IN_COPY = { POETRY_VIRTUALENVS_IN_PROJECT: 'true' }
  * environment there, which the user would then get in place of his own.
  */
 export const IN_TASK_COPY = { ...IN_COPY, PIPENV_VENV_IN_PROJECT: '1' }
+
+/** Whether the project in this folder is one of Poetry or Pipenv. */
+export const hasOutsideEnvironments = (folder: string): boolean =>
+  ['poetry.lock', 'Pipfile'].some((name) => existsSync(join(folder, name)))
 
 /** For programs that the application itself starts. */
 export function ownEnvironment(): Env {

@@ -1,5 +1,12 @@
 export { claudeIn, claudeVersion, supportsMcpConfigFlag, withPresentInstructions } from './claude-caps.ts'
-export { IN_COPY, IN_TASK_COPY, LOOPBACK, ownEnvironment, withDirectLoopback } from './environment.ts'
+export {
+  hasOutsideEnvironments,
+  IN_COPY,
+  IN_TASK_COPY,
+  LOOPBACK,
+  ownEnvironment,
+  withDirectLoopback,
+} from './environment.ts'
 export { type Exit, findProgram, type Place, type Program, startProgram } from './program.ts'
 export { readMessages } from './read-messages.ts'
 export { endWithApplication } from './watchdog.ts'

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, join, posix, relative, sep } from 'node:path'
 import { filesOf, safeFile } from '#main/base/git'
+import { hasOutsideEnvironments } from '#main/base/processes'
 import { isInstalled } from '../installed.ts'
 import { contentOf } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
@@ -46,9 +47,7 @@ export const arePackages = (root: string, path: string): boolean =>
  * installed there isn't known.
  */
 export const isKeptOutside = ({ repo, copy }: Places, path: string): boolean =>
-  basename(path) === '.venv' &&
-  !existsSync(join(repo, path)) &&
-  ['poetry.lock', 'Pipfile'].some((name) => existsSync(join(copy, posix.dirname(path), name)))
+  basename(path) === '.venv' && !existsSync(join(repo, path)) && hasOutsideEnvironments(join(copy, posix.dirname(path)))
 
 /** Results, in whatever folder: trained models, arrays, the course of a training, documents and films. */
 export const RESULTS =

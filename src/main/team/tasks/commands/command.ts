@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { endWithApplication, IN_TASK_COPY } from '#main/base/processes'
+import { endWithApplication, hasOutsideEnvironments, IN_TASK_COPY } from '#main/base/processes'
 import { afterAwake } from '#main/base/timing'
 import { platform, requireFolder } from '#shared/platform'
 import type { CommandResult } from '#shared/team/tasks'
@@ -15,11 +15,13 @@ const PORT_NAME = /^YELTO_PORT_[A-Z0-9_]{1,40}$/
 const isPort = (value: string) => /^\d{4,5}$/.test(value) && Number(value) >= 1024 && Number(value) <= 65_535
 
 function environmentFor(
+  folder: string,
   approved: readonly string[],
   ports: Readonly<Record<string, string>>,
   source: NodeJS.ProcessEnv,
 ) {
-  const env: Record<string, string> = { CI: '1', NO_COLOR: '1', ...IN_TASK_COPY, ...bareEnvironment(process.env) }
+  const env: Record<string, string> = { CI: '1', NO_COLOR: '1', ...bareEnvironment(process.env) }
+  if (hasOutsideEnvironments(folder)) Object.assign(env, IN_TASK_COPY)
   for (const name of approved) {
     const value = source[name]
     if (value !== undefined) env[name] = value
@@ -47,7 +49,7 @@ export async function runQualityCommand(
   const startedAt = Date.now()
   if (signal.aborted) throw new Error('Проверка остановлена')
   requireFolder(folder)
-  const env = environmentFor(approvedNames, runtimePorts, source)
+  const env = environmentFor(folder, approvedNames, runtimePorts, source)
   const plan = projectCommandPlan(command, platform.id)
   const child = spawn(plan.bin, plan.args, {
     cwd: folder,

@@ -19,8 +19,7 @@ test('a command gets no variable that was not approved', async () => {
   expect(output).toContain('API_TOKEN=ключ')
   expect(names).toEqual(expect.arrayContaining(['PATH', 'HOME', 'CI', 'NO_COLOR', 'YELTO_PORT_WEB']))
   // The shell itself adds these.
-  const allowed =
-    /^(?:PATH|HOME|LANG|LC_ALL|TMP|TEMP|CI|NO_COLOR|\w+_IN_PROJECT|API_TOKEN|YELTO_PORT_WEB|PWD|OLDPWD|SHLVL|_|)$/
+  const allowed = /^(?:PATH|HOME|LANG|LC_ALL|TMP|TEMP|CI|NO_COLOR|API_TOKEN|YELTO_PORT_WEB|PWD|OLDPWD|SHLVL|_|)$/
   expect(names.filter((name) => !allowed.test(name ?? ''))).toEqual([])
 })
 
