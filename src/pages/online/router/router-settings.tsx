@@ -81,7 +81,7 @@ function OpenCode({ router: { view, setView, busy, run, noteOf } }: { router: Ro
     <Group title="OpenCode">
       <Toggle
         label="Подключить к OpenCode"
-        hintText="OpenCode в терминале получит провайдера yelto-router с этой моделью — ваш конфиг OpenCode остаётся как есть. Чаты OpenCode подключатся, если у них нет своего API. Открытые панели переключатся сами, когда закончат ответ."
+        hintText="OpenCode в терминале получит провайдера yelto-router с этой моделью — ваш конфиг OpenCode остаётся как есть. Чаты OpenCode подключатся, если у них нет своего API. Открытые панели подключатся или отключатся сами, когда закончат ответ, но начатая беседа останется на своей модели, пока вы не смените её в панели командой /models."
         checked={shown(view?.opencode ?? false, busy === 'opencode')}
         disabled={!view || busy !== undefined}
         onChange={(on) => run('opencode', () => set(on))}
