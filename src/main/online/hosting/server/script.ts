@@ -9,6 +9,7 @@ import django from './host/django.py?raw'
 import environment from './host/environment.py?raw'
 import execute from './host/execute.py?raw'
 import main from './host/main.py?raw'
+import named from './host/named.py?raw'
 import output from './host/output.py?raw'
 import power from './host/power.py?raw'
 import projects from './host/projects.py?raw'
@@ -38,6 +39,7 @@ const MODULES = [
   environment,
   django,
   projects,
+  named,
   backends,
   upload,
   sites,
