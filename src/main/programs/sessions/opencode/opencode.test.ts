@@ -12,7 +12,7 @@ import { agentsFolder } from '../../../../../tests/agents/home.ts'
 import { findOnPath, opencodeHome, samePath, splitCmd } from './command.ts'
 import { findOpencode } from './program.ts'
 import { run } from './run.ts'
-import { opencodeSessionExists } from './session-exists.ts'
+import { opencodeSessionExists } from './stored-session.ts'
 import { cliArgs, parseModels, pickModel } from './subcommands.ts'
 import { cliVersion, opencodeCliMajor, opencodeMajorSync, parseOpencodeMajor } from './version.ts'
 
