@@ -34,7 +34,6 @@ import { createVendorOnline, type VendorOnlineDeps } from './resume/vendor-onlin
 import { claudeInputEmpty } from './screens/claude.ts'
 import { screenOf } from './screens/programs.ts'
 import { filled } from './screens/rows.ts'
-import { COMPACTION } from './status/claude-screen.ts'
 import { AgentStatuses, isOpenQuestion } from './status/statuses.ts'
 import { createPaneTitles } from './titles/pane-titles.ts'
 import { lastExchangeFromTranscript, readQueuedClaudePrompts } from './transcripts/claude-transcript.ts'
@@ -239,8 +238,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     /** The pane's screen shows its program at work, whatever that has reported. */
     showsWork: (paneId: string) =>
       screenOf(paneHarness(paneId))?.status(terminals.mirror.rows(paneId) ?? []) === 'working',
-    /** Claude Code only makes the pane's conversation shorter, at the human's bidding: no turn is under way. */
-    isCompacting: (paneId: string) => statuses.agentStatusEventOf(paneId)?.event === COMPACTION,
+    isCompacting: (paneId: string) => statuses.isCompacting(paneId),
     /** The panes whose agents the end would cut off. One that only asks something at its start has nothing to lose. */
     atWork: (goesOn: (paneId: string) => boolean): string[] =>
       statuses.atWork(goesOn).filter((paneId) => {

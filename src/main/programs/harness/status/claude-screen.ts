@@ -12,6 +12,7 @@ import {
 } from '../screens/claude.ts'
 import { shownQuestion } from '../screens/question.ts'
 import type { Rows } from '../screens/rows.ts'
+import { COMPACTION } from './hook-post.ts'
 import { isOpenQuestion } from './statuses.ts'
 
 /** A turn that stops within this time after Esc or Ctrl+C counts as interrupted by that key. */
@@ -29,8 +30,6 @@ const REST_MS = 5000
 const NEXT_TURN_MS = 1500
 
 const ANSWER_KEY = /^[\r\n1-9yY]$/
-/** The hook event that begins it. */
-export const COMPACTION = 'PreCompact'
 const START_QUESTION = 'ClaudeStartQuestion'
 const ROOT_NOTE =
   'Claude Code не запускается от root в режиме «без спроса». Выберите другой режим прав в меню агента и перезапустите ' +

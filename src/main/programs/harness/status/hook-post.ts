@@ -4,6 +4,9 @@ import type { ClaudeHookPost } from '../claude-hooks.ts'
 const TOOL_EVENTS = ['PreToolUse', 'PostToolUse', 'PostToolUseFailure', 'PermissionDenied']
 const ACTIVE_EVENTS = [...TOOL_EVENTS, 'UserPromptSubmit', 'PermissionRequest', 'StopFailure']
 
+/** The event that begins to make a conversation shorter. */
+export const COMPACTION = 'PreCompact'
+
 /** Other notifications are reminders: nothing is asked of the human. */
 const WAITING_NOTIFICATIONS = [
   '',

@@ -6,7 +6,7 @@ import {
   START_QUESTION,
 } from '#shared/programs/harness'
 import { type ClaudeHookPost, runsInBackground } from '../claude-hooks.ts'
-import { isToolEvent, notificationNeedsHuman } from './hook-post.ts'
+import { COMPACTION, isToolEvent, notificationNeedsHuman } from './hook-post.ts'
 import { stopFailureNeedsHuman } from './stop-failure.ts'
 
 /**
@@ -75,6 +75,11 @@ export class AgentStatuses {
     return this.begun.has(paneId)
   }
 
+  /** Claude Code only makes the pane's conversation shorter, at the human's bidding: no turn is under way. */
+  isCompacting(paneId: string): boolean {
+    return this.statuses.get(paneId)?.event === COMPACTION
+  }
+
   worksInBackground(paneId: string): boolean {
     return this.background.has(paneId)
   }
@@ -129,7 +134,7 @@ export class AgentStatuses {
 
     const verdict = this.judge({ ...post, firedAt })
     // The pane's turn begins only now: before, its conversation was made shorter.
-    const isNext = event === 'UserPromptSubmit' && this.statuses.get(paneId)?.event === 'PreCompact'
+    const isNext = event === 'UserPromptSubmit' && this.isCompacting(paneId)
     const isKnown = !verdict || (!isNext && this.isRepeat(paneId, verdict))
     // One question may follow another without a word between them.
     if (event === 'PermissionRequest' || (!isKnown && verdict.status === 'waiting')) {
@@ -228,7 +233,7 @@ export class AgentStatuses {
         return { status: 'working' }
       case 'PermissionRequest':
         return { status: 'waiting' }
-      case 'PreCompact':
+      case COMPACTION:
         // By itself Claude Code does it in the middle of a turn.
         return post.source === 'manual' ? { status: 'working' } : undefined
       case 'Stop':
