@@ -53,7 +53,7 @@ export const queuedReply = (holderTitle: string, since: number, position: number
     3,
     `ОЧЕРЕДЬ: сейчас выпускает окно «${holderTitle}» (уже ${ago(since)}). Ты ${position}-й в очереди. Повтори эту же команду — место сохранится.`,
     Date.now() - since > LONG_RELEASE_MS &&
-      `Если закончишь, не дождавшись, передай пользователю: выпуск ждёт окно «${holderTitle}» и сам не продолжится, позже попросите о нём снова. ${howToFreeQueue('агент того окна')}`,
+      `Если закончишь, не дождавшись, передай пользователю: выпуск ждёт, пока закончит окно «${holderTitle}», и сам не продолжится — позже попросите о нём снова. ${howToFreeQueue('агент того окна')}`,
   )
 
 export const directReply = (repo: string, rules: string) =>
