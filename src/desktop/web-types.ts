@@ -232,7 +232,7 @@ export interface WebView {
 
   /** The main frame's present document in an isolated world. */
   mainFrame(world: string): WebFrame | undefined
-  /** Those of the frames in it, also of other sites. */
+  /** The same for the frames inside the page, also those of other sites. */
   innerFrames(world: string): WebFrame[]
   /** With the partition's cookies and filter. Rejects on a network failure; `body` is absent above `maxBytes`. */
   fetch(url: string, options: { maxBytes: number }): Promise<{ status: number; type: string; body?: Uint8Array }>

@@ -37,8 +37,8 @@ export interface ScheduledLaunch {
   /** The shell has printed something. */
   noteOutput(data: string): void
   /**
-   * Its start script waits for an answer of the human, or has opened a program that has the whole screen, as tmux: in that
-   * one the command might reach another agent.
+   * Its start script waits for an answer of the human, or has opened a program that has the whole screen, such as tmux, in
+   * which the command might reach another agent.
    */
   asksHuman(): boolean
   cancel(): void

@@ -1,8 +1,8 @@
 import type { Environment } from './types.ts'
 
 /**
- * By these start files know that they run in tmux, screen or zellij already, and byobu's that it is not wanted. No server of
- * tmux can be below a device: what such files tell theirs reaches no session of the user.
+ * The variables by which start files see that they run in tmux, screen or zellij already, and the one that keeps byobu from
+ * starting. No tmux can listen at a path below a device, so commands of such files to tmux reach no session of the user.
  */
 const MARKS = { TMUX: '/dev/null/no-tmux-for-agents,0,0', STY: '0.none', ZELLIJ: '0', BYOBU_DISABLE: '1' }
 

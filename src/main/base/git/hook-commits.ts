@@ -19,7 +19,7 @@ async function putBack(repo: string, before: string) {
   const changed = new Set(await gitList(repo, [...differing, before]))
   // Where any of them is as it was, they are back, and the rest has been written since.
   if (edited.length === 0 || edited.some((path) => !changed.has(path))) return
-  // All of them may have been written since. That stages nothing anew, while a reset leaves out what was staged.
+  // Where all that was staged still is, they are back too, and somebody has written to each of these files since.
   const staged = new Set(await gitList(repo, [...differing, '--cached', 'HEAD']))
   if ((await gitList(repo, [...differing, 'HEAD', `${before}^2`])).every((path) => staged.has(path))) return
   console.warn(`[git] lint-staged подменил правки в ${repo}, они возвращаются из ${before}`)

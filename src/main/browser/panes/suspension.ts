@@ -54,7 +54,7 @@ async function look(frame: WebFrame | undefined, expression: string): Promise<un
   }
 }
 
-/** Also what an embedded page of another site holds, as many forms are. Nothing when the page itself doesn't answer. */
+/** Also looks into embedded pages, as many forms are. Nothing when they hold none and the page itself doesn't answer. */
 async function holds({ tab: { view } }: TabPlace, expression: string): Promise<unknown> {
   const frames = [view?.mainFrame(AUTOFILL_WORLD), ...(view?.innerFrames(AUTOFILL_WORLD) ?? [])]
   const [own, ...inner] = await Promise.all(frames.map((frame) => look(frame, expression)))

@@ -13,7 +13,7 @@ export interface TurnContinuationDeps {
   paneHands: Pick<PaneHands, 'change' | 'expect' | 'raise' | 'submit'>
   /** The pane's agent is at work. */
   isWorking(paneId: string): boolean
-  /** Its screen shows the pane's program at work, which after its start is a conversation that is made shorter first. */
+  /** The pane's screen shows its program at work: right after the start it first makes the conversation shorter. */
   showsWork(paneId: string): boolean
   /** The human has begun a line in the pane. */
   hasDraft(paneId: string): boolean

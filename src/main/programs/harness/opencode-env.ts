@@ -32,7 +32,7 @@ export interface OpencodePaneOptions {
 const BROWSER_SERVER = 'yelto-browser'
 /** OpenCode's own limit would cut off a tool that waits for the human. */
 const TOOL_TIMEOUT_MS = 960_000
-/** Its model is the default when the model router serves OpenCode; the pane's own model would lead past it. */
+/** The model router's provider. Where it serves OpenCode, its model is the default, and the pane's own would lead past it. */
 const ROUTER = 'yelto-router'
 /** OpenCode's own provider. Its free hosted models silently stand in for a model that is not to be had. */
 const VENDOR = 'opencode'

@@ -188,7 +188,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
     // Codex asks our tools by itself, and must find them whatever proxy the startup files name.
     const { YELTO_BROWSER_TOKEN = '' } = extras.env
     const access: Record<string, string> = isCodex && YELTO_BROWSER_TOKEN ? { YELTO_BROWSER_TOKEN } : {}
-    // Start files may end in another shell, as elvish, which would refuse a command with the prefix that ends the marks.
+    // Start files may end in another shell, such as elvish, which would refuse the prefix that removes these variables.
     const marks = platform.shellsAnswer() ? withoutMultiplexer(process.env) : {}
     const pin = typed ? pinned({ ...extras.pinnedEnv, ...opencodeEnv, ...access }, shell.file, marks) : undefined
     const isAgent = harness !== undefined && harness !== 'generic'

@@ -286,11 +286,11 @@ export class PaneCopies {
   }
 
   private async fill(copy: PaneCopy) {
-    const { links, closedAt } = copy
+    const [before, closedAt] = [copy.links.length, copy.closedAt]
     await this.deps.contents.bring(copy)
     delete copy.closedAt
     delete copy.isEmptied
-    if (closedAt || copy.links.length !== links.length) await this.deps.registry.save()
+    if (closedAt || copy.links.length !== before) await this.deps.registry.save()
   }
 
   /** Also a shell in which the user looks at what a closed pane has left needs the packages. */
@@ -307,7 +307,7 @@ export class PaneCopies {
   /** The work of a closed pane stays for as long as the user wants, and he may have dozens of them. */
   private async saveRoom(copy: PaneCopy, now: number) {
     if (copy.isEmptied || now - (copy.closedAt ?? now) < PACKAGES_STAY_MS) return
-    // What is not to be removed now is looked at as seldom again.
+    // Packages that have to stay are looked at again in a week.
     copy.closedAt = now
     try {
       const isInUse = await hasChangedSince(copy.copy, now - PACKAGES_STAY_MS)

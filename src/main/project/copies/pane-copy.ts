@@ -40,9 +40,9 @@ export interface PaneCopy {
   createdAt: number
   /** the pane's, once it is closed */
   title?: string
-  /** when that was noticed, or its packages were last found to be other ones than the project's */
+  /** when the pane was found closed, and later, when the copy's packages were last looked at */
   closedAt?: number
-  /** Since then its packages were removed, which whatever starts there next has to have again. */
+  /** Its packages were removed since. Whatever starts there next needs them again. */
   isEmptied?: boolean
   /** The branch of the main folder that the work was begun for. Missing in copies of older versions. */
   target?: string

@@ -161,8 +161,8 @@ export function createContents(calls: TreeCalls) {
       return [...new Set([...settings, ...data, ...results])]
     },
     /**
-     * Removes the installed packages when `bring` would have all of them again, and answers whether it did. One folder of them
-     * may consist of links to another.
+     * Removes the installed packages if `bring` can restore all of them, and answers whether it did. All or none: one folder
+     * of them may consist of links to another.
      */
     async removePackages(paneCopy: PaneCopy): Promise<boolean> {
       const { repo, copy } = paneCopy
