@@ -15,11 +15,11 @@ import type { Tree, TreesOutcome } from './trees.ts'
  */
 const OF_HUSKY = /(?:^|\/)\.husky\/_(?:\/|$)/
 
-const arePackages = ({ kind }: Tree) => kind === 'packages'
+const holdsPackages = ({ kind }: Tree) => kind === 'packages'
 
 /** What installers have written. */
 const installedFor = async (places: Places): Promise<Tree[]> =>
-  (await neededIn(places)).trees.filter((tree) => arePackages(tree) || OF_HUSKY.test(tree.path))
+  (await neededIn(places)).trees.filter((tree) => holdsPackages(tree) || OF_HUSKY.test(tree.path))
 
 /** Installed packages for the copies of tasks, which have settings and data in other ways than those of panes. */
 export function taskPackages(calls: TreeCalls) {
@@ -76,7 +76,7 @@ export function taskPackages(calls: TreeCalls) {
     async missingInMain({ repo, copy }: Places, isSetUp: boolean): Promise<string[]> {
       const brought = new Map((await broughtInto(copy)).trees.map(({ path, packages }) => [path, packages]))
       const folders = (await installedFor({ repo: copy, copy: repo }))
-        .filter((tree) => arePackages(tree) && !isKeptOutside({ repo, copy }, tree.path))
+        .filter((tree) => holdsPackages(tree) && !isKeptOutside({ repo, copy }, tree.path))
         .map(({ path }) => path)
       const installed = await calls.installedIn(folders.flatMap((path) => [join(repo, path), join(copy, path)]))
       const missing = folders.flatMap((path, at) => {
