@@ -37,7 +37,8 @@ export function pinned(env: Env, shell: string, marks: Env): { env: Env; prefix:
   const settings = [...own, ['TERM', TERM], ['YELTO_LAUNCH_ENV', '']].map(
     ([name, value = '']) => `export ${name}=${literal[shellKind(shell)](value)}`,
   )
-  if (names) settings.push(inEither(`unset ${names}`, `set --erase ${names}`))
+  // fish before 3.2 takes one name at a time.
+  if (names) settings.push(inEither(`unset ${names}`, `set --erase ${names.replaceAll(' ', '; set --erase ')}`))
   // Where a tunnel is prescribed, only this machine goes round it.
   if (own.length > 0 && !('NO_PROXY' in env)) settings.push(DIRECT_LOOPBACK)
   return { env: { ...marks, YELTO_LAUNCH_ENV: settings.join('; ') }, prefix: 'eval "$YELTO_LAUNCH_ENV"; ' }
