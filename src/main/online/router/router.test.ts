@@ -225,13 +225,18 @@ test('Claude Code goes back to the account that it had before', async () => {
   }
 })
 
-test('an account that the user chooses while the router connects stays', async () => {
-  const own = await place.network.requests['net:addAccount']('claude', 'Свой')
-  const connecting = ask()['router:setClaudeDefault'](true)
-  await place.network.setPolicy({ claudeAccountId: own })
-  expect(await connecting).toMatchObject({ claudeDefault: false, error: expect.stringContaining('другой аккаунт') })
-  expect(place.network.getPolicy().claudeAccountId).toBe(own)
-})
+test.each([false, true])(
+  'an account that the user chooses while the router connects stays (again: %s)',
+  async (again) => {
+    const own = await place.network.requests['net:addAccount']('claude', 'Свой')
+    // By then it only takes a moment, in which the user's choice is still being written.
+    if (again) for (const on of [true, false]) await ask()['router:setClaudeDefault'](on)
+    const connecting = ask()['router:setClaudeDefault'](true)
+    await place.network.setPolicy({ claudeAccountId: own })
+    expect(await connecting).toMatchObject({ claudeDefault: false, error: expect.stringContaining('другой аккаунт') })
+    expect(place.network.getPolicy().claudeAccountId).toBe(own)
+  },
+)
 
 /** Panes whose programs run, as far as the network knows. */
 async function startPanes(panes: Record<string, object>) {

@@ -112,9 +112,9 @@ export function createRouter({ startBridge, shell, stored, network, account, har
       await ensureBridge()
       await client.ensureDesktopKey()
       if (isClaudeDefault()) return
-      if (network.getPolicy().claudeAccountId !== present) throw new Error(OTHER_CHOSEN)
       await store.change({ prevClaude: present })
-      await network.setPolicy({ claudeAccountId: CLAUDE_ROUTER_ID })
+      const { claudeAccountId } = await network.setPolicy({ claudeAccountId: CLAUDE_ROUTER_ID }, present)
+      if (claudeAccountId !== CLAUDE_ROUTER_ID) throw new Error(OTHER_CHOSEN)
     } else if (isClaudeDefault()) {
       const { prevClaude } = store.read()
       // The account may have been removed since.

@@ -200,9 +200,12 @@ export function createNetGuard(deps: GuardDeps) {
       }
     },
 
-    async setPolicy({ mode, defaultProxyId, requireVpn, claudeAccountId }: Partial<NetPolicy>): Promise<NetPolicy> {
+    /** `replaces`: nothing changes when the user has another Claude account by then than this one. */
+    async setPolicy(changes: Partial<NetPolicy>, replaces?: string): Promise<NetPolicy> {
+      const { mode, defaultProxyId, requireVpn, claudeAccountId } = changes
       const policy = await file.change((next) => {
         const { policy: now } = next
+        if (replaces !== undefined && now.claudeAccountId !== replaces) return now
         now.mode = mode ?? now.mode
         now.requireVpn = requireVpn ?? now.requireVpn
         if (defaultProxyId !== undefined) now.defaultProxyId = proxyIdIn(next, defaultProxyId)

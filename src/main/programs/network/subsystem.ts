@@ -237,7 +237,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       },
       'net:revealProxy': guard.revealProxy,
       'net:testProxy': guard.testProxy,
-      'net:setPolicy': guard.setPolicy,
+      'net:setPolicy': (changes) => guard.setPolicy(changes),
       'net:check': guard.checkNow,
       'net:addAccount': guard.addAccount,
       'net:updateAccount': guard.updateAccount,
