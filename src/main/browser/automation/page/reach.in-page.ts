@@ -16,16 +16,26 @@ export function reaching(tree: ComposedTree, names: AccessibleNames) {
   ] as const
   /** A page that is not painted gets no animation frames. */
   const FRAME_MS = 40
+  /** On a busy machine a frame may take longer. */
+  const ANIMATED_FRAME_MS = 500
 
   let disarm = () => {}
   let verdict: Outcome['click'] = 'none'
   let leaving = false
   let armed: Element | undefined
 
-  const nextFrame = () =>
+  function isAnimated(element: Element): boolean {
+    for (let each: Element | null = element; each; each = tree.parentOf(each))
+      if (each.getAnimations().some(({ playState }) => playState === 'running')) return true
+    return false
+  }
+
+  /** Without a new frame even an element that is on its way seems to stand still, and an animation begins with the first. */
+  const nextFrame = (element: Element) =>
     new Promise<void>((resolve) => {
-      requestAnimationFrame(() => resolve())
-      setTimeout(resolve, FRAME_MS)
+      const animated = isAnimated(element)
+      requestAnimationFrame(() => (animated ? requestAnimationFrame(() => resolve()) : resolve()))
+      setTimeout(resolve, animated ? ANIMATED_FRAME_MS : FRAME_MS)
     })
 
   /** A field may be drawn by its label alone. */
@@ -150,7 +160,7 @@ export function reaching(tree: ComposedTree, names: AccessibleNames) {
         const [block] = ALIGNMENTS.slice(turn % ALIGNMENTS.length)
         if (turn > 0 || !isInView(shown)) shown.scrollIntoView({ block, inline: 'center', behavior: 'instant' })
         const before = largestBox(shown)
-        await nextFrame()
+        await nextFrame(shown)
         const after = largestBox(shown)
         const found = look(element)
         const stands = Math.abs(before.x - after.x) < 1 && Math.abs(before.y - after.y) < 1
