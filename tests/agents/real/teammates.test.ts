@@ -124,3 +124,11 @@ test.each(CHAT_ENGINES)('a teammate on %s with full access runs a command, and n
   const note = () => team.agents.requests['agent:memory-read'](id, 'done')
   await vi.waitFor(async () => expect(await note()).toBe('готово\n'), 10_000)
 })
+
+test('a teammate on Claude Code who may only read ends the run of a routine in words, and asks for no approval', async () => {
+  const { id: agentId } = await team.create({ access: 'read' })
+  const { id } = await team.manager.create({ kind: 'agent', agentId, routineRunId: 'run' })
+  expect(await team.turnIn(id, 'план Сводка; ответь сводка')).toMatchObject({ status: 'ok', text: 'сводка' })
+  const { events } = await team.manager.load(id)
+  expect(events.filter(({ type }) => type === 'permission.request')).toEqual([])
+})

@@ -190,3 +190,16 @@ test('agents of tasks and routines, and whom a teammate waits for, finish all th
     [undefined, true, undefined],
   ])
 })
+
+test('only in his own chats a teammate who may only read can ask for the approval of a plan', async () => {
+  const home = createDataFolder()
+  const card = { name: 'Вера', brief: '', home, places: [], writeSkills: false, canMessageAgents: false }
+  const agent = { ...card, access: 'read' as const }
+  const { manager, say } = createTestManager({ agentContext: async () => ({ agent, memory: [], skills: [] }) })
+  const plans = [{ routineRunId: 'run' }, { answersTo: 'asker' }, {}].map(async (chat) => {
+    const { id } = await manager.create({ kind: 'agent', agentId: 'a', ...chat })
+    const { settingsFile = '/dev/null' } = (await say(id)).config
+    return !readFileSync(settingsFile, 'utf8').includes('ExitPlanMode')
+  })
+  expect(await Promise.all(plans)).toEqual([false, false, true])
+})

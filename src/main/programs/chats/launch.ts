@@ -84,6 +84,8 @@ export async function prepareLaunch(
   // What works in the background or comes back later would still be writing the result that is taken.
   const endsWithTurn = isAwaited(meta)
   const deny = endsWithTurn ? ['Monitor'] : []
+  // A teammate who may only read would hand over its answer as a plan, which nobody is there to approve.
+  if (agentId && endsWithTurn && meta.permissionMode === 'plan') deny.push('ExitPlanMode')
   const isOfTask = isTaskWorktree(cwd, meta.gitBranch)
   // The result of a task is taken from its copy of the project. With this tool the agent would go on in another one.
   if (isOfTask) deny.push('EnterWorktree')

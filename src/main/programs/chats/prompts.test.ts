@@ -65,10 +65,12 @@ test('an agent hears of the notes that found no room', async () => {
   expect(instructions).toMatchObject({ lasting: expect.not.stringMatching(/Сегодня|xxx|Ещё заметок/), memory })
 })
 
-test('an agent that may only read is not told to write anything', () => {
+test('an agent that may only read is not told to write anything, nor to end with a plan', () => {
   const card = { name: 'Аня', brief: '', home: '/h', places: [], writeSkills: true, canMessageAgents: false }
   const agent = { ...card, access: 'read' as const }
-  expect(buildSystemPrompt({ kind: 'agent', engine: 'claude', cwd: '/h', agent })).not.toMatch(/memory|SKILL/)
+  expect(buildSystemPrompt({ kind: 'agent', engine: 'claude', cwd: '/h', agent })).not.toMatch(
+    /memory|SKILL|заверши ход готовым планом/,
+  )
 })
 
 test('an analysis on Claude Code is not told to end with a tool that it does not have', () => {

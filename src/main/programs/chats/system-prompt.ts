@@ -41,14 +41,20 @@ const ROLES: Record<ChatKind, string> = {
 /** Only Claude Code has tools of these names. */
 const toolOf = (engine: ChatEngineId, name: string) => (engine === 'claude' ? ` (инструмент ${name})` : '')
 
-const appRules = ({ kind, engine, readOnly }: SystemPromptInput) => [
+function planRule({ engine, readOnly, agent }: SystemPromptInput): string | false {
+  // An analysis answers what it was asked, and has no tool for plans.
+  if (readOnly) return false
+  // Such a teammate is always in the plan mode, whatever it is asked.
+  if (agent?.access === 'read') return 'Отвечай текстом. План составляй, только когда просят что-то изменить.'
+  return `В режиме плана заверши ход готовым планом${toolOf(engine, 'ExitPlanMode')}; человек либо одобрит его, либо вернёт замечания.`
+}
+
+const appRules = (input: SystemPromptInput) => [
   'Ты работаешь внутри приложения YeltoCode: беседа идёт не в терминале, а в чате — человек видит твои реплики, вызовы инструментов и запросы разрешений карточками.',
   'Отвечай на языке человека. Пиши коротко и по делу; без приветствий и без пересказа того, что уже видно в ленте.',
-  `Если чего-то не хватает для решения — спроси с вариантами${toolOf(engine, 'AskUserQuestion')}, а не догадывайся.`,
-  // An analysis answers what it was asked, and has no tool for plans.
-  !readOnly &&
-    `В режиме плана заверши ход готовым планом${toolOf(engine, 'ExitPlanMode')}; человек либо одобрит его, либо вернёт замечания.`,
-  ROLES[kind],
+  `Если чего-то не хватает для решения — спроси с вариантами${toolOf(input.engine, 'AskUserQuestion')}, а не догадывайся.`,
+  planRule(input),
+  ROLES[input.kind],
 ]
 
 const ACCESS_TEXT: Record<AgentAccess, string> = {
