@@ -238,6 +238,23 @@ test('a chat that a routine begins does not get the first message of the user', 
   expect(useAgents.getState().activeChat).toEqual({ a: 'routine' })
 })
 
+test('the user can keep the report of a routine, which would be removed some time after he has read it', async () => {
+  const chatUpdate = vi.fn(async () => null)
+  main = fakeBridge({ chatUpdate })
+  useChatMetas.setState({ metas: [agentChat('report', 'a', { title: 'Сводка', routineRunId: 'run' })] })
+  await renderPage(withParts(<AgentMode />))
+  const choose = async (name: string) => {
+    fireEvent.contextMenu(screen.getByRole('button', { name: /Сводка/ }))
+    await act(async () => screen.getByRole('menuitem', { name }).click())
+  }
+  await choose('Закрепить')
+  await choose('Открепить')
+  expect(chatUpdate.mock.calls).toEqual([
+    ['report', { pinned: true }],
+    ['report', { pinned: false }],
+  ])
+})
+
 const NOW = Date.now()
 const chats: [string, Partial<ChatMeta>[], string][] = [
   ['who waits before who works', [{ status: 'working' }, { status: 'needs_you' }], 'Ждёт вас'],

@@ -60,6 +60,11 @@ export function AgentRoutines({ agent }: { agent: RoutineAgent }) {
           <RoutineRow key={routine.id} routine={routine} agent={agent} onEdit={() => setEdited(routine)} />
         ))}
       </ul>
+      {routines.length > 0 && (
+        <small>
+          Прочитанные отчёты со временем удаляются. Чтобы сохранить отчёт, закрепите его чат: правый клик по вкладке.
+        </small>
+      )}
     </section>
   )
 }

@@ -10,6 +10,7 @@ import {
   type MenuEntry,
   tip,
 } from '#pages/kit/ui'
+import { useThreads } from '#pages/model/chats'
 import { useAgents } from '#pages/model/teammates'
 import { StatusDot } from '#pages/team/chats'
 import type { ChatMeta } from '#shared/programs/chats'
@@ -24,7 +25,7 @@ interface ChatTabProps {
 }
 
 function ChatTab({ chat, on }: ChatTabProps) {
-  const { id, agentId = '', unread } = chat
+  const { id, agentId = '', unread, routineRunId, pinned } = chat
   const lastText = chat.lastText && plainText(chat.lastText)
   const title = chat.title || 'Новый чат'
   const tab = useRef<HTMLButtonElement>(null)
@@ -36,8 +37,15 @@ function ChatTab({ chat, on }: ChatTabProps) {
     if (on) tab.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [on])
 
+  const pinning: MenuEntry = {
+    label: pinned ? 'Открепить' : 'Закрепить',
+    icon: 'pin',
+    run: () => useThreads.getState().pin(id, !pinned),
+  }
   const entries: MenuEntry[] = [
     { label: 'Переименовать', icon: 'edit', run: () => setRenaming(true) },
+    // Only those of routines are removed some time after they were read.
+    ...(routineRunId ? [pinning] : []),
     'separator',
     {
       label: 'Удалить чат',
