@@ -13,6 +13,7 @@ import { adoptTrust, forgetCopiesForClaude, trustCopyForClaude } from './claude-
 import type { Contents } from './contents/contents.ts'
 import { movedVariables } from './contents/moved-paths.ts'
 import { createPaneCopy, hasBranch, type RepoInfo, repoInfo, whyShared } from './creation.ts'
+import { passAnswersToDirenv } from './direnv.ts'
 import {
   copyInstructions,
   directInstructions,
@@ -107,6 +108,7 @@ export class PaneCopies {
       await joinMemory([place])
       // Git makes no folder in which it tracks nothing.
       await mkdir(place.cwd, { recursive: true })
+      await passAnswersToDirenv(place)
       options.cwd = place.cwd
       launch.extras.mainFolder = join(place.repo, relative(place.copy, place.cwd))
       const { env } = launch.extras
