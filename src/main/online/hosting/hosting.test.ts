@@ -18,6 +18,7 @@ import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } fro
 import { folderAt, testRepo } from '#main/base/git/testing'
 import { testKeychain } from '#main/base/platform/testing'
 import { trustFolder } from '#main/base/trust'
+import { hidePrivateIn } from '#main/project/copies'
 import { type HostedApp, type HostingServer, hostingAppName, isOutdated, isPaymentPage } from '#shared/online/hosting'
 import { platform } from '#shared/platform'
 import { startCloud } from '../../../../tests/hosting/cloud.ts'
@@ -560,6 +561,31 @@ test('a submodule, a repository inside the project and what links lead to are se
   writeFileSync(join(unpacked, 'out.tgz'), await buffer(packProject(bundle)))
   execFileSync('tar', ['xzf', 'out.tgz'], { cwd: unpacked })
   expect(readFileSync(join(unpacked, 'static/logo.png'), 'utf8')).toBe('logo')
+})
+
+test('what is hidden from agents alone is sent or told, as before their first copy', async () => {
+  const { root, path, write, git } = testRepo({ 'bot/main.py': '' })
+  write({
+    'bot/service_account.json': '{}',
+    'bot/[1] token.txt': 'x',
+    'bot/old_token.txt': 'x',
+    'bot/mine_secret.txt': 'x',
+    'bot/credentials.json': '{}',
+    'bot/CLAUDE.local.md': 'x',
+    'token.json': '{}',
+  })
+  const sent = ['[1] token.txt', 'main.py', 'service_account.json']
+  await hidePrivateIn(root)
+  expect(git('status', '--porcelain')).toBe('')
+  rmSync(path('bot/old_token.txt'))
+  write({ 'bot/.gitignore': 'mine*' })
+  expect(await collectProject(path('bot'))).toMatchObject({
+    files: ['.gitignore', ...sent],
+    left: ['credentials.json (похож на ключ или пароль)'],
+  })
+  expect((await collectProject(root)).files).toEqual(
+    ['.gitignore', ...sent].map((name) => `bot/${name}`).concat('token.json'),
+  )
 })
 
 test('two processes add their servers to one list, and a damaged list is kept aside', async () => {

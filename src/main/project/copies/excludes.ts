@@ -1,7 +1,8 @@
 import { lstat, readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { gitList, isPrivateFile, worktreesDirOf } from '#main/base/git'
-import { excludeFromGit, includeInGit } from '#main/project/files'
+import { gitList, isPrivateFile, topLevelOf, worktreesDirOf } from '#main/base/git'
+import { excludeFromGit, includeInGit, linesBelow } from '#main/project/files'
+import { isSecretFile } from '#shared/secrets'
 
 const LOCAL_HEADING = '# YeltoCode: локальные файлы проекта (секреты, крупные файлы) — не версионируются'
 const LINKS_HEADING = '# YeltoCode: папки, подключённые ссылкой в копии окон'
@@ -36,6 +37,22 @@ const pathOf = (line: string) => line.slice(1).replace(/\\(.)/g, '$1')
 /** Older versions hid sources from git too, for their size or for a name such as `credentials.ts`, and installed skills. */
 export const showSources = (repo: string): Promise<void> =>
   includeInGit(repo, LOCAL_HEADING, async (line) => !(await isPrivateFile(repo, pathOf(line))))
+
+/** The whole paths of files with secrets that git ignores by no rule of the user's, but only by the application's own. */
+export async function hiddenSecrets(dir: string): Promise<string[]> {
+  const lines = (await linesBelow(dir, LOCAL_HEADING)).filter((line) => isSecretFile(pathOf(line)))
+  if (lines.length === 0) return []
+  const top = await topLevelOf(dir)
+  const args = ['--no-literal-pathspecs', 'check-ignore', '--verbose', '-z', '--stdin']
+  // Git ends with a failure when it ignores none of them.
+  const found = await gitList(top, args, { input: lines.map(pathOf).join('\0') }).catch(() => [])
+  const hidden: string[] = []
+  for (let at = 0; at < found.length; at += 4) {
+    const [source, , line, path] = found.slice(at, at + 4) as [string, string, string, string]
+    if (source.endsWith('info/exclude') && lines.includes(line)) hidden.push(join(top, path))
+  }
+  return hidden
+}
 
 /** The usual `node_modules/` matches no link. Committed and released, the link would replace the real folder. */
 export const excludeLinks = (repo: string, paths: readonly string[]): Promise<void> =>

@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { type FileHandle, mkdir, open } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { commonDirOf, requireOwnRepository, topLevelOf } from '#main/base/git'
-import { holdInside, projectFile } from '#main/base/path-guards'
+import { holdInside, projectFile, projectText } from '#main/base/path-guards'
 import { serialQueues } from '#shared/base'
 
 /** What the application itself writes into project folders; it never counts as work. */
@@ -60,6 +60,18 @@ export async function excludeFromGit(
   })
 }
 
+/** For each line whether it is such a heading, or one of those below it. */
+function belongTo(heading: string, lines: readonly string[]): boolean[] {
+  let isBelow = false
+  return lines.map((line) => (isBelow = line === heading || (isBelow && line.startsWith('/'))))
+}
+
+export async function linesBelow(repo: string, heading: string): Promise<string[]> {
+  const lines = (await projectText(await commonDirOf(repo), 'info/exclude'))?.split('\n') ?? []
+  const isOurs = belongTo(heading, lines)
+  return lines.filter((line, at) => isOurs[at] && line !== heading)
+}
+
 /** Takes out the lines below a heading that `isStale` names, and the heading with the last of them. */
 export async function includeInGit(
   repo: string,
@@ -68,11 +80,10 @@ export async function includeInGit(
 ): Promise<void> {
   await withExcludeFile(repo, CHANGE, async (file, text) => {
     const lines = text.split('\n')
+    const isOurs = belongTo(heading, lines)
     const kept: string[] = []
-    let isBelow = false
-    for (const line of lines) {
-      isBelow = line === heading || (isBelow && line.startsWith('/'))
-      if (!isBelow || line === heading || !(await isStale(line))) kept.push(line)
+    for (const [at, line] of lines.entries()) {
+      if (!isOurs[at] || line === heading || !(await isStale(line))) kept.push(line)
     }
     const isBare = (at: number) => kept[at] === heading && !kept[at + 1]?.startsWith('/')
     const used = kept.filter((line, at) => !isBare(at) && !(line === '' && isBare(at - 1)))

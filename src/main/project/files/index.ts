@@ -1,5 +1,5 @@
 export type { Trash } from './entries.ts'
-export { excludeFromGit, excludeServiceFiles, includeInGit } from './git-exclude.ts'
+export { excludeFromGit, excludeServiceFiles, includeInGit, linesBelow } from './git-exclude.ts'
 export { decodeText, fsRead } from './read.ts'
 export { fsSearch } from './search.ts'
 export { createFiles } from './subsystem.ts'

@@ -4,6 +4,7 @@ import { homedir, tmpdir } from 'node:os'
 import { dirname, join, relative, sep } from 'node:path'
 import { runGit } from '#main/base/git'
 import { PathGuardError, projectFile, projectText } from '#main/base/path-guards'
+import { hiddenSecrets } from '#main/project/copies'
 import { objectOrEmpty } from '#shared/base'
 import { isInside } from '#shared/platform'
 import { filledIn, fitsServer, parseDotenv } from './dotenv.ts'
@@ -66,6 +67,15 @@ const readOrEmpty = (root: string, name: string) =>
 
 const namesIn = (output: string) => output.split('\0').filter(Boolean)
 
+/** What agents must not commit may be just what the program needs on its server. */
+async function hiddenFromAgents(root: string): Promise<string[]> {
+  // It can't be told where the list of ignored files is a link out of the project: nothing was ever added there.
+  const hidden = await hiddenSecrets(root).catch(() => [])
+  return hidden
+    .filter((path) => isInside(root, path) && existsSync(path))
+    .map((path) => relative(root, path).split(sep).join('/'))
+}
+
 /** All files that the project's own ignore files let through, by git's rules; nothing when git cannot tell. */
 async function gitFiles(root: string): Promise<string[] | undefined> {
   const others = ['ls-files', '--others', '--exclude-standard', '-z']
@@ -73,7 +83,8 @@ async function gitFiles(root: string): Promise<string[] | undefined> {
     const top = await runGit(root, ['rev-parse', '--show-toplevel'], GIT).catch(() => '')
     if (top) {
       const files = namesIn(await runGit(root, [...others, '--cached', '--', '.'], GIT))
-      if (files.length > 0 || (await realpath(top.trim())) === root) return files
+      if (files.length > 0 || (await realpath(top.trim())) === root)
+        return [...files, ...(await hiddenFromAgents(root))]
     }
     // Outside a repository, or in a folder that the repository around it ignores.
     const empty = await mkdtemp(join(tmpdir(), 'yelto-host-'))
