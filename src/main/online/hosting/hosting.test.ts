@@ -588,6 +588,17 @@ test('what is hidden from agents alone is sent or told, as before their first co
   )
 })
 
+test.each([
+  ['public/', ['index.html', 'posts/new.html']],
+  ['public/*\n!public/.gitkeep', ['index.html', 'posts/new.html']],
+  ['public/posts/', ['index.html']],
+  ['*.html', ['index.html']],
+])('what is sent of a site whose first build git tracks, when the project now ignores %j', async (rules, files) => {
+  const { path, write } = testRepo({ 'public/index.html': 'first', 'config.toml': '' })
+  write({ '.gitignore': rules, 'public/index.html': 'second', 'public/posts/new.html': '' })
+  expect((await collectProject(path('public'))).files).toEqual(files)
+})
+
 test('two processes add their servers to one list, and a damaged list is kept aside', async () => {
   const path = join(folder, 'own', 'servers.json')
   const entry = (host: string) => ({ id: `own:${host}`, name: host, host, port: 22, user: 'root', addedAt: 1 })

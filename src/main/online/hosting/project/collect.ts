@@ -76,14 +76,21 @@ async function hiddenFromAgents(root: string): Promise<string[]> {
     .map((path) => relative(root, path).split(sep).join('/'))
 }
 
+/** A built site, of which the project may still track an earlier build. */
+const isIgnoredSite = async (root: string) =>
+  existsSync(join(root, 'index.html')) &&
+  // Git ends with a failure when it doesn't ignore the folder.
+  (await runGit(root, ['--no-literal-pathspecs', 'check-ignore', '--no-index', '.'], GIT).catch(() => '')) !== ''
+
 /** All files that the project's own ignore files let through, by git's rules; nothing when git cannot tell. */
 async function gitFiles(root: string): Promise<string[] | undefined> {
   const others = ['ls-files', '--others', '--exclude-standard', '-z']
   try {
     const top = await runGit(root, ['rev-parse', '--show-toplevel'], GIT).catch(() => '')
     if (top) {
+      const isTop = (await realpath(top.trim())) === root
       const files = namesIn(await runGit(root, [...others, '--cached', '--', '.'], GIT))
-      if (files.length > 0 || (await realpath(top.trim())) === root)
+      if (isTop || (files.length > 0 && !(await isIgnoredSite(root))))
         return [...files, ...(await hiddenFromAgents(root))]
     }
     // Outside a repository, or in a folder that the repository around it ignores.
