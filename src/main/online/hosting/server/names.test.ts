@@ -53,6 +53,7 @@ const FILES = {
     'token.pickle',
     'token.txt',
     'secrets.yaml',
+    'google_secret.json',
     'Secrets.toml',
     'credentials.csv',
     'db-credentials.ini',

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 29
+VERSION = 30
 
 writing = threading.Lock()
 
