@@ -244,6 +244,7 @@ test('an app of another folder is replaced only by consent, and what stayed behi
   expect(detail).toContain(`На сервере уже есть приложение site: оно из папки ${join(folder, 'site')}.`)
   const told = await agent({ deploy }, true).use('hosting_deploy', { path: 'other/site' })
   expect(deploy).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ replace: true }), expect.anything())
+  expect(told).toContain('Не упало ли, проверь')
   expect(told).toContain('они оставлены: STRIPE_KEY')
   expect(told).toContain('Не отправлены: theme (пустой подмодуль); переменные GOOGLE_KEY')
 })

@@ -28,6 +28,7 @@ import {
   appFacts,
   appLine,
   appLines,
+  CHECK_LATER,
   clip,
   cloudLine,
   deployText,
@@ -198,9 +199,8 @@ const app: HostingTool = async ({ args, service, agent, target, ask }) => {
   }
   const changed = await service.appAction(server.id, name, action)
   if (!changed) return `Приложение ${name} удалено`
-  // Its server answers at once, and what fails does so a moment later.
   const isFresh = (action === 'restart' || action === 'start') && changed.kind !== 'static'
-  const check = isFresh && 'Только что запущено. Не упало ли, проверь через полминуты: hosting_status refresh=true'
+  const check = isFresh && `Только что запущено. ${CHECK_LATER}`
   return [appFacts(changed), changed.notice, check].filter(Boolean).join('\n')
 }
 

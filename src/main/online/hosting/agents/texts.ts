@@ -132,6 +132,9 @@ export const appLines = ({ apps, runtime }: HostingServer): string[] => [
   ...apps.map(appLine),
 ]
 
+/** What fails in an application often does so a moment after its start. */
+export const CHECK_LATER = 'Не упало ли, проверь через полминуты: hosting_status refresh=true'
+
 export function deployText({ app, files, notice, envKeys, envKept, left }: DeployResult, server: string): string {
   const { name, kind, release, url, domains } = app
   const count = files ? `, файлов ${files}` : ''
@@ -143,7 +146,7 @@ export function deployText({ app, files, notice, envKeys, envKept, left }: Deplo
     envKeys && `Переменные из .env: ${envKeys.join(', ')}`,
     envKept && `На сервере другие значения, и они оставлены: ${envKept.join(', ')}. Изменить: hosting_env`,
     left && `Не отправлены: ${left.join('; ')}`,
-    kind !== 'static' && `Журнал процесса: hosting_logs app=${name}`,
+    kind !== 'static' && `Журнал процесса: hosting_logs app=${name}\n${CHECK_LATER}`,
   ]
     .filter(Boolean)
     .join('\n')

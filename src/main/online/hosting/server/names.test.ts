@@ -87,6 +87,23 @@ it.skipIf(!hasPython)('a bot that also runs elsewhere is not simply told as star
   expect(callScript([`globals().update(${started}, ${log})`, start])[1]).toContain('работает и в другом месте')
 })
 
+it.skipIf(!hasPython)('a site that has answered once and then crashes is not simply told as published', () => {
+  const told = (Status: string, RestartCount: number, kind = 'web') => {
+    const facts = JSON.stringify({ State: { Status }, RestartCount })
+    const record = JSON.stringify({ name: 'a', release: 'r', kind })
+    return `(globals().update(inspect=lambda name: ${facts}), told_crash(${record}))[1]`
+  }
+  const crashed = expect.stringContaining('упало')
+  const answers = callScript([
+    told('restarting', 1),
+    told('running', 4),
+    told('running', 0),
+    // It has no container.
+    told('', 0, 'static'),
+  ])
+  expect(answers).toEqual([crashed, crashed, '', ''])
+})
+
 it.skipIf(!hasPython)('of what a program has written, all stays but what it makes anew', () => {
   const kept = [
     'bot.db',

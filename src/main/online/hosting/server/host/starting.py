@@ -150,6 +150,16 @@ def keeps_running(facts):
     return facts.get("RestartCount", 0) <= 1
 
 
+def told_crash(record):
+    """A site may open its port first, and give up when it doesn't reach its database or its messenger."""
+    if record["kind"] != "web":
+        return ""
+    facts = inspect(container_name(record["name"], record["release"]))
+    if runs(facts) and keeps_running(facts):
+        return ""
+    return "После запуска приложение упало и запускается снова: сайт может не открываться. Причина в журнале приложения."
+
+
 def wait_ready(record, container, kind):
     """Answers the kind and port that the application turned out to have, and a notice for the user."""
     port = record.get("port") or DEFAULT_PORT
