@@ -7,6 +7,7 @@ import { createOverview } from '../cloud/overview.ts'
 import { CloudError, HostError } from '../errors.ts'
 import type { HostingService } from '../service.ts'
 import { destructiveCommand, execNeedsConfirm } from './command-rules.ts'
+import { dnsAdvice } from './domain-reply.ts'
 import { hostingToolHandler } from './handler.ts'
 import { ago, clip, rub } from './texts.ts'
 
@@ -419,6 +420,17 @@ test('a variable that the server leads itself is not told as saved', async () =>
 test('nobody is promised a page at the domain of a bot', async () => {
   const { use } = agent({ appDomain: async () => ({ ...site, kind: 'worker', url: null }) })
   expect(await use('hosting_domain', { app: 'site', domain: 'bot.example' })).not.toContain('HTTPS')
+})
+
+test.each([
+  [['10.0.0.1'], 'DNS уже указывает на сервер (10.0.0.1)', false],
+  [['10.0.0.1', '10.9.9.9'], 'и на другие адреса: 10.9.9.9.', true],
+  [['10.9.9.9'], 'A-запись: shop.example → 10.0.0.1 (сейчас домен указывает на 10.9.9.9)', true],
+  [[], 'A-запись: shop.example → 10.0.0.1. HTTPS', false],
+])('a domain that leads to %j is ready only when it leads nowhere else', (pointed, told, hasOthers) => {
+  const advice = dnsAdvice('shop.example', '10.0.0.1', pointed)
+  expect(advice).toContain(told)
+  expect(advice.includes('удалить')).toBe(hasOthers)
 })
 
 test('a router key goes to the app and not to the agent', async () => {
