@@ -618,6 +618,7 @@ test('an agent in a worktree of the user’s hears what it shares with all other
   expect(first).toMatch(/^p-/)
   expect([second, 'feat']).not.toContain(first)
   expect(texts[0]).toContain(`убери: docker compose -p ${first} down`)
+  expect(texts[0]).toContain(`docker compose -p ${first} run --rm, а не в уже запущенном контейнере`)
 })
 
 test('where git tracks the servers and settings, new servers and plugins reach a worktree beside them', async () => {

@@ -201,6 +201,24 @@ test('a check that got its answers from a server of the user merges nothing by i
   await reaches(spoken!.id, 'done')
 })
 
+test.each([
+  ['docker exec shop_app php artisan test', 'ready'],
+  ['docker compose -f dev.yml exec -T app pytest', 'ready'],
+  ['docker compose up -d --wait && docker compose exec -T app pytest', 'done'],
+  ['docker run --rm app bundle exec rspec', 'done'],
+] as const)(
+  'a result whose check may have run in a container of the user is not merged unasked: %s leaves it %s',
+  async (command, end) => {
+    const project = taskProject()
+    const { service, reaches } = taskService(project, writesHello)
+    const task = taskInput(project.root, { quality: quality(`docker() { :; }; ${command}`, 0) })
+    await service.create(task)
+    await service.start(task.id)
+    const { candidate } = await reaches(task.id, end)
+    if (end === 'ready') expect(candidate?.doubt).toContain('в контейнере, запущенном раньше')
+  },
+)
+
 test('results that the user has accepted one after the other are all merged, without another word of his', async () => {
   const project = taskProject()
   const { service, reaches } = taskService(project, (copy, prompt) => {

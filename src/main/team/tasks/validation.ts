@@ -20,6 +20,7 @@ import {
 } from './candidates.ts'
 import { withCheckTurn } from './check-turn.ts'
 import type { runQualityCommand } from './commands/command.ts'
+import { enterOldContainer } from './commands/containers.ts'
 import { portsNamedIn, watchServers } from './commands/other-servers.ts'
 import type { CopyPackages } from './packages.ts'
 import type { TaskPatch, TaskRecords } from './records.ts'
@@ -97,6 +98,9 @@ const isVerified = ({ checks = [], quality: { commands } }: TaskRecord) =>
 function doubtOf(task: TaskRecord, ports: readonly number[]): string | undefined {
   if (ports.length > 0) {
     return `Проверки прошли, но на порту ${ports.join(', ')} отвечал сервер, запущенный раньше: тесты могли проверить его, а не код задачи. Остановите его и повторите проверку или примите результат сами.`
+  }
+  if (enterOldContainer([...(task.workspaceProfile?.config.setup ?? []), ...task.quality.commands])) {
+    return 'Проверки прошли, но в контейнере, запущенном раньше (docker exec). Обычно в нём подключена папка проекта: тесты могли проверить её, а не код задачи. Замените команду на docker compose run --rm или примите результат сами.'
   }
   // The card says what to do about it.
   if (unheardIn(task)) return PASSED
