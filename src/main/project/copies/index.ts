@@ -1,3 +1,4 @@
+export { removeCompiled } from './contents/compiled.ts'
 export { ignoredWork } from './contents/listing.ts'
 export { type TaskPackages, taskPackages } from './contents/task-packages.ts'
 export { type TreeCalls, treesInThread } from './contents/thread.ts'

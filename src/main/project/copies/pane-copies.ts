@@ -313,7 +313,7 @@ export class PaneCopies {
     copy.closedAt = now
     try {
       const isInUse = await hasChangedSince(copy.copy, now - PACKAGES_STAY_MS)
-      copy.isEmptied = !isInUse && (await this.deps.contents.removePackages(copy))
+      copy.isEmptied = !isInUse && (await this.deps.contents.saveRoom(copy))
     } catch (error) {
       console.warn(`[parallel] пакеты остались в ${copy.copy}:`, error)
     }

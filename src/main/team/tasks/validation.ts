@@ -26,6 +26,7 @@ import type { CopyPackages } from './packages.ts'
 import type { TaskPatch, TaskRecords } from './records.ts'
 import { TaskRefusal } from './refusal.ts'
 import { withLeftBehind } from './removal.ts'
+import { CopyRoom } from './room.ts'
 import { runInOrder, TaskRun } from './task-run.ts'
 import type { TaskTurns } from './turns.ts'
 import { copyWorkspaceFiles } from './workspace/private-files.ts'
@@ -115,13 +116,16 @@ function doubtOf(task: TaskRecord, ports: readonly number[]): string | undefined
 export class TaskValidation {
   /** The window itself ends the turn of a pane whose program has ended. */
   private readonly releases = new ReleaseLocks(() => true)
+  private readonly room: CopyRoom
 
   constructor(
     private readonly records: TaskRecords,
     private readonly turns: TaskTurns,
     private readonly packages: CopyPackages,
     private readonly runCommand: typeof runQualityCommand,
-  ) {}
+  ) {
+    this.room = new CopyRoom(records)
+  }
 
   check(id: string): Promise<void> {
     return this.records.serial(id, () => this.begin(this.records.get(id)))
@@ -169,7 +173,10 @@ export class TaskValidation {
       }
       if (outcome) await this.repair(run, outcome, order)
     }
-    run.carryOut(validate, 'paused').catch((error) => console.error('[tasks] validation:', error))
+    run
+      .carryOut(validate, 'paused')
+      .then(() => this.room.save(id))
+      .catch((error) => console.error('[tasks] validation:', error))
   }
 
   private async validate(run: TaskRun, accepted?: string): Promise<Fault | 'deploy' | undefined> {

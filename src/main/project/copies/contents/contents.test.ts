@@ -295,6 +295,25 @@ test.each<[string, boolean, (copy: TestFolder) => void]>([
   expect(copy.has('node_modules/other')).toBe(true)
 })
 
+test('a week after its pane was closed, a copy with work has only the programs of what Cargo has built', async () => {
+  const { app } = await openProject({ '.gitignore': 'target/\n', 'Cargo.toml': '' })
+  const copy = await app.launch('pane-a')
+  copy.write({
+    'a.txt': 'работа',
+    'target/debug/.fingerprint/app': '',
+    'target/debug/deps/app': '',
+    'target/debug/app': '',
+  })
+  onTestFinished(() => void vi.useRealTimers())
+  const leftAfter = async (days: number) => {
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + days * 86_400_000 })
+    await app.closeAll()
+    return readdirSync(copy.path('target/debug')).sort()
+  }
+  const all = ['.fingerprint', 'app', 'deps']
+  expect([await leftAfter(0), await leftAfter(6), await leftAfter(2)]).toEqual([all, all, ['app']])
+})
+
 test('packages that are just being installed are waited for', async () => {
   const { main, app } = await openProject({ '.gitignore': 'node_modules/\n' })
   const names = ['a', 'b', 'c', 'd']

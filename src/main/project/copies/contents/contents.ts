@@ -7,6 +7,7 @@ import { forgetLinks } from '../excludes.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt } from '../working-tree.ts'
 import { broughtInto, lackingIn, noteBrought, replaceableIn } from './brought.ts'
+import { removeCompiled } from './compiled.ts'
 import {
   arePackages,
   ignoredIn,
@@ -161,11 +162,12 @@ export function createContents(calls: TreeCalls) {
       return [...new Set([...settings, ...data, ...results])]
     },
     /**
-     * Removes the installed packages if `bring` can restore all of them, and answers whether it did. All or none: one folder
-     * of them may consist of links to another.
+     * Removes what compilers make anew, and the installed packages if `bring` can restore all of them. Answers whether the
+     * packages are gone: all or none, since one folder of them may consist of links to another.
      */
-    async removePackages(paneCopy: PaneCopy): Promise<boolean> {
+    async saveRoom(paneCopy: PaneCopy): Promise<boolean> {
       const { repo, copy } = paneCopy
+      await removeCompiled(copy)
       // Users and agents keep files of their own in folders such as `vendor`.
       const isOfInstaller = (path: string) =>
         basename(path) === 'node_modules' || existsSync(join(copy, path, 'pyvenv.cfg'))

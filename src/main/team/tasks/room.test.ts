@@ -1,0 +1,44 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { folderAt, type TestFolder } from '#main/base/git/testing'
+import { taskInput, taskProject, taskService } from './testing.ts'
+
+const COMPILED = [
+  'api/target/debug/deps/lib.rlib',
+  'api/target/debug/.fingerprint/lib',
+  'app/build/intermediates/a.dex',
+]
+const MADE = [
+  'api/target/debug/server',
+  'api/target/debug/build.txt',
+  'app/build/outputs/app.apk',
+  'app/build/report.html',
+]
+
+const leftIn = (copy: TestFolder) => [...COMPILED, ...MADE].filter(copy.has)
+
+test('of what was built for a task, only programs and reports stay: in the check at once, in its own copy for a day', async () => {
+  const project = taskProject({ '.gitignore': 'target/\nbuild/\n', 'api/Cargo.toml': '', 'app/build.gradle.kts': '' })
+  const { service, reaches } = taskService(project, (copy, prompt) => {
+    copy.write(Object.fromEntries([...COMPILED, ...MADE].map((file) => [file, ''])))
+    copy.commit({ [`${prompt.includes('второй') ? 2 : 1}.txt`]: '' })
+  })
+  const build = [...COMPILED, ...MADE].map((file) => `mkdir -p $(dirname ${file}) && touch ${file}`).join(' && ')
+  const checked = async (instruction: string) => {
+    const quality = { commands: [build], timeoutMs: 60_000, maxFixAttempts: 0 }
+    const { id } = await service.create(taskInput(project.root, { instruction, quality, autoMerge: false }))
+    await service.start(id)
+    const { workspace, candidate } = await reaches(id, 'ready')
+    const [copy, check] = [folderAt(workspace!.worktree), folderAt(candidate!.worktree)]
+    await vi.waitFor(() => expect(leftIn(check)).toEqual(MADE), 10_000)
+    return { id, copy }
+  }
+
+  const first = await checked('первый файл')
+  await service.merge(first.id)
+  onTestFinished(() => void vi.useRealTimers())
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * 86_400_000 })
+  expect(leftIn(first.copy)).toEqual([...COMPILED, ...MADE])
+  const second = await checked('второй файл')
+  await vi.waitFor(() => expect(leftIn(first.copy)).toEqual(MADE), 10_000)
+  expect(leftIn(second.copy)).toEqual([...COMPILED, ...MADE])
+})
