@@ -2,6 +2,7 @@ import { existsSync, lstatSync, readdirSync, renameSync, rmSync, utimesSync, wri
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, initRepo, ODD_NAMES, type TestFolder } from '#main/base/git/testing'
+import { ignoredWork } from './contents/listing.ts'
 import { openProject, startCopies } from './testing.ts'
 
 const BRANCH = 'yelto/pane-9f285aecdca3'
@@ -213,6 +214,29 @@ test('a trained model and a report are in the trash when the copy goes, also fro
   expect(copy.has('.')).toBe(false)
   expect(['last.ckpt', 'отчёт.pdf'].map((name) => kept.read(`logs/run 1/${name}`))).toEqual(['веса', 'отчёт'])
   expect(['run 1/out.txt', 'media'].filter((name) => kept.has(`logs/${name}`))).toEqual([])
+})
+
+test('what .NET builds stays out of a copy and goes with it, but not what a program has saved there', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'deps/\nbin/\nobj/\n', 'api/settings.json': '{}' })
+  const bin = 'api/bin/Debug/net8.0'
+  const built = { 'api/obj/project.assets.json': '', [`${bin}/api`]: '', [`${bin}/api.dll`]: '' }
+  main.write({ ...built, 'tools/bin/own.dll': '' })
+  const copy = await app.launch('pane-a')
+  expect(['api/bin', 'api/obj', 'tools/bin'].map(copy.has)).toEqual([false, false, true])
+
+  copy.write({
+    ...built,
+    'api/settings.json': '{"a":1}',
+    [`${bin}/api.dll`]: 'новая',
+    [`${bin}/settings.json`]: '{"a":1}',
+  })
+  expect((await app.ask('pane-a', 'start')).text).not.toContain('осталось только')
+  copy.write({ [`${bin}/api.db`]: 'записи' })
+  expect(await ignoredWork({ repo: main.root, copy: copy.root })).toEqual(['api/bin'])
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+  const kept = readdirSync(join(main.home, 'trash'), { recursive: true, withFileTypes: true })
+  expect(kept.filter((entry) => entry.isFile()).map(({ name }) => name)).toEqual(['api.db'])
 })
 
 test.runIf(process.platform === 'linux').each([

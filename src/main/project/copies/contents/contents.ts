@@ -8,6 +8,7 @@ import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt } from '../working-tree.ts'
 import { broughtInto, lackingIn, noteBrought, replaceableIn } from './brought.ts'
 import { removeCompiled } from './compiled.ts'
+import { builtByDotnet } from './dotnet.ts'
 import {
   arePackages,
   ignoredIn,
@@ -86,7 +87,12 @@ export function createContents(calls: TreeCalls) {
     const changed = await new CopySettings(paneCopy).changed(named)
     const settings = new Set(named.filter((path) => isSettings(path) || !changed.includes(path)))
     const isData = (path: string) => !settings.has(path) && !arePackages(copy, path) && !isOutput(copy, path)
-    return calls.onlyInCopy({ repo, copy }, await watched(paneCopy, ignored.filter(isData)))
+    const isBuilt = builtByDotnet(copy, ignored)
+    const own: string[] = []
+    for (const path of await calls.onlyInCopy({ repo, copy }, await watched(paneCopy, ignored.filter(isData)))) {
+      if (!(await isBuilt(path))) own.push(path)
+    }
+    return own
   }
 
   /** Build outputs go with the copy, results don't. */

@@ -7,6 +7,7 @@ import { isInstalled } from '../installed.ts'
 import { contentOf } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt, ignoredPaths } from '../working-tree.ts'
+import { builtByDotnet, isBinOfDotnet, NOTES_OF_DOTNET } from './dotnet.ts'
 import { isSettings } from './settings.ts'
 import type { Places } from './tree-calls.ts'
 import type { Tree } from './trees.ts'
@@ -20,7 +21,7 @@ const OUTPUTS = new Set(
   ).split(' '),
 )
 /** In such a folder a build tool has noted where the sources lie: it would go on with those of the main folder. */
-const BUILD_NOTES = ['CMakeCache.txt', 'build.ninja', 'config.status', 'meson-info']
+const BUILD_NOTES = ['CMakeCache.txt', 'build.ninja', 'config.status', 'meson-info', NOTES_OF_DOTNET]
 /** Compilers make them anew, as Finder does its own, or with these would take missing outputs for up to date. */
 const OF_BUILDS =
   /\.(?:o|obj|pyc|tsbuildinfo|log)$|^(?:CMakeCache\.txt|\.DS_Store|\.eslintcache|\.ninja_\w+|\.\w+_cache)$/i
@@ -139,12 +140,13 @@ export async function ignoredWork(places: Places): Promise<string[]> {
   const isOfBuild = (path: string) =>
     path.split('/').some((name) => OUTPUTS.has(name.toLowerCase())) || isOutput(copy, path)
   const isOnlyHere = await onlyHereIn(places)
+  const isInBin = builtByDotnet(copy, ignored)
   const found: string[] = []
   for (const path of ignored.filter(isOwn)) {
     const isBuilt = isOfBuild(path)
     if (isBuilt && !mayHoldResults(copy, path)) continue
     for (const file of await filesAt(copy, path)) {
-      if ((isBuilt && !RESULTS.test(file)) || !(await isOnlyHere(file))) continue
+      if ((isBuilt && !RESULTS.test(file)) || (await isInBin(file)) || !(await isOnlyHere(file))) continue
       found.push(isBuilt ? file : path)
       if (!isBuilt) break
     }
@@ -174,7 +176,7 @@ export async function neededIn({ repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>):
     if (!isFolder && !target?.isFile()) continue
     const names = path.split('/')
     if (inOutputFolder(copy, isFolder ? names : names.slice(0, -1)) || OF_BUILDS.test(basename(path))) continue
-    if (isFolder && isBuildFolder(place)) continue
+    if (isFolder && (isBuildFolder(place) || isBinOfDotnet(place))) continue
     // A link of the same name in the last commit would lead out of the copy.
     if (!(await safeFile(copy, path).catch(() => undefined))) continue
     needed.push({ path, kind: arePackages(repo, path) ? 'packages' : 'data' })
