@@ -1,5 +1,5 @@
 // Users switch branches, reset, rebase and squash while a copy lives.
-import { rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
@@ -298,6 +298,17 @@ test('branches that an agent checks out stay as it leaves them, without the user
   app.beginTurn('pane-a')
   await app.ask('pane-a', 'abort')
   expect([copy.git('branch', '--show-current'), copy.has('more.txt')]).toEqual([ownBranch, true])
+})
+
+test('an agent that does as it is told leaves the branch of its pull request to the user', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  const [, own = ''] = /git switch (yelto[^)]+)/.exec(readFileSync(copy.extras.promptFiles!.plain, 'utf8')) ?? []
+  copy.git('switch', '-q', '-c', 'PROJ-1', 'main')
+  copy.commit({ 'new.txt': '' }, 'работа')
+  copy.git('switch', '-q', own)
+  main.git('switch', '-q', 'PROJ-1')
+  expect(main.has('new.txt')).toBe(true)
 })
 
 test('after its pull request was squashed a copy follows the user to his next branch', async () => {
