@@ -22,9 +22,15 @@ async function takeOver({ copy, branch }: PaneCopy): Promise<void> {
   await runGit(copy, ['symbolic-ref', 'HEAD', own])
 }
 
+/** The copy has new work beside commits that a server has and the project hasn't, such as those of a pull request. */
+async function isBesideSent(paneCopy: PaneCopy): Promise<boolean> {
+  const [all, unsent] = [await unreleasedWork(paneCopy), await unreleasedWork(paneCopy, true)]
+  return unsent.commits < all.commits && unsent.files + unsent.commits > 0
+}
+
 /**
  * Lets the copy's own branch take over what the agent has made on another one, whose name is answered. That one stays as he
- * left it. Rejects when something would come along that he hasn't made, or be left behind.
+ * left it. Rejects when something would come along that he hasn't made or that is under review, or be left behind.
  */
 export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
   const { copy, branch } = paneCopy
@@ -33,14 +39,16 @@ export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
   // He may have renamed his own.
   const [head, [entered], own] = await Promise.all([headOf(copy), entriesOf(copy), tipOf(copy, branch)])
   const place = current ? `выбрана ветка ${current}` : 'не выбрана ветка (detached HEAD)'
-  const way = `Вернись на ветку копии (git switch ${branch}) и перенеси в неё свои коммиты (git cherry-pick).`
-  if (entered && (await hasMore(paneCopy, entered, own))) {
+  const way = `Вернись на ветку копии (git switch ${branch}) и перенеси в неё то, что просили выпустить (git cherry-pick).`
+  const leavesWork = own !== '' && (await hasMore(paneCopy, own, head))
+  const takesRequest = own !== '' && !leavesWork && (await isBesideSent(paneCopy))
+  if (takesRequest || (entered && (await hasMore(paneCopy, entered, own)))) {
     throw new Error(
-      `В твоей копии ${place}, и там есть чужие коммиты, которых нет в основной папке: выпуск унёс бы и их. ${way}` +
+      `В твоей копии ${place}, и там есть другие коммиты, которых нет в основной папке (например, из pull request): выпуск унёс бы и их. ${way}` +
         (current ? ` Если работа нужна в самой ${current}, она уже там: скажи об этом пользователю.` : ''),
     )
   }
-  if (own && (await hasMore(paneCopy, own, head))) {
+  if (leavesWork) {
     throw new Error(`В твоей копии ${place}, а на ветке копии осталась невыпущенная работа. ${way}`)
   }
   await takeOver(paneCopy)

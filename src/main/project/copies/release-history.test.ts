@@ -275,7 +275,7 @@ test('branches that an agent checks out stay as it leaves them, without the user
   const refused = await app.ask('pane-a', 'start')
   expect([refused.code, refused.text]).toEqual([
     1,
-    expect.stringContaining('выбрана ветка release-1.0, и там есть чужие'),
+    expect.stringContaining('выбрана ветка release-1.0, и там есть другие'),
   ])
 
   copy.git('switch', '-q', '-c', 'pull-request', 'main')
@@ -309,6 +309,27 @@ test('an agent that does as it is told leaves the branch of its pull request to 
   copy.git('switch', '-q', own)
   main.git('switch', '-q', 'PROJ-1')
   expect(main.has('new.txt')).toBe(true)
+})
+
+test('a release takes an open pull request along only where the user wants just that', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  const own = copy.git('branch', '--show-current')
+  const request = (branch: string) => {
+    copy.git('switch', '-q', '-c', branch, 'main')
+    copy.commit({ [branch]: '' }, branch)
+    copy.git('update-ref', `refs/remotes/origin/${branch}`, 'HEAD')
+  }
+  request('PROJ-1')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+
+  request('PROJ-2')
+  copy.write({ 'a.txt': 'без опечатки' })
+  const refused = await app.ask('pane-a', 'start', { note: 'опечатка' })
+  expect([refused.code, refused.text]).toEqual([1, expect.stringContaining(`git switch ${own}`)])
+  copy.git('switch', '-q', own)
+  expect((await app.ask('pane-a', 'start', { note: 'опечатка' })).code).toBe(0)
+  expect(subjects(main)).toEqual(['опечатка', 'PROJ-1', 'начало'])
 })
 
 test('after its pull request was squashed a copy follows the user to his next branch', async () => {
