@@ -254,12 +254,14 @@ test('a release goes nowhere but to the branch that was named, and follows one t
   expect(subjects(main)).toEqual(['работа', 'начало'])
 })
 
-test('an agent is not led to push the user’s branch into the one from which he has begun it', async () => {
+test('an agent hears how the user’s branch is sent: not into the one from which he has begun it, nor past a pull request', async () => {
   const { main, app } = await openProject()
   main.git('remote', 'add', 'origin', main.home)
   main.git('update-ref', 'refs/remotes/origin/main', 'HEAD')
-  main.git('switch', '-q', '-c', 'PROJ-2', 'origin/main')
+  main.git('branch', '-q', '-u', 'origin/main')
   await app.launch('pane-a')
+  expect((await app.ask('pane-a', 'start')).text).toContain('только pull request: открой его из копии')
+  main.git('switch', '-q', '-c', 'PROJ-2', 'origin/main')
   expect((await app.ask('pane-a', 'start')).text).toContain('Ветка PROJ-2 связана с origin/main: туда')
 })
 
