@@ -50,9 +50,9 @@ export async function runGitWithoutHooks(
 const PYTHON = /^INSTALL_PYTHON='?([^'\n]+)/m
 
 /**
- * All copies of a project have the same hooks, and `pre-commit` writes into its own which Python has installed it. Once the
- * copy with that Python has gone, no commit would succeed anywhere: the hook is to take the project's. Where that one lacks
- * `pre-commit`, the hook finds the user's own by itself, as long as its Python is missing.
+ * All copies of a project have the same hooks, and `pre-commit` writes into its own which Python has installed it. Once that
+ * one has gone, with its copy or from it, no commit would succeed anywhere: the hook is to take the project's. Where that one
+ * lacks `pre-commit`, the hook finds the user's own by itself, as long as its Python is missing.
  */
 export async function leadHooksBack(repo: string, copy: string): Promise<void> {
   const folder = join(await commonDirOf(repo), 'hooks')

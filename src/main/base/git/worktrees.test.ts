@@ -10,6 +10,7 @@ import {
   foldersOfCommits,
   getGitInfo,
   listWorktrees,
+  removeIgnored,
   removeWorktree,
 } from './worktrees.ts'
 
@@ -117,9 +118,10 @@ test('a worktree goes as a whole or stays whole, and what is left of earlier one
 })
 
 test.each([
-  ['of the project', '.venv/bin/pre-commit', (root: string) => `${root}/.venv/bin/python3`],
-  ['that the user has, as the project’s lacks pre-commit', 'README.md', () => 'user’s'],
-])('a hook that was installed in a worktree that has gone runs the Python %s', async (_, file, python) => {
+  ['a worktree', 'of the project', '.venv/bin/pre-commit', (root: string) => `${root}/.venv/bin/python3`],
+  ['the packages of one', 'of the project', '.venv/bin/pre-commit', (root: string) => `${root}/.venv/bin/python3`],
+  ['a worktree', 'that the user has, as the project’s lacks pre-commit', 'README.md', () => 'user’s'],
+])('a hook whose Python has gone with %s runs the one %s', async (gone, _, file, python) => {
   const repo = testRepo({ 'a.txt': '' })
   const { path = '' } = (await createWorktrees(repo.root, { count: 1 })).created[0] ?? {}
   repo.write({ '.venv/bin/python3': '#!/bin/sh\necho "$0" > checked\n', [file]: '' }, 0o755)
@@ -127,7 +129,9 @@ test.each([
     'pre-commit',
     `INSTALL_PYTHON=${path}/.venv/bin/python3\n[ ! -x $INSTALL_PYTHON ] || exec $INSTALL_PYTHON\necho user’s > checked`,
   )
-  expect(await removeWorktree(repo.root, { path, deleteBranch: false, force: true })).toMatchObject({ ok: true })
+  folderAt(path).write({ '.venv/bin/python3': '#!/bin/sh\n' }, 0o755)
+  if (gone === 'a worktree') await removeWorktree(repo.root, { path, deleteBranch: false, force: true })
+  else await removeIgnored(repo.root, path, ['.venv'])
   repo.commit({ 'b.txt': '' })
   expect(repo.read('checked')).toBe(`${python(repo.root)}\n`)
 })

@@ -197,6 +197,10 @@ async function deleteGone(repo: string, folder: string): Promise<void> {
   }
 }
 
+/** Never rejects: the folders that they name have gone already. */
+const freeHooks = (repo: string, copy: string) =>
+  leadHooksBack(repo, copy).catch((error: unknown) => console.warn('[git] хуки не проверены:', error))
+
 /** Takes folders that git ignores out of a copy: all of them as a whole, or none. */
 export async function removeIgnored(repo: string, copy: string, paths: readonly string[]): Promise<void> {
   const taken: (readonly [place: string, gone: string])[] = []
@@ -210,6 +214,7 @@ export async function removeIgnored(repo: string, copy: string, paths: readonly 
     for (const [place, gone] of taken) await rename(gone, place)
     throw error
   }
+  await freeHooks(repo, copy)
   await deleteGone(repo, dirname(copy))
 }
 
@@ -243,7 +248,7 @@ async function removeCheckout(repo: string, copy: string, force = false): Promis
     })
   }
   await runGit(repo, ['worktree', 'remove', '--force', '--', copy])
-  await leadHooksBack(repo, copy).catch((error: unknown) => console.warn('[git] хуки не проверены:', error))
+  await freeHooks(repo, copy)
   if (existsSync(dirname(copy))) await deleteGone(repo, dirname(copy))
 }
 
