@@ -12,6 +12,7 @@ import type { Activity } from './activity.ts'
 import type { Drivers } from './drivers.ts'
 import type { Help } from './help.ts'
 import type { Owners } from './owners.ts'
+import { warnOfSharedLogins } from './shared-logins.ts'
 import type { SignInWindows } from './sign-in-windows.ts'
 import type { AgentTabs, HumanOutcome } from './types.ts'
 
@@ -83,7 +84,13 @@ export function createAgentTabs({
     ensureHeadless: async (paneId, saved) => ensureHeadless(paneId, saved),
 
     tabForAgent: (paneId, owner, goingTo) => inPane(paneId, (pane) => owners.tabForAgent(pane, owner, goingTo)),
-    tabForVisit: async (paneId, tabId, address) => inPane(paneId, (pane) => owners.tabForVisit(pane, tabId, address)),
+    tabForVisit: async (paneId, tabId, address) =>
+      inPane(paneId, async (pane) => {
+        const chosen = await owners.tabForVisit(pane, tabId, address)
+        const tab = pane.tabs.find(({ id }) => id === chosen)
+        if (tab) warnOfSharedLogins(panes, { pane, tab }, address)
+        return chosen
+      }),
     openTab: (paneId, url, options) =>
       inPane(paneId, (pane) => tabs.openTab(pane, url, { activate: !keepsTab(pane), ...options })),
     closeTab: (paneId, tabId) =>

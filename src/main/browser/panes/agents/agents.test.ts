@@ -108,6 +108,20 @@ test('an agent that goes elsewhere leaves the human the page that he has opened'
   expect(go('docs.example/other', 'boris')).toBe(pane.activeTabId)
 })
 
+test('an agent that comes to its own server hears that its login could end another’s on the next port, unless its cookies are its own', async () => {
+  browser.show('his', 'http://localhost:3000/form')
+  browser.show('p', 'https://a.example/')
+  const visit = async (url: string, isolated = false) => {
+    const id = tools().openTab('p', 'https://b.example/', { activate: false, owner: { paneId: 'anna', isolated } })!
+    await tools().tabForVisit('p', id, url)
+    return tools().takeAgentNotes('p', id)
+  }
+  expect(await visit('localhost:3001')).toEqual([expect.stringContaining('isolated true')])
+  expect(await visit('localhost:3001', true)).toEqual([])
+  expect(await visit('http://localhost:3000/other')).toEqual([])
+  expect(await visit('http://127.0.0.1:3001')).toEqual([])
+})
+
 test('an agent closes no page of its own in which the human has written', () => {
   browser.show('p', 'https://a.example/')
   const own = tools().openTab('p', 'https://form.example/', { owner: { paneId: 'anna' }, activate: true })!
