@@ -7,7 +7,10 @@ import { gitLineOrEmpty } from './runner.ts'
 
 const escaped = (name: string) => name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 
-/** The folders beside the repository to which some file of the worktree leads, whether by `../` from its top or not. */
+/**
+ * The folders beside the repository to which some file of the worktree leads, whether by `../` from its top or not. Projects
+ * of .NET write `..\`.
+ */
 async function neighboursOf(repo: string, worktree: string): Promise<string[]> {
   const entries = await readdir(dirname(repo), { withFileTypes: true })
   const folders = entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
@@ -15,10 +18,10 @@ async function neighboursOf(repo: string, worktree: string): Promise<string[]> {
     .map(({ name }) => name)
     .filter((name) => ![repo, dirname(worktree)].map((path) => basename(path)).includes(name))
   if (names.length === 0) return []
-  const pattern = `\\.\\./(${names.map(escaped).join('|')})([^[:alnum:]_.-]|$)`
+  const pattern = `\\.\\.[/\\\\](${names.map(escaped).join('|')})([^[:alnum:]_.-]|$)`
   const found = (await gitLineOrEmpty(worktree, [...TEXT_GREP, '--no-color', '-ohE', '-e', pattern])).split('\n')
   // The user may have told git to begin each with the number of its line.
-  const named = new Set(found.map((way) => way.slice(way.lastIndexOf('../') + '../'.length)))
+  const named = new Set(found.map((way) => way.replace(/^.*?\.\.[/\\]/, '')))
   return names.filter((name) => [...named].some((way) => way === name || way.slice(0, -1) === name))
 }
 

@@ -38,12 +38,19 @@ test('a worktree finds the folders beside the project that its files name, and n
   const repo = testRepo({
     'apps/web/package.json': '{ "dependencies": { "lib": "file:../../../lib" } }',
     'go.mod': 'replace x => ../api.v2',
+    'src/App/App.csproj': '<ProjectReference Include="..\\..\\..\\Common\\Common.csproj" />',
   })
-  folderAt(repo.home).write({ 'lib/a.js': 'lib', 'api.v2/go.mod': '', 'library/a.js': '', 'api/a.js': '' })
+  folderAt(repo.home).write({
+    'lib/a.js': 'lib',
+    'api.v2/go.mod': '',
+    'library/a.js': '',
+    'api/a.js': '',
+    'Common/Common.csproj': '',
+  })
   const { path = '' } = (await createWorktrees(repo.root, { count: 1 })).created[0] ?? {}
   expect(folderAt(path).read('apps/web/../../../lib/a.js')).toBe('lib')
   const linked = readdirSync(dirname(path)).filter((name) => name !== basename(path))
-  expect(linked.sort()).toEqual(['api.v2', 'lib'])
+  expect(linked.sort()).toEqual(['Common', 'api.v2', 'lib'])
 })
 
 test('a folder that can take none says why', async () => {
