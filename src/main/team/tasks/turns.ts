@@ -32,8 +32,8 @@ export const TURN_ENDED = 'Агент завершил ход; результа�
 const READ_ONLY_POLICY =
   'Read-only analysis: do not write files, run commands, create commits, or delegate to other tools. Return your result in the conversation.'
 
-/** With these words at its end, an answer is a question, and no result on which the next roles of a team could build. */
-const ASKS_USER = 'ЖДУ ОТВЕТА ПОЛЬЗОВАТЕЛЯ'
+/** With these words at its end, an answer is for the user, and no result to check or for a team's next roles to build on. */
+export const ASKS_USER = 'ЖДУ ОТВЕТА ПОЛЬЗОВАТЕЛЯ'
 const ENDS_WITH_QUESTION = new RegExp(`${ASKS_USER}[^\\p{L}\\p{N}]*$`, 'u')
 const HOW_TO_ASK = ` Your team does not wait until the user has read your answer. If you cannot do your part without a decision of his, don't make it for him, but ask. Without a tool for that, end your turn with the question, and with «${ASKS_USER}» as the last line: the team then waits for him. Do the same with such a question that another role has left open.`
 
@@ -293,8 +293,8 @@ export class TaskTurns {
         }
         return
       }
-      if (record.ownerTeamId && ENDS_WITH_QUESTION.test(event.text ?? '')) {
-        const error = 'Агент ждёт вашего ответа. Прочитайте его вопрос и напишите ему.'
+      if (ENDS_WITH_QUESTION.test(event.text ?? '')) {
+        const error = 'Агент ждёт вашего ответа. Прочитайте, что он написал, и ответьте ему.'
         await this.records.note(record, 'paused', error, { ...outcome, error, asks: true })
         return
       }

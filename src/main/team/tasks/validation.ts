@@ -28,7 +28,7 @@ import { TaskRefusal } from './refusal.ts'
 import { withLeftBehind } from './removal.ts'
 import { CopyRoom } from './room.ts'
 import { runInOrder, TaskRun } from './task-run.ts'
-import type { TaskTurns } from './turns.ts'
+import { ASKS_USER, type TaskTurns } from './turns.ts'
 import { copyWorkspaceFiles } from './workspace/private-files.ts'
 import { named, restoreFiles } from './worktrees.ts'
 
@@ -55,7 +55,7 @@ const freshCopy = (setup: readonly string[], leftOut: readonly string[], { owner
   `${setup.length > 0 ? OWN_PACKAGES : COPIED_PACKAGES} ` +
   `Собранного (dist) и сгенерированного там нет${leftOut.length > 0 ? `, как и этих пакетов: ${named(leftOut)}` : ''}. ` +
   'Если не хватает только этого, код не меняй и такие файлы не коммить, а напиши пользователю, ' +
-  `${HOW_TO_MEND_CHECKS[ownerTeamId ? 'team' : 'task']}. ` +
+  `${HOW_TO_MEND_CHECKS[ownerTeamId ? 'team' : 'task']}, и закончи ответ строкой «${ASKS_USER}». ` +
   'Тесты ради проверки не удаляй и не отключай: если им не хватает времени, напиши об этом.'
 
 const MAY_ASK = 'Возможно, агент ждёт вашего ответа: прочитайте, что он написал, и ответьте ему.'
