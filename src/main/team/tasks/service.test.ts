@@ -80,19 +80,26 @@ test('a failed check goes back to the agent until the repairs are used up, and t
   expect((await service.afterChanges(input.id)).repairing).toEqual(new Set())
 })
 
-test('an agent that writes to the user what the checks lack, as it was told to, is heard at once', async () => {
-  const project = taskProject()
-  const { service, until, prompts } = taskService(project, (copy, prompt) => {
-    writesHello(copy, prompt)
-    const lastLine = /закончи ответ строкой «(.+?)»/.exec(prompt)?.[1]
-    return { text: `Поставьте первой команду make.\n\n${lastLine}` }
-  })
-  const { id } = await service.create(taskInput(project.root, { quality: quality('test -f generated.go') }))
-  await service.start(id)
-  const task = await until(id, hasSettled)
-  expect(task).toMatchObject({ status: 'paused', asks: true, result: expect.stringMatching(/^Поставьте первой/) })
-  expect(prompts).toHaveLength(2)
-})
+test.each([
+  ['a generated file', 'test -f generated.go', 'сгенерированного там нет'],
+  ['a variable', 'test -n "$JAVA_HOME"', 'других (JAVA_HOME'],
+])(
+  'an agent that tells the user, as ordered, that the checks lack %s is heard at once',
+  async (_what, command, why) => {
+    const project = taskProject()
+    const { service, until, prompts } = taskService(project, (copy, prompt) => {
+      writesHello(copy, prompt)
+      if (!prompt.includes(why)) return {}
+      const lastLine = /закончи ответ строкой «(.+?)»/.exec(prompt)?.[1]
+      return { text: `Поставьте первой команду make.\n\n${lastLine}` }
+    })
+    const { id } = await service.create(taskInput(project.root, { quality: quality(command) }))
+    await service.start(id)
+    const task = await until(id, hasSettled)
+    expect(task).toMatchObject({ status: 'paused', asks: true, result: expect.stringMatching(/^Поставьте первой/) })
+    expect(prompts).toHaveLength(2)
+  },
+)
 
 test('a repaired task merges, and to others it never looks as if it waited', async () => {
   const project = taskProject()

@@ -211,7 +211,7 @@ test('a role whose check fails hears what can still be done about the checks of 
   const { id } = await teams.create(request(project, { task, mode: 'orchestrator', roles: [role('a')] }))
   await teams.start(id)
   await reaches(id, 'paused')
-  expect(prompts.at(-1)).toContain('разрешить тебе добавить этот шаг в скрипты проекта')
+  expect(prompts.at(-1)).toContain('разрешить тебе добавить это в скрипты проекта')
   expect(prompts.at(-1)).not.toContain('Сменить режим')
 })
 
