@@ -592,6 +592,7 @@ test.each([
   ['public/', ['index.html', 'posts/new.html']],
   ['public/*\n!public/.gitkeep', ['index.html', 'posts/new.html']],
   ['public/posts/', ['index.html']],
+  ['public/*\n!public/index.html', ['index.html']],
   ['*.html', ['index.html']],
 ])('what is sent of a site whose first build git tracks, when the project now ignores %j', async (rules, files) => {
   const { path, write } = testRepo({ 'public/index.html': 'first', 'config.toml': '' })

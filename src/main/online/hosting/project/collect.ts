@@ -77,10 +77,13 @@ async function hiddenFromAgents(root: string): Promise<string[]> {
 }
 
 /** A built site, of which the project may still track an earlier build. */
-const isIgnoredSite = async (root: string) =>
-  existsSync(join(root, 'index.html')) &&
-  // Git ends with a failure when it doesn't ignore the folder.
-  (await runGit(root, ['--no-literal-pathspecs', 'check-ignore', '--no-index', '.'], GIT).catch(() => '')) !== ''
+async function isIgnoredSite(root: string): Promise<boolean> {
+  if (!existsSync(join(root, 'index.html'))) return false
+  // Who ignores all but his pages has written them himself, and keeps the rest to himself.
+  const args = ['--no-literal-pathspecs', 'check-ignore', '--no-index', '.', 'index.html']
+  // Git ends with a failure when it ignores neither.
+  return (await runGit(root, args, GIT).catch(() => '')).trim().split('\n').length === 2
+}
 
 /** All files that the project's own ignore files let through, by git's rules; nothing when git cannot tell. */
 async function gitFiles(root: string): Promise<string[] | undefined> {
