@@ -6,11 +6,11 @@ import type { startMachine } from './server.ts'
 
 export const SCRIPT = '/usr/local/lib/yelto-host/yelto-host.py'
 
-/** A project as it is uploaded. */
-export function pack(files: Record<string, string>) {
+/** A project as it is uploaded. `secret`: files that hold keys. */
+export function pack(files: Record<string, string>, secret: readonly string[] = []) {
   const pieces = Object.entries(files).flatMap(([path, content]) => {
     const body = Buffer.from(content)
-    const header = new Header({ path, size: body.length, mode: 0o644, type: 'File' })
+    const header = new Header({ path, size: body.length, mode: secret.includes(path) ? 0o600 : 0o644, type: 'File' })
     header.encode()
     return [header.block!, body, Buffer.alloc(-body.length & 511)]
   })

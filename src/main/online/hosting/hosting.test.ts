@@ -574,6 +574,7 @@ test('what is hidden from agents alone is sent or told, as before their first co
     'bot/CLAUDE.local.md': 'x',
     'token.json': '{}',
   })
+  chmodSync(path('bot/main.py'), 0o600)
   const sent = ['[1] token.txt', 'main.py', 'service_account.json']
   await hidePrivateIn(root)
   expect(git('status', '--porcelain')).toBe('')
@@ -583,9 +584,18 @@ test('what is hidden from agents alone is sent or told, as before their first co
     files: ['.gitignore', ...sent],
     left: ['credentials.json (похож на ключ или пароль)'],
   })
-  expect((await collectProject(root)).files).toEqual(
-    ['.gitignore', ...sent].map((name) => `bot/${name}`).concat('token.json'),
-  )
+  const bundle = await collectProject(root)
+  expect(bundle.files).toEqual(['.gitignore', ...sent].map((name) => `bot/${name}`).concat('token.json'))
+  const secret: string[] = []
+  const list = new Parser({
+    onReadEntry(entry) {
+      if (!((entry.mode ?? 0) & 0o004)) secret.push(entry.path)
+      entry.resume()
+    },
+  })
+  list.end(await buffer(packProject(bundle)))
+  // A site shows them to nobody.
+  await expect.poll(() => secret).toEqual(['bot/[1] token.txt', 'bot/service_account.json', 'token.json'])
 })
 
 test.each([

@@ -16,8 +16,11 @@ const AT_ONCE = 3
 const BLOCK = 512
 /** Windows keeps no such permission, so there any file may be a script that the project runs. */
 const ANY_MAY_RUN = 0o755
+const ALL_MAY_READ = 0o444
+/** So the server knows what a site must not show. */
+const OWNER_ALONE = 0o700
 
-type Packed = Pick<ProjectBundle, 'root' | 'files'> & Partial<Pick<ProjectBundle, 'linked'>>
+type Packed = Pick<ProjectBundle, 'root' | 'files'> & Partial<Pick<ProjectBundle, 'linked' | 'secret'>>
 
 /** Nothing for a file that is gone by now. Links are not followed, also where one has just taken a file's place. */
 function openFile(path: string): number | undefined {
@@ -37,12 +40,13 @@ function headOf(path: string, size: number, mode: number, mtime: Date): Buffer {
   return isLong ? Buffer.concat([new Pax({ path }).encode(), header.block!]) : header.block!
 }
 
-function* entryOf(path: string, place: string): Generator<Buffer> {
+function* entryOf(path: string, place: string, isSecret = false): Generator<Buffer> {
   const file = openFile(place)
   if (file === undefined) return
   try {
     const { size, mode, mtime } = fstatSync(file)
-    yield headOf(path, size, platform.isWindows ? ANY_MAY_RUN : mode, mtime)
+    const rights = platform.isWindows ? ANY_MAY_RUN : mode
+    yield headOf(path, size, isSecret ? rights & OWNER_ALONE : rights | ALL_MAY_READ, mtime)
     for (let left = size; left > 0; ) {
       const piece = Buffer.allocUnsafe(Math.min(left, PIECE))
       const length = readSync(file, piece)
@@ -56,11 +60,11 @@ function* entryOf(path: string, place: string): Generator<Buffer> {
   }
 }
 
-function* archiveOf({ root, files, linked }: Packed): Generator<Buffer> {
+function* archiveOf({ root, files, linked, secret }: Packed): Generator<Buffer> {
   let pieces: Buffer[] = []
   let size = 0
   for (const path of files) {
-    for (const piece of entryOf(path, linked?.get(path) ?? join(root, path))) {
+    for (const piece of entryOf(path, linked?.get(path) ?? join(root, path), secret?.has(path))) {
       pieces.push(piece)
       size += piece.length
       if (size < PIECE) continue

@@ -42,6 +42,8 @@ export interface ProjectBundle extends Omit<ProjectSummary, 'files'> {
   files: string[]
   /** Where the files really lie that are sent in place of links. */
   linked: ReadonlyMap<string, string>
+  /** Those of them that no visitor of a site may see. */
+  secret: ReadonlySet<string>
 }
 
 const OWN_ADDRESS = /^(?:localhost|127\.0\.0\.1)$/i
@@ -85,16 +87,22 @@ async function isIgnoredSite(root: string): Promise<boolean> {
   return (await runGit(root, args, GIT).catch(() => '')).trim().split('\n').length === 2
 }
 
-/** All files that the project's own ignore files let through, by git's rules; nothing when git cannot tell. */
-async function gitFiles(root: string): Promise<string[] | undefined> {
+/**
+ * All files that the project's own ignore files let through, by git's rules; nothing when git cannot tell. `secret` gets the
+ * whole paths of those that are hidden from agents.
+ */
+async function gitFiles(root: string, secret: Set<string>): Promise<string[] | undefined> {
   const others = ['ls-files', '--others', '--exclude-standard', '-z']
   try {
     const top = await runGit(root, ['rev-parse', '--show-toplevel'], GIT).catch(() => '')
     if (top) {
       const isTop = (await realpath(top.trim())) === root
       const files = namesIn(await runGit(root, [...others, '--cached', '--', '.'], GIT))
-      if (isTop || (files.length > 0 && !(await isIgnoredSite(root))))
-        return [...files, ...(await hiddenFromAgents(root))]
+      if (isTop || (files.length > 0 && !(await isIgnoredSite(root)))) {
+        const hidden = await hiddenFromAgents(root)
+        for (const path of hidden) secret.add(join(root, path))
+        return [...files, ...hidden]
+      }
     }
     // Outside a repository, or in a folder that the repository around it ignores.
     const empty = await mkdtemp(join(tmpdir(), 'yelto-host-'))
@@ -120,7 +128,12 @@ async function walk(root: string, folder = '', found: string[] = []): Promise<st
 }
 
 /** Git names a submodule, and any other repository inside this one, as a single entry. */
-async function withNested(root: string, paths: readonly string[], rules: readonly RegExp[]): Promise<string[]> {
+async function withNested(
+  root: string,
+  paths: readonly string[],
+  rules: readonly RegExp[],
+  secret: Set<string>,
+): Promise<string[]> {
   const found: string[] = []
   for (const path of paths) {
     const folder = join(root, path)
@@ -128,8 +141,8 @@ async function withNested(root: string, paths: readonly string[], rules: readonl
     const name = path.replace(/\/$/, '')
     if (!isFolder) found.push(name)
     if (!isFolder || skipReason(`${name}/`, false, rules)) continue
-    const known = existsSync(join(folder, '.git')) ? await gitFiles(folder) : undefined
-    const inner = known ? await withNested(folder, known, []) : await walk(folder)
+    const known = existsSync(join(folder, '.git')) ? await gitFiles(folder, secret) : undefined
+    const inner = known ? await withNested(folder, known, [], secret) : await walk(folder)
     // An empty one stays in the list, to be told.
     if (inner.length === 0) found.push(name)
     for (const each of inner) found.push(`${name}/${each}`)
@@ -139,13 +152,14 @@ async function withNested(root: string, paths: readonly string[], rules: readonl
 
 async function listed(root: string) {
   const rules = parseIgnore(await readOrEmpty(root, '.yeltoignore'))
-  const known = await gitFiles(root)
-  if (known) return { paths: [...new Set(await withNested(root, known, rules))], rules }
+  const secret = new Set<string>()
+  const known = await gitFiles(root, secret)
+  if (known) return { paths: [...new Set(await withNested(root, known, rules, secret))], rules, secret }
   const paths = await walk(root)
   const ignoreFiles = paths.filter((path) => path === '.gitignore' || path.endsWith('/.gitignore'))
   const texts = await Promise.all(ignoreFiles.map((path) => readOrEmpty(root, path)))
   rules.push(...texts.flatMap((text, i) => parseIgnore(text, ignoreFiles[i]!.slice(0, -'/.gitignore'.length))))
-  return { paths, rules }
+  return { paths, rules, secret }
 }
 
 async function rebuildsOnServer(root: string): Promise<boolean> {
@@ -210,16 +224,18 @@ export async function collectProject(folder: string, origin = folder): Promise<P
   if (isInside(root, await realpath(homedir()).catch(homedir))) {
     throw new Error('Нужна папка проекта, а не вся домашняя папка')
   }
-  const [{ paths, rules }, rebuilds, env] = await Promise.all([
+  const [{ paths, rules, secret }, rebuilds, env] = await Promise.all([
     listed(root),
     rebuildsOnServer(root),
     variables(root, origin),
   ])
   const linked = new Map<string, string>()
+  const secretNames = new Set<string>()
   const bundle: ProjectBundle = {
     root,
     files: [],
     linked,
+    secret: secretNames,
     bytes: 0,
     ...env,
     skipped: { env: 0, secret: 0, junk: 0, ignored: 0 },
@@ -252,6 +268,7 @@ export async function collectProject(folder: string, origin = folder): Promise<P
     if (names.has(name)) return
     names.add(name)
     if (real) linked.set(name, real)
+    if (secret.has(real ?? join(root, name))) secretNames.add(name)
     bundle.bytes += size
     if (names.size > MAX_FILES) throw new Error('В проекте больше 50 000 файлов. Исключите лишнее в .yeltoignore')
     if (bundle.bytes > MAX_BUNDLE_BYTES) throw new Error('Проект больше 500 МБ. Исключите лишнее в .yeltoignore')

@@ -18,7 +18,7 @@ try {
     const archive = Readable.toWeb(packProject(bundle)) as unknown as ReadableStream
     answer({ archive }, [archive])
   })
-  const { linked, ...summary } = bundle
+  const { linked, secret, ...summary } = bundle
   answer({ summary: { ...summary, files: bundle.files.length } })
 } catch (error) {
   const { path } = error as NodeJS.ErrnoException

@@ -160,7 +160,7 @@ describe.skipIf(reason)('the host script', () => {
     const upload = `__import__("io").BytesIO(bytes.fromhex("${site('x').toString('hex')}"))`
     const unpack = `safe_extract(gzip.GzipFile(fileobj=${upload}), "/run/unpacked")`
     const build = 'run_streamed(["sleep", "60"], 60, is_full=build_fills_disk)'
-    const copy = 'copy_site("/etc/apt", "/run/copied", False, ())'
+    const copy = 'copy_site("/etc/apt", "/run/copied", holds_keys, ())'
     const refused = { code: 'NO_SPACE' }
     expect(await callOn(server, [free('0'), unpack, copy, build])).toMatchObject([null, refused, refused, refused])
     // Whoever makes room there needs commands.
@@ -257,7 +257,8 @@ def receive_project(target):
   })
 
   it.concurrent('shows nobody the keys that scripts beside a site need', async () => {
-    const keys = ['serviceAccountKey.json', 'a/service_account.json', 'token.json', 'a/Secrets.yaml']
+    const told = ['a/Secrets.yaml', 'crm-credentials.xlsx', 'token.json']
+    const keys = ['serviceAccountKey.json', 'a/service_account.json', ...told]
     const needed = ['manifest.json', 'tokens.json', 'secret-santa.json']
     const files = [...keys, ...needed]
     const project = { 'index.html': 'one', ...Object.fromEntries(files.map((path) => [path, '{}'])) }
@@ -265,12 +266,16 @@ def receive_project(target):
       const texts = await Promise.all(files.map((path) => get(name, `/${path}`)))
       return files.filter((_, at) => texts[at] !== 'one')
     }
-    const { data } = await host('deploy keys', pack(project))
-    expect(data.notice).toContain('пароли и ключи: a/Secrets.yaml, token.json.')
+    const secret = ['crm-credentials.xlsx']
+    const { data } = await host('deploy keys', pack(project, secret))
+    expect(data.notice).toContain(`пароли и ключи: ${told.join(', ')}.`)
     expect(await shown('keys')).toEqual(needed)
     // The styles of a page are built, and the page lies where it was written.
     const manifest = { build: 'true', install: 'true', root: '' }
-    await host('deploy styled', pack({ ...project, 'package.json': '{}', 'yelto.json': JSON.stringify(manifest) }))
+    await host(
+      'deploy styled',
+      pack({ ...project, 'package.json': '{}', 'yelto.json': JSON.stringify(manifest) }, secret),
+    )
     expect(await shown('styled')).toEqual(needed)
     // What a page called "token" loads.
     const build = 'mkdir out; echo two > out/index.html; echo data > out/token.txt'

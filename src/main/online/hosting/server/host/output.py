@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 30
+VERSION = 31
 
 writing = threading.Lock()
 

@@ -290,7 +290,7 @@ def publish(record, release, folder):
     name = record["name"]
     source = app_path(name, "releases", release, "src")
     say("Принимаю проект...")
-    receive_project(source)
+    secret = receive_project(source)
     wishes = manifest(source)
     plan = built_plan(name, source, wishes)
     former = {"previous": record.get("release"), "previousShape": shape_of(record)}
@@ -301,8 +301,13 @@ def publish(record, release, folder):
         is_made = plan["build"] and pages != os.path.realpath(source)
         hidden = [] if is_made else backends_beside(pages)
         idle = idle_backends(source) if is_made and not wishes.get("type") else []
-        left = copy_site(pages, site, is_made, {os.path.join(pages, path) for path in hidden})
-        keys = [path for path in left if holds_keys(os.path.basename(path))]
+
+        def is_secret(file):
+            # A build names its pages' data as it likes.
+            return file in secret or (not is_made and holds_keys(file))
+
+        left = copy_site(pages, site, is_secret, {os.path.join(pages, path) for path in hidden})
+        keys = [path for path in left if is_secret(os.path.basename(path))]
         php = set(left).difference(keys)
         lacks = ((php, NO_PHP), (keys, NO_KEYS), (hidden, NOT_SHOWN), (idle, NOT_RUN), (lost_parts(site), LOST_PARTS))
         notice = " ".join(filter(None, (told_left(paths, text) for paths, text in lacks)))

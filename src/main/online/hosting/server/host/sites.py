@@ -97,10 +97,10 @@ def holds_keys(name):
     return KEYS_RE.fullmatch(name.lower()) is not None
 
 
-def copy_site(source, target, is_made, hidden):
-    """Files and folders only: a build may leave links to files of the server, and even its disks as special files. `is_made`:
-    a build has made the whole folder, and names its pages' data as it likes. `hidden` are the paths that stay out besides.
-    Answers the files of PHP and those for keys, which stay out."""
+def copy_site(source, target, is_secret, hidden):
+    """Files and folders only: a build may leave links to files of the server, and even its disks as special files. `is_secret`
+    tells by its name whether a file holds keys. `hidden` are the paths that stay out besides. Answers the files of PHP and those
+    with keys, which stay out."""
     os.makedirs(target)
     left = []
     with os.scandir(source) as entries:
@@ -108,9 +108,9 @@ def copy_site(source, target, is_made, hidden):
             if is_one_of(entry.name, PRIVATE) or entry.name in AGENT_FILES or entry.path in hidden:
                 continue
             if entry.is_dir(follow_symlinks=False):
-                inner = copy_site(entry.path, os.path.join(target, entry.name), is_made, hidden)
+                inner = copy_site(entry.path, os.path.join(target, entry.name), is_secret, hidden)
                 left += [entry.name + "/" + path for path in inner]
-            elif is_one_of(entry.name, PHP_FILES) or (holds_keys(entry.name) and not is_made):
+            elif is_one_of(entry.name, PHP_FILES) or is_secret(entry.name):
                 left.append(entry.name)
             elif entry.is_file(follow_symlinks=False):
                 check_room(entry.stat(follow_symlinks=False).st_size)

@@ -31,12 +31,14 @@ class CountingReader:
 
 
 def receive_project(target):
+    """Answers the names of files that hold secrets."""
     try:
         # Tar alone takes some uploads that were cut off for complete ones; gzip knows its own end.
         with gzip.GzipFile(fileobj=CountingReader()) as stream:
-            safe_extract(stream, target)
+            secret = safe_extract(stream, target)
             while stream.read(65536):
                 pass
+        return secret
     except EOFError:
         raise Exception("проект пришёл не полностью") from None
 
@@ -45,6 +47,7 @@ def safe_extract(stream, target):
     os.makedirs(target)
     archive = tarfile.open(fileobj=stream, mode="r|", encoding="utf-8")
     folders = set()
+    secret = set()
     count = total = 0
     for entry in iter(archive.next, None):
         # The archive would remember every entry, which a small server has no memory for.
@@ -70,6 +73,10 @@ def safe_extract(stream, target):
         with open(path, "wb") as file:
             shutil.copyfileobj(archive.extractfile(entry), file)
             os.fchmod(file.fileno(), 0o755 if entry.mode & 0o111 else 0o644)
+        # The developer's computer lets nobody else read them.
+        if not entry.mode & 0o004:
+            secret.add(os.path.basename(path))
+    return secret
 
 
 def inner_path(target, given):
