@@ -22,10 +22,14 @@ test('direnv loads in a copy what the user has allowed in the project, and nothi
   expect(home.has(allowed(copy))).toBe(false)
   home.write({ [allowed(main)]: '' })
   await app.launch('pane-a')
-  expect(home.read(allowed(copy))).toBe(`${copy.path('.envrc')}\n`)
+  expect(home.read(allowed(copy))).toBe(copy.path('.envrc'))
   home.write({ [denied(main)]: '' })
   await app.launch('pane-a')
   expect(home.has(allowed(copy))).toBe(false)
+  // By the user himself, in the copy.
+  home.write({ [allowed(copy)]: `${copy.path('.envrc')}\n` })
+  await app.launch('pane-a')
+  expect(home.has(allowed(copy))).toBe(true)
 
   const inFolder = await startCopies(main.path('web'), ['pane-c'])
   const web = await inFolder.launch('pane-c')

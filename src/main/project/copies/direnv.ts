@@ -20,7 +20,11 @@ async function passAnswer({ repo, copy }: PaneCopy, path: string): Promise<void>
   if (text === undefined || own === undefined) return
   if (own !== text && own !== movePaths(repo, copy)(Buffer.from(text)).toString()) return
   const isAllowed = existsSync(allowedAt(main, text)) && !existsSync(deniedAt(main))
-  await (isAllowed ? writeFile(allowedAt(path, own), `${path}\n`) : rm(allowedAt(path, own), { force: true }))
+  const answer = allowedAt(path, own)
+  const given = await readOptional(answer)
+  // direnv ends the line. So an answer that the user has given in the copy itself is told from ours, and stays.
+  if (isAllowed && given === undefined) await writeFile(answer, path)
+  else if (!isAllowed && given === path) await rm(answer, { force: true })
 }
 
 /** direnv takes the first `.envrc` that it finds from the program's folder upwards. */
