@@ -191,15 +191,25 @@ test('agents of tasks and routines, and whom a teammate waits for, finish all th
   ])
 })
 
-test('only in his own chats a teammate who may only read can ask for the approval of a plan', async () => {
+test('a teammate asks for the approval of a plan only where the user waits for one', async () => {
   const home = createDataFolder()
   const card = { name: 'Вера', brief: '', home, places: [], writeSkills: false, canMessageAgents: false }
-  const agent = { ...card, access: 'read' as const }
-  const { manager, say } = createTestManager({ agentContext: async () => ({ agent, memory: [], skills: [] }) })
-  const plans = [{ routineRunId: 'run' }, { answersTo: 'asker' }, {}].map(async (chat) => {
-    const { id } = await manager.create({ kind: 'agent', agentId: 'a', ...chat })
+  const accessOf = new Map([['reads', 'read' as const]])
+  const agentContext = async (id: string) => {
+    return { agent: { ...card, access: accessOf.get(id) ?? ('full' as const) }, memory: [], skills: [] }
+  }
+  const { manager, say } = createTestManager({ agentContext })
+  const chats = [
+    { agentId: 'reads', routineRunId: 'run' },
+    { agentId: 'reads', answersTo: 'asker' },
+    { agentId: 'reads' },
+    // The user goes on with what a run has found.
+    { agentId: 'writes', routineRunId: 'run', permissionMode: 'plan' },
+  ]
+  const plans = chats.map(async (chat) => {
+    const { id } = await manager.create({ kind: 'agent', ...chat })
     const { settingsFile = '/dev/null' } = (await say(id)).config
     return !readFileSync(settingsFile, 'utf8').includes('ExitPlanMode')
   })
-  expect(await Promise.all(plans)).toEqual([false, false, true])
+  expect(await Promise.all(plans)).toEqual([false, false, true, true])
 })

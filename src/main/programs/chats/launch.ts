@@ -46,7 +46,8 @@ async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: 
     memory: context?.memory ?? [],
     memoryTokens,
   }
-  return { systemPromptFile, instructions, addDirs, untrustedDirs: addDirs.filter((_, at) => !trusted[at]) }
+  const untrustedDirs = addDirs.filter((_, at) => !trusted[at])
+  return { systemPromptFile, instructions, addDirs, untrustedDirs, access: context?.agent.access }
 }
 
 /** A read-only chat gets a file without servers, so that it has none of the user's own either. */
@@ -84,8 +85,6 @@ export async function prepareLaunch(
   // What works in the background or comes back later would still be writing the result that is taken.
   const endsWithTurn = isAwaited(meta)
   const deny = endsWithTurn ? ['Monitor'] : []
-  // A teammate who may only read would hand over its answer as a plan, which nobody is there to approve.
-  if (agentId && endsWithTurn && meta.permissionMode === 'plan') deny.push('ExitPlanMode')
   const isOfTask = isTaskWorktree(cwd, meta.gitBranch)
   // The result of a task is taken from its copy of the project. With this tool the agent would go on in another one.
   if (isOfTask) deny.push('EnterWorktree')
@@ -93,7 +92,10 @@ export async function prepareLaunch(
   const own = isClaude && !trusted ? await usersOwn(cwd) : NOTHING_OWN
   const servers = isClaude && trusted && project !== cwd ? await serversBeyond(cwd, chosenFor) : own.servers
   const context = await prepareContext(meta, dir, own.notes, deps)
-  const { systemPromptFile, instructions, addDirs, untrustedDirs } = context
+  const { systemPromptFile, instructions, addDirs, untrustedDirs, access } = context
+  // A teammate who may only read would hand over its answer as a plan, which nobody is there to approve. Others are in this
+  // mode because the user wants a plan.
+  if (access === 'read' && endsWithTurn && meta.permissionMode === 'plan') deny.push('ExitPlanMode')
   const session = agentId && !readOnly ? await deps.agentSession?.(agentId, meta.id) : undefined
   try {
     const model = engine === 'claude' && sessionId && (await claudeModelToKeep(plan.env, { sessionId, cwd }))
