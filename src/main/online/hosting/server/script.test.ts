@@ -286,6 +286,19 @@ def receive_project(target):
     expect(await get('made', '/token.txt')).toBe('data\n')
   })
 
+  it.concurrent.each([
+    ['nginx:alpine', ''],
+    ['--platform=linux/amd64 docker.io/library/httpd', ''],
+    ['node:22', 'x'],
+    ['node:22 AS build\nFROM nginx', 'x'],
+  ])('a secret file goes into an image only where a program may need it (%j)', async (image, got) => {
+    const name = `image-${image.replace(/\W+/g, '-')}`.slice(0, 20).toLowerCase()
+    const Dockerfile = `FROM ${image}\nCOPY . /site\nCMD serve`
+    const { data } = await host(`deploy ${name}`, pack({ Dockerfile, version: 'x' }, ['version']))
+    expect(await version(name)).toBe(got)
+    expect(data.notice.includes('пароли и ключи: version.')).toBe(!got)
+  })
+
   it.concurrent('shows nobody the server part of a site, and says that it does not run', async () => {
     const backend = { 'bot.py': 'x', 'backend/requirements.txt': 'flask', 'backend/app.py': 'x', 'backend/a.txt': 'x' }
     const project = { 'index.html': '<script>fetch("data/a.db")</script>', 'data/a.db': 'data', ...backend }

@@ -36,6 +36,8 @@ ARGUMENT_RE = re.compile(r"(?im)^[ \t]*ARG[ \t]+([a-z_][a-z0-9_]*)[ \t]*(?:=[^\n
 GIVEN_RE = re.compile(r"(?i)(\bARG[ \t]+\w+)=.*")
 # Docker refuses a Dockerfile with a longer line.
 LONGEST_ARGUMENT = 65_000
+# Such an image runs no program of the project that could need keys, and shows all files that it is given.
+SHOWS_FILES_RE = re.compile(r"(?:--\S+[ \t]+)*(?:\S+/)?(?:nginx|httpd|caddy)\b")
 # What programs and their libraries say when another copy has their database or their bot. Not the names of files.
 TAKEN_RE = re.compile(r"(?i)(?<![\w.-])(?:lock(?:ed)?|conflict)(?![\w-])")
 
@@ -138,6 +140,12 @@ def build_image(name, release, source, plan):
     finally:
         if path != own:
             os.unlink(path)
+
+
+def shows_files(dockerfile):
+    """Of several images the last one gets what the others have built."""
+    images = re.findall(r"(?im)^[ \t]*FROM[ \t]+(.+)", dockerfile)
+    return len(images) == 1 and SHOWS_FILES_RE.match(images[0]) is not None
 
 
 def expected_kind(name, plan, wishes):
@@ -301,10 +309,11 @@ def publish(record, release, folder):
         is_made = plan["build"] and pages != os.path.realpath(source)
         hidden = [] if is_made else backends_beside(pages)
         idle = idle_backends(source) if is_made and not wishes.get("type") else []
+        secret_names = {os.path.basename(path) for path in secret}
 
         def is_secret(file):
             # A build names its pages' data as it likes.
-            return file in secret or (not is_made and holds_keys(file))
+            return file in secret_names or (not is_made and holds_keys(file))
 
         left = copy_site(pages, site, is_secret, {os.path.join(pages, path) for path in hidden})
         keys = [path for path in left if is_secret(os.path.basename(path))]
@@ -313,7 +322,11 @@ def publish(record, release, folder):
         notice = " ".join(filter(None, (told_left(paths, text) for paths, text in lacks)))
         record.update(kind="static", spa=plan["spa"], port=None)
     else:
-        notice = start_release(record, release, plan, wishes)
+        hidden = secret if plan["runtime"] == "docker" and shows_files(read_text(source, "Dockerfile")) else ()
+        for path in hidden:
+            os.unlink(path)
+        keys = told_left([os.path.relpath(path, source) for path in hidden], NO_KEYS)
+        notice = " ".join(filter(None, [start_release(record, release, plan, wishes), keys]))
     record.update(former, runtime=plan["runtime"], release=release, stopped=False, source=folder)
     left = go_live(record)
     return " ".join(filter(None, [notice, told_left(left, LEFT_BEHIND)]))

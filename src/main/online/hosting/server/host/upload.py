@@ -31,7 +31,7 @@ class CountingReader:
 
 
 def receive_project(target):
-    """Answers the names of files that hold secrets."""
+    """Answers the paths of files that hold secrets."""
     try:
         # Tar alone takes some uploads that were cut off for complete ones; gzip knows its own end.
         with gzip.GzipFile(fileobj=CountingReader()) as stream:
@@ -75,7 +75,7 @@ def safe_extract(stream, target):
             os.fchmod(file.fileno(), 0o755 if entry.mode & 0o111 else 0o644)
         # The developer's computer lets nobody else read them.
         if not entry.mode & 0o004:
-            secret.add(os.path.basename(path))
+            secret.add(path)
     return secret
 
 
