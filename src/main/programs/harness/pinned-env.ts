@@ -24,6 +24,15 @@ const DIRECT_LOOPBACK = inEither(
 )
 
 /**
+ * Does what `otherSignIn` does, for another vendor whom only the startup files name, or direnv in the project: without that
+ * one's key Claude Code would send him the login of the chosen account.
+ */
+const NO_OTHER_VENDOR = inEither(
+  `[ -z "\${ANTHROPIC_BASE_URL:+\${ANTHROPIC_AUTH_TOKEN-}}" ] || for name in $(env | command grep -o "^ANTHROPIC_[A-Z_]*"); do export $name=; done`,
+  'test -z "$ANTHROPIC_BASE_URL" -o -z "$ANTHROPIC_AUTH_TOKEN"; or for name in (set -xn | string match "ANTHROPIC_*"); export $name=; end',
+)
+
+/**
  * The command is typed into a shell that has read its startup files by then, and these often name a proxy, a key or a
  * home of their own. So it begins with setting the given variables again. Their values may be secret and stay out of
  * the typed line. It also removes the `marks` that have kept these files from opening tmux or its like, within which many
@@ -37,6 +46,7 @@ export function pinned(env: Env, shell: string, marks: Env): { env: Env; prefix:
   const settings = [...own, ['TERM', TERM], ['YELTO_LAUNCH_ENV', '']].map(
     ([name, value = '']) => `export ${name}=${literal[shellKind(shell)](value)}`,
   )
+  if (env.CLAUDE_CODE_OAUTH_TOKEN) settings.unshift(NO_OTHER_VENDOR)
   // fish before 3.2 takes one name at a time.
   if (names) settings.push(inEither(`unset ${names}`, `set --erase ${names.replaceAll(' ', '; set --erase ')}`))
   // Where a tunnel is prescribed, only this machine goes round it.

@@ -164,6 +164,26 @@ it.each([
   expect(build(custom, { env: pinnedEnv, pinnedEnv: { SAME: 'same' } }).launchCmd).toBe(command)
 })
 
+const fish = systemPlatform.findExecutable('fish', process.env)
+it.each(['bash', 'sh', ...(fish ? ['fish'] : [])])(
+  'startup files of %s send an account’s login to no other vendor',
+  (name) => {
+    const login = { CLAUDE_CODE_OAUTH_TOKEN: 'own', ANTHROPIC_AUTH_TOKEN: '' }
+    const names = ['ANTHROPIC_BASE_URL', 'ANTHROPIC_AUTH_TOKEN', 'ANTHROPIC_MODEL', 'CLAUDE_CODE_OAUTH_TOKEN']
+    for (const each of names) vi.stubEnv(each, undefined)
+    const pane = { agent: 'custom', customCommand: `printf "%s|" ${names.map((each) => `"$${each}"`).join(' ')}` }
+    const { launchCmd, env } = build(pane, { env: login, pinnedEnv: login }, {}, { shell: `/bin/${name}` })
+    const seenAfter = (startup: string) =>
+      execFileSync(name, ['-c', `export ANTHROPIC_BASE_URL=other ANTHROPIC_MODEL=m ${startup}; ${launchCmd}`], {
+        env,
+        encoding: 'utf8',
+      })
+    expect(seenAfter('ANTHROPIC_AUTH_TOKEN=key')).toBe('|||own|')
+    // Without a key of its own the address is only another way to the same vendor.
+    expect(seenAfter('')).toBe('other||m|own|')
+  },
+)
+
 it.each(['bash', 'sh'])('startup files of %s open no tmux for an agent, which knows nothing of that', (name) => {
   for (const each of ['TMUX', 'STY', 'ZELLIJ', 'BYOBU_DISABLE']) vi.stubEnv(each, undefined)
   const startup = `
@@ -189,7 +209,6 @@ it.each(['bash', 'sh'])('startup files of %s open no tmux for an agent, which kn
   expect(unknown.env).not.toHaveProperty('TMUX')
 })
 
-const fish = systemPlatform.findExecutable('fish', process.env)
 it.runIf(fish).each(['/bin/bash', '/usr/bin/fish'])('startup files of %s may end in fish', (shell) => {
   for (const each of ['TMUX', 'NO_PROXY', 'no_proxy']) vi.stubEnv(each, undefined)
   const pane = { agent: 'custom', customCommand: 'set -q TMUX; or echo "$KEY $NO_PROXY"' }

@@ -541,6 +541,25 @@ test('the token of an account is told to no other vendor, at whom the user works
   expect((await plan('claude', { accountId: id })).settingsEnv).toMatchObject({ ...keys, ANTHROPIC_BASE_URL: '' })
 })
 
+test.each(['settings.json', 'settings.local.json'])(
+  'the token of an account is told to no gateway that the %s of a project names',
+  async (name) => {
+    const id = await guard.addAccount('claude', 'Рабочий')
+    await guard.setAccountToken(id, TOKEN)
+    const cwd = join(folder, 'project')
+    mkdirSync(join(cwd, '.claude'), { recursive: true })
+    const gateway = {
+      ANTHROPIC_BASE_URL: 'https://other.example',
+      ANTHROPIC_AUTH_TOKEN: 'key',
+      ANTHROPIC_MODEL: 'other-5',
+    }
+    writeFileSync(join(cwd, '.claude', name), JSON.stringify({ env: gateway }))
+    const { settingsEnv } = await plan('claude', { accountId: id, cwd })
+    expect(settingsEnv).toMatchObject({ ANTHROPIC_BASE_URL: '', ANTHROPIC_AUTH_TOKEN: '', ANTHROPIC_MODEL: '' })
+    expect((await plan('claude', { accountId: id, cwd: folder })).settingsEnv).not.toHaveProperty('ANTHROPIC_BASE_URL')
+  },
+)
+
 test('each account brings its own login and its own route', async () => {
   const [work, home] = [await guard.addAccount('claude', ' Рабочий '), await guard.addAccount('codex', '')]
   expect((await plan('claude', { accountId: work })).block).toContain('«Рабочий» не выполнен вход')

@@ -90,9 +90,9 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     return { env, loginWatch: { accountId: id, provider, name } }
   }
 
-  async function accountPart(account: NetAccount, hasTerminal?: boolean): Promise<Partial<SpawnPlan>> {
+  async function accountPart(account: NetAccount, launch: PlannedLaunch): Promise<Partial<SpawnPlan>> {
     if (account.id === CLAUDE_ROUTER_ID) return routerPart()
-    return (await accounts.loginOf(account, hasTerminal)) ?? { block: notSignedIn(account) }
+    return (await accounts.loginOf(account, launch)) ?? { block: notSignedIn(account) }
   }
 
   /** A plain terminal always starts. In the strict mode it gets the proxy too: an agent can be started in it by hand. */
@@ -105,7 +105,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
   }
 
   async function partsOf(launch: PlannedLaunch): Promise<Partial<SpawnPlan>[]> {
-    const { agent, accountId = '', customCommand = '', hasTerminal } = launch
+    const { agent, accountId = '', customCommand = '' } = launch
     if (agent === 'shell') return [await shellPart()]
     const named = accounts.getAccount(accountId)
     const login = agent === 'custom' && named && !named.builtin && signsIn(named, customCommand) ? named : undefined
@@ -118,8 +118,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     if (route.way === 'fallback') parts.push({ note: `Защита сети: ${route.reason}. Агент идёт в сеть напрямую.` })
     if (account && accountId && !named) parts.push({ note: `Аккаунт панели удалён: работает «${account.name}».` })
     if (account) await accounts.prepare(account)
-    if (account)
-      parts.push({ accountId: account.id }, login ? loginPart(login) : await accountPart(account, hasTerminal))
+    if (account) parts.push({ accountId: account.id }, login ? loginPart(login) : await accountPart(account, launch))
     else if (harnessOf(launch) === 'opencode') parts.push(await opencodePart())
     return parts
   }

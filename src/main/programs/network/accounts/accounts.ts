@@ -26,6 +26,13 @@ interface Login {
   settingsEnv: Record<string, string>
 }
 
+/** Where the program starts. */
+interface LoginPlace {
+  cwd?: string
+  /** In which it can ask the user. */
+  hasTerminal?: boolean
+}
+
 export const signsIn = ({ provider }: NetAccount, command: string): boolean =>
   command.trim().endsWith(` ${LOGIN[provider]}`)
 
@@ -79,10 +86,10 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
     },
 
     /** What makes a program use the account; nothing while nobody is signed in to it. */
-    async loginOf(account: NetAccount, hasTerminal = false): Promise<Login | undefined> {
+    async loginOf(account: NetAccount, { cwd, hasTerminal }: LoginPlace = {}): Promise<Login | undefined> {
       if (account.builtin) {
         const isUnasked = account.provider === 'claude' && !hasTerminal
-        return { env: isUnasked ? await withoutUnaskedKey() : {}, settingsEnv: {} }
+        return { env: isUnasked ? await withoutUnaskedKey(cwd) : {}, settingsEnv: {} }
       }
       if (account.provider === 'codex') {
         if (codexLogin(account.id) === undefined) return undefined
@@ -90,7 +97,7 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
       }
       const token = tokenOf(account)
       if (!token) return undefined
-      const emptied = await otherSignIn()
+      const emptied = await otherSignIn(cwd)
       return { env: { ...emptied, CLAUDE_CODE_OAUTH_TOKEN: token }, settingsEnv: emptied }
     },
 

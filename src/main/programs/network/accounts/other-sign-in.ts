@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { claudeConfigJson, claudeHome, readForeignObject } from '#main/base/platform'
+import { foldersOfAnswer } from '#main/base/trust'
 import { objectOrEmpty, onlyTexts, parsedOrNothing } from '#shared/base'
 import { orMissing, readTextRetry } from '#shared/platform'
 import { readClaudeOauth } from './sign-ins.ts'
@@ -36,12 +37,22 @@ async function settingsOfUser(): Promise<Record<string, unknown>> {
   }
 }
 
+/** Also of the project: in a part or a copy of it, Claude Code takes the local settings of its main folder. */
+async function settingsIn(cwd?: string): Promise<Record<string, unknown>> {
+  const folders = cwd ? await foldersOfAnswer(cwd) : []
+  const files = ['settings.json', 'settings.local.json'].flatMap((name) =>
+    folders.map((folder) => join(folder, '.claude', name)),
+  )
+  const ofProject = await Promise.all(files.map(readForeignObject))
+  return Object.assign({}, await settingsOfUser(), ...ofProject.map((settings) => objectOrEmpty(settings?.env)))
+}
+
 /**
  * What would keep Claude Code from an account's login. Where the user has it work at another vendor's, with a key of that
  * one, the address and the models go too: it would send the account's token there.
  */
-export async function otherSignIn(): Promise<Env> {
-  const set = await settingsOfUser()
+export async function otherSignIn(cwd?: string): Promise<Env> {
+  const set = await settingsIn(cwd)
   const all = { ...process.env, ...set }
   // An API key that is only exported may be there for his own scripts.
   const isElsewhere =
@@ -55,13 +66,13 @@ export async function otherSignIn(): Promise<Env> {
  * In a terminal Claude Code asks whether it may use an exported key, and notes the end of an allowed one. Without a
  * terminal it uses any, even a refused one, and the user would pay for what his subscription includes.
  */
-export async function withoutUnaskedKey(): Promise<Env> {
+export async function withoutUnaskedKey(cwd?: string): Promise<Env> {
   const { ANTHROPIC_API_KEY: key } = process.env
   if (!key || !(await readClaudeOauth(claudeHome()))) return {}
   const { customApiKeyResponses } = (await readForeignObject(claudeConfigJson())) ?? {}
   const isAllowed = onlyTexts(objectOrEmpty(customApiKeyResponses).approved).includes(key.slice(-20))
   // Another vendor must not get the login of his subscription instead.
-  const isElsewhere = !!{ ...process.env, ...(await settingsOfUser()) }.ANTHROPIC_BASE_URL
+  const isElsewhere = !!{ ...process.env, ...(await settingsIn(cwd)) }.ANTHROPIC_BASE_URL
   return isAllowed || isElsewhere ? {} : emptied(['ANTHROPIC_API_KEY'])
 }
 
