@@ -1,4 +1,4 @@
-import { realpathSync } from 'node:fs'
+import { appendFileSync, realpathSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -94,7 +94,11 @@ test.each(['claude', 'codex'] as const)('%s goes through the proxy or nowhere', 
 
 test('an account of Claude Code is used although other keys lie about', async () => {
   PROGRAMS.claude()
-  panes.write('.claude/settings.json', JSON.stringify({ env: { ANTHROPIC_API_KEY: 'settings' } }))
+  const settings = { apiKeyHelper: 'echo command', env: { ANTHROPIC_API_KEY: 'settings' } }
+  panes.write('.claude/settings.json', JSON.stringify(settings))
+  // Where the application knew it too, the address would count as that of another vendor, for whom the command has a key.
+  vi.stubEnv('ANTHROPIC_BASE_URL', undefined)
+  appendFileSync(join(panes.home, '.bash_profile'), `\nexport ANTHROPIC_BASE_URL='${vendor.url}'\n`)
   const accountId = await panes.network.requests['net:addAccount']('claude', 'Рабочий')
   const token = `sk-ant-oat01-${'Zq_9-'.repeat(19)}`
   await panes.network.requests['net:setAccountToken'](accountId, token)

@@ -196,7 +196,8 @@ test('a chosen provider gets no key of another service at which the user has Cla
   const app = await withProvider()
   await app.choose('claude', { ai: 'acme.calc/ai', model: 'm-1' })
   const chat = { key: 'chat:c', cwd: app.project, root: app.project, engine: 'claude' } as const
-  const { env, settingsEnv } = await app.planProgram(chat)
+  const { env, settingsEnv, apiKeyHelper } = await app.planProgram(chat)
+  expect(apiKeyHelper).toBe('')
   expect(env).toMatchObject({ ...WITHOUT_VENDOR, ANTHROPIC_API_KEY: 'tok-123456', ANTHROPIC_DEFAULT_OPUS_MODEL: '' })
   expect(settingsEnv).toEqual({ ...WITHOUT_VENDOR, ...NO_SIGN_IN, ANTHROPIC_BASE_URL: AI.baseUrl, ANTHROPIC_MODEL: '' })
 

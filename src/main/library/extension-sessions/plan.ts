@@ -39,6 +39,7 @@ export async function withAiProvider(
     ...plan,
     env: { ...withoutAccount(plan.env), ...users.env, ...open, ANTHROPIC_API_KEY: secret },
     settingsEnv: { ...withoutAccount(plan.settingsEnv), ...users.settingsEnv, ...open },
+    apiKeyHelper: '',
     model,
   }
 }
@@ -51,7 +52,7 @@ const keyCommand = () =>
  * In a terminal Claude Code asks about a key in its environment, and recommends "No": then it would send the user's own
  * login to the service. A key that a command names it takes without a question.
  */
-export function withKeyCommand({ env, settingsEnv, ...plan }: NetPlan): NetPlan & { apiKeyHelper?: string } {
+export function withKeyCommand({ env, settingsEnv, ...plan }: NetPlan): NetPlan {
   const { ANTHROPIC_API_KEY: key, ...others } = env
   if (!key) return { env, settingsEnv, ...plan }
   const hidden = { ANTHROPIC_API_KEY: '' }

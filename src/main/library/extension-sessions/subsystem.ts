@@ -158,7 +158,8 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     await sessions()
     const root = opened?.placeOf(folder, project, agent) ?? project
     network.noteChoice(key, agent, { root: folder, project, chosen: opened?.choiceIn(root, agent) })
-    const plan = withKeyCommand(await prepare({ env, settingsEnv, model: extras.model }, { key, root, engine: agent }))
+    const guarded = { env, settingsEnv, apiKeyHelper: extras.apiKeyHelper, model: extras.model }
+    const plan = withKeyCommand(await prepare(guarded, { key, root, engine: agent }))
     const { block, model, apiKeyHelper, mcpServers, providerConfig } = plan
     if (block) return { refuse: block }
     const pinned = Object.entries(plan.env).filter(([name, value]) => name in pinnedEnv || env[name] !== value)

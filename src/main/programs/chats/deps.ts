@@ -15,6 +15,8 @@ export interface NetPlan {
   env: Record<string, string>
   /** For Claude Code's settings file, which has the last word over its environment. */
   settingsEnv?: Record<string, string>
+  /** For the same file: the command by which Claude Code gets a key. Empty for none, whatever the user's settings name. */
+  apiKeyHelper?: string
   mcpServers?: McpServers
   providerConfig?: Record<string, unknown>
   /** Takes the place of the chat's own. */

@@ -127,6 +127,19 @@ test('whoever signs Claude Code in by its settings is signed in where these are 
   })
 })
 
+test.each([{ readOnly: true }, {}])(
+  'a chat %j in an account of its own takes no key by a command of the user',
+  async (given) => {
+    const home = join(createDataFolder(), 'claude')
+    vi.stubEnv('CLAUDE_CONFIG_DIR', home)
+    mkdirSync(home)
+    writeFileSync(join(home, 'settings.json'), JSON.stringify({ apiKeyHelper: 'echo KEY' }))
+    const { thread, say } = createTestManager({ netPlan: async () => ({ env: {}, apiKeyHelper: '' }) })
+    const { config } = await say(await thread(given))
+    expect(JSON.parse(readFileSync(config.settingsFile ?? '', 'utf8')).apiKeyHelper).toBe('')
+  },
+)
+
 test('in an account of a token the conversation goes on with the model that has answered it', async () => {
   const home = join(createDataFolder(), 'claude')
   vi.stubEnv('CLAUDE_CONFIG_DIR', home)

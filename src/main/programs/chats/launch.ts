@@ -135,7 +135,13 @@ export async function prepareLaunch(
         ...(!readOnly && deny.length > 0 && { deny }),
       },
     }).filter(([, part]) => Object.keys(part).length > 0)
-    const settings = { ...own.settings, ...signIn, ...Object.fromEntries(added) }
+    const { apiKeyHelper } = plan
+    const settings = {
+      ...own.settings,
+      ...signIn,
+      ...(apiKeyHelper !== undefined && { apiKeyHelper }),
+      ...Object.fromEntries(added),
+    }
     const surroundings: Surroundings = {
       ...reach,
       env,

@@ -34,14 +34,15 @@ export interface PaneClaudeSettings {
  */
 export function writePaneClaudeSettings(
   paneId: string,
-  { skillOverrides, env, apiKeyHelper = '', resumeNoteFile }: PaneClaudeSettings,
+  { skillOverrides, env, apiKeyHelper, resumeNoteFile }: PaneClaudeSettings,
 ): string | undefined {
   const file = paneSettingsFile(paneId)
   if (!file) return
   const hooks = resumeNoteFile ? hooksTelling(resumeNoteFile) : {}
-  const filled = Object.entries({ skillOverrides, env, apiKeyHelper, hooks }).filter(
+  const filled: [string, unknown][] = Object.entries({ skillOverrides, env, hooks }).filter(
     ([, part]) => Object.keys(part).length > 0,
   )
+  if (apiKeyHelper !== undefined) filled.push(['apiKeyHelper', apiKeyHelper])
   try {
     if (filled.length > 0) {
       const text = `${JSON.stringify(Object.fromEntries(filled), null, 2)}\n`
@@ -51,7 +52,7 @@ export function writePaneClaudeSettings(
     rmSync(file, { force: true })
   } catch (error) {
     console.error('[harness] настройки панели не записаны:', error)
-    if (Object.keys(env).length === 0 && !apiKeyHelper) return
+    if (Object.keys(env).length === 0 && apiKeyHelper === undefined) return
     const reason = 'не записаны выбранные для агента сеть и аккаунт. Проверьте место на диске'
     throw new Error(`${reason} (${messageOf(error)})`, { cause: error })
   }

@@ -535,6 +535,9 @@ test('the token of an account is told to no other vendor, at whom the user works
   }
   // As PowerShell writes it. Claude Code takes such a file.
   expect(await told({ ...elsewhere, ANTHROPIC_AUTH_TOKEN: '1' }, '\uFEFF')).toEqual(withKey)
+  const withHelper = { apiKeyHelper: 'print-key', env: elsewhere }
+  writeFileSync(join(folder, '.claude/settings.json'), JSON.stringify(withHelper))
+  expect(await plan('claude', { accountId: id })).toMatchObject({ settingsEnv: withKey, apiKeyHelper: '' })
   rmSync(join(folder, '.claude/settings.json'))
   mkdirSync(join(folder, '.claude/settings.json'))
   vi.spyOn(console, 'error').mockReturnValue()

@@ -38,6 +38,8 @@ export interface SpawnPlan {
   env: Env
   /** For Claude Code's settings of this launch: they win over the user's own, which the environment does not. */
   settingsEnv: Env
+  /** For the same settings. Empty: the program takes no key by the command that other settings name. */
+  apiKeyHelper?: string
   model?: string
   note?: string
   block?: string

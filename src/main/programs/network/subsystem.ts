@@ -166,7 +166,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       const program = harnessOf(options) ?? agent
       const terms = agent === 'shell' ? undefined : guard.termsOf(program, options.accountId)
       const launch = await guard.planSpawn({ ...options, hasTerminal: true })
-      const { env, settingsEnv, model, note, block, loginWatch, accountId } = launch
+      const { env, settingsEnv, apiKeyHelper, model, note, block, loginWatch, accountId } = launch
       const pooled = agent === 'claude' && accountId === builtinAccountId('claude')
       if (block && guard.lacksVpn()) awaitVpn(paneId)
       const refuse = block ?? (pooled ? terminalPoolBlock() : await whySignedIn(options, launch))
@@ -175,6 +175,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       Object.assign(extras.env, env)
       extras.pinnedEnv = env
       Object.assign(extras.settingsEnv, settingsEnv)
+      extras.apiKeyHelper = apiKeyHelper
       if (model) extras.model = model
       logins.notePaneSpawn(paneId, loginWatch)
       starts.note(paneId, { agent: program, named: options.accountId, accountId, terms })

@@ -33,7 +33,7 @@ export interface SpawnExtras {
   untrusted?: { elsewhere: string; path: string }
   /** written into the pane's own Claude Code settings file */
   settingsEnv: Record<string, string>
-  /** a command that prints the key with which Claude Code signs in */
+  /** a command that prints the key with which Claude Code signs in; empty for none, whatever other settings name */
   apiKeyHelper?: string
   /** what Claude Code gets besides the servers in its own files, by their names */
   mcpServers?: Record<string, unknown>

@@ -6,6 +6,7 @@ import type { RecoveryIssue, TaskRecord, TeamRecord } from '#shared/team/tasks'
 export interface GrantPlan {
   env: Record<string, string>
   settingsEnv?: Record<string, string>
+  apiKeyHelper?: string
   mcpServers?: Record<string, { url: string } & Record<string, unknown>>
   providerConfig?: Record<string, unknown>
   model?: string

@@ -24,6 +24,7 @@ const ASIDE_MS = 30 * 86_400_000
 interface Login {
   env: Record<string, string>
   settingsEnv: Record<string, string>
+  apiKeyHelper?: ''
 }
 
 /** Where the program starts. */
@@ -98,7 +99,7 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
       const token = tokenOf(account)
       if (!token) return undefined
       const emptied = await otherSignIn(cwd)
-      return { env: { ...emptied, CLAUDE_CODE_OAUTH_TOKEN: token }, settingsEnv: emptied }
+      return { env: { ...emptied, CLAUDE_CODE_OAUTH_TOKEN: token }, settingsEnv: emptied, apiKeyHelper: '' }
     },
 
     async viewOf(account: NetAccount): Promise<ProviderAccount> {

@@ -27,24 +27,36 @@ const UNREAD: Readonly<Env> = Object.fromEntries(
   [...KEYS, HEADERS, 'ANTHROPIC_BASE_URL'].map((name) => [name, 'unread']),
 )
 
-async function settingsOfUser(): Promise<Record<string, unknown>> {
+interface SignInSettings {
+  env: Record<string, unknown>
+  /** A command that prints a key. Claude Code prefers that one, too. */
+  apiKeyHelper?: unknown
+}
+
+const signInOf = (settings: unknown): SignInSettings => {
+  const { env, apiKeyHelper } = objectOrEmpty(settings)
+  return { env: objectOrEmpty(env), ...(apiKeyHelper ? { apiKeyHelper } : {}) }
+}
+
+async function settingsOfUser(): Promise<SignInSettings> {
   try {
     const settings = await orMissing(readTextRetry(join(claudeHome(), 'settings.json')))
-    return objectOrEmpty(objectOrEmpty(parsedOrNothing(settings ?? '')).env)
+    return signInOf(parsedOrNothing(settings ?? ''))
   } catch (error) {
     console.error('[accounts] настройки Claude Code не прочитаны:', error)
-    return UNREAD
+    return { env: UNREAD }
   }
 }
 
 /** Also of the project: in a part or a copy of it, Claude Code takes the local settings of its main folder. */
-async function settingsIn(cwd?: string): Promise<Record<string, unknown>> {
+async function settingsIn(cwd?: string): Promise<SignInSettings> {
   const folders = cwd ? await foldersOfAnswer(cwd) : []
   const files = ['settings.json', 'settings.local.json'].flatMap((name) =>
     folders.map((folder) => join(folder, '.claude', name)),
   )
   const ofProject = await Promise.all(files.map(readForeignObject))
-  return Object.assign({}, await settingsOfUser(), ...ofProject.map((settings) => objectOrEmpty(settings?.env)))
+  const all = [await settingsOfUser(), ...ofProject.map(signInOf)]
+  return { ...Object.assign({}, ...all), env: Object.assign({}, ...all.map(({ env }) => env)) }
 }
 
 /**
@@ -52,11 +64,11 @@ async function settingsIn(cwd?: string): Promise<Record<string, unknown>> {
  * one, the address and the models go too: it would send the account's token there.
  */
 export async function otherSignIn(cwd?: string): Promise<Env> {
-  const set = await settingsIn(cwd)
+  const { env: set, apiKeyHelper } = await settingsIn(cwd)
   const all = { ...process.env, ...set }
   // An API key that is only exported may be there for his own scripts.
   const isElsewhere =
-    (all.ANTHROPIC_BASE_URL && all.ANTHROPIC_AUTH_TOKEN) ||
+    (all.ANTHROPIC_BASE_URL && (all.ANTHROPIC_AUTH_TOKEN || apiKeyHelper)) ||
     (set.ANTHROPIC_BASE_URL && set.ANTHROPIC_API_KEY) ||
     CLOUDS.some((name) => /^(?:1|true|yes|on)$/i.test(String(all[name])))
   return { ...emptied([...KEYS, ...(isElsewhere ? ofVendor(all) : [])]), ...WITHOUT_CLOUDS }
@@ -72,7 +84,7 @@ export async function withoutUnaskedKey(cwd?: string): Promise<Env> {
   const { customApiKeyResponses } = (await readForeignObject(claudeConfigJson())) ?? {}
   const isAllowed = onlyTexts(objectOrEmpty(customApiKeyResponses).approved).includes(key.slice(-20))
   // Another vendor must not get the login of his subscription instead.
-  const isElsewhere = !!{ ...process.env, ...(await settingsIn(cwd)) }.ANTHROPIC_BASE_URL
+  const isElsewhere = !!{ ...process.env, ...(await settingsIn(cwd)).env }.ANTHROPIC_BASE_URL
   return isAllowed || isElsewhere ? {} : emptied(['ANTHROPIC_API_KEY'])
 }
 
@@ -84,6 +96,6 @@ export async function withoutVendor(): Promise<{ env: Env; settingsEnv: Env }> {
   const always = { ...WITHOUT_CLOUDS, [HEADERS]: '' }
   return {
     env: { ...emptied(ofVendor(process.env)), ...always },
-    settingsEnv: { ...emptied(ofVendor(await settingsOfUser())), ...always },
+    settingsEnv: { ...emptied(ofVendor((await settingsOfUser()).env)), ...always },
   }
 }
