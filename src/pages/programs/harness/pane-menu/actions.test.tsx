@@ -5,13 +5,14 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { clickNewcomer, press } from '#pages/kit/ui/testing'
-import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
+import { isPaneRuntimeStale, usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { useSessionStore } from '#pages/programs/conversations'
 import { respawners } from '#pages/programs/terminal'
 import { type ConversationLink, emptyPlan, REST_LEFT } from '#shared/programs/conversations'
 import type { ModelCatalog } from '#shared/programs/harness'
+import type { NetSnapshot } from '#shared/programs/network'
 import type { Delivered } from '#shared/programs/terminals'
 import type { Pane } from '#shared/window/state'
 import { type AgentSetting, restart, setEffort, setModel, setPermissionMode } from './agent-actions.ts'
@@ -234,4 +235,29 @@ test('a choice that has come under the resting pointer takes no click that was m
   const chip = [...document.querySelectorAll('.agent-popover button')].find((one) => /^opus$/i.test(one.textContent))!
   await clickNewcomer(chip)
   expect(paneNow()?.model).toBeUndefined()
+})
+
+test('an account that the user has pressed stays the pane’s own, also when it was the default one', async () => {
+  const account = { provider: 'claude', proxyId: '', strict: false, ready: true } as const
+  const accounts = [
+    { ...account, id: 'claude:default', name: 'Claude', builtin: true },
+    { ...account, id: 'work', name: 'Рабочий', builtin: false },
+  ]
+  const withDefault = (claudeAccountId: string) =>
+    ({ accounts, policy: { claudeAccountId }, behind: [] }) as unknown as NetSnapshot
+  const onNetChanged = vi.fn<typeof yelto.onNetChanged>(() => () => {})
+  fakeBridge({ ...bridge, netSnapshot: async () => withDefault('work'), onNetChanged })
+  usePaneRuntimeStore.getState().noteLaunch('p', {})
+  await act(async () => itemsOf(claude)[0]?.run())
+
+  await press('Рабочий')
+  expect(paneNow()?.accountId).toBe('work')
+  // Its program runs there already: nothing waits for a restart.
+  expect(screen.getByRole('status').textContent).toMatch(/^Сохранено/)
+  expect(isPaneRuntimeStale(usePaneRuntimeStore.getState().runtime.p, paneNow()!)).toBe(false)
+
+  await act(async () => onNetChanged.mock.calls[0]![0](withDefault('')))
+  await press('Основной')
+  expect(paneNow()?.accountId).toBe('claude:default')
+  expect(screen.getByRole('status').textContent).toMatch(/^Аккаунт сменится после перезапуска/)
 })

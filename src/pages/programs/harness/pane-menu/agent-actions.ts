@@ -74,17 +74,21 @@ export async function setPermissionMode(
   return keepsOld ? `${KEEPS_OLD} ${when}` : when
 }
 
+/** `runsThere`: the pane's program runs on this account already, perhaps only because that is the default one. */
 export function setAccount(
-  { workspaceId, pane, live }: AgentSetting,
+  { workspaceId, pane, program, live }: AgentSetting,
   { id, builtin, ready }: { id: string; builtin?: boolean; ready?: boolean },
-  isDefault: boolean,
+  runsThere = false,
 ): string {
-  useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { accountId: isDefault ? '' : id })
+  // Another account of Claude Code may become the default one, and must not take this pane along.
+  const accountId = builtin && program.id !== 'claude' ? '' : id
+  useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { accountId })
+  if (runsThere) usePaneRuntimeStore.getState().noteOptions(pane.id, { accountId })
   if (!ready && id === CLAUDE_ROUTER_ID) {
     return 'Yelto Router работает по аккаунту YeltoCode — войдите в него (Настройки → Аккаунт).'
   }
   if (!ready && !builtin) return 'У этого аккаунта ещё нет входа — нажмите «Войти» в настройках (Прокси и аккаунты).'
-  return live ? 'Аккаунт сменится после перезапуска — кнопка ниже.' : SAVED
+  return live && !runsThere ? 'Аккаунт сменится после перезапуска — кнопка ниже.' : SAVED
 }
 
 /** Why the pane wasn't restarted; the empty text when it was, nothing when the user declined. */

@@ -15,7 +15,7 @@ import { usePaneStatus } from '#pages/model/statuses'
 import { usePane } from '#pages/model/workspaces'
 import { accountsFor, defaultAccountId, useNetSnapshot } from '#pages/programs/network'
 import type { ModelOption } from '#shared/programs/harness'
-import { CLAUDE_ROUTER_ID, type ProviderAccount } from '#shared/programs/network'
+import { builtinAccountId, CLAUDE_ROUTER_ID, type ProviderAccount } from '#shared/programs/network'
 import type { ProviderId } from '#shared/programs/sessions'
 import type { Pane } from '#shared/window/state'
 import { EffortPicker } from '../options/effort-picker.tsx'
@@ -203,9 +203,18 @@ function ProgramOptions({ setting, onNote }: PartProps) {
   )
 }
 
+/** The pane may have named no account at its program's start, and the default one be another by now. */
+function useRunningAccount({ pane, program }: Pick<AgentSetting, 'pane' | 'program'>): string | undefined {
+  const runtime = usePaneRuntime(pane.id)
+  const snapshot = useNetSnapshot()
+  const behind = snapshot?.behind.find(({ paneId }) => paneId === pane.id)
+  return runtime && (runtime.accountId || behind?.accountId || defaultAccountId(snapshot, program.id))
+}
+
 function Accounts({ setting, onNote, onClose }: PartProps & { onClose(): void }) {
   const { pane, program } = setting
   const snapshot = useNetSnapshot()
+  const running = useRunningAccount(setting)
   const accounts = accountsFor(snapshot, program.id)
   if (accounts.length < 2) return null
   const byDefault = defaultAccountId(snapshot, program.id)
@@ -228,7 +237,7 @@ function Accounts({ setting, onNote, onClose }: PartProps & { onClose(): void })
             label={accountLabel(account)}
             hint={accountHint(account)}
             pressed={account.id === (pane.accountId || byDefault)}
-            onClick={() => onNote(setAccount(setting, account, account.id === byDefault))}
+            onClick={() => onNote(setAccount(setting, account, account.id === running))}
           />
         ))}
       </Section>
@@ -245,13 +254,14 @@ function Accounts({ setting, onNote, onClose }: PartProps & { onClose(): void })
 function Running({ pane, program }: { pane: Pane; program: Program }) {
   const runtime = usePaneRuntime(pane.id)
   const accounts = useNetSnapshot()
-  // The pane may name no account, and the default one be another by now.
-  const behind = accounts?.behind.find(({ paneId }) => paneId === pane.id)
-  if (!program.model || !runtime || !(behind || isPaneRuntimeStale(runtime, pane))) return null
-  const { model, effort, permissionMode, accountId = behind?.accountId } = runtime
+  const accountId = useRunningAccount({ pane, program })
+  const isBehind = accounts?.behind.some(({ paneId }) => paneId === pane.id)
+  if (!program.model || !runtime || !(isBehind || isPaneRuntimeStale(runtime, pane))) return null
+  const { model, effort, permissionMode } = runtime
   const known = accountsFor(accounts, program.id)
-  const account = accountId ? (known.find(({ id }) => id === accountId)?.name ?? 'аккаунт') : known[1] && 'основной'
-  const parts = [modelLabel(program.id, model), effort, permissionModeLabel(permissionMode), account]
+  const isMain = accountId === builtinAccountId(program.id)
+  const name = isMain ? 'основной' : (known.find(({ id }) => id === accountId)?.name ?? 'аккаунт')
+  const parts = [modelLabel(program.id, model), effort, permissionModeLabel(permissionMode), known[1] && name]
   return (
     <p className="agent-news" {...tip('Настройки заданы, но процесс запущен с прежними')}>
       ⚡ Сейчас запущено: {parts.filter(Boolean).join('·') || 'авто'}
