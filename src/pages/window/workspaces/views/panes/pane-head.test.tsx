@@ -5,12 +5,15 @@ import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { pane } from '#pages/model/workspaces/testing'
-import type { NetSnapshot } from '#shared/programs/network'
+import { CLAUDE_ROUTER_ID, type NetSnapshot } from '#shared/programs/network'
 import { PaneHead } from './pane-head.tsx'
 
-test('an account that was chosen for a pane counts from the next start of its program', async () => {
+test('the head of a pane names the account that was chosen for it, and from when it counts', async () => {
   const account = { provider: 'claude', builtin: false, proxyId: '', strict: false, ready: true } as const
-  const accounts = [{ ...account, id: 'work', name: 'Рабочий' }]
+  const accounts = [
+    { ...account, id: 'work', name: 'Рабочий' },
+    { ...account, id: CLAUDE_ROUTER_ID, name: 'Yelto Router', builtin: true },
+  ]
   fakeBridge({ netSnapshot: async () => ({ accounts, policy: {}, behind: [] }) as unknown as NetSnapshot })
   const { noteLaunch } = usePaneRuntimeStore.getState()
   noteLaunch('p', {})
@@ -27,4 +30,15 @@ test('an account that was chosen for a pane counts from the next start of its pr
   fireEvent.pointerLeave(screen.getByText('Рабочий'))
   await act(async () => noteLaunch('p', { accountId: 'work' }))
   expect(await told()).toMatch(/^Работает в аккаунте «Рабочий»/)
+  await renderPage(
+    <PaneHead
+      workspaceId="w"
+      pane={pane('q', { agent: 'claude', accountId: CLAUDE_ROUTER_ID })}
+      status="idle"
+      menu={() => []}
+    >
+      {null}
+    </PaneHead>,
+  )
+  expect(screen.getByText('Yelto Router')).toBeTruthy()
 })

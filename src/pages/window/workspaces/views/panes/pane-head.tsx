@@ -7,6 +7,7 @@ import { useStore } from '#pages/model/workspaces'
 import { accountsFor, defaultAccountId, useNetSnapshot } from '#pages/programs/network'
 import { PaneCopyBadge } from '#pages/project/git'
 import { type AgentStatus, harnessOf } from '#shared/programs/harness'
+import { builtinAccountId } from '#shared/programs/network'
 import type { Pane } from '#shared/window/state'
 import { PaneGrip } from './pane-grip.tsx'
 
@@ -74,7 +75,7 @@ function PaneAccount({ pane }: { pane: Pane }) {
   const provider = harnessOf(pane) ?? ''
   const account = accountsFor(snapshot, provider).find(({ id }) => id === pane.accountId)
   if (!account || account.id === defaultAccountId(snapshot, provider)) return null
-  const name = account.builtin ? 'основной' : account.name
+  const name = account.id === builtinAccountId(provider) ? 'основной' : account.name
   const isToCome = running !== undefined && running.accountId !== pane.accountId
   const works = isToCome ? 'После перезапуска будет работать' : 'Работает'
   return (
