@@ -3,6 +3,7 @@ import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createMemoryKeychain } from '#desktop'
+import type { StateStore } from '#main/base/platform'
 import { createTestTerminals, TestPage, type TestTerminals, testSettings } from '#main/programs/terminals/testing'
 import { createNetwork, type Network } from './subsystem.ts'
 
@@ -10,8 +11,10 @@ let folder: string
 let page: TestPage
 let terminals: TestTerminals
 let network: Network
+const loadState = vi.fn<StateStore['loadState']>()
 
 beforeEach(() => {
+  loadState.mockRejectedValue(new Error('unreadable'))
   folder = mkdtempSync(join(tmpdir(), 'network-'))
   vi.stubEnv('YELTO_DATA_DIR', folder)
   page = new TestPage()
@@ -28,7 +31,7 @@ const startNetwork = () =>
       on: () => () => {},
       keysSettled: async () => {},
       keychain: createMemoryKeychain(),
-      state: { loadState: () => Promise.reject(new Error('unreadable')) },
+      state: { loadState },
     },
     terminals,
   })
@@ -80,6 +83,19 @@ test('an account in use is not removed, also when the saved state cannot be read
   await expect(network.requests['net:removeAccount'](id)).rejects.toThrow('Аккаунт используют запущенные панели (1).')
   terminals.requests['pty:kill']({ paneId: 'p' })
   await eventually(() => expect(terminals.has('p')).toBe(false))
+  expect(await network.requests['net:removeAccount'](id)).toBe(true)
+})
+
+test('an account is not removed while a pane that sleeps would go on in another one', async () => {
+  const id = await network.requests['net:addAccount']('claude', 'Заказчик')
+  const save = (agent: string) =>
+    loadState.mockResolvedValue({
+      workspaces: [{ name: 'Магазин', panes: [{ id: 'asleep', agent, accountId: id }] }],
+    } as never)
+  save('claude')
+  await expect(network.requests['net:removeAccount'](id)).rejects.toThrow('у спящих панелей в воркспейсах: «Магазин»')
+  // A pane in which somebody has signed in to the account may stay open.
+  save('custom')
   expect(await network.requests['net:removeAccount'](id)).toBe(true)
 })
 

@@ -139,13 +139,23 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     return agent === 'claude' ? guard.getPolicy().claudeAccountId : ''
   }
 
-  async function panesOf(accountId: string): Promise<number> {
+  /** Why the account must stay: the panes that use it would go on in another one, and tell that one their conversations. */
+  async function whyInUse(accountId: string): Promise<string | undefined> {
     // What runs is known without the saved state; that adds the panes which will change to the account.
     const saved = await stored.state.loadState().catch(() => undefined)
-    const choices = saved?.workspaces.flatMap(({ panes }) => panes.map((pane) => [pane.id, accountOf(pane)] as const))
+    const workspaces = saved?.workspaces ?? []
+    const choices = workspaces.flatMap(({ panes }) => panes.map((pane) => [pane.id, accountOf(pane)] as const))
     const present = starts.entries().map(([id, start]) => [id, start.accountId] as const)
-    const users = [...present, ...(choices ?? [])].filter(([id, used]) => used === accountId && terminals.has(id))
-    return new Set(users.map(([id]) => id)).size
+    const users = [...present, ...choices].filter(([id, used]) => used === accountId && terminals.has(id))
+    const running = new Set(users.map(([id]) => id)).size
+    if (running > 0) return `Аккаунт используют запущенные панели (${running}). Закройте их и повторите удаление.`
+
+    const provider = guard.getAccount(accountId)?.provider
+    const isResting = (pane: Pane) => pane.accountId === accountId && pane.agent === provider
+    const places = workspaces.filter(({ archived, panes }) => !archived && panes.some(isResting))
+    if (places.length === 0) return undefined
+    const names = places.map(({ name }) => `«${name}»`).join(', ')
+    return `Аккаунт выбран у спящих панелей в воркспейсах: ${names}. Выберите им другой («⋯» → «Модель и усилия») или закройте их и повторите удаление.`
   }
 
   /**
@@ -243,9 +253,9 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       'net:addAccount': guard.addAccount,
       'net:updateAccount': guard.updateAccount,
       async 'net:removeAccount'(id) {
-        const panes = guard.getAccount(id)?.builtin === false ? await panesOf(id) : 0
-        if (panes === 0) return guard.removeAccount(id)
-        throw new Error(`Аккаунт используют запущенные панели (${panes}). Закройте их и повторите удаление.`)
+        const reason = guard.getAccount(id)?.builtin === false ? await whyInUse(id) : undefined
+        if (reason) throw new Error(reason)
+        return guard.removeAccount(id)
       },
       'net:setAccountToken': guard.setAccountToken,
       'net:loginCommand': (id) => guard.loginCommand(id, settings.current()),
