@@ -175,7 +175,7 @@ export function Accounts({ snapshot, onClose }: AccountsProps) {
       </ul>
       <Field
         label="Ещё один аккаунт"
-        hintText="Аккаунты работают одновременно. Какой из них у панели, выбирается в её меню: «⋯» → «Модель и усилия»."
+        hintText="Аккаунты работают одновременно. Какой из них у панели, выбирается в её меню: «⋯» → «Модель и усилия». Чаты, задачи и YeltoAgent работают в аккаунте по умолчанию, а с Codex — в основном."
       >
         <div className="net-new-account">
           <Picker<AccountProvider> label="Программа" value={provider} options={PROVIDERS} onChange={setProvider} />
