@@ -34,6 +34,8 @@ function settingsArgs({ env = {}, isWholePrompt }: Pick<ClaudeOptions, 'env' | '
   const settings = {
     ...(isWholePrompt && { disableAllHooks: true }),
     ...(told.length > 0 && { env: Object.fromEntries(told) }),
+    // A key that a command of the user prints would win over the account's token.
+    ...(env.CLAUDE_CODE_OAUTH_TOKEN && { apiKeyHelper: '' }),
   }
   return Object.keys(settings).length > 0 ? ['--settings', JSON.stringify(settings)] : []
 }
