@@ -229,6 +229,7 @@ test('what .NET builds stays out of a copy and goes with it, but not what a prog
     'api/settings.json': '{"a":1}',
     [`${bin}/api.dll`]: 'новая',
     [`${bin}/settings.json`]: '{"a":1}',
+    'api/bin/publish/settings.json': '{"a":1}',
   })
   expect((await app.ask('pane-a', 'start')).text).not.toContain('осталось только')
   copy.write({ [`${bin}/api.db`]: 'записи' })

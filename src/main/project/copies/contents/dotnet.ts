@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { contentOf } from '../mirror.ts'
+import { entryAt } from '../working-tree.ts'
 
 /** Builds write it to `obj`, whose other files are only for them. */
 export const NOTES_OF_DOTNET = 'project.assets.json'
@@ -11,6 +12,13 @@ const ASSEMBLIES = /\.(?:dll|exe|pdb|so|dylib)$|\.(?:deps|runtimeconfig|staticwe
 export const isBinOfDotnet = (folder: string): boolean =>
   basename(folder) === 'bin' && existsSync(join(folder, '..', 'obj', NOTES_OF_DOTNET))
 
+async function areSameFiles(...paths: [string, string]): Promise<boolean> {
+  const [one, other] = await Promise.all(paths.map(entryAt))
+  if (!one?.isFile() || !other?.isFile() || one.size !== other.size) return false
+  const [content, otherContent] = await Promise.all(paths.map(contentOf))
+  return content === otherContent
+}
+
 /** Answers a test for files of the copy that its next build writes again. */
 export function builtByDotnet(copy: string, folders: readonly string[]): (file: string) => Promise<boolean> {
   const bins = folders.filter((folder) => isBinOfDotnet(join(copy, folder)))
@@ -19,9 +27,11 @@ export function builtByDotnet(copy: string, folders: readonly string[]): (file: 
     if (!bin) return false
     const isProgram = existsSync(join(copy, `${file}.dll`))
     if (isProgram || ASSEMBLIES.test(file)) return true
-    // Settings and the like come from beside `bin`. They lie there in folders such as `Debug/net8.0`.
-    const [, , ...names] = file.slice(bin.length + 1).split('/')
-    const source = await contentOf(join(copy, bin, '..', ...names))
-    return source !== '' && source === (await contentOf(join(copy, file)))
+    // Settings and the like come from beside `bin`. They lie there in folders such as `Debug/net8.0` and `publish`.
+    const names = file.slice(bin.length + 1).split('/')
+    for (const at of names.keys()) {
+      if (await areSameFiles(join(copy, file), join(copy, bin, '..', ...names.slice(at)))) return true
+    }
+    return false
   }
 }
