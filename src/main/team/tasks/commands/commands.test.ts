@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { tmpdir } from 'node:os'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { runQualityCommand } from './command.ts'
+import { enterOldContainer } from './containers.ts'
 import { projectCommandPlan } from './plan.ts'
 import { validateQuality } from './quality.ts'
 
@@ -91,4 +92,14 @@ test.each([
   const quality = { commands: [' npm test '], timeoutMs: 1000, maxFixAttempts: 10 }
   expect(validateQuality(quality).commands).toEqual(['npm test'])
   expect(() => validateQuality({ ...quality, ...wrong })).toThrow()
+})
+
+test.each([
+  ['docker exec shop_db pg_isready && npm test', false],
+  ['docker compose exec -T -u postgres db psql -c "create database t"; pytest', false],
+  ['docker exec db createdb t && docker exec mysql-app pytest', true],
+  ['make up && docker compose exec -T app pytest', false],
+  ['docker exec app goose up && docker exec app go test ./...', true],
+])('whether %s tests code in a container that ran before: %s', (command, expected) => {
+  expect(enterOldContainer([command])).toBe(expected)
 })

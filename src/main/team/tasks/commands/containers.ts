@@ -1,10 +1,21 @@
-/** `docker exec`, also with `compose` and with options before `exec`. */
-const ENTERS = /\b(?:docker|podman)(?:-compose|\s+compose|\s+container)?(?:\s+-\S+(?:\s+[^-\s]\S*)?)*\s+exec\s/
-const STARTS = /\b(?:docker|podman)\b[^|;&\n]*\s(?:up\b|run\s[^|;&\n]*(?<=\s)(?:-\w*d\w*|--detach)\s)/
+const OPTIONS = String.raw`(?:\s+-\S+(?:\s+[^-\s]\S*)?)*`
+/** They speak to the server in their container, and run none of the project's code. */
+const CLIENTS = String.raw`(?:psql|pg_\w+|createdb|dropdb|mysql(?:admin)?|mariadb(?:-admin)?|mongo(?:sh)?|redis-cli|sqlcmd)`
+
+/** Also with `compose` and with options before the command. */
+const ofDocker = (command: string) =>
+  new RegExp(String.raw`\b(?:docker|podman)(?:-compose|\s+compose|\s+container)?${OPTIONS}\s+${command}`)
+
+const ENTERS = ofDocker(String.raw`exec(?!${OPTIONS}\s+\S+\s+(?:\S*/)?${CLIENTS}(?![\w-]))\s`)
+const STARTS = [
+  ofDocker(String.raw`(?:up\b|run\s[^|;&\n]*(?<=\s)(?:-\w*d\w*|--detach)\s)`),
+  /\b(?:make|just|task|sail)\s+up\b/,
+]
 
 /**
  * Whether some command runs in a container that ran before the check. The user's own has his main folder mounted, so that tests in
  * it pass whatever the task has changed.
  */
 export const enterOldContainer = (commands: readonly string[]): boolean =>
-  commands.some((command) => ENTERS.test(command)) && !commands.some((command) => STARTS.test(command))
+  commands.some((command) => ENTERS.test(command)) &&
+  !commands.some((command) => STARTS.some((start) => start.test(command)))
