@@ -2,7 +2,7 @@ import { existsSync, realpathSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { changedEntries, gitDirOf, gitFailure, type OwnStep, originOf } from '#main/base/git'
+import { gitFailure, type OwnStep, originOf } from '#main/base/git'
 import { IN_COPY } from '#main/base/processes'
 import type { Launch, SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Trash } from '#main/project/files'
@@ -29,7 +29,7 @@ import { beginningOf, copyLocation, inOwnCopy, type PaneCopy } from './pane-copy
 import { HOW_TO_FOLLOW, isAttached, isOfOtherProject } from './reattachment.ts'
 import type { Registry } from './registry.ts'
 import { removePaneCopy } from './removal.ts'
-import { entryAt } from './working-tree.ts'
+import { hasChangedSince } from './working-tree.ts'
 
 /** A closed pane's program ends within moments; one that hangs keeps its copy. */
 const PROGRAM_ENDS_MS = 5000
@@ -62,13 +62,6 @@ function realKey(folder: string): string {
   } catch {
     return pathKey(folder)
   }
-}
-
-/** Users go on with the work of a closed pane in their own editors and terminals too. */
-async function hasChangedSince(copy: string, since: number): Promise<boolean> {
-  const files = (await changedEntries(copy)).map(({ path }) => join(copy, path))
-  const entries = await Promise.all([join(await gitDirOf(copy), 'logs', 'HEAD'), ...files].map(entryAt))
-  return entries.some((entry) => entry && entry.mtimeMs > since)
 }
 
 /** Decides which pane works in a copy, and when a copy goes. */

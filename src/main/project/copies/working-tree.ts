@@ -2,10 +2,17 @@ import { randomUUID } from 'node:crypto'
 import { lstatSync, renameSync, rmSync } from 'node:fs'
 import { cp, lstat, mkdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { commonDirOf, looseEntries } from '#main/base/git'
+import { changedEntries, commonDirOf, gitDirOf, looseEntries } from '#main/base/git'
 import { copyFileAtomic, moveNew, PRIVATE_FOLDER } from '#shared/platform'
 
 export const entryAt = (path: string) => lstat(path).catch(() => undefined)
+
+/** Users go on with the work of closed panes and finished tasks in their own editors and terminals too. */
+export async function hasChangedSince(copy: string, since: number): Promise<boolean> {
+  const files = (await changedEntries(copy)).map(({ path }) => join(copy, path))
+  const entries = await Promise.all([join(await gitDirOf(copy), 'logs', 'HEAD'), ...files].map(entryAt))
+  return entries.some((entry) => entry && entry.mtimeMs > since)
+}
 
 /** Between two disks the original stays. */
 export async function moveEntry(from: string, to: string): Promise<void> {

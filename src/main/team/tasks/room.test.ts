@@ -1,3 +1,4 @@
+import { utimesSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, type TestFolder } from '#main/base/git/testing'
 import { taskInput, taskProject, taskService } from './testing.ts'
@@ -20,7 +21,7 @@ test('of what was built for a task, only programs and reports stay: in the check
   const project = taskProject({ '.gitignore': 'target/\nbuild/\n', 'api/Cargo.toml': '', 'app/build.gradle.kts': '' })
   const { service, reaches } = taskService(project, (copy, prompt) => {
     copy.write(Object.fromEntries([...COMPILED, ...MADE].map((file) => [file, ''])))
-    copy.commit({ [`${prompt.includes('второй') ? 2 : 1}.txt`]: '' })
+    copy.commit({ [`${/файл (\d)/.exec(prompt)?.[1]}.txt`]: '' })
   })
   const build = [...COMPILED, ...MADE].map((file) => `mkdir -p $(dirname ${file}) && touch ${file}`).join(' && ')
   const checked = async (instruction: string) => {
@@ -33,12 +34,17 @@ test('of what was built for a task, only programs and reports stay: in the check
     return { id, copy }
   }
 
-  const first = await checked('первый файл')
+  const first = await checked('файл 1')
   await service.merge(first.id)
+  const inUse = await checked('файл 2')
+  await service.merge(inUse.id)
   onTestFinished(() => void vi.useRealTimers())
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * 86_400_000 })
   expect(leftIn(first.copy)).toEqual([...COMPILED, ...MADE])
-  const second = await checked('второй файл')
+  // The user goes on there himself.
+  inUse.copy.write({ '2.txt': 'правка' })
+  utimesSync(inUse.copy.path('2.txt'), new Date(), new Date())
+  const last = await checked('файл 3')
   await vi.waitFor(() => expect(leftIn(first.copy)).toEqual(MADE), 10_000)
-  expect(leftIn(second.copy)).toEqual([...COMPILED, ...MADE])
+  for (const { copy } of [inUse, last]) expect(leftIn(copy)).toEqual([...COMPILED, ...MADE])
 })

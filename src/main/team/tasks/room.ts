@@ -19,19 +19,18 @@ export class CopyRoom {
     const { status, candidate } = this.records.find(id) ?? {}
     // That of a merged task is removed as a whole, and the next check may have begun.
     if (candidate && status !== 'done' && !this.records.checks.has(id)) await this.empty(candidate.worktree)
+    const since = Date.now() - COMPILED_STAYS_MS
     for (const task of this.records.list()) {
       const isOver = task.status === 'done' || task.status === 'archived'
-      if (!isOver || Date.now() - task.updatedAt < COMPILED_STAYS_MS || this.seen.has(task)) continue
+      if (!isOver || task.updatedAt > since || this.seen.has(task)) continue
       // The one before may have taken minutes.
       if (this.records.isOccupied(task.id) || this.records.find(task.id) !== task) continue
       this.seen.add(task)
-      for (const { workspace } of copiesOf(task)) await this.empty(workspace.worktree)
+      for (const { workspace } of copiesOf(task)) await this.empty(workspace.worktree, since)
     }
   }
 
-  /** Without it the copy only takes more room. */
-  private async empty(copy: string) {
-    if (this.records.isDisposed || !existsSync(copy)) return
-    await removeCompiled(copy).catch((error) => console.warn(`[tasks] what was compiled stays in ${copy}:`, error))
+  private async empty(copy: string, unusedSince?: number) {
+    if (!this.records.isDisposed && existsSync(copy)) await removeCompiled(copy, unusedSince)
   }
 }

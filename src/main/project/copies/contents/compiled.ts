@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, join, posix } from 'node:path'
 import { filesOf, ignoredAmong, removeIgnored } from '#main/base/git'
-import { entryAt } from '../working-tree.ts'
+import { entryAt, hasChangedSince } from '../working-tree.ts'
 
 /** Beside the programs that Cargo has built with a profile, which stay. */
 const OF_CARGO = ['.fingerprint', 'build', 'deps', 'incremental']
@@ -35,13 +35,20 @@ async function compiledFor(copy: string, file: string): Promise<string[]> {
   return []
 }
 
-/** The next build makes it anew. Programs, reports and whatever else lies beside it stay. */
-export async function removeCompiled(copy: string): Promise<void> {
+async function remove(copy: string, unusedSince?: number): Promise<void> {
   const found: string[] = []
   for (const file of await filesOf(copy)) found.push(...(await compiledFor(copy, file)))
   const ignored = await ignoredAmong(
     copy,
     found.filter((path) => existsSync(join(copy, path))),
   )
-  if (ignored.size > 0) await removeIgnored(copy, copy, [...ignored])
+  if (ignored.size === 0 || (unusedSince && (await hasChangedSince(copy, unusedSince)))) return
+  await removeIgnored(copy, copy, [...ignored])
 }
+
+/**
+ * The next build makes it anew. Programs, reports and whatever else lies beside it stay, and so does all of it where somebody
+ * has worked since `unusedSince`: he may just be building. Never rejects: with it the copy only takes more room.
+ */
+export const removeCompiled = (copy: string, unusedSince?: number): Promise<void> =>
+  remove(copy, unusedSince).catch((error) => console.warn(`[copies] what was compiled stays in ${copy}:`, error))
