@@ -102,7 +102,7 @@ function doubtOf(task: TaskRecord, ports: readonly number[]): string | undefined
     return `Проверки прошли, но на порту ${ports.join(', ')} отвечал сервер, запущенный раньше: тесты могли проверить его, а не код задачи. Остановите его и повторите проверку или примите результат сами.`
   }
   if (enterOldContainer([...(task.workspaceProfile?.config.setup ?? []), ...task.quality.commands])) {
-    return 'Проверки прошли, но в контейнере, запущенном раньше (docker exec). Обычно в нём подключена папка проекта: тесты могли проверить её, а не код задачи. Замените команду на docker compose run --rm или примите результат сами.'
+    return 'Проверки прошли, но в контейнере, запущенном раньше (docker exec). Обычно в нём подключена папка проекта: тесты могли проверить её, а не код задачи. Замените команду на docker compose -p ИМЯ run --rm (с одним и тем же именем контейнеры не копятся) или примите результат сами.'
   }
   // The card says what to do about it.
   if (unheardIn(task)) return PASSED
