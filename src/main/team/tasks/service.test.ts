@@ -423,6 +423,7 @@ test.each([
   ['cannot be reached, and is back', 'network', 3, 'done'],
   ['cannot be reached for hours', 'network', Infinity, 'paused'],
   ['has too much to do for a while', 'rate', 3, 'done'],
+  ['refuses the country until the VPN is back', 'region', 3, 'done'],
 ] as const)('a task whose model service %s tries again by itself', async (_, kind, failing, stands) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -432,9 +433,7 @@ test.each([
     turns++
     // The VPN may be away too, and then no turn is taken.
     if (turns === 2) throw new Error('Нужен VPN.')
-    return turns <= failing
-      ? { status: 'error', error: 'Нет связи.', failure: { kind: turns === 3 ? 'region' : kind } }
-      : undefined
+    return turns <= failing ? { status: 'error', error: 'Нет связи.', failure: { kind } } : undefined
   })
   const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
   await service.start(id)
@@ -461,6 +460,25 @@ test('a task that can not go on to mend a failed check for want of the VPN tries
     true,
     'Нужен VPN. Задача продолжится сама.',
   ])
+})
+
+test('a task whose turn comes while the VPN is away tries again by itself', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  let hasPlace = false
+  let turns = 0
+  const project = taskProject()
+  const begin = () => {
+    if (++turns === 1) throw new Error('Нужен VPN.')
+  }
+  const { service, until, reaches } = taskService(project, begin, { hasPlace: () => hasPlace })
+  const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  await service.start(id)
+  hasPlace = true
+  await vi.advanceTimersByTimeAsync(5000)
+  await until(id, ({ outages }) => outages === 1)
+  await vi.advanceTimersByTimeAsync(65_000)
+  await reaches(id, 'done')
 })
 
 test('a task that is stopped and resumed before its agent has stopped takes up its work, and is not just checked', async () => {

@@ -24,8 +24,8 @@ import { followTarget, named, otherBranchIn, unsavedIn } from './worktrees.ts'
 const MOST_RESULT = 200_000
 const GOES_ON = 'Задача продолжится сама.'
 const LOOK_FOR_PLACE_MS = 2000
-/** Failures of a model service that pass by themselves. */
-const OUTAGES: readonly unknown[] = ['network', 'overload', 'rate']
+/** Failures of a model service that pass by themselves. Without the VPN it refuses the country. */
+const OUTAGES: readonly unknown[] = ['network', 'overload', 'rate', 'region']
 /** By this entry of the journal a task is known that has only to be checked. */
 export const TURN_ENDED = 'Агент завершил ход; результат ещё не принят'
 
@@ -128,7 +128,7 @@ export class TaskTurns {
     return this.records.serial(id, async () => {
       if (retry?.aborted) throw new Error('Автоисправление остановлено')
       const record = this.records.get(id)
-      const { status, workspace, chatId, mode } = record
+      const { status, workspace, chatId, mode, ownerTeamId } = record
       // The answer of an analysis may be a question to the user.
       const isAnswered = status === 'done' && taskIsReadOnly(mode) && given !== undefined
       const isStartable = ['queued', 'paused', 'ready'].includes(status) || isAnswered
@@ -145,8 +145,9 @@ export class TaskTurns {
         chat = await this.deps.createChat(record)
         order &&= { ...order, instruction: withTask(record, order.instruction) }
       }
-      // A failed check is mended also while the user is away.
-      const next = { ...record, chatId: chat, order: given ?? order, outages: retry ? 0 : undefined }
+      // A failed check is mended, and the next role of a team begins, also while the user is away.
+      const isRole = ownerTeamId !== undefined && status === 'queued' && !isMessage
+      const next = { ...record, chatId: chat, order: given ?? order, outages: retry || isRole ? 0 : undefined }
       const begun = lacksPackages
         ? await this.wait(next, 'Ждёт новых пакетов из папки проекта')
         : await this.starts.run(() => this.begin(next, workspace, chat, isMessage ? { order } : {}))
@@ -231,8 +232,9 @@ export class TaskTurns {
    * before the time `from`.
    */
   private async wait(record: TaskRecord, message: string, from = 0): Promise<TaskRecord> {
-    const { id, order } = record
-    const patch = { order, error: undefined, runId: undefined, waits: true } as const
+    // Whoever has started it may be away by then.
+    const { id, order, outages = 0 } = record
+    const patch = { order, outages, error: undefined, runId: undefined, waits: true } as const
     const waiting = await this.records.save(record, 'queued', message, patch)
     const run = new TaskRun(id, this.records, this.records.lifecycle)
     const startLater = async () => {
@@ -286,9 +288,7 @@ export class TaskTurns {
         } else {
           const paused = await pauseFor(failure)
           const { kind, resetsAt } = event.failure ?? {}
-          // Without the VPN the service may refuse the country. After an outage that may only not be back yet.
-          const lacksVpn = kind === 'region' && record.outages !== undefined
-          if (OUTAGES.includes(kind) || lacksVpn || (kind === 'limit' && resetsAt))
+          if (OUTAGES.includes(kind) || (kind === 'limit' && resetsAt))
             await this.waitOut({ ...paused, outages: record.outages }, resetsAt)
         }
         return

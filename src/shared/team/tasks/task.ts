@@ -219,7 +219,7 @@ export interface TaskRecord {
   asks?: true
   /** It stands still for a while, until another agent has ended, say, or a limit is reset, and then goes on by itself. */
   waits?: true
-  /** how often in a row the agent's model service did not answer; nothing when the user has started the present turn */
+  /** how often in a row the agent's model service did not answer; nothing in a turn that has begun at the user's click */
   outages?: number
   /** where the task stood before its agent's present turn, or while its merge waits: if nothing comes of that, the result counts */
   stood?: StandingResult

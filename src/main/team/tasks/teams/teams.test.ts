@@ -177,6 +177,20 @@ test('a step that needs attention pauses its team, and a restart resumes nothing
   await expect(teams.start(randomUUID())).rejects.toThrow('Команда не найдена')
 })
 
+test('a role that is to begin while the VPN is away waits for it, and its team is not paused', async () => {
+  const project = taskProject()
+  const { teams, tasks } = teamOf(project, (_copy, prompt) => {
+    if (prompt.includes('Role: Роль b')) throw new Error('Нужен VPN.')
+  })
+  const roles = [role('a'), role('b', { dependsOn: ['a'] })].map((each) => ({ ...each, readOnly: true }))
+  const { id, steps } = await teams.create(request(project, { mode: 'orchestrator', roles }))
+  await teams.start(id)
+  const { taskId = '' } = steps[1] ?? {}
+  await vi.waitFor(async () => expect(await tasks.get(taskId)).toMatchObject({ waits: true, outages: 1 }), 60_000)
+  await teams.changed()
+  expect((await teams.list())[0]?.state).toBe('running')
+})
+
 test('what a role asks the user is answered by him, and not by the next role', async () => {
   const project = taskProject()
   const asked = new Set<string>()
