@@ -23,6 +23,10 @@ export interface ProgramFailure {
 export const OF_REGION = /request not allowed|unsupported_country|country, region, or territory|restricted region/i
 export const NOT_SERVED = 'Сервис модели не обслуживает страну, из которой вы выходите в сеть: включите VPN или прокси'
 
+/** With these words Claude Code ends an answer that has not come, or not whole. Before them it says why in many ways. */
+export const ANSWER_CUT_OFF =
+  /(?:the response above may be incomplete|(?:before a|no) response was produced\. try again)\.?$/i
+
 /** The first that fits. All programs: the services behind them say much the same. */
 const SIGNS: readonly (readonly [FailureKind, RegExp])[] = [
   ['region', OF_REGION],
@@ -41,12 +45,13 @@ const SIGNS: readonly (readonly [FailureKind, RegExp])[] = [
   ],
   ['context', /prompt is too long|context (?:window|length|limit|overflow)|too many tokens(?!.{0,20}please wait)/i],
   ['rate', /too many (?:requests|tokens)|limiting requests|rate.?limit|\(429\)|(?:status|error:?|code) 429\b/i],
-  ['overload', /overloaded|at capacity|(?:status|error:?|code) 5\d\d\b|server.?error/i],
+  ['overload', /overloaded|at capacity|high demand|(?:status|error:?|code) 5\d\d\b|server.?error/i],
   ['model', /model.{0,60}(?:not (?:found|exist|available|supported)|may not exist)|model_not_found/i],
   [
     'network',
     /connection (?:error|refused|reset|closed|dropped)|unable to connect|stream disconnected|error sending request|timed? ?out|ENOTFOUND|EAI_AGAIN|ECONN|fetch failed|dns|no internet/i,
   ],
+  ['network', ANSWER_CUT_OFF],
 ]
 
 /** No failure of the network, though programs call it so: trying again is in vain, and their own words say what helps. */

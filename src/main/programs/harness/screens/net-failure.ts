@@ -1,9 +1,8 @@
-import { OF_CERTIFICATE } from '#shared/programs/harness'
+import { ANSWER_CUT_OFF, OF_CERTIFICATE } from '#shared/programs/harness'
 
 /** The service was not reached, or it went away in the middle of an answer. */
 export type NetFailureKind = 'unreachable' | 'mid-stream'
 
-const CUT_OFF = /(?:the response above may be incomplete|(?:before a|no) response was produced\. try again)\.?$/i
 const UNREACHABLE =
   /^(?:unable to connect to api|connection dropped|connection refused|can't reach the api server|no internet route|request timed out)/i
 
@@ -15,7 +14,7 @@ export function netFailureKind(text: string): NetFailureKind | undefined {
     .replaceAll('’', "'")
     .trim()
   if (OF_CERTIFICATE.test(message)) return undefined
-  if (CUT_OFF.test(message)) return 'mid-stream'
+  if (ANSWER_CUT_OFF.test(message)) return 'mid-stream'
   return UNREACHABLE.test(message) ? 'unreachable' : undefined
 }
 
