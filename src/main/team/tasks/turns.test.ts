@@ -99,6 +99,24 @@ test.each([1, 2])('a message that was stopped goes on with its task, over %i sto
   expect(project.has('2.txt')).toBe(true)
 })
 
+test('an agent that was cut off hears that it may have done a part already, and with a new order it does not', async () => {
+  const project = taskProject()
+  const { service, reaches, prompts } = taskService(project, (copy) => {
+    copy.commit({ [`${prompts.length}.txt`]: '' })
+    return prompts.length % 2 === 1 && { status: 'error', error: 'Нет связи' }
+  })
+  const { id } = await service.create(taskInput(project.root, { quality, autoMerge: false }))
+  await service.start(id)
+  for (const message of ['Ещё один пример', undefined]) {
+    await reaches(id, 'paused')
+    await service.start(id)
+    await reaches(id, 'ready')
+    if (message) await service.say(id, message)
+  }
+  const heard = prompts.map((prompt) => prompt.includes('first see what is done'))
+  expect(heard).toEqual([false, true, false, true])
+})
+
 test('an answer stays when the next question fails', async () => {
   const project = taskProject()
   let end: object = { text: 'Ответ' }

@@ -26,6 +26,7 @@ const GOES_ON = 'Задача продолжится сама.'
 const LOOK_FOR_PLACE_MS = 2000
 /** Failures of a model service that pass by themselves. Without the VPN it refuses the country. */
 const OUTAGES: readonly unknown[] = ['network', 'overload', 'rate', 'region']
+const TURN_TAKEN = 'Ход принят движком'
 /** By this entry of the journal a task is known that has only to be checked. */
 export const TURN_ENDED = 'Агент завершил ход; результат ещё не принят'
 
@@ -36,6 +37,17 @@ const READ_ONLY_POLICY =
 export const ASKS_USER = 'ЖДУ ОТВЕТА ПОЛЬЗОВАТЕЛЯ'
 const ENDS_WITH_QUESTION = new RegExp(`${ASKS_USER}[^\\p{L}\\p{N}]*$`, 'u')
 const HOW_TO_ASK = ` Your team does not wait until the user has read your answer. If you cannot do your part without a decision of his, don't make it for him, but ask. Without a tool for that, end your turn with the question, and with «${ASKS_USER}» as the last line: the team then waits for him. Do the same with such a question that another role has left open.`
+
+const MAYBE_BEGUN =
+  ' You have been given this before, and may have been cut off in it: first see what is done, and do only the rest.'
+
+/** Whether an agent of the present mode has got what this turn is about. */
+const wasGiven = ({ order, events }: TaskRecord): boolean =>
+  order
+    ? order.heard === true
+    : events
+        .slice(events.findLastIndex(({ type }) => type === 'preparing') + 1)
+        .some(({ message }) => message.startsWith(TURN_TAKEN))
 
 /** Where the agent's own `git commit` would fail for want of a name or a key. */
 async function hintsForCommit(worktree: string): Promise<string> {
@@ -59,7 +71,9 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
   const left =
     leftBySetup.length > 0 ? ` These files of the set-up are no part of the task: ${named(leftBySetup)}.` : ''
   const forUser = otherBranch && ` Begin your answer by telling the user: «${otherBranch}».`
-  const hints = isReadOnly ? forUser : `${left}${await hintsForCommit(worktree)}`
+  // An analysis gives its whole answer once more.
+  const begun = wasGiven(task) ? MAYBE_BEGUN : ''
+  const hints = isReadOnly ? forUser : `${left}${await hintsForCommit(worktree)}${begun}`
   const asking = ownerTeamId ? HOW_TO_ASK : ''
   const shared = isReadOnly ? '' : `\n${sharedByCopies(basename(worktree))}`
   const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}${asking}${shared}`
@@ -182,7 +196,7 @@ export class TaskTurns {
       .catch((error: unknown) => ({ ok: false, turnId: undefined, error: userMessage(error) }))
     if (sent.ok && sent.turnId) {
       const heard = order && { order: { ...order, heard: true as const } }
-      const taken = ['Ход принят движком', otherBranch].filter(Boolean).join('. ')
+      const taken = [TURN_TAKEN, otherBranch].filter(Boolean).join('. ')
       return this.records.note(running, 'running', taken, { turnId: sent.turnId, ...heard })
     }
     // The end of this process has broken it off: the next start says so.
