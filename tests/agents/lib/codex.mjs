@@ -281,13 +281,20 @@ let starting = true
 let startedAt = 0
 const QUEUED = '• Messages to be submitted after next tool call (press esc to interrupt and send immediately)'
 
+/** Of a prompt that waits it shows three rows. */
+function queued(prompt, width) {
+  const rows = prompt.split('\n').flatMap((line) => line.match(new RegExp(`.{1,${width - 4}}`, 'gu')) ?? '')
+  const shown = rows.length > 3 ? [...rows.slice(0, 3), '…'] : rows
+  return shown.map((row, at) => `  ${at === 0 ? '↳' : ' '} ${row}`)
+}
+
 const program = {
   echo: (prompt) => [`› ${prompt.replaceAll('\n', '\n  ')}`, ''],
   reply: (text) => [`• ${text}`, ''],
 
   box: (draft, { working, width, queue }) => [
     ...(working ? [`• Working (${Math.round((Date.now() - startedAt) / 1000)}s • esc to interrupt)`] : []),
-    ...(queue.length > 0 ? [QUEUED, ...queue.map((prompt) => `  ↳ ${prompt}`)] : []),
+    ...(queue.length > 0 ? [QUEUED, ...queue.flatMap((prompt) => queued(prompt, width))] : []),
     '',
     '─'.repeat(width),
     `› ${draft.replaceAll('\n', '\n  ') || dim('Ask Codex to do anything')}`,

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -9,6 +9,7 @@ import { leaveNote, PANE, type RealPanes, startPanes } from './panes.ts'
 import { programOf } from './programs.ts'
 
 const refused = (reason: string) => ({ ok: false, reason: expect.stringContaining(reason) })
+const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const FIVE_LINES = 'раз\nдва\nтри\nчетыре\nдумай 2; ответь 42'
 
 let panes: RealPanes
@@ -124,6 +125,35 @@ test('takes a prompt during a turn, stops at Esc, and leaves a shell that gets n
   panes.press('\x03')
   await panes.until(() => panes.rows().some((row) => row.startsWith('$')))
   expect(await panes.submit('touch run-by-the-shell')).toEqual(refused('не печатаю'))
+})
+
+test('loses what waits for the end of its turn, which is known as it was written', async () => {
+  await start({ cols: 40 })
+  await panes.submit('думай 60')
+  await panes.until(() => panes.status() === 'working')
+  const picture = join(panes.home, 'shot.png')
+  writeFileSync(picture, Buffer.from(PIXEL, 'base64'))
+  const prompts = [
+    [`${picture} `, 'почему кнопка уехала?'],
+    [`Журнал\n${'сборка прошла\n'.repeat(100)}`, 'почини'],
+    ['', 'посмотри внимательно на это место и почини'],
+  ]
+  const rows = () => panes.rows().join('\n')
+  for (const [pasted, typed = ''] of prompts) {
+    if (pasted) panes.press(`\x1b[200~${pasted}\x1b[201~`)
+    panes.press(typed)
+    await panes.until(() => rows().includes(typed.slice(-6)))
+    await sleep(500) // keys that follow at once count as one paste
+    panes.press('\t')
+    await panes.until(() => /^› Ask Codex/m.test(rows()))
+  }
+  expect(await panes.harness.leftTexts()).toEqual([[PANE, prompts.map((parts) => parts.join('')).join('\n')]])
+
+  const sessionId = panes.harness.sessionOf(PANE)
+  await panes.end()
+  await start({ agentSessionId: sessionId, resume: true })
+  expect(await panes.harness.leftTexts()).toEqual([])
+  expect(rows()).not.toContain('кнопка')
 })
 
 test('tells in which session it works also when the user has started it anew in the shell', async () => {

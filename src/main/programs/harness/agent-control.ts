@@ -94,7 +94,10 @@ export function createAgentControl(deps: AgentControlDeps) {
   settings.on('saved', () => mayContinue() || autoContinue.switchOff())
   terminals.on('input', (paneId, data, typesText) => {
     // Keys that no program gets are lost.
-    if (terminals.has(paneId) || terminals.isLaunching(paneId)) prompts.noteTyped(paneId, data)
+    if (terminals.has(paneId) || terminals.isLaunching(paneId)) {
+      if (data === '\t' && paneHarness(paneId) === 'codex') prompts.noteTab(paneId)
+      prompts.noteTyped(paneId, data)
+    }
     if (goesOnHimself(data, typesText) && autoContinue.waiting(paneId)) autoContinue.userInput(paneId)
   })
   terminals.on('launching', (paneId) => prompts.noteLaunching(paneId))

@@ -2,6 +2,7 @@
 
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { claudeProjectDir, codexSessionIds, resetClaudeSessionCache } from '#main/programs/sessions'
 import type { SpawnOptions } from '#main/programs/terminals'
@@ -415,6 +416,26 @@ test('Claude Code works on at the next prompt when the answer before it is only 
   writeFileSync(transcriptPath, records.map((record) => `${JSON.stringify(record)}\n`).join(''))
   await answered('42')
   expect(harness.statusOf('p')).toBe('working')
+})
+
+test('what waits in Codex for the end of its turn goes along when its program ends, unless it was taken up', async () => {
+  await start({ agent: 'codex' })
+  type('думай 2; спроси ls\r')
+  await isNow('working')
+  const pasted = `Таблицу users\n${'не удаляй, '.repeat(30)}\nсделай миграцию`
+  for (const keys of [`\x1b[200~${pasted}\x1b[201~`, '\r', 'думай 60', '\r', 'потом', '\r', 'нач']) {
+    type(keys)
+    await pause(200)
+  }
+  const left = async () => (await harness.leftTexts())[0]?.[1]
+  await settled(async () => expect(await left()).toBe(`${pasted}\nдумай 60\nпотом\nнач`))
+  await isNow('waiting')
+  await settled(async () => expect(terminals.mirror.screen('p')).not.toContain('потом'))
+  expect(await left()).toBe(`${pasted}\nдумай 60\nпотом\nнач`)
+  type('1')
+  await settled(async () => expect(await left()).toBe('потом\nнач'))
+  await restart({ agent: 'codex' })
+  expect(await harness.leftTexts()).toEqual([])
 })
 
 test('what waits in Claude Code for the end of its turn goes along when its program ends', async () => {

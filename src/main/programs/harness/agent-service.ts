@@ -333,7 +333,10 @@ export function createAgentService(deps: AgentServiceDeps) {
     if (prompts.entersTurn(paneId, text)) lostPrograms.prompted(paneId)
   })
   terminals.on('adopted', outlived.catchUp)
-  terminals.on('spawned', ({ options }) => codexTurns.follow(options.paneId, false))
+  terminals.on('spawned', ({ options }) => {
+    codexTurns.follow(options.paneId, false)
+    codexScreen.spawned(options.paneId)
+  })
   terminals.on('adopted', (paneId) => codexTurns.follow(paneId, true))
   terminals.on('launched', shellAnswered)
   terminals.on('suspended', (paneId) => {
@@ -364,6 +367,8 @@ export function createAgentService(deps: AgentServiceDeps) {
     attention,
     runtime,
     outlived,
+    /** What waits in the pane's Codex for the end of its turn, as its screen shows it. */
+    queuedInCodex: (paneId: string) => (alive(paneId) ? codexScreen.queued(paneId, mirror.rows(paneId) ?? []) : []),
 
     /** What the control service receives from hooks, notify programs and plugins. */
     hooks: {

@@ -14,7 +14,7 @@ import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { createEvents } from '#shared/base'
 import { platform } from '#shared/platform'
-import { behindQueued, type SpawnOptions } from '#shared/programs/terminals'
+import { asWritten, behindQueued, type SpawnOptions } from '#shared/programs/terminals'
 import { createAgentControl } from './agent-control.ts'
 import { createAgentService } from './agent-service.ts'
 import { createOpencodeChoices } from './choices/opencode.ts'
@@ -80,7 +80,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     },
     router: network,
   })
-  const { attention, runtime, outlived, hooks, lastResponse, askedBeforeStart } = createAgentService({
+  const { attention, runtime, outlived, hooks, lastResponse, askedBeforeStart, queuedInCodex } = createAgentService({
     broadcast: shell.broadcast,
     events,
     terminals,
@@ -163,9 +163,12 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
 
   /** What waits for the end of the pane's turn in its program, and would go with it. OpenCode keeps it in the session. */
   async function queuedIn(paneId: string): Promise<string[]> {
+    if ((statuses.agentStatusOf(paneId) ?? 'idle') === 'idle') return []
+    const harness = paneHarness(paneId)
+    const written = prompts.writtenTo(paneId)
+    if (harness === 'codex') return queuedInCodex(paneId).map((shown) => asWritten(shown, written))
     const transcript = statuses.getTranscriptPath(paneId)
-    const inTurn = (statuses.agentStatusOf(paneId) ?? 'idle') !== 'idle'
-    return transcript && inTurn && paneHarness(paneId) === 'claude' ? readQueuedClaudePrompts(transcript) : []
+    return transcript && harness === 'claude' ? readQueuedClaudePrompts(transcript) : []
   }
 
   const subsystem = {

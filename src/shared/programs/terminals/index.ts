@@ -20,6 +20,7 @@ export type { SpawnOptions } from './spawn-options.ts'
 export { isTimingWarning } from './timing-warning.ts'
 export { clicks, isTypedByHuman, STOP_KEYS, turnsWheel, typesText } from './typed-input.ts'
 export {
+  asWritten,
   BEGUN,
   behindQueued,
   emptyTyped,

@@ -1,6 +1,14 @@
 import headless from '@xterm/headless'
 import { describe, expect, test } from 'vitest'
-import { resizeForFullRepaint, resizeTerminal, shellAsks, tagSnapshotSize, untagSnapshot, wholeDraft } from './index.ts'
+import {
+  asWritten,
+  resizeForFullRepaint,
+  resizeTerminal,
+  shellAsks,
+  tagSnapshotSize,
+  untagSnapshot,
+  wholeDraft,
+} from './index.ts'
 
 const tag = (size: string) => `\x1b]7787;size=${size}\x07`
 
@@ -46,6 +54,21 @@ test.each([
   ['[Image #1] почини', '', '[Image #1] почини'],
 ])('a rearranged prompt that shows %j, of which the keys tell %j, keeps its pictures', (shown, text, whole) => {
   expect(wholeDraft({ shown, text })).toBe(whole)
+})
+
+test.each([
+  ['продолжай', 'продолжай'],
+  ['[Image #1] почему кнопка уехала?', '/p/1.png почему кнопка уехала?'],
+  ['Таблицу users не удаляй, …', 'Таблицу users\nне удаляй, сделай миграцию'],
+  ['[Image #1] что это?', '[Image #1] что это?'],
+])('a prompt that waits and is shown as %j is %j', (shown, whole) => {
+  const written = [
+    'продолжай',
+    'Таблицу users\nне удаляй, сделай миграцию',
+    '/p/1.png почему кнопка уехала?',
+    'продолжай и проверь',
+  ]
+  expect(asWritten(shown, written)).toBe(whole)
 })
 
 const write = (term: headless.Terminal, text: string) => new Promise<void>((done) => term.write(text, done))

@@ -82,6 +82,21 @@ function withPictures(shown: string, text: string): string {
 export const wholeDraft = ({ shown, text }: Pick<PaneDraft, 'shown' | 'text'>): string | undefined =>
   showsShortened(shown) ? text || undefined : withPictures(shown, text) || text
 
+/** What a prompt and the same on a screen have in common: lines end elsewhere there, and pictures are shown in short. */
+const bareWords = (text: string): string =>
+  picturePaths(text)
+    .reduce((rest, path) => rest.replace(path, ''), text)
+    .replace(PICTURE_MARKS, '')
+    .replace(/\s/g, '')
+
+/** The prompt of which a program shows this, as it was written; of a long one it shows the beginning, then " …". */
+export function asWritten(shown: string, written: readonly string[]): string {
+  const isCut = shown.endsWith(' …')
+  const words = bareWords(isCut ? shown.slice(0, -1) : shown)
+  const isSame = (text: string) => (isCut ? bareWords(text).startsWith(words) : bareWords(text) === words)
+  return written.findLast(isSame) ?? shown
+}
+
 export const emptyTyped = (): TypedState => ({ draft: '', submitted: [] })
 
 const meantFor = (typed: TypedState, forAgent?: boolean): TypedState =>

@@ -526,6 +526,20 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
   expect(prompts.draftFor('p')).toEqual(draft)
 })
 
+test.each([
+  ['sends a line', 'почини вход', 'ещё', ['почини вход']],
+  ['completes a name', 'почини @src', 'ещё', []],
+])('a Tab in Codex that %s', (_, line, next, written) => {
+  screen.input = 'free'
+  prompts.noteTyped('p', line)
+  screen.input = 'draft'
+  prompts.noteTab('p')
+  prompts.noteTyped('p', '\t')
+  prompts.noteTyped('p', next)
+  expect(prompts.writtenTo('p')).toEqual(written)
+  expect(prompts.draftFor('p').text).toBe(written.length > 0 ? next : line + next)
+})
+
 test('a text that has waited behind a question is known though it comes right after the answer', () => {
   Object.assign(screen, ASKED)
   prompts.noteTyped('p', '\r')

@@ -8,6 +8,7 @@ import {
   type BegunLine,
   givesWork,
   isEdited,
+  isNameBegun,
   type ShortPastes,
   sendsLine,
   tellsToLeave,
@@ -45,6 +46,8 @@ const COMMAND_ENTER_DELAY_MS = 350
 const COMMAND_REST_MS = 1500
 const INPUT_REREADS = 6
 const MARK_LENGTH = 96
+/** More prompts hardly wait in a program at once. */
+const REMEMBERED_PROMPTS = 20
 
 /** Why a text is not typed. `until`: what would make way for it. */
 export interface Obstacle {
@@ -203,6 +206,8 @@ export class PromptDelivery {
   private readonly typed = new Set<string>()
   /** The lines that the humans of panes have just sent, as far as that can be told. */
   private readonly sentLines = new Map<string, string>()
+  /** The last prompts that the programs of panes got: what waits there for its turn may be shown in short. */
+  private readonly written = new Map<string, readonly string[]>()
   /** By pane: the line that the application sends now. */
   private readonly entering = new Map<string, string>()
   /** OpenCode changes its screen for the first prompt, and loses what is typed meanwhile. */
@@ -288,6 +293,7 @@ export class PromptDelivery {
     this.answering.delete(paneId)
     this.typed.delete(paneId)
     this.sentLines.delete(paneId)
+    this.written.delete(paneId)
     this.startedAt.delete(paneId)
     this.unlaunched.delete(paneId)
     this.heldUp.delete(paneId)
@@ -303,11 +309,30 @@ export class PromptDelivery {
     if (this.answering.has(paneId)) return
     const sent = sendsLine(data) ? this.lineSentBy(paneId, data) : undefined
     if (sent !== undefined) this.sentLines.set(paneId, sent)
+    if (sent) this.remember(paneId, sent)
     const line = afterKeys(this.drafts.get(paneId), data, () => this.probe.shortPastes(paneId))
     if (line.draft) this.drafts.set(paneId, line)
     else this.drafts.delete(paneId)
     if (isEdited(this.edited.has(paneId), data)) this.edited.add(paneId)
     else this.edited.delete(paneId)
+  }
+
+  /** The human presses Tab in Codex: his line waits for the end of the turn, unless the key completes a name in it. */
+  noteTab(paneId: string): void {
+    const line = this.inputState(paneId) === 'draft' && !this.asksHuman(paneId) ? this.begunText(paneId) : ''
+    if (!line || isNameBegun(line)) return
+    this.remember(paneId, line)
+    this.drafts.delete(paneId)
+  }
+
+  private remember(paneId: string, prompt: string) {
+    if (this.isUnkept(paneId)) return
+    this.written.set(paneId, [...this.writtenTo(paneId), prompt].slice(-REMEMBERED_PROMPTS))
+  }
+
+  /** The last prompts that the pane's program got, the latest at the end. */
+  writtenTo(paneId: string): readonly string[] {
+    return this.written.get(paneId) ?? []
   }
 
   /** A slow program may not show yet what the human has typed, and only the screen has what he has recalled. */
@@ -521,6 +546,7 @@ export class PromptDelivery {
     // After a restart the text is gone, and the Enter would go to whatever the new program shows.
     if (!this.typed.delete(paneId)) return refused(ENDED)
     if (signal?.aborted) return refused(STOPPED)
+    this.remember(paneId, prompt)
     const obstacle = await this.enter(paneId, prompt, letHumanType)
     if (obstacle) return refused(obstacle)
     const taken = this.promptTaken(paneId).finally(() => this.taking.delete(paneId))

@@ -14,6 +14,9 @@ const EDITING = /[\x01-\x07\t\v-\x1f]/
 /** Whether the human sends his line, and does not only begin a new one in it. */
 export const sendsLine = (data: string): boolean => data.replace(NEW_LINES, '').includes('\r')
 
+/** Whether the line ends in the beginning of a command's, a file's or a skill's name, which Tab completes. */
+export const isNameBegun = (line: string): boolean => /^\/\S*$|(?:^|\s)[@$]\S*$/.test(line)
+
 /** Commands of the agent programs that only show or set something. */
 const IDLE_COMMANDS = [
   ...['add-dir', 'approvals', 'config', 'context', 'copy', 'cost', 'diff', 'effort', 'experimental', 'export'],

@@ -28,6 +28,9 @@ const TITLE_ONLY = /^[•◦]\s.*…$/
 const WORKING_FOOTER = /(?:^|[·•]\s*)esc to interrupt\b/i
 /** Prompts that wait for the end of the turn stand between the working line and the input line. */
 const QUEUED = /^(?:↳\s|[•·●◦*]\s+(?:Messages to be submitted|Queued follow-up)\b)/i
+const QUEUED_PROMPT = /^\s+↳ (.*)/
+/** Below them: "shift+← edit last queued message". */
+const QUEUED_KEYS = /^\s+\S+(?: ?\+ ?\S+)* edit\b/
 const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low|medium|high|xhigh|max|ultra)\s*[·•]/i
 const HEADER = /^\s*>_ OpenAI Codex \(v/
 /** Below the input line, which stays in view, the user looks for words of the conversation: the keys go there. */
@@ -57,10 +60,12 @@ const isStarting = (rows: Rows, below: readonly string[]): boolean =>
   below.some((row) => WAITS_FOR_START.test(row)) ||
   (below.length === 1 && below[0] === '? for shortcuts' && rows.some((row) => HEADER.test(row)))
 
+const isLineAbove = (row: string): boolean => /^\S/.test(row) && !isRule(row) && !QUEUED.test(row)
+
 /** The last line above the input line, apart from its details, tells what Codex works on; it is cut at the pane's width. */
 function showsWork(rows: Rows): boolean {
   const input = rows.findLastIndex((row) => isPrompt(row.trim()))
-  const lastLine = rows.slice(0, input).findLast((row) => /^\S/.test(row) && !isRule(row) && !QUEUED.test(row)) ?? ''
+  const lastLine = rows.slice(0, input).findLast(isLineAbove) ?? ''
   const rule = rows[input - 1] ?? ''
   return WORKING.test(lastLine) || (isRule(rule) && lastLine.length >= rule.length - 1 && TITLE_ONLY.test(lastLine))
 }
@@ -80,6 +85,27 @@ export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
   if (below.some((row) => WORKING_FOOTER.test(row))) return 'working'
   if (isStarting(rows, below)) return undefined
   return below.some((row) => FOOTER.test(row)) ? 'idle' : undefined
+}
+
+/**
+ * The prompts that wait for the end of the turn, each in one line; of a long one only the beginning, then " …". Nothing when
+ * something covers them, or the screen is drawn in part only.
+ */
+export function codexQueued(rows: Rows): string[] | undefined {
+  const input = rows.findLastIndex(isPrompt)
+  const above = rows.slice(0, Math.max(0, input))
+  const prompts: string[] = []
+  let isInside = false
+  for (const row of above.slice(above.findLastIndex(isLineAbove) + 1)) {
+    const [, begun] = QUEUED_PROMPT.exec(row) ?? []
+    const goesOn: boolean = isInside && /^(?:\s|$)/.test(row) && !QUEUED_KEYS.test(row)
+    if (begun !== undefined) prompts.push(begun)
+    else if (goesOn && row.trim()) prompts.push(`${prompts.pop()} ${row.trim()}`)
+    isInside = begun !== undefined || goesOn
+  }
+  const isDrawn = !rows.slice(input + 1).some(isLineAbove)
+  const status = codexScreenStatus(rows)
+  return prompts.length > 0 || (isDrawn && (status === 'working' || status === 'idle')) ? prompts : undefined
 }
 
 /**

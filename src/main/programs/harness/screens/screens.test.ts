@@ -9,7 +9,7 @@ import {
   claudeRunsHooks,
   claudeTurnStopped,
 } from './claude.ts'
-import { codexInputEmpty, codexLastEnter, codexNetFailure, codexScreenStatus } from './codex.ts'
+import { codexInputEmpty, codexLastEnter, codexNetFailure, codexQueued, codexScreenStatus } from './codex.ts'
 import { genericPromptReady, screenTail } from './generic.ts'
 import { codexFailureKind, netFailureKind } from './net-failure.ts'
 import { opencodeInputEmpty, opencodeScreenStatus, opencodeTerminalTitle } from './opencode.ts'
@@ -38,6 +38,49 @@ it.each([
   ['queueing', 'working'],
 ] as const)('Codex: %s is %s', (screen, status) => {
   expect(codexScreenStatus(CODEX[screen])).toBe(status)
+})
+
+const QUEUE = `
+• Working (12s • esc to interrupt)
+
+• Messages to be submitted after next
+  tool call
+  ↳ таблицу не удаляй
+• Queued follow-up inputs
+  ↳ [Image #1] почему кнопка уехала?
+  ↳ вставка
+
+    слово
+    …
+  ↳ посмотри ещё раз внимательно на это
+    место и почини
+    shift+← edit last queued message
+
+────────────────────────────────────────
+› начало
+  › конец
+────────────────────────────────────────
+  GPT-6-Sol default fast · ~/project ·
+  Починить вход
+  tab to queue message`.split('\n')
+
+it.each([
+  [
+    'several',
+    QUEUE,
+    [
+      'таблицу не удаляй',
+      '[Image #1] почему кнопка уехала?',
+      'вставка слово …',
+      'посмотри ещё раз внимательно на это место и почини',
+    ],
+  ],
+  ['none', CODEX.working, []],
+  ['none after the turn', CODEX.ready, []],
+  ['nobody knows what behind a question', CODEX.asking, undefined],
+  ['nobody knows what before its input line is drawn', ['› думай 2', '', ...QUEUE.slice(0, 6)], undefined],
+])('Codex shows what waits for the end of its turn: %s', (_, screen, queued) => {
+  expect(codexQueued(screen)).toEqual(queued)
 })
 
 it('takes no option of a list for a question of Codex, and a question before all else', () => {

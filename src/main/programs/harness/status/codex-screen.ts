@@ -1,5 +1,5 @@
 import { type AgentStatus, codexTerminalSessionRef, codexTerminalTitle } from '#shared/programs/harness'
-import { codexNetFailure, codexScreenStatus, codexStopNotice } from '../screens/codex.ts'
+import { codexNetFailure, codexQueued, codexScreenStatus, codexStopNotice } from '../screens/codex.ts'
 import type { Rows } from '../screens/rows.ts'
 
 export interface CodexScreenDeps {
@@ -18,6 +18,8 @@ export function createCodexScreen(deps: CodexScreenDeps) {
   /** what the screen says of the last turn's end */
   const notices = new Map<string, string>()
   const titles = new Map<string, string>()
+  /** What waited for the end of the turn when the screen last showed it. */
+  const queued = new Map<string, readonly string[]>()
   /** The session that the title names, and that in which the pane works. */
   const shownRefs = new Map<string, string>()
   const sessionRefs = new Map<string, string>()
@@ -28,6 +30,8 @@ export function createCodexScreen(deps: CodexScreenDeps) {
     return value !== before
   }
 
+  const queuedNow = (paneId: string, rows: Rows) => codexQueued(rows) ?? queued.get(paneId) ?? []
+
   async function follow(paneId: string, ref: string) {
     const isHelper = await deps.isHelper(paneId, ref).catch(() => false) // it has no file yet
     if (!isHelper && shownRefs.get(paneId) === ref && isNews(sessionRefs, paneId, ref)) deps.onSession(paneId, ref)
@@ -37,6 +41,8 @@ export function createCodexScreen(deps: CodexScreenDeps) {
     /** `live`: the running process drew it just now; an older notice has been dealt with. */
     screen(paneId: string, rows: Rows, live: boolean): void {
       const status = codexScreenStatus(rows)
+      // The screen of the pane's last program may be read once more when the next one has started.
+      if (live) queued.set(paneId, queuedNow(paneId, rows))
       if (status) deps.onStatus(paneId, status)
       if (status === 'working') notices.delete(paneId)
       if (status !== 'idle' || !live) return
@@ -59,8 +65,13 @@ export function createCodexScreen(deps: CodexScreenDeps) {
     /** The session's id, or its first part followed by "…". A Codex that the user has started by hand tells none. */
     sessionRef: (paneId: string) => sessionRefs.get(paneId),
 
+    /** What waits for the end of the turn, also while a question covers it. */
+    queued: queuedNow,
+
+    /** The queue of the pane's last program has ended with it. */
+    spawned: (paneId: string): unknown => queued.delete(paneId),
     forget(paneId: string): void {
-      for (const known of [notices, titles, shownRefs, sessionRefs]) known.delete(paneId)
+      for (const known of [notices, titles, shownRefs, sessionRefs, queued]) known.delete(paneId)
     },
   }
 }
