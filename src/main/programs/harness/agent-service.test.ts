@@ -448,12 +448,15 @@ test('what waits in Claude Code for the end of its turn goes along when its prog
     queue('enqueue', '<task-notification>done</task-notification>'),
     queue('popAll', 'taken back'),
     queue('enqueue', 'Потом тесты'),
+    queue('enqueue', '[Image #1] почему кнопка уехала?'),
   ]
   writeFileSync(transcriptPath, records.map((record) => `${JSON.stringify(record)}\n`).join(''))
   const paneId = 'p'
   harness.stages.attach.run({ options: { paneId, agent: 'claude' } } as Parameters<typeof harness.stages.attach.run>[0])
   harness.hooks.claude({ paneId, event: 'UserPromptSubmit', transcriptPath })
-  expect(await harness.leftTexts()).toEqual([['p', 'Смотри:\n\n  a\nПотом тесты']])
+  for (const keys of ['\x1b[200~/p/1.png \x1b[201~', 'почему кнопка уехала?', '\r'])
+    harness.prompts.noteTyped(paneId, keys)
+  expect(await harness.leftTexts()).toEqual([['p', 'Смотри:\n\n  a\nПотом тесты\n/p/1.png почему кнопка уехала?']])
   harness.hooks.claude({ paneId, event: 'Stop', transcriptPath })
   expect(await harness.leftTexts()).toEqual([])
 })

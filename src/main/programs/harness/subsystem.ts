@@ -165,10 +165,12 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
   async function queuedIn(paneId: string): Promise<string[]> {
     if ((statuses.agentStatusOf(paneId) ?? 'idle') === 'idle') return []
     const harness = paneHarness(paneId)
+    // Forgotten when the program ends.
     const written = prompts.writtenTo(paneId)
-    if (harness === 'codex') return queuedInCodex(paneId).map((shown) => asWritten(shown, written))
+    const whole = (queued: readonly string[]) => queued.map((shown) => asWritten(shown, written))
+    if (harness === 'codex') return whole(queuedInCodex(paneId))
     const transcript = statuses.getTranscriptPath(paneId)
-    return transcript && harness === 'claude' ? readQueuedClaudePrompts(transcript) : []
+    return transcript && harness === 'claude' ? whole(await readQueuedClaudePrompts(transcript)) : []
   }
 
   const subsystem = {

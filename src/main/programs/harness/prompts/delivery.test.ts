@@ -22,6 +22,7 @@ const undisturbed = {
   isShellPane: false,
   takesPastes: true,
   box: '',
+  typedLines: 'на экране',
 }
 const screen = { ...blank, ...undisturbed }
 let typed: { at: number; text: string; enter: boolean }[]
@@ -50,7 +51,7 @@ beforeEach(() => {
       holdsLaunch: () => asksInRow(screen.rows, true),
       showsBarePrompt: () => true,
       showsTyped: (_paneId, text) => showsTyped('opencode', screen.rows, text),
-      typedLines: () => 'на экране',
+      typedLines: () => screen.typedLines,
       shortPastes: () => shortPastes(screen.harness, screen.rows),
       asksHuman: () => screen.asksHuman,
       async asksForTrust() {
@@ -524,6 +525,13 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
   // What he typed has been drawn.
   if (draft.text && !screen.asksHuman) screen.input = 'draft'
   expect(prompts.draftFor('p')).toEqual(draft)
+})
+
+test('a prompt that the human has recalled still has its picture', () => {
+  screen.input = 'free'
+  for (const keys of ['\x1b[200~/p/1.png \x1b[201~', 'почини', '\r', '\x1b[A']) prompts.noteTyped('p', keys)
+  Object.assign(screen, { input: 'draft', typedLines: '[Image #1] почини' })
+  expect(prompts.begunText('p')).toBe('/p/1.png почини')
 })
 
 test.each([

@@ -1,7 +1,7 @@
 import type { Clock } from '#main/base/timing'
 import { pause } from '#main/base/timing'
 import { serialQueues } from '#shared/base'
-import { emptyTyped, feedTyped, type PaneDraft, wholeDraft } from '#shared/programs/terminals'
+import { asWritten, emptyTyped, feedTyped, type PaneDraft, showsPicture, wholeDraft } from '#shared/programs/terminals'
 import type { InputState } from './readiness.ts'
 import {
   afterKeys,
@@ -418,7 +418,13 @@ export class PromptDelivery {
     const isWhole = text === '' || !this.probe.showsPart(paneId)
     const onScreen = state === 'draft' && isWhole && !this.probe.offScreen(paneId)
     const isBegun = state === 'draft' || state === 'blocked'
-    return { text: isBegun ? text : (this.draftOf(paneId) ?? ''), shown: onScreen ? this.probe.typedLines(paneId) : '' }
+    return { text: isBegun ? text : (this.draftOf(paneId) ?? ''), shown: onScreen ? this.shownLines(paneId) : '' }
+  }
+
+  /** The keys have no pictures of a prompt that he has recalled. */
+  private shownLines(paneId: string): string {
+    const shown = this.probe.typedLines(paneId)
+    return showsPicture(shown) ? asWritten(shown, this.writtenTo(paneId)) : shown
   }
 
   /** What stands in the pane's input box. */
