@@ -88,11 +88,16 @@ export function createAgentTabs({
       inPane(paneId, async (pane) => {
         const chosen = await owners.tabForVisit(pane, tabId, address)
         const tab = pane.tabs.find(({ id }) => id === chosen)
-        if (tab) warnOfSharedLogins(panes, { pane, tab }, address)
+        if (tab) warnOfSharedLogins(panes, { pane, tab }, address, tab.url)
         return chosen
       }),
     openTab: (paneId, url, options) =>
-      inPane(paneId, (pane) => tabs.openTab(pane, url, { activate: !keepsTab(pane), ...options })),
+      inPane(paneId, (pane) => {
+        const opened = tabs.openTab(pane, url, { activate: !keepsTab(pane), ...options })
+        const tab = pane.tabs.find(({ id }) => id === opened)
+        if (tab && url) warnOfSharedLogins(panes, { pane, tab }, url)
+        return opened
+      }),
     closeTab: (paneId, tabId) =>
       inPane(paneId, (pane) => {
         const window = signInWindows.find(pane, tabId)

@@ -120,6 +120,8 @@ test('an agent that comes to its own server hears that its login could end anoth
   expect(await visit('localhost:3001', true)).toEqual([])
   expect(await visit('http://localhost:3000/other')).toEqual([])
   expect(await visit('http://127.0.0.1:3001')).toEqual([])
+  const opened = tools().openTab('p', 'http://localhost:3001/', { activate: false, owner: { paneId: 'anna' } })!
+  expect(tools().takeAgentNotes('p', opened)).toEqual([expect.stringContaining('isolated true')])
 })
 
 test('an agent closes no page of its own in which the human has written', () => {
