@@ -27,7 +27,7 @@ test('panes release in turn, and the second brings the work of both, with no git
   expect(ready.text).toContain(
     'снова start.\nПравила выкатки проекта (.yelto/release.md):\nmake deploy\n\n   В основной',
   )
-  expect(ready.text).toMatch(/ИЗ ОСНОВНОЙ ПАПКИ .* dev-сервер: если выкатке она не нужна, собирай в копии/s)
+  expect(ready.text).toMatch(/ИЗ ОСНОВНОЙ ПАПКИ .* Если из основной папки запущен dev-сервер, .* собирай в копии/s)
   expect(await app.ask('pane-b', 'start')).toEqual({
     code: 3,
     text: expect.stringMatching(/^ОЧЕРЕДЬ: сейчас выпускает окно «Окно pane-a» \(уже .*Ты 1-й в очереди/),
