@@ -116,6 +116,10 @@ export async function hasMore(paneCopy: PaneCopy, head: string, other: string): 
   return commits.some((commit) => !edits.has(commit))
 }
 
+/** What servers have of a branch, as far as git knows. */
+const serversOf = async (copy: string, branch: string) =>
+  lines(await gitLineOrEmpty(copy, ['for-each-ref', '--format=%(objectname)', `refs/remotes/*/${branch}`]))
+
 /** What servers have, as far as git knows: all their branches, and the one that the copy's present branch follows. */
 async function onServers(copy: string) {
   const isFollowing = await followsOther(copy, await branchOf(copy))
@@ -128,14 +132,20 @@ async function onServers(copy: string) {
 
 /**
  * What of the copy's last commit, or of another one of it, is new in the project, whose branch is the one that the work was begun for.
- * `serversCount`: what a server has, such as a pull request, isn't new either.
+ * `serversCount`: what a server has, such as a pull request, isn't new either; `inTarget`: only what it has in that branch,
+ * and the user gets with his next pull.
  */
-export async function newWork(paneCopy: PaneCopy, given?: string, serversCount = false): Promise<NewWork> {
+export async function newWork(
+  paneCopy: PaneCopy,
+  given?: string,
+  serversCount: boolean | 'inTarget' = false,
+): Promise<NewWork> {
   const { copy } = paneCopy
   const head = given ?? (await lastCommitOf(copy))
   const { current, places, known } = await knownCommits(paneCopy)
   if (known.includes(head)) return { commits: [], since: head, isStraight: true }
-  const servers = serversCount ? await onServers(copy) : { all: [], followed: '' }
+  const inTarget = serversCount === 'inTarget' ? await serversOf(copy, await begunFor(paneCopy)) : []
+  const servers = serversCount === true ? await onServers(copy) : { all: inTarget, followed: '' }
   const edits = await editsWithin(paneCopy)
   const workBeyond = async (commits: readonly string[]) => {
     const { commits: all, since, isStraight } = await commitsBeyond(copy, head, [...commits, ...servers.all])

@@ -3,9 +3,9 @@
 import { mkdir } from 'node:fs/promises'
 import { branchOf, chosenBranch, fillSubmodules, headOf, keepRules, reflogOf, runGit, tipOf } from '#main/base/git'
 import { takeUp } from './edits.ts'
-import { hasMore } from './new-work.ts'
+import { hasMore, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
-import { unreleasedWork } from './removal.ts'
+import { releasableWork, unreleasedWork } from './removal.ts'
 
 /** The commits at which the agent has chosen what the copy stands on now, the latest first: he may have come back to it. */
 async function entriesOf(copy: string): Promise<string[]> {
@@ -22,10 +22,10 @@ async function takeOver({ copy, branch }: PaneCopy): Promise<void> {
   await runGit(copy, ['symbolic-ref', 'HEAD', own])
 }
 
-/** The copy has new work beside commits that a server has and the project hasn't, such as those of a pull request. */
-async function isBesideSent(paneCopy: PaneCopy): Promise<boolean> {
-  const [all, unsent] = [await unreleasedWork(paneCopy), await unreleasedWork(paneCopy, true)]
-  return unsent.commits < all.commits && unsent.files + unsent.commits > 0
+/** The copy has new work beside the commits of a pull request. */
+async function isBesideRequest(paneCopy: PaneCopy): Promise<boolean> {
+  const [all, unsent] = [await newWork(paneCopy, undefined, 'inTarget'), await releasableWork(paneCopy, true)]
+  return unsent.commits < all.commits.length && unsent.files + unsent.commits > 0
 }
 
 /**
@@ -39,13 +39,15 @@ export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
   // He may have renamed his own.
   const [head, [entered], own] = await Promise.all([headOf(copy), entriesOf(copy), tipOf(copy, branch)])
   const place = current ? `выбрана ветка ${current}` : 'не выбрана ветка (detached HEAD)'
-  const way = `Вернись на ветку копии (git switch ${branch}) и перенеси в неё то, что просили выпустить (git cherry-pick).`
+  const way = `Вернись на ветку копии (git switch ${branch}) и перенеси в неё то, что просили выпустить: всё сразу через git merge ${current || head}, отдельные коммиты через git cherry-pick.`
   const leavesWork = own !== '' && (await hasMore(paneCopy, own, head))
-  const takesRequest = own !== '' && !leavesWork && (await isBesideSent(paneCopy))
+  const takesRequest = own !== '' && !leavesWork && (await isBesideRequest(paneCopy))
   if (takesRequest || (entered && (await hasMore(paneCopy, entered, own)))) {
     throw new Error(
       `В твоей копии ${place}, и там есть другие коммиты, которых нет в основной папке (например, из pull request): выпуск унёс бы и их. ${way}` +
-        (current ? ` Если работа нужна в самой ${current}, она уже там: скажи об этом пользователю.` : ''),
+        (current
+          ? ` Если работа нужна в самой ${current}, выпуск не нужен: закоммить её там и скажи об этом пользователю.`
+          : ''),
     )
   }
   if (leavesWork) {

@@ -334,6 +334,38 @@ test('a release takes an open pull request along only where the user wants just 
   expect(subjects(main)).toEqual(['опечатка', 'PROJ-1', 'начало'])
 })
 
+test('a branch that the agent has sent is released with a secret beside it, and with what the user’s branch has on the server', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.git('switch', '-q', '-c', 'PROJ-1', 'main')
+  copy.commit({ 'new.txt': '' }, 'работа')
+  copy.git('update-ref', 'refs/remotes/origin/PROJ-1', 'HEAD')
+  copy.write({ 'key.txt': `AKIA${'Q'.repeat(16)}` })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+
+  copy.git('switch', '-q', '-c', 'PROJ-2', 'main')
+  copy.commit({ 'more.txt': '' }, 'ещё')
+  const colleague = copy.git('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'коллега')
+  copy.git('update-ref', 'refs/remotes/origin/main', colleague)
+  copy.git('rebase', '-q', 'origin/main')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(subjects(main)).toEqual(['ещё', 'коллега', 'работа', 'начало'])
+})
+
+test('an agent that is to release its whole pull request with the latest changes learns how', async () => {
+  const { main, app } = await openProject()
+  main.write({ 'a.txt': 'недописа' })
+  const copy = await app.launch('pane-a')
+  copy.git('switch', '-q', '-c', 'PROJ-1', 'main')
+  copy.commit({ 'new.txt': '1' }, 'раз')
+  copy.git('update-ref', 'refs/remotes/origin/PROJ-1', 'HEAD')
+  copy.commit({ 'new.txt': '2' }, 'два')
+  const { text } = await app.ask('pane-a', 'start')
+  for (const [, command = ''] of text.matchAll(/git ((?:switch|merge) [\w/-]+)/g)) copy.git(...command.split(' '))
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.read('new.txt'), main.read('a.txt')]).toEqual(['2', 'недописа'])
+})
+
 test('after its pull request was squashed a copy follows the user to his next branch', async () => {
   const { main, app } = await openProject()
   main.write({ 'a.txt': 'недописа' })

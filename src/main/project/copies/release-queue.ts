@@ -1,17 +1,16 @@
-import { committable, gitFailure, whenUnlocked } from '#main/base/git'
+import { gitFailure, whenUnlocked } from '#main/base/git'
 import { objectOrEmpty, serialQueues, textOrEmpty } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import type { ReleasePhase } from '#shared/project/git'
 import { adoptTrust } from './claude-trust.ts'
 import type { Contents } from './contents/contents.ts'
 import { repoInfo } from './creation.ts'
-import { givenFiles } from './edits.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
 import type { Phase, Registry } from './registry.ts'
 import { type ReleaseOrder, releaseCopy } from './release.ts'
 import { ReleaseLocks } from './release-locks.ts'
-import { unreleasedWork } from './removal.ts'
+import { releasableWork, unreleasedWork } from './removal.ts'
 import {
   ago,
   blockedReply,
@@ -57,14 +56,8 @@ type Work = Awaited<ReturnType<typeof unreleasedWork>>
 
 const workIn = (copy: PaneCopy): Promise<Work> => requireAttached(copy).then(() => unreleasedWork(copy))
 
-/** What another start would bring: of the files that nobody commits unasked the last one has told. */
-async function releasableIn(copy: PaneCopy): Promise<Work> {
-  const work = await workIn(copy)
-  if (work.files === 0) return work
-  const { paths } = await committable(copy.copy, copy.repo)
-  const given = new Set((await givenFiles(copy)).map(({ path }) => path))
-  return { ...work, files: paths.filter((path) => !given.has(path)).length }
-}
+/** What another start would bring: of the other files the last one has told. */
+const releasableIn = (copy: PaneCopy): Promise<Work> => requireAttached(copy).then(() => releasableWork(copy))
 
 const amountOf = ({ files, commits }: Work) => `${files} несохранённых файлов, ${commits} сохранений`
 

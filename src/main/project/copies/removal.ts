@@ -4,6 +4,7 @@ import { basename, join } from 'node:path'
 import {
   branchOf,
   changedEntries,
+  committable,
   discardDirOf,
   gitLineOrEmpty,
   ignoredBefore,
@@ -50,6 +51,18 @@ export async function unreleasedWork(
   const commits = new Set(found.flatMap((work) => work.commits))
   const { files } = await looseIn(paneCopy)
   return { files, commits: commits.size }
+}
+
+/** What a release would bring: without the files that nobody commits unasked. */
+export async function releasableWork(
+  paneCopy: PaneCopy,
+  serversCount = false,
+): Promise<{ files: number; commits: number }> {
+  const work = await unreleasedWork(paneCopy, serversCount)
+  if (work.files === 0) return work
+  const { paths } = await committable(paneCopy.copy, paneCopy.repo)
+  const given = new Set((await givenFiles(paneCopy)).map(({ path }) => path))
+  return { ...work, files: paths.filter((path) => !given.has(path)).length }
 }
 
 /**
