@@ -7,12 +7,28 @@ import { hasMore, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { releasableWork, unreleasedWork } from './removal.ts'
 
-/** The commits at which the agent has chosen what the copy stands on now, the latest first: he may have come back to it. */
-async function entriesOf(copy: string): Promise<string[]> {
+/**
+ * The commits at which the agent has chosen a branch, or what the copy stands on now, the latest first: he may have come back
+ * to it.
+ */
+async function entriesOf(copy: string, branch?: string): Promise<string[]> {
   const moves = (await reflogOf(copy, 'HEAD')).filter(({ said }) => said.startsWith('checkout: moving '))
   const placeIn = (said: string) => said.slice(said.lastIndexOf(' ') + 1)
-  const place = placeIn(moves[0]?.said ?? '')
+  const place = branch ?? placeIn(moves[0]?.said ?? '')
   return moves.filter(({ said }) => placeIn(said) === place).map(({ commit }) => commit)
+}
+
+/** The branch from which the agent has come back last, if he has worked there and the project lacks it, as a pull request. */
+export async function unreleasedBeside(paneCopy: PaneCopy): Promise<string> {
+  const { copy, branch } = paneCopy
+  for (const { said } of await reflogOf(copy, 'HEAD')) {
+    const [, left = ''] = /^checkout: moving from (?![0-9a-f]{40,64} )(\S+) to /.exec(said) ?? []
+    const tip = left && left !== branch && (await tipOf(copy, left))
+    if (!tip) continue
+    const isOnlySeen = tip === (await entriesOf(copy, left)).at(-1)
+    return !isOnlySeen && (await newWork(paneCopy, tip, 'inTarget')).commits.length > 0 ? left : ''
+  }
+  return ''
 }
 
 /** Lets the copy's own branch stand where the one does that the agent has checked out, which stays as he left it. */

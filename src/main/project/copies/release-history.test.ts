@@ -366,6 +366,31 @@ test('an agent that is to release its whole pull request with the latest changes
   expect([main.read('new.txt'), main.read('a.txt')]).toEqual(['2', 'недописа'])
 })
 
+test('an agent that has come back from its pull request doesn’t hear that this is in the main folder', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  const own = copy.git('branch', '--show-current')
+  copy.git('switch', '-q', '-c', 'PROJ-1', 'main')
+  copy.commit({ 'new.txt': '' }, 'работа')
+  copy.git('switch', '-q', own)
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toMatch(/^ГОТОВО: новых изменений нет\.\n.*git merge PROJ-1/)
+
+  // The same work as released, on what the server has beside it.
+  main.git('cherry-pick', 'PROJ-1')
+  const colleague = copy.git('commit-tree', 'main~^{tree}', '-p', 'main~', '-m', 'коллега')
+  copy.git('update-ref', 'refs/remotes/origin/main', colleague)
+  copy.git('rebase', '-q', 'origin/main', 'PROJ-1')
+  copy.git('switch', '-q', own)
+  const isThere = /^ГОТОВО: новых изменений нет — твоя работа уже/
+  expect((await app.ask('pane-a', 'start')).text).toMatch(isThere)
+
+  // A branch at which the agent has only looked is none of his.
+  copy.git('branch', 'release-1.0', copy.git('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'релиз'))
+  for (const branch of ['release-1.0', own]) copy.git('switch', '-q', branch)
+  expect((await app.ask('pane-a', 'start')).text).toMatch(isThere)
+})
+
 test('after its pull request was squashed a copy follows the user to his next branch', async () => {
   const { main, app } = await openProject()
   main.write({ 'a.txt': 'недописа' })

@@ -46,7 +46,7 @@ import {
   type Way,
 } from './edits.ts'
 import { begunFor, newWork, takenOut } from './new-work.ts'
-import { returnToOwnBranch } from './own-branch.ts'
+import { returnToOwnBranch, unreleasedBeside } from './own-branch.ts'
 import type { Found, PaneCopy } from './pane-copy.ts'
 import { entryAt } from './working-tree.ts'
 
@@ -83,6 +83,8 @@ export interface Released extends Pick<Found, 'differs' | 'undone' | 'incoming' 
   taken: string[]
   /** the branch on which the agent had made the work, when that was not the copy's own */
   otherBranch: string
+  /** Nothing was new, but this branch of the agent's has work that the project lacks. */
+  unreleasedBranch: string
   /** what else is loose in the main folder, so that a build takes it along */
   edits: string[]
   submodules: Submodules
@@ -206,6 +208,7 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
     ...outcome,
     ...found,
     otherBranch,
+    unreleasedBranch: outcome.fresh ? '' : await unreleasedBeside(paneCopy),
     edits: [...(await changesGiven(paneCopy)).keys()],
     submodules: await moveSubmodules(paneCopy),
   }
@@ -281,7 +284,7 @@ async function commitWork(paneCopy: PaneCopy, { note, save }: ReleaseOrder, foun
   return left
 }
 
-type Carried = Omit<Released, keyof Found | 'otherBranch' | 'edits' | 'submodules'>
+type Carried = Omit<Released, keyof Found | 'otherBranch' | 'unreleasedBranch' | 'edits' | 'submodules'>
 
 async function carryOver(
   paneCopy: PaneCopy,

@@ -206,17 +206,19 @@ const aboutPush = (target: string, upstream: string) =>
 /** `contents`: what came of the files that git ignores, or why nothing did. */
 export function releasedReply(repo: string, released: Released, contents: ReleasedContents | string, rules: string) {
   const [beside, failure] = typeof contents === 'string' ? [NOTHING, contents] : [contents, '']
-  const { commit, target, upstream, otherBranch, incoming, fresh, withoutHooks, takenOut, taken, undone, edits } =
-    released
+  const { commit, target, upstream, otherBranch, unreleasedBranch, incoming, fresh, withoutHooks } = released
+  const { takenOut, taken, undone, edits } = released
   const cmd = releaseCommand()
   const differing = differences(released, beside, failure)
   return reply(
     0,
     fresh
       ? `ГОТОВО: твоя работа в основной папке ${repo} (ветка ${target}, ${commit.slice(0, 8)}).`
-      : takenOut.length + undone.length > 0
+      : takenOut.length + undone.length > 0 || unreleasedBranch
         ? 'ГОТОВО: новых изменений нет.'
         : `ГОТОВО: новых изменений нет — твоя работа уже в основной папке ${repo} (ветка ${target}).`,
+    unreleasedBranch &&
+      `Работы из ветки ${unreleasedBranch} в основной папке нет. Если просили выпустить её: git merge ${unreleasedBranch} в копии и снова start.`,
     takenOut.length > 0 && sayTakenOut(takenOut),
     otherBranch && `Копия снова на своей ветке, а ветка ${otherBranch} осталась такой, какой ты её оставил.`,
     fresh && withoutHooks && WITHOUT_HOOKS,
