@@ -25,7 +25,7 @@ afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
 interface User {
   report?: object
   oauth?: object
-  plan?: { env?: Record<string, string>; block?: string }
+  plan?: { env?: Record<string, string>; apiKeyHelper?: string; block?: string }
 }
 
 /** A user whose Claude Code gives this report, and the vendor's next answer. */
@@ -61,7 +61,7 @@ const OUTDATED = { expiresAt: 1, refreshToken: 'r' }
 /** An account that was added by a token, which is all that its program knows of it. */
 const BY_TOKEN: User = {
   report: { ...REPORT, authMethod: 'oauth_token', subscriptionType: undefined },
-  plan: { env: { CLAUDE_CODE_OAUTH_TOKEN: 'own' } },
+  plan: { env: { CLAUDE_CODE_OAUTH_TOKEN: 'own' }, apiKeyHelper: '' },
 }
 
 interface Case {
@@ -182,6 +182,12 @@ test('a throttled check goes by what the gauges learnt, and asks no more before 
 
 test('an account with a token of its own is asked about by that token', async () => {
   const { answer, usage, check } = user(BY_TOKEN)
+  // As where the user's settings name a command that prints a key.
+  const [byToken, byKey] = [BY_TOKEN.report, { ...REPORT, authMethod: 'api_key_helper' }].map((each) =>
+    JSON.stringify(each),
+  )
+  const script = `case "$*" in --setting-sources=local*) echo '${byToken}';; *) echo '${byKey}';; esac`
+  writeFileSync(claudeCmd, `#!/bin/sh\n${script}\n`)
   expect(await check({ provider: 'claude', accountId: 'claude:two' }, folder)).toMatchObject({
     status: 'available',
     plan: 'аккаунт',

@@ -79,8 +79,12 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
     return claudeIs('available-unverified', message, { plan })
   }
 
-  async function checkClaude(env: Env, accountId: string, model?: string): Promise<ProviderAvailability> {
-    const report = await claudeReport(commands().claudeCmd.trim() || 'claude', env)
+  async function checkClaude(
+    env: Env,
+    { accountId, byEnv }: { accountId: string; byEnv: boolean },
+    model?: string,
+  ): Promise<ProviderAvailability> {
+    const report = await claudeReport(commands().claudeCmd.trim() || 'claude', env, byEnv)
     const token = env.CLAUDE_CODE_OAUTH_TOKEN
     if (token && report.loggedIn === true && report.authMethod === 'oauth_token') {
       return checkByToken(report, token, accountId, model)
@@ -161,7 +165,8 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
     const named = { ...profileEnv(), ...plan.env }
     const env = withoutDoubles({ ...process.env, ...storedSecretEnv(), ...named }, named)
     stripNestedSessionMarkers(env)
-    return provider === 'codex' ? checkCodex(env, model) : checkClaude(env, plan.accountId ?? wanted, model)
+    if (provider === 'codex') return checkCodex(env, model)
+    return checkClaude(env, { accountId: plan.accountId ?? wanted, byEnv: plan.apiKeyHelper === '' }, model)
   }
 
   return (use: AccountUse, cwd?: string): Promise<ProviderAvailability> => {

@@ -22,10 +22,10 @@ const probe = (command: string, args: string, env: Env) => ({
   refusals: REFUSALS,
 })
 
-/** What Claude Code says of its own sign-in. */
-export const claudeReport = (command: string, env: Env): Promise<Message> =>
+/** What Claude Code says of its own sign-in. `byEnv`: of that in the environment, whatever the user's settings name. */
+export const claudeReport = (command: string, env: Env, byEnv?: boolean): Promise<Message> =>
   converse<Message>({
-    ...probe(command, 'auth status --json', env),
+    ...probe(command, `${byEnv ? '--setting-sources=local ' : ''}auth status --json`, env),
     // An older version prints its help.
     read: (output) => objectOnly(parsedOrNothing(output)),
   })
