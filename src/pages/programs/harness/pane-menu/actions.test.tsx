@@ -12,7 +12,7 @@ import { useSessionStore } from '#pages/programs/conversations'
 import { respawners } from '#pages/programs/terminal'
 import { type ConversationLink, emptyPlan, REST_LEFT } from '#shared/programs/conversations'
 import type { ModelCatalog } from '#shared/programs/harness'
-import type { NetSnapshot } from '#shared/programs/network'
+import { CLAUDE_ROUTER_ID, type NetSnapshot } from '#shared/programs/network'
 import type { Delivered } from '#shared/programs/terminals'
 import type { Pane } from '#shared/window/state'
 import { type AgentSetting, restart, setEffort, setModel, setPermissionMode } from './agent-actions.ts'
@@ -260,4 +260,29 @@ test('an account that the user has pressed stays the pane’s own, also when it 
   await press('Основной')
   expect(paneNow()?.accountId).toBe('claude:default')
   expect(screen.getByRole('status').textContent).toMatch(/^Аккаунт сменится после перезапуска/)
+})
+
+test('whoever has only tried Yelto Router in a pane goes on by its switch there, and in new panes', async () => {
+  const account = { provider: 'claude', proxyId: '', strict: false, ready: true, builtin: true } as const
+  const accounts = [
+    { ...account, id: 'claude:default', name: 'Claude' },
+    { ...account, id: CLAUDE_ROUTER_ID, name: 'Yelto Router' },
+  ]
+  async function makeDefault(claudeAccountId: string) {
+    const snapshot = { accounts, policy: { claudeAccountId }, behind: [] } as unknown as NetSnapshot
+    fakeBridge({ ...bridge, netSnapshot: async () => snapshot, onNetChanged: () => () => {} })
+    await act(async () => dispatchEvent(new Event('focus')))
+  }
+  await makeDefault('')
+  await act(async () => itemsOf(claude)[0]?.run())
+  await press('Yelto Router')
+  expect(paneNow()?.accountId).toBe(CLAUDE_ROUTER_ID)
+  await press('Основной')
+  expect(paneNow()?.accountId).toBeUndefined()
+
+  await makeDefault(CLAUDE_ROUTER_ID)
+  await press('Основной')
+  expect(paneNow()?.accountId).toBe('claude:default')
+  await press('Yelto Router')
+  expect(paneNow()?.accountId).toBeUndefined()
 })

@@ -74,14 +74,16 @@ export async function setPermissionMode(
   return keepsOld ? `${KEEPS_OLD} ${when}` : when
 }
 
-/** `runsThere`: the pane's program runs on this account already, perhaps only because that is the default one. */
+/**
+ * `runsThere`: the pane's program runs on this account already, perhaps only because that is the default one. `follows`: the
+ * pane takes whatever account is the default one.
+ */
 export function setAccount(
-  { workspaceId, pane, program, live }: AgentSetting,
+  { workspaceId, pane, live }: AgentSetting,
   { id, builtin, ready }: { id: string; builtin?: boolean; ready?: boolean },
-  runsThere = false,
+  { runsThere, follows }: { runsThere: boolean; follows: boolean },
 ): string {
-  // Another account of Claude Code may become the default one, and must not take this pane along.
-  const accountId = builtin && program.id !== 'claude' ? '' : id
+  const accountId = follows ? '' : id
   useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { accountId })
   if (runsThere) usePaneRuntimeStore.getState().noteOptions(pane.id, { accountId })
   if (!ready && id === CLAUDE_ROUTER_ID) {

@@ -218,6 +218,14 @@ function Accounts({ setting, onNote, onClose }: PartProps & { onClose(): void })
   const accounts = accountsFor(snapshot, program.id)
   if (accounts.length < 2) return null
   const byDefault = defaultAccountId(snapshot, program.id)
+  const hasAdded = accounts.some(({ builtin }) => !builtin)
+  function choose(account: ProviderAccount) {
+    const { id } = account
+    // Another account that the user has added may become the default one, and must not take this pane along. But the switch
+    // of Yelto Router counts for every pane that was not given another account than the default one, and for new ones.
+    const stays = program.id === 'claude' && hasAdded && id !== CLAUDE_ROUTER_ID
+    onNote(setAccount(setting, account, { runsThere: id === running, follows: id === byDefault && !stays }))
+  }
   function configure() {
     onClose()
     openSettings('network')
@@ -237,7 +245,7 @@ function Accounts({ setting, onNote, onClose }: PartProps & { onClose(): void })
             label={accountLabel(account)}
             hint={accountHint(account)}
             pressed={account.id === (pane.accountId || byDefault)}
-            onClick={() => onNote(setAccount(setting, account, account.id === running))}
+            onClick={() => choose(account)}
           />
         ))}
       </Section>
