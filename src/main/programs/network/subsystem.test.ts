@@ -160,6 +160,11 @@ test('who has a subscription pays by an exported key only where he has allowed i
   expect(await given()).toEqual([key, '', ''])
   write('settings.json', { env: { ANTHROPIC_BASE_URL: 'https://other.example' } })
   expect(await given()).toEqual([key, key, key])
+  // Also a project's gateway with a key of its own gets none that is meant for another vendor.
+  for (const own of [{ env: { ANTHROPIC_AUTH_TOKEN: 'own' } }, { apiKeyHelper: 'print-key' }]) {
+    write('settings.json', { ...own, env: { ...own.env, ANTHROPIC_BASE_URL: 'https://other.example' } })
+    expect(await given()).toEqual([key, '', ''])
+  }
   write('settings.json', {})
   write('.claude.json', { customApiKeyResponses: { approved: [], rejected: [key.slice(-20)] } })
   expect(await given()).toEqual([key, '', ''])

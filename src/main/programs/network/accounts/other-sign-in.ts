@@ -83,9 +83,11 @@ export async function withoutUnaskedKey(cwd?: string): Promise<Env> {
   if (!key || !(await readClaudeOauth(claudeHome()))) return {}
   const { customApiKeyResponses } = (await readForeignObject(claudeConfigJson())) ?? {}
   const isAllowed = onlyTexts(objectOrEmpty(customApiKeyResponses).approved).includes(key.slice(-20))
-  // Another vendor must not get the login of his subscription instead.
-  const isElsewhere = !!{ ...process.env, ...(await settingsIn(cwd)).env }.ANTHROPIC_BASE_URL
-  return isAllowed || isElsewhere ? {} : emptied(['ANTHROPIC_API_KEY'])
+  const { env: set, apiKeyHelper } = await settingsIn(cwd)
+  const all = { ...process.env, ...set }
+  // Another vendor must not get the login of his subscription instead. One with a key of its own gets neither.
+  const needsKey = all.ANTHROPIC_BASE_URL && !all.ANTHROPIC_AUTH_TOKEN && !apiKeyHelper
+  return isAllowed || needsKey ? {} : emptied(['ANTHROPIC_API_KEY'])
 }
 
 /**
