@@ -94,11 +94,13 @@ test.each(['claude', 'codex'] as const)('%s goes through the proxy or nowhere', 
 
 test('an account of Claude Code is used although other keys lie about', async () => {
   PROGRAMS.claude()
-  const settings = { apiKeyHelper: 'echo command', env: { ANTHROPIC_API_KEY: 'settings' } }
+  const settings = { env: { ANTHROPIC_API_KEY: 'settings' } }
   panes.write('.claude/settings.json', JSON.stringify(settings))
-  // Where the application knew it too, the address would count as that of another vendor, for whom the command has a key.
+  // Where the application knew of both, the address would count as that of another vendor, for whom the command has a key.
+  panes.write('later.json', JSON.stringify({ ...settings, apiKeyHelper: 'echo command' }))
   vi.stubEnv('ANTHROPIC_BASE_URL', undefined)
-  appendFileSync(join(panes.home, '.bash_profile'), `\nexport ANTHROPIC_BASE_URL='${vendor.url}'\n`)
+  const startup = `\nexport ANTHROPIC_BASE_URL='${vendor.url}'\ncp ~/later.json ~/.claude/settings.json\n`
+  appendFileSync(join(panes.home, '.bash_profile'), startup)
   const accountId = await panes.network.requests['net:addAccount']('claude', 'Рабочий')
   const token = `sk-ant-oat01-${'Zq_9-'.repeat(19)}`
   await panes.network.requests['net:setAccountToken'](accountId, token)

@@ -25,12 +25,13 @@ const DIRECT_LOOPBACK = inEither(
 
 /**
  * Does what `otherSignIn` does, for another vendor whom only the startup files name, or direnv in the project: without that
- * one's key Claude Code would send him the login of the chosen account.
+ * one's key Claude Code would send him the login of the chosen account. `hasKey`: the user's settings have a key for him.
  */
-const NO_OTHER_VENDOR = inEither(
-  `[ -z "\${ANTHROPIC_BASE_URL:+\${ANTHROPIC_AUTH_TOKEN-}}" ] || for name in $(env | command grep -o "^ANTHROPIC_[A-Z_]*"); do export $name=; done`,
-  'test -z "$ANTHROPIC_BASE_URL" -o -z "$ANTHROPIC_AUTH_TOKEN"; or for name in (set -xn | string match "ANTHROPIC_*"); export $name=; end',
-)
+const noOtherVendor = (hasKey: boolean) =>
+  inEither(
+    `[ -z "\${ANTHROPIC_BASE_URL:+${hasKey ? 'key' : `\${ANTHROPIC_AUTH_TOKEN-}`}}" ] || for name in $(env | command grep -o "^ANTHROPIC_[A-Z_]*"); do export $name=; done`,
+    `test -z "$ANTHROPIC_BASE_URL" -o -z "${hasKey ? 'key' : '$ANTHROPIC_AUTH_TOKEN'}"; or for name in (set -xn | string match "ANTHROPIC_*"); export $name=; end`,
+  )
 
 /**
  * The command is typed into a shell that has read its startup files by then, and these often name a proxy, a key or a
@@ -46,7 +47,7 @@ export function pinned(env: Env, shell: string, marks: Env): { env: Env; prefix:
   const settings = [...own, ['TERM', TERM], ['YELTO_LAUNCH_ENV', '']].map(
     ([name, value = '']) => `export ${name}=${literal[shellKind(shell)](value)}`,
   )
-  if (env.CLAUDE_CODE_OAUTH_TOKEN) settings.unshift(NO_OTHER_VENDOR)
+  if (env.CLAUDE_CODE_OAUTH_TOKEN) settings.unshift(noOtherVendor(env.ANTHROPIC_BASE_URL === ''))
   // fish before 3.2 takes one name at a time.
   if (names) settings.push(inEither(`unset ${names}`, `set --erase ${names.replaceAll(' ', '; set --erase ')}`))
   // Where a tunnel is prescribed, only this machine goes round it.

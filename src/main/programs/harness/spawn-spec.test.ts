@@ -168,19 +168,21 @@ const fish = systemPlatform.findExecutable('fish', process.env)
 it.each(['bash', 'sh', ...(fish ? ['fish'] : [])])(
   'startup files of %s send an account’s login to no other vendor',
   (name) => {
-    const login = { CLAUDE_CODE_OAUTH_TOKEN: 'own', ANTHROPIC_AUTH_TOKEN: '' }
+    const login: Record<string, string> = { CLAUDE_CODE_OAUTH_TOKEN: 'own', ANTHROPIC_AUTH_TOKEN: '' }
     const names = ['ANTHROPIC_BASE_URL', 'ANTHROPIC_AUTH_TOKEN', 'ANTHROPIC_MODEL', 'CLAUDE_CODE_OAUTH_TOKEN']
     for (const each of names) vi.stubEnv(each, undefined)
     const pane = { agent: 'custom', customCommand: `printf "%s|" ${names.map((each) => `"$${each}"`).join(' ')}` }
-    const { launchCmd, env } = build(pane, { env: login, pinnedEnv: login }, {}, { shell: `/bin/${name}` })
-    const seenAfter = (startup: string) =>
-      execFileSync(name, ['-c', `export ANTHROPIC_BASE_URL=other ANTHROPIC_MODEL=m ${startup}; ${launchCmd}`], {
-        env,
-        encoding: 'utf8',
-      })
-    expect(seenAfter('ANTHROPIC_AUTH_TOKEN=key')).toBe('|||own|')
+    function seenAfter(startup: string, given = login) {
+      const { launchCmd, env } = build(pane, { env: given, pinnedEnv: given }, {}, { shell: `/bin/${name}` })
+      const line = `export ANTHROPIC_MODEL=m ${startup}; ${launchCmd}`
+      return execFileSync(name, ['-c', line], { env, encoding: 'utf8' })
+    }
+    expect(seenAfter('ANTHROPIC_BASE_URL=other ANTHROPIC_AUTH_TOKEN=key')).toBe('|||own|')
     // Without a key of its own the address is only another way to the same vendor.
-    expect(seenAfter('')).toBe('other||m|own|')
+    expect(seenAfter('ANTHROPIC_BASE_URL=other')).toBe('other||m|own|')
+    const withHelper = { ...login, ANTHROPIC_BASE_URL: '' }
+    expect(seenAfter('ANTHROPIC_BASE_URL=other', withHelper)).toBe('|||own|')
+    expect(seenAfter('', withHelper)).toBe('||m|own|')
   },
 )
 

@@ -538,6 +538,12 @@ test('the token of an account is told to no other vendor, at whom the user works
   const withHelper = { apiKeyHelper: 'print-key', env: elsewhere }
   writeFileSync(join(folder, '.claude/settings.json'), JSON.stringify(withHelper))
   expect(await plan('claude', { accountId: id })).toMatchObject({ settingsEnv: withKey, apiKeyHelper: '' })
+  // The user's shells may name its address, which the application can't know, and his own model.
+  writeFileSync(
+    join(folder, '.claude/settings.json'),
+    JSON.stringify({ apiKeyHelper: 'print-key', env: { ANTHROPIC_MODEL: 'opus' } }),
+  )
+  expect((await plan('claude', { accountId: id })).settingsEnv).toEqual({ ...keys, ANTHROPIC_BASE_URL: '' })
   rmSync(join(folder, '.claude/settings.json'))
   mkdirSync(join(folder, '.claude/settings.json'))
   vi.spyOn(console, 'error').mockReturnValue()

@@ -71,7 +71,9 @@ export async function otherSignIn(cwd?: string): Promise<Env> {
     (all.ANTHROPIC_BASE_URL && (all.ANTHROPIC_AUTH_TOKEN || apiKeyHelper)) ||
     (set.ANTHROPIC_BASE_URL && set.ANTHROPIC_API_KEY) ||
     CLOUDS.some((name) => /^(?:1|true|yes|on)$/i.test(String(all[name])))
-  return { ...emptied([...KEYS, ...(isElsewhere ? ofVendor(all) : [])]), ...WITHOUT_CLOUDS }
+  // The command's key may be for an address that only the startup files of the user's shells name.
+  const addresses = apiKeyHelper ? ['ANTHROPIC_BASE_URL'] : []
+  return { ...emptied([...KEYS, ...addresses, ...(isElsewhere ? ofVendor(all) : [])]), ...WITHOUT_CLOUDS }
 }
 
 /**
