@@ -5,14 +5,13 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { clickNewcomer, press } from '#pages/kit/ui/testing'
-import { isPaneRuntimeStale, usePaneRuntimeStore } from '#pages/model/pane-runtime'
+import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { useSessionStore } from '#pages/programs/conversations'
 import { respawners } from '#pages/programs/terminal'
 import { type ConversationLink, emptyPlan, REST_LEFT } from '#shared/programs/conversations'
 import type { ModelCatalog } from '#shared/programs/harness'
-import { CLAUDE_ROUTER_ID, type NetSnapshot } from '#shared/programs/network'
 import type { Delivered } from '#shared/programs/terminals'
 import type { Pane } from '#shared/window/state'
 import { type AgentSetting, restart, setEffort, setModel, setPermissionMode } from './agent-actions.ts'
@@ -235,54 +234,4 @@ test('a choice that has come under the resting pointer takes no click that was m
   const chip = [...document.querySelectorAll('.agent-popover button')].find((one) => /^opus$/i.test(one.textContent))!
   await clickNewcomer(chip)
   expect(paneNow()?.model).toBeUndefined()
-})
-
-test('an account that the user has pressed stays the pane’s own, also when it was the default one', async () => {
-  const account = { provider: 'claude', proxyId: '', strict: false, ready: true } as const
-  const accounts = [
-    { ...account, id: 'claude:default', name: 'Claude', builtin: true },
-    { ...account, id: 'work', name: 'Рабочий', builtin: false },
-  ]
-  const withDefault = (claudeAccountId: string) =>
-    ({ accounts, policy: { claudeAccountId }, behind: [] }) as unknown as NetSnapshot
-  const onNetChanged = vi.fn<typeof yelto.onNetChanged>(() => () => {})
-  fakeBridge({ ...bridge, netSnapshot: async () => withDefault('work'), onNetChanged })
-  usePaneRuntimeStore.getState().noteLaunch('p', {})
-  await act(async () => itemsOf(claude)[0]?.run())
-
-  await press('Рабочий')
-  expect(paneNow()?.accountId).toBe('work')
-  // Its program runs there already: nothing waits for a restart.
-  expect(screen.getByRole('status').textContent).toMatch(/^Сохранено/)
-  expect(isPaneRuntimeStale(usePaneRuntimeStore.getState().runtime.p, paneNow()!)).toBe(false)
-
-  await act(async () => onNetChanged.mock.calls[0]![0](withDefault('')))
-  await press('Основной')
-  expect(paneNow()?.accountId).toBe('claude:default')
-  expect(screen.getByRole('status').textContent).toMatch(/^Аккаунт сменится после перезапуска/)
-})
-
-test('whoever has only tried Yelto Router in a pane goes on by its switch there, and in new panes', async () => {
-  const account = { provider: 'claude', proxyId: '', strict: false, ready: true, builtin: true } as const
-  const accounts = [
-    { ...account, id: 'claude:default', name: 'Claude' },
-    { ...account, id: CLAUDE_ROUTER_ID, name: 'Yelto Router' },
-  ]
-  async function makeDefault(claudeAccountId: string) {
-    const snapshot = { accounts, policy: { claudeAccountId }, behind: [] } as unknown as NetSnapshot
-    fakeBridge({ ...bridge, netSnapshot: async () => snapshot, onNetChanged: () => () => {} })
-    await act(async () => dispatchEvent(new Event('focus')))
-  }
-  await makeDefault('')
-  await act(async () => itemsOf(claude)[0]?.run())
-  await press('Yelto Router')
-  expect(paneNow()?.accountId).toBe(CLAUDE_ROUTER_ID)
-  await press('Основной')
-  expect(paneNow()?.accountId).toBeUndefined()
-
-  await makeDefault(CLAUDE_ROUTER_ID)
-  await press('Основной')
-  expect(paneNow()?.accountId).toBe('claude:default')
-  await press('Yelto Router')
-  expect(paneNow()?.accountId).toBeUndefined()
 })

@@ -74,23 +74,17 @@ export async function setPermissionMode(
   return keepsOld ? `${KEEPS_OLD} ${when}` : when
 }
 
-/**
- * `runsThere`: the pane's program runs on this account already, perhaps only because that is the default one. `follows`: the
- * pane takes whatever account is the default one.
- */
 export function setAccount(
   { workspaceId, pane, live }: AgentSetting,
   { id, builtin, ready }: { id: string; builtin?: boolean; ready?: boolean },
-  { runsThere, follows }: { runsThere: boolean; follows: boolean },
+  isDefault: boolean,
 ): string {
-  const accountId = follows ? '' : id
-  useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { accountId })
-  if (runsThere) usePaneRuntimeStore.getState().noteOptions(pane.id, { accountId })
+  useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { accountId: isDefault ? '' : id })
   if (!ready && id === CLAUDE_ROUTER_ID) {
     return 'Yelto Router работает по аккаунту YeltoCode — войдите в него (Настройки → Аккаунт).'
   }
   if (!ready && !builtin) return 'У этого аккаунта ещё нет входа — нажмите «Войти» в настройках (Прокси и аккаунты).'
-  return live && !runsThere ? 'Аккаунт сменится после перезапуска — кнопка ниже.' : SAVED
+  return live ? 'Аккаунт сменится после перезапуска — кнопка ниже.' : SAVED
 }
 
 /** Why the pane wasn't restarted; the empty text when it was, nothing when the user declined. */

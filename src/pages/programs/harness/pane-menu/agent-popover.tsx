@@ -15,7 +15,7 @@ import { usePaneStatus } from '#pages/model/statuses'
 import { usePane } from '#pages/model/workspaces'
 import { accountsFor, defaultAccountId, useNetSnapshot } from '#pages/programs/network'
 import type { ModelOption } from '#shared/programs/harness'
-import { builtinAccountId, CLAUDE_ROUTER_ID, type ProviderAccount } from '#shared/programs/network'
+import { CLAUDE_ROUTER_ID, type ProviderAccount } from '#shared/programs/network'
 import type { ProviderId } from '#shared/programs/sessions'
 import type { Pane } from '#shared/window/state'
 import { EffortPicker } from '../options/effort-picker.tsx'
@@ -203,29 +203,12 @@ function ProgramOptions({ setting, onNote }: PartProps) {
   )
 }
 
-/** The pane may have named no account at its program's start, and the default one be another by now. */
-function useRunningAccount({ pane, program }: Pick<AgentSetting, 'pane' | 'program'>): string | undefined {
-  const runtime = usePaneRuntime(pane.id)
-  const snapshot = useNetSnapshot()
-  const behind = snapshot?.behind.find(({ paneId }) => paneId === pane.id)
-  return runtime && (runtime.accountId || behind?.accountId || defaultAccountId(snapshot, program.id))
-}
-
 function Accounts({ setting, onNote, onClose }: PartProps & { onClose(): void }) {
   const { pane, program } = setting
   const snapshot = useNetSnapshot()
-  const running = useRunningAccount(setting)
   const accounts = accountsFor(snapshot, program.id)
   if (accounts.length < 2) return null
   const byDefault = defaultAccountId(snapshot, program.id)
-  const hasAdded = accounts.some(({ builtin }) => !builtin)
-  function choose(account: ProviderAccount) {
-    const { id } = account
-    // Another account that the user has added may become the default one, and must not take this pane along. But the switch
-    // of Yelto Router counts for every pane that was not given another account than the default one, and for new ones.
-    const stays = program.id === 'claude' && hasAdded && id !== CLAUDE_ROUTER_ID
-    onNote(setAccount(setting, account, { runsThere: id === running, follows: id === byDefault && !stays }))
-  }
   function configure() {
     onClose()
     openSettings('network')
@@ -245,7 +228,7 @@ function Accounts({ setting, onNote, onClose }: PartProps & { onClose(): void })
             label={accountLabel(account)}
             hint={accountHint(account)}
             pressed={account.id === (pane.accountId || byDefault)}
-            onClick={() => choose(account)}
+            onClick={() => onNote(setAccount(setting, account, account.id === byDefault))}
           />
         ))}
       </Section>
@@ -253,6 +236,9 @@ function Accounts({ setting, onNote, onClose }: PartProps & { onClose(): void })
         {snapshot?.policy.mode === 'system'
           ? 'Аккаунт меняется только при перезапуске панели. Сеть приложение не трогает — панель ходит как весь компьютер.'
           : 'Аккаунт (и его прокси) меняется только при перезапуске панели.'}
+        {program.id === 'claude' &&
+          !pane.accountId &&
+          ' Сейчас выбран аккаунт по умолчанию: если в настройках он сменится, сменится и здесь.'}
       </Hint>
     </>
   )
@@ -262,14 +248,13 @@ function Accounts({ setting, onNote, onClose }: PartProps & { onClose(): void })
 function Running({ pane, program }: { pane: Pane; program: Program }) {
   const runtime = usePaneRuntime(pane.id)
   const accounts = useNetSnapshot()
-  const accountId = useRunningAccount({ pane, program })
-  const isBehind = accounts?.behind.some(({ paneId }) => paneId === pane.id)
-  if (!program.model || !runtime || !(isBehind || isPaneRuntimeStale(runtime, pane))) return null
-  const { model, effort, permissionMode } = runtime
+  // The pane may name no account, and the default one be another by now.
+  const behind = accounts?.behind.find(({ paneId }) => paneId === pane.id)
+  if (!program.model || !runtime || !(behind || isPaneRuntimeStale(runtime, pane))) return null
+  const { model, effort, permissionMode, accountId = behind?.accountId } = runtime
   const known = accountsFor(accounts, program.id)
-  const isMain = accountId === builtinAccountId(program.id)
-  const name = isMain ? 'основной' : (known.find(({ id }) => id === accountId)?.name ?? 'аккаунт')
-  const parts = [modelLabel(program.id, model), effort, permissionModeLabel(permissionMode), known[1] && name]
+  const account = accountId ? (known.find(({ id }) => id === accountId)?.name ?? 'аккаунт') : known[1] && 'основной'
+  const parts = [modelLabel(program.id, model), effort, permissionModeLabel(permissionMode), account]
   return (
     <p className="agent-news" {...tip('Настройки заданы, но процесс запущен с прежними')}>
       ⚡ Сейчас запущено: {parts.filter(Boolean).join('·') || 'авто'}
