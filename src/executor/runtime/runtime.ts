@@ -1,12 +1,13 @@
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { ExecutionStore } from '#executor/operations'
-import { ChatManager, isolatedChatStorage, type NetPlan } from '#main/programs/chats'
+import { ChatManager, isolatedChatStorage, type NetPlan, StartForbidden } from '#main/programs/chats'
 import { taskPackages, treesInThread } from '#main/project/copies'
 import { runQualityCommand, TaskService, TeamService, taskChat } from '#main/team/tasks'
 import { textOrEmpty } from '#shared/base'
 import { isInside } from '#shared/platform'
-import type { ChatEngineId, PermissionDecision } from '#shared/programs/chats'
+import type { ChatEngineId, ChatSendResult, PermissionDecision } from '#shared/programs/chats'
+import { NO_WAY_OUT } from '#shared/programs/harness'
 import {
   type ExecutorConfiguration,
   type ExecutorSnapshot,
@@ -27,6 +28,7 @@ const LOOK_MS = 100
 const LOOKS_PER_REQUEST = 30
 /** The main process looks for news every second, and may have to open a tunnel. */
 const RENEWAL_LOOKS = 150
+const NO_GRANT = 'Сеть или аккаунт могли измениться, а Desktop не ответил. Откройте его и продолжите задачу.'
 
 /** Tasks, teams and their chats, in a process without windows. What happens is told in the executor's log. */
 export class HeadlessTaskRuntime {
@@ -220,23 +222,26 @@ export class HeadlessTaskRuntime {
     return this.tasks.list().find((task) => task.chatId === chatId)
   }
 
-  private async send(chatId: string, text: string, messageId?: string) {
+  private async send(chatId: string, text: string, messageId?: string): Promise<ChatSendResult> {
     const task = this.taskOfChat(chatId)
     if (!task) return { ok: false, error: 'Задача чата не найдена' }
     if (this.grants.mustWait(this.grantOf(task))) {
       return {
         ok: false,
         error: 'Для продолжения откройте Desktop: задача зависит от его сети или расширений.',
+        failure: NO_WAY_OUT,
       }
     }
     // Not only where a program is started: the one that still runs may have had its last turn before the VPN was lost.
-    const { block } = (await this.presentGrant(task)).plans[task.engine] ?? {}
-    if (block) return { ok: false, error: block }
+    const grant = await this.presentGrant(task)
+    if (!grant) return { ok: false, error: NO_GRANT, failure: NO_WAY_OUT }
+    const { block, failure } = grant.plans[task.engine] ?? {}
+    if (block) return { ok: false, error: block, failure }
     return this.chats.send({ chatId, text, messageId })
   }
 
-  /** A grant that may no longer hold is made anew by the main process, which is asked for that. */
-  private async presentGrant(task: TaskRecord): Promise<TaskGrant> {
+  /** A grant that may no longer hold is made anew by the main process, which is asked for that. It may not answer. */
+  private async presentGrant(task: TaskRecord): Promise<TaskGrant | undefined> {
     for (let looks = 0; looks < RENEWAL_LOOKS; looks++) {
       const grant = this.grantOf(task)
       if (!this.grants.isOutdated(grant)) return grant
@@ -244,13 +249,14 @@ export class HeadlessTaskRuntime {
       if (looks % LOOKS_PER_REQUEST === 0) this.publish('grant.wanted', { id: grant.taskId })
       await pause(LOOK_MS)
     }
-    throw new Error('Сеть или аккаунт могли измениться, а Desktop не ответил. Откройте его и продолжите задачу.')
+    return undefined
   }
 
   private async netPlan(chatId: string, engine: ChatEngineId): Promise<NetPlan> {
     const task = this.taskOfChat(chatId)
     if (!task) throw new Error('Чат не привязан к задаче исполнителя')
     const grant = await this.presentGrant(task)
+    if (!grant) throw new StartForbidden(NO_GRANT, NO_WAY_OUT)
     const plan = grant.plans[engine]
     if (!plan) throw new Error('Движок не согласован для этой задачи. Обновите настройки в Desktop.')
     if (this.grants.mustWait(grant)) {

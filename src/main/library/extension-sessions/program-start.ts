@@ -49,8 +49,15 @@ export const createProgramStart =
       const connection = await openCodeConnectionEnvReady().catch((error: unknown) => ({ block: messageOf(error) }))
       // A task in the background would else wait for another plan, and never hear why it can't go on.
       if ('block' in connection) return { env: {}, block: connection.block, needsApplication: false }
-      const { block, note, env } = await network.planSpawn({ ...pane, agent: 'custom' })
-      return { env: { ...env, ...connection.env }, model: connection.model, block, note, needsApplication: false }
+      const { block, failure, note, env } = await network.planSpawn({ ...pane, agent: 'custom' })
+      return {
+        env: { ...env, ...connection.env },
+        model: connection.model,
+        block,
+        failure,
+        note,
+        needsApplication: false,
+      }
     }
     const plan = await network.planSpawn({ ...pane, agent: engine })
     await keysOpened()

@@ -5,6 +5,7 @@ import type { NetPlan } from '#main/programs/chats'
 import { proxyEnv } from '#main/programs/network'
 import { serialQueues } from '#shared/base'
 import { userMessage } from '#shared/platform'
+import { NO_WAY_OUT } from '#shared/programs/harness'
 import type { Lease, Leases } from './leases.ts'
 import { type Engine, withAiProvider } from './plan.ts'
 import { ExtensionToolServer } from './tool-server.ts'
@@ -156,7 +157,8 @@ export function createSessions({ manager, leases, tunnels, end, isAtWork, nameOf
       } catch (error) {
         const reason = userMessage(error) || 'Не удалось подключить расширение'
         const { ai, network } = chosenFor(root, session.engine) ?? {}
-        return { ...plan, block: ai || network ? `${reason.replace(/\.$/, '')}. ${WAY_OUT}` : reason }
+        const block = ai || network ? `${reason.replace(/\.$/, '')}. ${WAY_OUT}` : reason
+        return { ...plan, block, ...(network && { failure: NO_WAY_OUT }) }
       }
     },
 

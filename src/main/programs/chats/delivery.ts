@@ -11,7 +11,7 @@ import { patchedMeta } from './chat-rules.ts'
 import type { ChatManagerDeps } from './deps.ts'
 import type { ChatEngine, EngineTurn } from './engine.ts'
 import type { EventPath } from './event-path.ts'
-import { BROKEN_OFF, explain, WORK_ENDED } from './failures.ts'
+import { BROKEN_OFF, explain, StartForbidden, WORK_ENDED } from './failures.ts'
 import { handOver } from './hand-over.ts'
 import { conversationOf, foldEvents, recallOf, rememberedTurns } from './history.ts'
 import { prepareLaunch, projectFolder } from './launch.ts'
@@ -158,9 +158,9 @@ export class Delivery {
   }
 
   private fail(chatId: string, error: unknown, how?: { fatal: true }): ChatSendResult {
-    const { error: message } = explain(this.records.get(chatId)?.engine ?? 'claude', fileFailure(error))
+    const { error: message, failure } = explain(this.records.get(chatId)?.engine ?? 'claude', fileFailure(error))
     this.events.emitLocal(chatId, { type: 'error', message, ...how })
-    return { ok: false, error: message }
+    return { ok: false, error: message, failure: (error instanceof StartForbidden && error.failure) || failure }
   }
 
   /** During any wait the chat may have been removed, or its place closed. Nobody could end a program started then. */
@@ -191,7 +191,7 @@ export class Delivery {
     const project = await projectFolder(current())
     place.isBehind = false
     const plan = await deps.netPlan({ chatId, cwd, project: chosenFor ?? project, engine })
-    if (plan.block) throw new Error(plan.block)
+    if (plan.block) throw new StartForbidden(plan.block, plan.failure)
     if (plan.note) events.emitLocal(chatId, { type: 'status', status: current().status, detail: plan.note })
 
     const trusted = await isTrusted(cwd)

@@ -1,5 +1,6 @@
 import type { Conversations } from '#main/programs/conversations'
 import type { ChatEngineId, ChatEvent, ChatMeta } from '#shared/programs/chats'
+import type { ProgramFailure } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
 import type { ChatEngine, ChatEngineConfig, McpServers } from './engine.ts'
 import type { ChatAttention } from './event-rules.ts'
@@ -10,6 +11,8 @@ import type { AgentContext, AgentSession } from './teammate.ts'
 export interface NetPlan {
   /** Why the program must not start. */
   block?: string
+  /** What kind of failure that is, as far as it is known. */
+  failure?: ProgramFailure
   /** Shown in the chat. */
   note?: string
   env: Record<string, string>

@@ -5,6 +5,16 @@ import { maskSecrets } from '#shared/secrets'
 
 export const TURN_UNDER_WAY = 'агент ещё отвечает — дождитесь конца хода или нажмите «Стоп»'
 
+/** The network guard forbids the program's start. */
+export class StartForbidden extends Error {
+  constructor(
+    reason: string,
+    readonly failure?: ProgramFailure,
+  ) {
+    super(reason)
+  }
+}
+
 export const BROKEN_OFF = 'Запуск агента прерван — отправьте сообщение ещё раз'
 
 export const WORK_ENDED =

@@ -88,8 +88,9 @@ test('no program starts against the word of the network guard, and each starts a
   const { manager, deps, settings, thread, say, engines, events } = createTestManager()
   Object.assign(settings, { claudeEffort: 'low', chatBare: true, chatMaxConcurrent: 1 })
   const chatId = await thread({ model: 'own' })
-  deps.netPlan.mockResolvedValueOnce({ env: {}, block: 'Прокси недоступен' })
-  expect(await manager.send({ chatId, text: 'а' })).toEqual({ ok: false, error: 'Прокси недоступен' })
+  const failure = { kind: 'region' } as const
+  deps.netPlan.mockResolvedValueOnce({ env: {}, block: 'Прокси недоступен', failure })
+  expect(await manager.send({ chatId, text: 'а' })).toEqual({ ok: false, error: 'Прокси недоступен', failure })
   expect([engines, manager.get(chatId)?.status]).toEqual([[], 'idle'])
 
   const env = { HTTPS_PROXY: 'http://user:secret@proxy' }

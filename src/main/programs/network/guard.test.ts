@@ -21,6 +21,7 @@ import { createMemoryKeychain, type Keychain } from '#desktop'
 import { closeServer, listenOn, PROXY_EXIT, startTarget } from '#main/base/http/testing'
 import { configuration } from '#main/base/platform'
 import { pidAlive } from '#shared/platform'
+import { NO_WAY_OUT } from '#shared/programs/harness'
 import { CLAUDE_ROUTER_ID, type NetPolicy } from '#shared/programs/network'
 import { ANOTHER_PERSON, answerTo, isRoot } from '../../../../tests/another-user.ts'
 import { createNetGuard, type NetGuard } from './guard.ts'
@@ -202,7 +203,8 @@ test('who demands a VPN while there is none ends what works; one that is lost la
   const connected = guard.choices()
   expect([(await plan()).block, guard.isPastVpn()]).toEqual([undefined, false])
   vpn = []
-  expect([(await plan()).block, guard.isPastVpn()]).toEqual([expect.stringContaining('нужен VPN'), false])
+  const { block, failure } = await plan()
+  expect([block, failure, guard.isPastVpn()]).toEqual([expect.stringContaining('нужен VPN'), NO_WAY_OUT, false])
   // Tasks in the background are to ask anew before their next start.
   expect(guard.choices()).not.toBe(connected)
 })

@@ -1,7 +1,7 @@
 import { fetchAsPrograms } from '#main/base/http'
 import { profileEnv } from '#main/base/platform'
 import { messageOf } from '#shared/base'
-import { harnessOf } from '#shared/programs/harness'
+import { harnessOf, NO_WAY_OUT, type ProgramFailure } from '#shared/programs/harness'
 import { type AccountProvider, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import { type Accounts, signsIn } from './accounts/accounts.ts'
 import type { LoginWatch } from './accounts/login-watch.ts'
@@ -43,6 +43,8 @@ export interface SpawnPlan {
   model?: string
   note?: string
   block?: string
+  /** What kind of failure the block is, where somebody could wait for its end. */
+  failure?: ProgramFailure
   /** The account that the program will use. */
   accountId?: string
   loginWatch?: LoginWatch
@@ -113,7 +115,9 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     const login = agent === 'custom' && named && !named.builtin && signsIn(named, customCommand) ? named : undefined
     const account = login ?? accountFor(file.read(), agent, accountId)
     const route = await routeOf(account)
-    if (route.way === 'blocked') return [{ block: `Защита сети: ${route.reason}. Запуск отменён: ${SETTINGS}.` }]
+    if (route.way === 'blocked') {
+      return [{ block: `Защита сети: ${route.reason}. Запуск отменён: ${SETTINGS}.`, failure: NO_WAY_OUT }]
+    }
 
     const env = envOf(route, agent)
     const parts: Partial<SpawnPlan>[] = [{ env, settingsEnv: agent === 'claude' ? env : {} }]

@@ -1,5 +1,6 @@
 import type { TaskPackages } from '#main/project/copies'
 import type { ChatEvent } from '#shared/programs/chats'
+import type { ProgramFailure } from '#shared/programs/harness'
 import type { TaskRecord } from '#shared/team/tasks'
 import type { runQualityCommand } from './commands/command.ts'
 import type { TaskRecordsDeps } from './records.ts'
@@ -10,7 +11,11 @@ export interface TaskServiceDeps extends TaskRecordsDeps {
   /** Answers the id of a new chat in the task's copy. */
   createChat(task: TaskRecord): Promise<string>
   /** Starts a turn. */
-  send(chatId: string, text: string, messageId?: string): Promise<{ ok: boolean; turnId?: string; error?: string }>
+  send(
+    chatId: string,
+    text: string,
+    messageId?: string,
+  ): Promise<{ ok: boolean; turnId?: string; error?: string; failure?: ProgramFailure }>
   stop(chatId: string): Promise<unknown>
   /** The user may have deleted it. */
   hasChat(chatId: string): boolean | Promise<boolean>

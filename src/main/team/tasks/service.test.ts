@@ -9,7 +9,7 @@ import { pathKey, writeJsonAtomic } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
 import { goesOnByItself, type TaskRecord } from '#shared/team/tasks'
 import { TaskRefusal } from './refusal.ts'
-import { type AgentTurn, taskInput, taskProject, taskService } from './testing.ts'
+import { type AgentTurn, NO_VPN, taskInput, taskProject, taskService } from './testing.ts'
 import { inspectWorkspace } from './workspace/profile.ts'
 
 const writesHello: AgentTurn = (copy) => {
@@ -432,7 +432,7 @@ test.each([
   const { service, until } = taskService(project, () => {
     turns++
     // The VPN may be away too, and then no turn is taken.
-    if (turns === 2) throw new Error('Нужен VPN.')
+    if (turns === 2) return NO_VPN
     return turns <= failing ? { status: 'error', error: 'Нет связи.', failure: { kind } } : undefined
   })
   const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
@@ -449,9 +449,7 @@ test.each([
 test('a task that can not go on to mend a failed check for want of the VPN tries again by itself', async () => {
   const project = taskProject()
   let turns = 0
-  const { service, until } = taskService(project, () => {
-    if (++turns > 1) throw new Error('Нужен VPN.')
-  })
+  const { service, until } = taskService(project, () => ++turns > 1 && NO_VPN)
   const { id } = await service.create(taskInput(project.root))
   await service.start(id)
   const task = await until(id, ({ outages }) => outages === 1)
@@ -468,10 +466,7 @@ test('a task whose turn comes while the VPN is away tries again by itself', asyn
   let hasPlace = false
   let turns = 0
   const project = taskProject()
-  const begin = () => {
-    if (++turns === 1) throw new Error('Нужен VPN.')
-  }
-  const { service, until, reaches } = taskService(project, begin, { hasPlace: () => hasPlace })
+  const { service, until, reaches } = taskService(project, () => ++turns === 1 && NO_VPN, { hasPlace: () => hasPlace })
   const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
   await service.start(id)
   hasPlace = true
@@ -479,6 +474,19 @@ test('a task whose turn comes while the VPN is away tries again by itself', asyn
   await until(id, ({ outages }) => outages === 1)
   await vi.advanceTimersByTimeAsync(65_000)
   await reaches(id, 'done')
+})
+
+test('a task that waits for its place, and whose agent can not start then, needs the user at once', async () => {
+  let hasPlace = false
+  const project = taskProject()
+  const send = async () => ({ ok: false, error: 'Claude Code не установлен.' })
+  const { service, until } = taskService(project, () => undefined, { hasPlace: () => hasPlace, send })
+  const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  await service.start(id)
+  hasPlace = true
+  expect(await until(id, ({ error }) => error !== undefined)).toMatchObject({ status: 'paused' })
+  const task = (await service.afterChanges(id)).tasks[0]
+  expect([task?.status, task?.waits, task?.error]).toEqual(['paused', undefined, 'Claude Code не установлен.'])
 })
 
 test('a task that is stopped and resumed before its agent has stopped takes up its work, and is not just checked', async () => {

@@ -5,6 +5,7 @@ import type { Network } from '#main/programs/network'
 import { type TreeCalls, taskPackages } from '#main/project/copies'
 import type { ChatService } from '#main/team/chat-service'
 import { createEvents, settledWithin } from '#shared/base'
+import { NO_WAY_OUT } from '#shared/programs/harness'
 import type { TaskRecord, TeamRecord } from '#shared/team/tasks'
 import { TaskService } from './service.ts'
 import { taskChat } from './task-chat.ts'
@@ -49,7 +50,7 @@ export function createTasks({ threads, trees, network, backgroundTasks }: TasksD
       },
       async send(chatId, text, messageId) {
         // Not only where a program is started: the one that still runs may have had its last turn before the VPN was lost.
-        if (network.lacksVpn()) return { ok: false, error: NO_VPN }
+        if (network.lacksVpn()) return { ok: false, error: NO_VPN, failure: NO_WAY_OUT }
         return (await threads.chats()).send({ chatId, text, messageId }, 'human')
       },
       stop: async (chatId) => (await threads.chats()).stop(chatId),

@@ -4,9 +4,13 @@ import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import { withGitWrite } from '#main/base/git'
 import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
+import { NO_WAY_OUT } from '#shared/programs/harness'
 import type { TaskCreateInput, TaskRecord } from '#shared/team/tasks'
 import type { TaskServiceDeps } from './deps.ts'
 import { TaskService } from './service.ts'
+
+/** What an agent answers, in place of its turn, that does not get one because the VPN is away. */
+export const NO_VPN = { ok: false, error: 'Нужен VPN.', failure: NO_WAY_OUT }
 
 /** What the agent does in a turn, in the task's copy. It may answer fields of the turn's end. */
 export type AgentTurn = (copy: TestFolder, prompt: string) => unknown
@@ -36,7 +40,9 @@ export function taskService(project: TaskProject, turn: AgentTurn, more: Partial
       const task = service.list().find((each) => each.chatId === chatId)
       if (!task?.workspace) throw new Error(`No task has the chat ${chatId}`)
       const copy = folderAt(task.workspace.worktree)
-      void service.turnEnded(Object.assign(end, turn(copy, text)))
+      const done = turn(copy, text)
+      if (done === NO_VPN) return NO_VPN
+      void service.turnEnded(Object.assign(end, done))
       return { ok: true, turnId }
     },
     stop: async () => true,

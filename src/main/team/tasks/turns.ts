@@ -6,6 +6,7 @@ import { sharedByCopies } from '#main/project/copies'
 import { serialQueue } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import { addUsage, type ChatEvent, type ChatUsage, EMPTY_USAGE } from '#shared/programs/chats'
+import type { ProgramFailure } from '#shared/programs/harness'
 import {
   type StandingResult,
   TASK_MODES,
@@ -24,7 +25,7 @@ import { followTarget, named, otherBranchIn, unsavedIn } from './worktrees.ts'
 const MOST_RESULT = 200_000
 const GOES_ON = 'Задача продолжится сама.'
 const LOOK_FOR_PLACE_MS = 2000
-/** Failures of a model service that pass by themselves. Without the VPN it refuses the country. */
+/** Failures that pass by themselves. Without the VPN the service refuses the country, or the turn does not even begin. */
 const OUTAGES: readonly unknown[] = ['network', 'overload', 'rate', 'region']
 const TURN_TAKEN = 'Ход принят движком'
 /** By this entry of the journal a task is known that has only to be checked. */
@@ -193,7 +194,7 @@ export class TaskTurns {
     const running = await this.records.save(record, 'running', message, patch)
     const sent = await promptFor(running, workspace, otherBranch)
       .then((prompt) => this.deps.send(chatId, prompt, order?.messageId))
-      .catch((error: unknown) => ({ ok: false, turnId: undefined, error: userMessage(error) }))
+      .catch((error: unknown) => ({ ok: false, turnId: undefined, error: userMessage(error), failure: undefined }))
     if (sent.ok && sent.turnId) {
       const heard = order && { order: { ...order, heard: true as const } }
       const taken = [TURN_TAKEN, otherBranch].filter(Boolean).join('. ')
@@ -207,8 +208,8 @@ export class TaskTurns {
     const stands = await standsAfter(running)
     const refused = await this.records.note(running, stands, error, { error, runId: undefined, ...left })
     if (!hasPlace) return this.waitForPlace(refused)
-    // The VPN without which nothing may go out, for instance, is not back yet.
-    return record.outages === undefined ? refused : this.waitOut(refused)
+    // Whoever has just pressed the button reads it at once.
+    return record.outages === undefined ? refused : this.waitOut(refused, sent.failure)
   }
 
   /** Others take their copies from this one: it goes on to the project's present state before its own first turn. */
@@ -232,8 +233,9 @@ export class TaskTurns {
     return this.wait(record, message)
   }
 
-  /** `resetsAt`: of the usage limit at which the task has stopped. */
-  private async waitOut(record: TaskRecord, resetsAt?: number): Promise<TaskRecord> {
+  /** The task has stopped at the failure, and goes on by itself where that passes. */
+  private async waitOut(record: TaskRecord, { kind, resetsAt }: Partial<ProgramFailure> = {}): Promise<TaskRecord> {
+    if (!OUTAGES.includes(kind) && !(kind === 'limit' && resetsAt)) return record
     const { outages: before = 0, error = '' } = record
     const next = nextTry(before, Date.now(), resetsAt)
     if (!next) return record
@@ -301,9 +303,7 @@ export class TaskTurns {
           await this.records.note(record, await standsAfter(record), failure, { ...failed, cutOff: true })
         } else {
           const paused = await pauseFor(failure)
-          const { kind, resetsAt } = event.failure ?? {}
-          if (OUTAGES.includes(kind) || (kind === 'limit' && resetsAt))
-            await this.waitOut({ ...paused, outages: record.outages }, resetsAt)
+          await this.waitOut({ ...paused, outages: record.outages }, event.failure)
         }
         return
       }

@@ -1,4 +1,4 @@
-import type { Result } from '#shared/base'
+import type { ProgramFailure } from '#shared/programs/harness'
 import type { ChatEngineId, EngineOptions } from './engines.ts'
 import type { ChatEvent, ChatStatus } from './events.ts'
 import type { ChatUsage } from './usage.ts'
@@ -71,7 +71,8 @@ export interface ChatSendInput extends EngineOptions {
 }
 
 /** `note`: what the user should know of a message that was taken, and whose turn has not begun. */
-export type ChatSendResult = Result<{ turnId: string; note?: string }>
+export type ChatSendResult =
+  { ok: true; turnId: string; note?: string } | { ok: false; error: string; failure?: ProgramFailure }
 
 export interface LoadedChat {
   meta: ChatMeta

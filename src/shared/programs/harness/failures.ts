@@ -21,6 +21,8 @@ export interface ProgramFailure {
  * for a sign-in that has ended.
  */
 export const OF_REGION = /request not allowed|unsupported_country|country, region, or territory|restricted region/i
+/** The same where the user's own rules let nothing out: the VPN or the proxy that they demand is away. */
+export const NO_WAY_OUT: ProgramFailure = { kind: 'region' }
 export const NOT_SERVED = 'Сервис модели не обслуживает страну, из которой вы выходите в сеть: включите VPN или прокси'
 
 /** With these words Claude Code ends an answer that has not come, or not whole. Before them it says why in many ways. */

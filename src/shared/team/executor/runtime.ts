@@ -1,4 +1,5 @@
 import type { ChatEngineId, ChatMeta } from '#shared/programs/chats'
+import type { ProgramFailure } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
 import type { RecoveryIssue, TaskRecord, TeamRecord } from '#shared/team/tasks'
 
@@ -13,6 +14,7 @@ export interface GrantPlan {
   note?: string
   /** Why the program must not start now. */
   block?: string
+  failure?: ProgramFailure
 }
 
 /**

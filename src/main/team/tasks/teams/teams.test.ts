@@ -6,7 +6,7 @@ import { withGitWrite } from '#main/base/git'
 import { folderAt } from '#main/base/git/testing'
 import { writeJsonAtomic } from '#shared/platform'
 import type { TeamCreateInput, TeamRecord, TeamRole, TeamState } from '#shared/team/tasks'
-import { type AgentTurn, type TaskProject, taskInput, taskProject, taskService } from '../testing.ts'
+import { type AgentTurn, NO_VPN, type TaskProject, taskInput, taskProject, taskService } from '../testing.ts'
 import { inspectWorkspace } from '../workspace/profile.ts'
 import { TeamService } from './service.ts'
 
@@ -179,9 +179,7 @@ test('a step that needs attention pauses its team, and a restart resumes nothing
 
 test('a role that is to begin while the VPN is away waits for it, and its team is not paused', async () => {
   const project = taskProject()
-  const { teams, tasks } = teamOf(project, (_copy, prompt) => {
-    if (prompt.includes('Role: Роль b')) throw new Error('Нужен VPN.')
-  })
+  const { teams, tasks } = teamOf(project, (_copy, prompt) => prompt.includes('Role: Роль b') && NO_VPN)
   const roles = [role('a'), role('b', { dependsOn: ['a'] })].map((each) => ({ ...each, readOnly: true }))
   const { id, steps } = await teams.create(request(project, { mode: 'orchestrator', roles }))
   await teams.start(id)
