@@ -560,6 +560,24 @@ test("a task calls when it is through, not after each turn of its agent, and the
   expect(user.cards()).toHaveLength(3)
 })
 
+test('a task that waits for the VPN calls the user, and takes that back when it goes on', async () => {
+  const message = 'Нужен VPN. Задача продолжится сама.'
+  const task = { id: 't', title: 'Вход', chatId: 'c', events: [{ message }] } as unknown as TaskRecord
+  const become = async (more: Partial<TaskRecord>) => {
+    user.tasks.emit('taskChanged', { ...task, ...more })
+    await wait()
+  }
+  await become({ status: 'running' })
+  await become({ status: 'queued', waits: true })
+  expect(user.cards()).toEqual([])
+  await become({ status: 'queued', waits: true, error: 'Нужен VPN.' })
+  expect(user.cards()).toMatchObject([{ text: message, reason: 'error', target: { id: 'c' } }])
+  await become({ status: 'running' })
+  expect(user.dropped()).toEqual([user.cards()[0]?.id])
+  await become({ status: 'done', result: 'Сделано' })
+  expect(user.cards()[1]).toMatchObject({ text: 'Сделано', reason: 'done' })
+})
+
 test('a task that took long to prepare calls the user to start it', async () => {
   const task = { id: 't', title: 'Вход', chatId: 'c', events: [{ message: 'Можно запускать' }], result: 'Старое' }
   const become = (status: TaskRecord['status']) =>

@@ -22,6 +22,9 @@ const ENDS: Partial<Record<TaskStatus, NoticeReason>> = {
   failed: 'error',
 }
 
+/** It goes on by itself, but perhaps not without the user: the VPN may wait for its password. */
+const mayNeedUser = ({ status, waits, error }: TaskRecord) => status === 'queued' && waits === true && Boolean(error)
+
 export interface TaskEvents {
   taskChanged: [task: TaskRecord]
   /** With a team its first task goes, which has the same id. */
@@ -61,7 +64,7 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
     // Its agent is started on the board, to which a place without a chat leads.
     const target = { kind: 'chat', id: reason === 'waiting' ? '' : chatId } as const
     const from = { target, taskId: id, title, label: 'Задача' }
-    calls.call({ reason, text, from, lasts: reason !== 'done' })
+    calls.call({ reason, text, from, lasts: reason !== 'done' && !task.waits })
   }
 
   function changed(task: TaskRecord) {
@@ -69,10 +72,18 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
     settling.get(id)?.cancel()
     settling.delete(id)
     const known = busy.get(id)
+    const callFor = (reason: NoticeReason) => {
+      const tell = () => {
+        settling.delete(id)
+        ended(task, reason)
+      }
+      settling.set(id, clock.after(SETTLES_MS, tell))
+    }
     if (goesOnByItself(task)) {
       if (!known) for (const place of [id, chatId ?? '']) calls.settle(place)
       const preparesSince = status === 'preparing' ? (known?.preparesSince ?? clock.now()) : undefined
       busy.set(id, { chatId, hasWorked: known?.hasWorked || WORK.includes(status), preparesSince })
+      if (mayNeedUser(task)) callFor('error')
       return
     }
     // The user starts its agent himself; that of a team begins with the team.
@@ -80,13 +91,8 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
     // A result stays when its archiving fails, or the next message to the agent.
     const end = ENDS[status] && task.error ? 'error' : ENDS[status]
     const reason = isPrepared ? 'waiting' : end
-    if (known && reason && (known.hasWorked || reason === 'error')) {
-      const tell = () => {
-        settling.delete(id)
-        ended(task, reason)
-      }
-      settling.set(id, clock.after(SETTLES_MS, tell))
-    } else busy.delete(id)
+    if (known && reason && (known.hasWorked || reason === 'error')) callFor(reason)
+    else busy.delete(id)
   }
 
   const runningTeams = new Set<string>()

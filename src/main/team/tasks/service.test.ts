@@ -438,8 +438,10 @@ test.each([
   const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
   await service.start(id)
   for (let outages = 1; outages <= Math.min(failing, 10); outages++) {
-    const { events } = await until(id, (task) => task.waits === true && task.outages === outages)
+    const { events, error } = await until(id, (task) => task.waits === true && task.outages === outages)
     expect(events.at(-1)?.message).toMatch(/^(?:Нет связи|Нужен VPN)\. Задача продолжится сама\.$/)
+    // For this the user is called.
+    expect(error).toBe(outages === 2 ? 'Нужен VPN.' : undefined)
     await vi.advanceTimersByTimeAsync(31 * 60_000)
   }
   await until(id, ({ status, waits }) => status === stands && !waits)

@@ -27,6 +27,8 @@ const GOES_ON = 'Задача продолжится сама.'
 const LOOK_FOR_PLACE_MS = 2000
 /** Failures that pass by themselves. Without the VPN the service refuses the country, or the turn does not even begin. */
 const OUTAGES: readonly unknown[] = ['network', 'overload', 'rate', 'region']
+/** After as many vain tries the user hears that the VPN is away: most connect anew by themselves, others want a password. */
+const VPN_TRIES = 2
 const TURN_TAKEN = 'Ход принят движком'
 /** By this entry of the journal a task is known that has only to be checked. */
 export const TURN_ENDED = 'Агент завершил ход; результат ещё не принят'
@@ -240,17 +242,19 @@ export class TaskTurns {
     const next = nextTry(before, Date.now(), resetsAt)
     if (!next) return record
     const { from, outages } = next
-    return this.wait({ ...record, outages }, `${error.replace(/\.$/, '')}. ${GOES_ON}`, from)
+    const message = `${error.replace(/\.$/, '')}. ${GOES_ON}`
+    const needsUser = kind === 'region' && outages === VPN_TRIES
+    return this.wait({ ...record, outages }, message, from, needsUser ? error : undefined)
   }
 
   /**
    * The task starts by itself as soon as its copy has the project's packages and there is a place for its agent, but not
-   * before the time `from`.
+   * before the time `from`. With an `error` the user is called all the same.
    */
-  private async wait(record: TaskRecord, message: string, from = 0): Promise<TaskRecord> {
+  private async wait(record: TaskRecord, message: string, from = 0, error?: string): Promise<TaskRecord> {
     // Whoever has started it may be away by then.
     const { id, order, outages = 0 } = record
-    const patch = { order, outages, error: undefined, runId: undefined, waits: true } as const
+    const patch = { order, outages, error, runId: undefined, waits: true } as const
     const waiting = await this.records.save(record, 'queued', message, patch)
     const run = new TaskRun(id, this.records, this.records.lifecycle)
     const startLater = async () => {
