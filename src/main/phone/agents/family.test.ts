@@ -621,6 +621,27 @@ test('nothing is touched by its old place once the phone has been turned', async
   expect(acts()).toEqual([])
 })
 
+test('an agent that names no phone is told on which of several it works, once for each choice', async () => {
+  const shown = (id: string, name: string, released?: true) =>
+    ({ id, name, os: 'android', links: ['usb'], via: null, state: 'ready', wireless: false, released }) as PhoneDevice
+  const mine = shown('p1', 'Galaxy')
+  const emulator = shown('emulator-5554', 'sdk gphone64')
+  const press = async (device?: string) => String(await use('press', { key: 'home', device, ...QUIET })).split('\n')
+  state.devices = [mine, shown('p3', 'Старый', true)]
+  expect(await press()).toHaveLength(1)
+  state.devices.push(emulator)
+  expect((await press())[0]).toBe(
+    'Телефон: Galaxy (p1). Подключены ещё: sdk gphone64 (emulator-5554) — выбирай через device',
+  )
+  expect(await press()).toHaveLength(1)
+  state.devices.push(shown('p2', 'Pixel'))
+  expect(await press('p2')).toHaveLength(1)
+  expect(await press()).toHaveLength(1)
+  expect(await use('screenshot', {}, OTHER_CALLER)).toMatchObject({
+    content: [{ text: expect.stringMatching(/^Телефон: Galaxy/) }, { type: 'image' }, { type: 'text' }],
+  })
+})
+
 test('two agents have names of their own for one screen', async () => {
   await use('snapshot')
   expect(await use('tap', { ref: 'e1' }, OTHER_CALLER)).toMatch(/^stale/)

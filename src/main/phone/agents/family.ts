@@ -1,11 +1,25 @@
-import { type ToolCaller, ToolError, type ToolFamily } from '#main/base/rpc'
+import { type ToolAnswer, type ToolCaller, ToolError, type ToolFamily } from '#main/base/rpc'
 import { text as asStr, serialQueues } from '#shared/base'
+import type { PhoneDevice } from '#shared/phone'
 import type { Recognise } from '../screen/read.ts'
 import { RefTable } from '../screen/refs.ts'
 import type { ToJpeg } from './looks.ts'
 import { PhoneCall, type PhonesForAgents, type PhoneView } from './phone-call.ts'
 import { statusText } from './status.ts'
 import { PHONE_INSTRUCTIONS, STATUS_TOOL, TOOLS } from './tools.ts'
+
+const called = ({ name, id }: PhoneDevice): string => (name === id ? name : `${name} (${id})`)
+
+/** Which phone an agent works on, if it may believe that it is another one, such as the emulator that it has started. */
+function choiceAmong(devices: readonly PhoneDevice[], id: string): string {
+  const own = devices.filter((device) => device.id === id)
+  const others = devices.filter((device) => device.id !== id && !device.released)
+  if (others.length === 0) return ''
+  return `Телефон: ${own.map(called)}. Подключены ещё: ${others.map(called).join(', ')} — выбирай через device`
+}
+
+const withNote = (note: string, answer: ToolAnswer): ToolAnswer =>
+  typeof answer === 'string' ? `${note}\n${answer}` : { content: [{ type: 'text', text: note }, ...answer.content] }
 
 export interface PhoneFamilyDeps {
   /** Loads the phone manager when it is first called. */
@@ -26,6 +40,8 @@ export function createPhoneFamily(deps: PhoneFamilyDeps): ToolFamily {
   const views = new Map<string, Map<string, PhoneView>>()
   /** By agent pane, the phone that it works on: without a name it means that one, whichever others are connected. */
   const current = new Map<string, string>()
+  /** By agent pane, what it knows of that choice. */
+  const choices = new Map<string, string>()
   /** By phone: what one agent types would go to the field that another one has just touched. */
   const actions = serialQueues()
 
@@ -47,7 +63,8 @@ export function createPhoneFamily(deps: PhoneFamilyDeps): ToolFamily {
       if (name === STATUS_TOOL.name) return statusText(phones, args)
       const tool = TOOLS.find((each) => each.name === name)
       if (!tool) throw new ToolError('bad_request', `неизвестный инструмент: ${name}`)
-      const { id, driver } = await phones.ensureReady(asStr(args.device) || current.get(caller.paneId))
+      const device = asStr(args.device)
+      const { id, driver } = await phones.ensureReady(device || current.get(caller.paneId))
       current.set(caller.paneId, id)
       phones.agentWatch(id)
       // The agent need not wait for the pane, and can do without.
@@ -56,7 +73,13 @@ export function createPhoneFamily(deps: PhoneFamilyDeps): ToolFamily {
       const call = new PhoneCall(id, driver, phones, signal, viewOf(caller, id), deps.ocr, callHuman)
       // Connecting may have taken longer than the agent's patience.
       call.refuseCancelled()
-      const run = () => tool.run(call, args, deps.toJpeg)
+      const run = async () => {
+        const answer = await tool.run(call, args, deps.toJpeg)
+        const choice = choiceAmong(phones.list().devices, id)
+        const isNews = !device && choice !== choices.get(caller.paneId)
+        choices.set(caller.paneId, choice)
+        return choice && isNews ? withNote(choice, answer) : answer
+      }
       if (tool.annotations?.readOnlyHint) return run()
       return actions.run(id, async () => {
         await call.letHumanFinish()
@@ -66,6 +89,7 @@ export function createPhoneFamily(deps: PhoneFamilyDeps): ToolFamily {
     forget(paneId) {
       views.delete(paneId)
       current.delete(paneId)
+      choices.delete(paneId)
     },
   }
 }

@@ -478,6 +478,22 @@ test('an agent gets the phone that is there now, though nobody has looked since 
   await expect(manager.ensureReady()).resolves.toMatchObject({ id: 'R58' })
 })
 
+test('an agent finds the emulator that it has just started, though nobody looks for phones', async () => {
+  rows = [row('usb1')]
+  await manager.scan()
+  rows.push(row('emulator-5554'))
+  await expect(manager.ensureReady('emulator-5554')).resolves.toMatchObject({ id: 'emulator-5554' })
+  rows.push(row('emulator-5556'))
+  await expect(manager.ensureReady()).resolves.toMatchObject({ id: 'emulator-5554' })
+  expect(manager.list().devices).toHaveLength(3)
+})
+
+test('an agent names a phone as adb does', async () => {
+  rows = [row('emulator-5554'), row('192.168.1.5:5555')]
+  await manager.scan()
+  expect(manager.pick('192.168.1.5:5555')).toBe('R58')
+})
+
 test('an agent that names no phone gets one that the user has not let go of', async () => {
   rows = [row('emulator-5554'), row('emulator-5556')]
   await manager.scan()

@@ -219,17 +219,26 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     events.emit('used')
   }
 
+  /** The human speaks of the phone that he has looked at last, and others may be connected too. */
+  const byLastLook = () => [...phones.values()].sort((one, other) => other.live.seenAt() - one.live.seenAt())
+
+  function named(id: string): PhoneEntry | undefined {
+    const all = byLastLook()
+    const wanted = searchable(id)
+    // Whoever reads of a phone names it as it is shown, and a phone may have a name of its own too.
+    const names = (phone: PhoneEntry) => [describe(phone).name, phone.driver.info().name].map(searchable)
+    return (
+      phones.get(id) ??
+      all.find(({ driver }) => driver.os === 'android' && Object.values(driver.serials).includes(id)) ??
+      all.find((phone) => names(phone).includes(wanted)) ??
+      all.find((phone) => names(phone).some((name) => name.includes(wanted)))
+    )
+  }
+
   function pick(id = ''): PhoneEntry {
-    // The human speaks of the phone that he has looked at last, and others may be connected too.
-    const all = [...phones.values()].sort((one, other) => other.live.seenAt() - one.live.seenAt())
+    const all = byLastLook()
     if (id && all.length > 0) {
-      const wanted = searchable(id)
-      // Whoever reads of a phone names it as it is shown, and a phone may have a name of its own too.
-      const names = (phone: PhoneEntry) => [describe(phone).name, phone.driver.info().name].map(searchable)
-      const found =
-        phones.get(id) ??
-        all.find((phone) => names(phone).includes(wanted)) ??
-        all.find((phone) => names(phone).some((name) => name.includes(wanted)))
+      const found = named(id)
       if (found) return found
       throw new PhoneError('no_device', `нет телефона «${id}» (phone_status покажет подключённые)`)
     }
@@ -252,7 +261,8 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
 
   /** A connected phone; for agents, before each of their commands. */
   async function ensureReady(id?: string): Promise<{ id: string; driver: PhoneDriver }> {
-    if (phones.size === 0) await scan()
+    // The agent may just have started an emulator, and without a phone pane in view nobody has looked since.
+    if (!id || !named(id)) await scan()
     const phone = pick(id)
     // Else the user's "disconnect" would last until the agent's next touch.
     if (isReleased(phone.id)) throw new PhoneError('released', RELEASED)
