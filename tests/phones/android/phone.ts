@@ -96,6 +96,11 @@ export class TestPhone {
     return last !== undefined && !last.startsWith('0201')
   }
 
+  /** A scrcpy server runs on it. */
+  get isShown(): boolean {
+    return this.screens.size > 0
+  }
+
   private async listen(host: string, port: number): Promise<number> {
     const server = createServer((socket) => this.serve(socket)).listen(port, host)
     this.servers.push(server)

@@ -255,7 +255,14 @@ describe.skipIf(missing)('with the real adb', () => {
     await expect(driver.enableWireless()).rejects.toThrow(/^Телефон не в Wi-Fi/)
     // An address of this test alone: the port is the same on every phone.
     phone.address = `127.${process.pid % 250}.${(process.pid >> 8) % 250}.7`
+    await driver.connect()
+    const shown: boolean[] = []
+    phone.onService = (service) => {
+      if (service.startsWith('tcpip:')) shown.push(phone.isShown)
+    }
     expect(await driver.enableWireless()).toContain(`по Wi-Fi (${phone.address}:5555)`)
+    // Else the phone would stay awake on every charger from then on.
+    expect(shown).toEqual([false])
     expect(prefs).toEqual({ wireless: true, ip: phone.address, port: 5555 })
     await driver.connect('wifi')
     expect([driver.link(), driver.wirelessInfo()]).toEqual(['wifi', { ip: phone.address, ready: true }])

@@ -6,6 +6,8 @@ import { wifiAddress } from './answers.ts'
 
 const ADDRESS_MS = 8000
 const SWITCH_MS = 15_000
+/** After the picture's end the phone gets back its own setting for "stay awake while charging". */
+const RESTORE_MS = 1000
 /** The phone starts its adb anew. */
 const RESTART_MS = 1500
 
@@ -32,8 +34,10 @@ export async function switchToWifi({ adb, usb, connected, ...deps }: WirelessDep
   if (!ip) throw new PhoneStepError('Телефон не в Wi-Fi: подключите его к той же сети, что и компьютер, и повторите')
 
   const serial = `${ip}:${ADB_PORT}`
-  await usb.run(['tcpip', String(ADB_PORT)], { timeoutMs: SWITCH_MS })
+  // The switch ends all that adb runs on the phone, also what would restore that setting.
   await deps.disconnect()
+  await pause(RESTORE_MS)
+  await usb.run(['tcpip', String(ADB_PORT)], { timeoutMs: SWITCH_MS })
   await pause(RESTART_MS)
   const answer = await usb.run(['connect', serial], { timeoutMs: SWITCH_MS })
   if (!/connected to/i.test(answer.stdout)) {
