@@ -100,14 +100,25 @@ test('two emulators are two phones, though they tell one serial number', async (
   ])
 })
 
-test('a phone on the cable is shown at once, though its address in the network is silent', async () => {
-  prefs.set('android', 'R58', { wireless: true, ip: '10.0.0.9' })
+test('a phone on the cable is shown at once, though the address of another one is silent', async () => {
+  prefs.set('android', 'R60', { wireless: true, ip: '10.0.0.9' })
   rows = [row('usb1')]
   manager.watch(true)
   await pass(100)
   expect(states.at(-1)?.devices).toMatchObject([{ id: 'R58', links: ['usb'] }])
   await pass(3000)
   expect(adbCalls.filter((call) => call.startsWith('connect'))).toEqual(['connect 10.0.0.9:5555'])
+})
+
+test.each([
+  ['that takes commands has one line in adb’s list, so that the user’s own adb commands find it', 'device', false],
+  ['that takes none is sought in the network', 'no', true],
+])('a phone on the cable %s', async (_name, state, isSought) => {
+  prefs.set('android', 'R58', { wireless: true, ip: '10.0.0.9' })
+  rows = [row('R58', state)]
+  manager.watch(true)
+  await pass(100)
+  expect(adbCalls.includes('connect 10.0.0.9:5555')).toBe(isSought)
 })
 
 test('an iPhone that was used without a cable is not shown before it answers', async () => {

@@ -97,9 +97,9 @@ export function createAndroidScan({ adb, watched, entry, remembered, onDownload 
 
   async function reconnectWireless(path: string, phones: readonly AdbPhone[]) {
     reconnecting = true
-    const absent = remembered().filter(
-      ([id, { wireless }]) => wireless && !phones.some((phone) => phone.id === id && phone.serials.tcp),
-    )
+    // With a second way to the phone on the cable, `adb install` of the user's would no longer know which one he means.
+    const reached = phones.filter(({ state, serials }) => state === 'device' || serials.tcp)
+    const absent = remembered().filter(([id, { wireless }]) => wireless && !reached.some((phone) => phone.id === id))
     for (const target of new Set(absent.flatMap(([, prefs]) => wirelessTargets(prefs)))) {
       await adb.run(path, ['connect', target], CONNECT_MS)
     }
