@@ -9,12 +9,14 @@ test('the list of phones, also when it tells that the server starts', () => {
     'R58M   device usb:1-2 product:a51 model:SM_A515F transport_id:1',
     '192.168.1.5:5555 offline',
     'adb-R58M-x._adb-tls-connect._tcp device',
+    'adb-R58M-x (2)._adb-tls-connect._tcp device product:a51 model:SM_A515F',
     '',
   ]
   expect(parseAdbDevices(rows.join('\r\n'))).toEqual([
     { serial: 'R58M', state: 'device', model: 'SM_A515F', tcp: false },
     { serial: '192.168.1.5:5555', state: 'offline', tcp: true },
     { serial: 'adb-R58M-x._adb-tls-connect._tcp', state: 'device', tcp: true },
+    { serial: 'adb-R58M-x (2)._adb-tls-connect._tcp', state: 'device', model: 'SM_A515F', tcp: true },
   ])
   expect(parseAdbDevices('List of devices attached\n\n')).toEqual([])
 })

@@ -11,7 +11,9 @@ export function parseAdbDevices(list: string) {
   // Lines with an asterisk tell that adb's server starts; they may stand before the heading.
   const rows = lines.filter((line) => line && !line.startsWith('*')).slice(1)
   return rows.map((row) => {
-    const [serial = '', state = '', ...about] = row.split(/\s+/)
+    // A phone that is found anew while its old name is still taken gets " (2)" in the middle of it.
+    const serial = /^.*_adb-tls-connect\S*|^\S+/.exec(row)?.[0] ?? ''
+    const [state = '', ...about] = row.slice(serial.length).trim().split(/\s+/)
     const model = about.find((word) => word.startsWith('model:'))?.slice('model:'.length)
     const tcp = /^[\d.]+:\d+$/.test(serial) || serial.includes('_adb-tls-connect')
     return { serial, state, tcp, ...(model && { model }) }
