@@ -117,7 +117,9 @@ export function createApply({ route, findClaude }: ApplyDeps) {
       }
       const unfilled = [...new Set(args.join(' ').match(UNFILLED[target]))].join(', ')
       const rest = unfilled && `. ${app} не подставит ${unfilled}: впишите значение сами в ${config}`
-      return { target, ok: true, message: `Добавлен в ${app}${rest}` }
+      // His browser may still show the login, which ended with the command.
+      const login = !claude && code !== 0 && 'url' in hidden ? `. Войти: codex mcp login ${name}` : ''
+      return { target, ok: true, message: `Добавлен в ${app}${rest}${login}` }
     }
     if (/already exists/i.test(text)) return failed(`Уже есть в ${app}`)
     const said = foldSpaces(redactText(text, standIns))

@@ -123,7 +123,7 @@ test('what Codex can’t take is said, and a failure shows no key', async () => 
   await expect(apply({ key: 'paste:1' })).rejects.toThrow('Разбор устарел — вставьте ещё раз')
 })
 
-test('a server to which nobody has signed in yet is added all the same', async () => {
+test('a server to which nobody has signed in yet is added all the same, and the user reads how to do that', async () => {
   const { home, paste, apply } = start()
   const script =
     '#!/bin/sh\nmkdir ~/.codex; echo "[mcp_servers.$3]" > ~/.codex/config.toml; echo "Starting OAuth flow"; exit 1\n'
@@ -131,7 +131,7 @@ test('a server to which nobody has signed in yet is added all the same', async (
   chmodSync(home.path('bin/codex'), 0o755)
   vi.stubEnv('PATH', `${home.path('bin')}:${process.env.PATH}`)
   paste({ url: 'https://x.test/mcp' })
-  expect(await apply({ targets: ['codex'] })).toEqual(['Добавлен в Codex'])
+  expect(await apply({ targets: ['codex'] })).toEqual(['Добавлен в Codex. Войти: codex mcp login demo'])
 })
 
 test('a server that Claude Code adds before it fails has its keys too', async () => {
