@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { hasLostName } from '#shared/platform'
 import { MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
 import { generatedFolderOf, packageOf, packagesIn, withoutVersion } from './packages.ts'
-import { bringTrees } from './trees.ts'
+import { copyFiles } from './plain-files.ts'
+import { bringTrees, type TreesJob } from './trees.ts'
 
 interface Watched {
   /** of a file or folder in the copy */
@@ -91,7 +92,7 @@ function changedPackages({ repo, copy }: Places, folder: Watched): string[] {
 
 /** All wait for the disk, and may find a hundred thousand files there: a thread does them. */
 export const treeCalls = {
-  bringTrees,
+  bringTrees: (job: TreesJob) => bringTrees(job, copyFiles),
   changedPackages,
   onlyInCopy,
   /** for each of the folders */

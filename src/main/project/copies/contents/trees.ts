@@ -17,7 +17,6 @@ import {
   statfsSync,
   symlinkSync,
   unlinkSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
@@ -38,6 +37,7 @@ import {
 } from './entries.ts'
 import { isBinary, MOST_BYTES_WITH_PATHS, movePaths, movePnpLocations, PNP_MAP } from './moved-paths.ts'
 import { packagesIn } from './packages.ts'
+import { type CopyFiles, copyFiles, copyInParts, type PlainFile } from './plain-files.ts'
 
 const MIB = 1024 * 1024
 /** Every pane has them again. */
@@ -118,13 +118,17 @@ class Bringer {
   private readonly part: string
   private readonly brought: Listed[] = []
   private readonly leftOut = new Set<string>()
+  private hasClones = false
 
-  constructor(private readonly job: TreesJob) {
+  constructor(
+    private readonly job: TreesJob,
+    private readonly inThread: CopyFiles,
+  ) {
     this.move = movePaths(job.repo, job.copy)
     this.part = partOf(job.copy)
   }
 
-  run(): TreesOutcome {
+  async run(): Promise<TreesOutcome> {
     const listed = this.job.trees.flatMap((tree) => this.list(tree) ?? [])
     rmSync(this.part, { recursive: true, force: true })
     mkdirSync(this.part)
@@ -134,7 +138,7 @@ class Bringer {
       for (const tree of listed.sort((one, other) => one.bytes - other.bytes)) {
         room[tree.kind] -= tree.bytes
         if (room[tree.kind] < 0) this.leaveOut(tree, 'слишком много')
-        else this.bringOrLeaveOut(tree)
+        else await this.bringOrLeaveOut(tree)
       }
     } finally {
       rmSync(this.part, { recursive: true, force: true })
@@ -183,9 +187,9 @@ class Bringer {
     if (lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink()) unlinkSync(place)
   }
 
-  private bringOrLeaveOut(tree: Listed) {
+  private async bringOrLeaveOut(tree: Listed) {
     try {
-      this.bring(tree)
+      await this.bring(tree)
       this.brought.push(tree)
     } catch (error) {
       this.leaveOut(tree, error)
@@ -203,7 +207,8 @@ class Bringer {
     const [file] = files
     // What lies on another disk is written out in full.
     const isOneDisk = files.every(({ stats }) => stats.dev === file?.stats.dev)
-    if (file && isOneDisk && clonesFiles(file.path, join(this.part, 'file'))) {
+    this.hasClones = !!file && isOneDisk && clonesFiles(file.path, join(this.part, 'file'))
+    if (this.hasClones) {
       return { packages: Number.POSITIVE_INFINITY, data: Number.POSITIVE_INFINITY }
     }
     const { bavail, bsize } = statfsSync(this.part)
@@ -211,18 +216,24 @@ class Bringer {
     return { packages: Math.min(MOST_BYTES.packages, free), data: Math.min(MOST_BYTES.data, free) }
   }
 
-  private bring(tree: Listed) {
+  private async bring(tree: Listed) {
     const { path, root, entries } = tree
     const target = join(this.job.copy, path)
     const half = join(this.part, 'tree')
     const ofRoot = movePaths(root, target)
     const move = (content: Buffer) => ofRoot(this.move(content))
+    const plain: PlainFile[] = []
     for (const entry of entries) {
       const place = join(half, relative(root, entry.path))
       if (entry.stats.isDirectory()) mkdirSync(place, { mode: entry.stats.mode | OWN_FOLDER })
       else if (entry.stats.isSymbolicLink()) unlessGone(() => this.link(entry.path, place, tree))
-      else if (entry.stats.isFile()) unlessGone(() => this.copyFile(entry, place, tree, move))
+      else if (entry.stats.isFile() && !unlessGone(() => this.adapt(entry, place, tree, move))) {
+        const { atime, mtime } = entry.stats
+        plain.push({ from: entry.path, to: place, atime, mtime })
+      }
     }
+    const forbidden = this.hasClones ? copyFiles(plain) : await copyInParts(plain, this.inThread)
+    for (const file of forbidden) this.forbid(tree, file)
     lstatSync(half) // a file may be gone by now: then the copy keeps what it has
     lstatSync(this.job.copy) // and so may the copy itself, which must not come back as a mere folder
     mkdirSync(dirname(target), { recursive: true })
@@ -248,26 +259,25 @@ class Bringer {
     symlinkSync(isOwn ? join(counterpart, relative(home, target)) : target, place, 'junction')
   }
 
-  private copyFile(entry: Entry, place: string, tree: Listed, move: (content: Buffer) => Buffer) {
+  /** Answers whether the file is done with, and not to be copied as it is. */
+  private adapt(entry: Entry, place: string, tree: Listed, move: (content: Buffer) => Buffer): boolean {
     const { path, stats } = entry
     const isPackage = tree.kind === 'packages' && isOfPackage(tree.root, path)
     if (tree.kind === 'packages') {
-      if (!isPackage && NOTES_ON_OUTPUTS.test(path)) return
-      if (isSharedProgram(entry) && this.linkFile(path, place)) return
+      if (!isPackage && NOTES_ON_OUTPUTS.test(path)) return true
+      if (isSharedProgram(entry) && this.linkFile(path, place)) return true
     }
     try {
       const moved = isPackage ? undefined : this.movedContent(entry, tree, move)
-      if (moved) {
-        // With the time of now: Python takes a compiled file only for a source that is as old as when it was compiled.
-        writeFileSync(place, moved)
-        return chmodSync(place, stats.mode)
-      }
-      copyFileSync(path, place, constants.COPYFILE_FICLONE)
-      utimesSync(place, stats.atime, stats.mtime)
+      if (!moved) return false
+      // With the time of now: Python takes a compiled file only for a source that is as old as when it was compiled.
+      writeFileSync(place, moved)
+      chmodSync(place, stats.mode)
     } catch (error) {
       if (path === tree.root || !isForbidden(error)) throw error
       this.forbid(tree, path)
     }
+    return true
   }
 
   /** On another disk it is copied like all others. */
@@ -312,4 +322,6 @@ class Bringer {
   }
 }
 
-export const bringTrees = (job: TreesJob): TreesOutcome => new Bringer(job).run()
+/** `inThread` copies files beside others that are copied at the same time. */
+export const bringTrees = (job: TreesJob, inThread: CopyFiles): Promise<TreesOutcome> =>
+  new Bringer(job, inThread).run()
