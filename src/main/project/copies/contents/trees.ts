@@ -30,6 +30,7 @@ import {
   installedEntries,
   isForbidden,
   isGone,
+  isInUse,
   isOfPackage,
   MOST_LINKED_FILES,
   SAME_FILE_FROM,
@@ -181,8 +182,8 @@ class Bringer {
   private leaveOut({ path }: Tree, reason: unknown) {
     const place = join(this.job.copy, path)
     console.warn(`[parallel] ${path} нет в копии ${this.job.copy}:`, reason)
-    // What is gone only for a moment is brought at the pane's next start.
-    if (!isGone(reason)) this.leftOut.add(path)
+    // What is gone or in use only for a while is brought another time.
+    if (!isGone(reason) && !isInUse(reason)) this.leftOut.add(path)
     // Of an older version, and into the main folder.
     if (lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink()) unlinkSync(place)
   }
@@ -220,6 +221,12 @@ class Bringer {
     const { path, root, entries } = tree
     const target = join(this.job.copy, path)
     const half = join(this.part, 'tree')
+    const old = join(this.part, 'old')
+    if (process.platform === 'win32' && lstatSync(target, { throwIfNoEntry: false })?.isDirectory()) {
+      // Windows moves no folder in which a program has files open. That is better known before all files are copied.
+      renameSync(target, old)
+      moveNewSync(old, target)
+    }
     const ofRoot = movePaths(root, target)
     const move = (content: Buffer) => ofRoot(this.move(content))
     const plain: PlainFile[] = []
@@ -237,7 +244,6 @@ class Bringer {
     lstatSync(half) // a file may be gone by now: then the copy keeps what it has
     lstatSync(this.job.copy) // and so may the copy itself, which must not come back as a mere folder
     mkdirSync(dirname(target), { recursive: true })
-    const old = join(this.part, 'old')
     const present = lstatSync(target, { throwIfNoEntry: false })
     if (present?.isSymbolicLink()) {
       takeFromShelf(target, half)
