@@ -8,7 +8,7 @@ import { moveToTrash } from './trash.ts'
 /** Some openers stay for as long as the program that they opened; one that still runs then has worked. */
 const OPENED_MS = 3_000
 
-/** What opens an address or a path, as its last argument. */
+/** What opens an address or a path, as its last argument. That of Windows is for addresses. */
 const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {
   darwin: ['open'],
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
@@ -32,6 +32,22 @@ function open(target: string): Promise<string> {
   }).catch(failure)
 }
 
+/** Its exit code says nothing. It understands quotes around a path, and not around the whole argument, as Node puts them. */
+function runExplorer(argument: string): Promise<string> {
+  const explorer = spawn('explorer.exe', [argument], {
+    stdio: 'ignore',
+    detached: true,
+    windowsVerbatimArguments: true,
+  })
+  explorer.unref()
+  return new Promise((done) => {
+    explorer.on('spawn', () => done('')).on('error', (error) => done(`explorer.exe: ${error.message}`))
+  })
+}
+
+/** What opens addresses under Windows loses the letters that the system's old code page doesn't have. */
+const openPath = (path: string) => (process.platform === 'win32' ? runExplorer(`"${path}"`) : open(path))
+
 const report = (error: string) => {
   if (error) console.error('[open]', error)
 }
@@ -43,9 +59,7 @@ async function showInFolder(path: string) {
     return
   }
   if (process.platform === 'win32') {
-    // It understands quotes around the path, and not around the whole argument, where Node would put them.
-    const options = { stdio: 'ignore', windowsVerbatimArguments: true } as const
-    spawn('explorer.exe', [`/select,"${path}"`], options).on('error', (error) => report(error.message))
+    report(await runExplorer(`/select,"${path}"`))
     return
   }
   const bus = await connectBus(sessionBusPath()).catch(() => undefined)
@@ -67,7 +81,7 @@ async function showInFolder(path: string) {
 
 export const systemOpener: SystemOpener = {
   openAddress: open,
-  openPath: (path) => open(resolve(path)),
+  openPath: (path) => openPath(resolve(path)),
   showInFolder: (path) => void showInFolder(resolve(path)),
   moveToTrash,
 }
