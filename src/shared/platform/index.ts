@@ -1,6 +1,7 @@
 export { extensionOf, mimeFromExt } from '#shared/base'
 export { bytesUpTo, fileDigest, sha256 } from './bytes.ts'
 export { type DamagedFile, damagedFile, lockedFile, onDamagedFile } from './damaged-files.ts'
+export { decodeOutput } from './deps.ts'
 export { pickEnv, pidAlive } from './environment.ts'
 export { fileFailure, pathFailure, userMessage } from './file-failure.ts'
 export { clearStaleLock, type LockFile, withFileLock } from './file-lock.ts'

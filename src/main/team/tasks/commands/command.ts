@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { endWithApplication, hasOutsideEnvironments, IN_TASK_COPY } from '#main/base/processes'
 import { afterAwake } from '#main/base/timing'
-import { platform, requireFolder } from '#shared/platform'
+import { decodeOutput, platform, requireFolder } from '#shared/platform'
 import type { CommandResult } from '#shared/team/tasks'
 import { bareEnvironment } from '../environment.ts'
 import { projectCommandPlan } from './plan.ts'
@@ -9,6 +9,9 @@ import { projectCommandPlan } from './plan.ts'
 const OUTPUT_KEPT = 64_000
 /** What a command leaves running, such as a compiler's server, holds its pipes. It gets this long to let go of them. */
 const LAST_WORDS_MS = 2000
+
+/** A letter of UTF-8 has at most so many. */
+const LETTER_BYTES = 4
 
 const PORT_NAME = /^YELTO_PORT_[A-Z0-9_]{1,40}$/
 
@@ -31,6 +34,15 @@ function environmentFor(
     env[name] = port
   }
   return env
+}
+
+/**
+ * What a command has written under Windows, with a letter for each byte: most programs write in UTF-8, and Windows itself in
+ * the code page of the console.
+ */
+function readable(bytes: string): string {
+  const lines = bytes.split('\n').map((line) => decodeOutput(Buffer.from(line, 'latin1'), true))
+  return lines.join('\n').slice(-OUTPUT_KEPT)
 }
 
 /**
@@ -62,10 +74,12 @@ export async function runQualityCommand(
   const { pid } = child
   const release = pid && plan.detached ? endWithApplication(pid) : undefined
 
+  const { isWindows } = platform
+  const kept = isWindows ? OUTPUT_KEPT * LETTER_BYTES : OUTPUT_KEPT
   let output = ''
   for (const stream of [child.stdout, child.stderr]) {
-    stream.setEncoding('utf8').on('data', (piece: string) => {
-      output = (output + piece).slice(-OUTPUT_KEPT)
+    stream.setEncoding(isWindows ? 'latin1' : 'utf8').on('data', (piece: string) => {
+      output = (output + piece).slice(-kept)
     })
   }
   const kill = async () => {
@@ -96,7 +110,7 @@ export async function runQualityCommand(
     })
     const ending = timedOut ? '\nПревышено время проверки' : signal.aborted ? '\nОстановлено' : ''
     const ok = code === 0 && !ending
-    return { command, ok, output: output + ending, durationMs: Date.now() - startedAt }
+    return { command, ok, output: (isWindows ? readable(output) : output) + ending, durationMs: Date.now() - startedAt }
   } finally {
     limit?.cancel()
     clearTimeout(lastWords)

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { tmpdir } from 'node:os'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { platform } from '#shared/platform'
 import { runQualityCommand } from './command.ts'
 import { enterOldContainer } from './containers.ts'
 import { projectCommandPlan } from './plan.ts'
@@ -37,6 +38,13 @@ test('of a long output the end is kept, with both streams and no broken letters'
   expect([ok, output.length]).toEqual([false, 64_000])
   expect(output).toMatch(/x(?:конецбеда|бедаконец)$/)
   expect((await run('for i in $(seq 40000); do printf ы; done')).output).toBe('ы'.repeat(40_000))
+})
+
+test('the words of Windows itself are as readable as those of other programs', async () => {
+  const { isWindows } = platform
+  onTestFinished(() => void Object.assign(platform, { isWindows }))
+  Object.assign(platform, { isWindows: true })
+  expect((await run(`printf '\\210\\242\\240\\255\\r\\nМарья\\n'`)).output).toBe('Иван\r\nМарья\n')
 })
 
 const isRunning = (program: string) => execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).includes(program)
