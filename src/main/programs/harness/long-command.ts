@@ -1,20 +1,20 @@
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { instancePath, paneFile } from '#main/base/platform'
-import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
+import { PRIVATE_FILE, PRIVATE_FOLDER, platform } from '#shared/platform'
 import { quoted, type ShellKind } from './launch-parts.ts'
 
 /**
- * A terminal whose shell has not taken over line editing yet keeps 4095 bytes of a typed line and drops the rest
- * without a word; a launch with many overrides is longer.
+ * A terminal whose shell has not taken over line editing yet keeps 4095 bytes of a typed line, on a Mac 1024, and drops the
+ * rest without a word; a launch with many overrides is longer.
  */
-const TYPED_BYTES = 4000
+const typedBytes = () => (platform.isMac ? 1000 : 4000)
 
 export const longCommandFile = (paneId: string): string | undefined => paneFile(instancePath('launch'), paneId, '.sh')
 
 /** The command as it can be typed: a long one goes into a file that only its owner reads, which the shell runs. */
 export function typeable(command: string, paneId: string, shell: ShellKind): string {
-  if (Buffer.byteLength(command) <= TYPED_BYTES) return command
+  if (Buffer.byteLength(command) <= typedBytes()) return command
   // The file stays as long as the pane: the user may run it again from the shell's history.
   const file = longCommandFile(paneId)
   if (!file) return command

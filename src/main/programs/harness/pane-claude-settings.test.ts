@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testSettings } from '#main/programs/terminals/testing'
+import { platform } from '#shared/platform'
 import { typeable } from './long-command.ts'
 import { writePaneClaudeSettings, writePaneServers } from './pane-claude-settings.ts'
 import { createTestHarness } from './testing.ts'
@@ -40,6 +41,24 @@ test('a conversation that goes on is told once what has changed', () => {
   const { command } = JSON.parse(readFileSync(settings, 'utf8')).hooks.UserPromptSubmit[0].hooks[0]
   const hear = () => execFileSync('sh', ['-c', command], { encoding: 'utf8', stdio: 'pipe' })
   expect([hear(), hear()]).toEqual(['Работай здесь.', ''])
+})
+
+test('a command is typed only where the terminal keeps all of it before the shell is ready', () => {
+  const home = mkdtempSync(join(tmpdir(), 'pane-settings-'))
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  vi.stubEnv('YELTO_DATA_DIR', home)
+  vi.stubEnv('YELTO_PROFILE', 'default')
+  const { isMac } = platform
+  onTestFinished(() => void Object.assign(platform, { isMac }))
+  const isTyped = (length: number) => typeable('x'.repeat(length), 'p1', 'posix').length === length
+  const typed = [false, true].map((isMac) => {
+    Object.assign(platform, { isMac })
+    return [1000, 1025, 4096].map(isTyped)
+  })
+  expect(typed).toEqual([
+    [true, true, false],
+    [true, false, false],
+  ])
 })
 
 test('what a removed pane was started with is gone with it', () => {
