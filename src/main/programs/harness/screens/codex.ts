@@ -28,9 +28,11 @@ const TITLE_ONLY = /^[•◦]\s.*…$/
 const WORKING_FOOTER = /(?:^|[·•]\s*)esc to interrupt\b/i
 /** Prompts that wait for the end of the turn stand between the working line and the input line. */
 const QUEUED = /^(?:↳\s|[•·●◦*]\s+(?:Messages to be submitted|Queued follow-up)\b)/i
-const QUEUED_PROMPT = /^\s+↳ (.*)/
+const QUEUED_PROMPT = /^ {2}↳ (.*)/
 /** Below them: "shift+← edit last queued message". */
-const QUEUED_KEYS = /^\s+\S+(?: ?\+ ?\S+)* edit\b/
+const QUEUED_KEYS = /^\s+\S+ ?\+ ?\S+ edit\b/
+/** A list covers the input line, and marks its choice in the same way. */
+const LIST_KEYS = /^\s*enter select · esc back$/
 const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low|medium|high|xhigh|max|ultra)\s*[·•]/i
 const HEADER = /^\s*>_ OpenAI Codex \(v/
 /** Below the input line, which stays in view, the user looks for words of the conversation: the keys go there. */
@@ -89,34 +91,39 @@ export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
 
 /**
  * The prompts that wait for the end of the turn, each in one line; of a long one only the beginning, then " …". Nothing when
- * something covers them, or the screen is drawn in part only.
+ * something covers them, or the screen is drawn in part only. An answer that is being written may hold the same arrows, but
+ * not below such a heading.
  */
 export function codexQueued(rows: Rows): string[] | undefined {
   const input = rows.findLastIndex(isPrompt)
   const above = rows.slice(0, Math.max(0, input))
+  // The names that a begun command may stand for are offered between them and the input line.
+  const lastLine = above.findLastIndex((row) => isLineAbove(row) && !isPrompt(row))
+  const heading = above.findIndex((row, at) => at > lastLine && QUEUED.test(row))
   const prompts: string[] = []
   let isInside = false
-  for (const row of above.slice(above.findLastIndex(isLineAbove) + 1)) {
+  for (const row of heading < 0 ? [] : above.slice(heading)) {
     const [, begun] = QUEUED_PROMPT.exec(row) ?? []
     const goesOn: boolean = isInside && /^(?:\s|$)/.test(row) && !QUEUED_KEYS.test(row)
     if (begun !== undefined) prompts.push(begun)
     else if (goesOn && row.trim()) prompts.push(`${prompts.pop()} ${row.trim()}`)
     isInside = begun !== undefined || goesOn
   }
-  const isDrawn = !rows.slice(input + 1).some(isLineAbove)
+  const isDrawn = !rows.slice(input + 1).some((row) => isLineAbove(row) || LIST_KEYS.test(row))
   const status = codexScreenStatus(rows)
   return prompts.length > 0 || (isDrawn && (status === 'working' || status === 'idle')) ? prompts : undefined
 }
 
 /**
- * Whether the input line holds no draft; null when the rows show none, or a search that takes the keys. A dim hint is no
- * draft.
+ * Whether the input line holds no draft; null when the rows show none, or a search or a list that takes the keys. A dim
+ * hint is no draft.
  */
 export function codexInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
   const input = rows.findLastIndex((row) => isPrompt(row.trim()))
   const end = rows.findIndex((row, at) => at > input && isRule(row))
   const isSearching = end >= 0 && rows.slice(end + 1).some((row) => SEARCH.test(row.trim()))
-  if (input < 0 || isSearching) return null
+  const isChoosing = rows.slice(input + 1).some((row) => LIST_KEYS.test(row))
+  if (input < 0 || isSearching || isChoosing) return null
   const isSelected = rows.slice(input + 1).some((row) => SELECTION.test(row.trim()))
   const typed = isSelected ? rows : undimmed
   const firstLine = typed[input]?.replace(/[›❯]/, '').trim() ?? ''

@@ -312,6 +312,17 @@ export const CODEX = {
     ...codexFrame('Find: вход', '• Готово: думай 1'),
     '  enter accept · ^p older · ^n newer · full transcript · esc cancel',
   ],
+  choosing: rows(`
+› думай 1
+
+  Select Model and Effort
+
+  1. GPT-6.2-Sol          Fast, go-to model for coding and everyday work.
+› 2. GPT-6-Sol (current)  Legacy model for coding and everyday work.
+  3. GPT-6-Luna           Fast and affordable model for easier tasks.
+
+  enter select · esc back
+`),
   hooksRun: codexFrame('← for agents · ? for shortcuts', '◦ Working (7s • esc to interrupt) · Running hook'),
   queued: codexFrame(
     '← for agents · ? for shortcuts',

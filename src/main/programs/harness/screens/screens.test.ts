@@ -53,7 +53,9 @@ const QUEUE = `
     слово
     …
   ↳ посмотри ещё раз внимательно на это
-    место и почини
+    место, please edit
+    then edit README
+      ↳ и почини
     shift+← edit last queued message
 
 ────────────────────────────────────────
@@ -72,12 +74,19 @@ it.each([
       'таблицу не удаляй',
       '[Image #1] почему кнопка уехала?',
       'вставка слово …',
-      'посмотри ещё раз внимательно на это место и почини',
+      'посмотри ещё раз внимательно на это место, please edit then edit README ↳ и почини',
     ],
   ],
+  [
+    'one while a command is begun',
+    CODEX.queued.toSpliced(-6, 0, '› /model  choose what model to use'),
+    ['думай 2', 'а потом 3'],
+  ],
+  ['none in an answer', CODEX.answering.toSpliced(2, 0, '    ↳ вход', '  ↳ выход'), []],
   ['none', CODEX.working, []],
   ['none after the turn', CODEX.ready, []],
   ['nobody knows what behind a question', CODEX.asking, undefined],
+  ['nobody knows what behind a list', CODEX.choosing, undefined],
   ['nobody knows what before its input line is drawn', ['› думай 2', '', ...QUEUE.slice(0, 6)], undefined],
 ])('Codex shows what waits for the end of its turn: %s', (_, screen, queued) => {
   expect(codexQueued(screen)).toEqual(queued)
@@ -160,6 +169,7 @@ it('tells the dim hint of Codex from a draft', () => {
   expect(codexInputEmpty(CODEX.ready, CODEX.ready)).toBe(true)
   expect(codexInputEmpty(['›', '  вторая строка'], ['›', '  вторая строка'])).toBe(false)
   expect(codexInputEmpty(CODEX.searching, undimmed)).toBeNull()
+  expect(codexInputEmpty(CODEX.choosing, CODEX.choosing)).toBeNull()
   // Both are dim while text is selected.
   const selected = CODEX.framed.with(-1, '  ^c copy · enter copy & follow · esc clear')
   expect(codexInputEmpty(selected, undimmed)).toBe(true)
