@@ -167,10 +167,9 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     const harness = paneHarness(paneId)
     // Forgotten when the program ends.
     const written = prompts.writtenTo(paneId)
-    const whole = (queued: readonly string[]) => queued.map((shown) => asWritten(shown, written))
-    if (harness === 'codex') return whole(queuedInCodex(paneId))
+    if (harness === 'codex') return asWritten(queuedInCodex(paneId), written)
     const transcript = statuses.getTranscriptPath(paneId)
-    return transcript && harness === 'claude' ? whole(await readQueuedClaudePrompts(transcript)) : []
+    return transcript && harness === 'claude' ? asWritten(await readQueuedClaudePrompts(transcript), written) : []
   }
 
   const subsystem = {

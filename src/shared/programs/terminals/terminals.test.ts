@@ -57,18 +57,27 @@ test.each([
 })
 
 test.each([
-  ['продолжай', 'продолжай'],
-  ['[Image #1] почему кнопка уехала?', '/p/1.png почему кнопка уехала?'],
-  ['Таблицу users не удаляй, …', 'Таблицу users\nне удаляй, сделай миграцию'],
-  ['[Image #1] что это?', '[Image #1] что это?'],
-])('a prompt that waits and is shown as %j is %j', (shown, whole) => {
+  [['продолжай'], ['продолжай']],
+  [['[Image #1] почему кнопка уехала?'], ['/p/2.png почему кнопка уехала?']],
+  [
+    ['[Image #1] почему кнопка уехала?', 'да', '[Image #1] почему кнопка уехала?'],
+    ['/p/1.png почему кнопка уехала?', 'да', '/p/2.png почему кнопка уехала?'],
+  ],
+  [
+    ['Таблицу users не удаляй, …', 'Таблицу users не удаляй, …'],
+    ['Таблицу users\nне удаляй, сделай миграцию', 'Таблицу users\nне удаляй, проверь'],
+  ],
+  [['[Image #1] что это?'], ['[Image #1] что это?']],
+])('prompts that wait and are shown as %j are %j', (shown, whole) => {
   const written = [
     'продолжай',
     'Таблицу users\nне удаляй, сделай миграцию',
     '/p/1.png почему кнопка уехала?',
+    'Таблицу users\nне удаляй, проверь',
+    '/p/2.png почему кнопка уехала?',
     'продолжай и проверь',
   ]
-  expect(asWritten(shown, written)).toBe(whole)
+  expect(asWritten(shown, written)).toEqual(whole)
 })
 
 const write = (term: headless.Terminal, text: string) => new Promise<void>((done) => term.write(text, done))

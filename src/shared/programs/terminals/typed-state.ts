@@ -89,12 +89,20 @@ const bareWords = (text: string): string =>
     .replace(PICTURE_MARKS, '')
     .replace(/\s/g, '')
 
-/** The prompt of which a program shows this, as it was written; of a long one it shows the beginning, then " …". */
-export function asWritten(shown: string, written: readonly string[]): string {
-  const isCut = shown.endsWith(' …')
-  const words = bareWords(isCut ? shown.slice(0, -1) : shown)
-  const isSame = (text: string) => (isCut ? bareWords(text).startsWith(words) : bareWords(text) === words)
-  return written.findLast(isSame) ?? shown
+/**
+ * The prompts of which a program shows these, as they were written; of a long one it shows the beginning, then " …". Each
+ * stands for one that is shown: two may begin alike, or have only their pictures apart.
+ */
+export function asWritten(shown: readonly string[], written: readonly string[]): string[] {
+  const left = [...written]
+  const wholeOf = (prompt: string) => {
+    const isCut = prompt.endsWith(' …')
+    const words = bareWords(isCut ? prompt.slice(0, -1) : prompt)
+    const at = left.findLastIndex((text) => (isCut ? bareWords(text).startsWith(words) : bareWords(text) === words))
+    const [whole = prompt] = at < 0 ? [] : left.splice(at, 1)
+    return whole
+  }
+  return shown.toReversed().map(wholeOf).toReversed()
 }
 
 export const emptyTyped = (): TypedState => ({ draft: '', submitted: [] })

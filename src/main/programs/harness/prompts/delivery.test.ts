@@ -527,11 +527,18 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
   expect(prompts.draftFor('p')).toEqual(draft)
 })
 
-test('a prompt that the human has recalled still has its picture', () => {
+test.each([
+  ['a prompt that the human has recalled still has its picture', ['\x1b[A'], '/p/1.png почини'],
+  [
+    'the same words with another picture keep that one when he moves in them',
+    ['\x1b[200~/p/2.png \x1b[201~', 'почини', '\x1b[D'],
+    '/p/2.png почини',
+  ],
+])('%s', (_, next, begun) => {
   screen.input = 'free'
-  for (const keys of ['\x1b[200~/p/1.png \x1b[201~', 'почини', '\r', '\x1b[A']) prompts.noteTyped('p', keys)
+  for (const keys of ['\x1b[200~/p/1.png \x1b[201~', 'почини', '\r', ...next]) prompts.noteTyped('p', keys)
   Object.assign(screen, { input: 'draft', typedLines: '[Image #1] почини' })
-  expect(prompts.begunText('p')).toBe('/p/1.png почини')
+  expect(prompts.begunText('p')).toBe(begun)
 })
 
 test.each([

@@ -1,7 +1,15 @@
 import type { Clock } from '#main/base/timing'
 import { pause } from '#main/base/timing'
 import { serialQueues } from '#shared/base'
-import { asWritten, emptyTyped, feedTyped, type PaneDraft, showsPicture, wholeDraft } from '#shared/programs/terminals'
+import {
+  asWritten,
+  emptyTyped,
+  feedTyped,
+  type PaneDraft,
+  picturePaths,
+  showsPicture,
+  wholeDraft,
+} from '#shared/programs/terminals'
 import type { InputState } from './readiness.ts'
 import {
   afterKeys,
@@ -418,13 +426,14 @@ export class PromptDelivery {
     const isWhole = text === '' || !this.probe.showsPart(paneId)
     const onScreen = state === 'draft' && isWhole && !this.probe.offScreen(paneId)
     const isBegun = state === 'draft' || state === 'blocked'
-    return { text: isBegun ? text : (this.draftOf(paneId) ?? ''), shown: onScreen ? this.shownLines(paneId) : '' }
+    return { text: isBegun ? text : (this.draftOf(paneId) ?? ''), shown: onScreen ? this.shownLines(paneId, text) : '' }
   }
 
-  /** The keys have no pictures of a prompt that he has recalled. */
-  private shownLines(paneId: string): string {
+  /** The keys have no pictures of a prompt that he has recalled. What they have is newer than a prompt in the same words. */
+  private shownLines(paneId: string, text: string): string {
     const shown = this.probe.typedLines(paneId)
-    return showsPicture(shown) ? asWritten(shown, this.writtenTo(paneId)) : shown
+    const isRecalled = showsPicture(shown) && picturePaths(text).length === 0
+    return asWritten([shown], isRecalled ? this.writtenTo(paneId) : []).join()
   }
 
   /** What stands in the pane's input box. */
