@@ -122,6 +122,8 @@ test('takes a prompt during a turn, stops at Esc, and leaves a shell that gets n
   await panes.until(() => panes.unanswered.length > 0)
   expect([panes.status(), panes.unanswered]).toEqual(['idle', ['stopped']])
 
+  // Its session file tells of the stop first, and until the screen does, Ctrl+C is for the turn.
+  await panes.until(() => codexScreenStatus(panes.rows()) === 'idle')
   panes.press('\x03')
   await panes.until(() => panes.rows().some((row) => row.startsWith('$')))
   expect(await panes.submit('touch run-by-the-shell')).toEqual(refused('не печатаю'))
