@@ -121,6 +121,20 @@ test.each([
   expect(adbCalls.includes('connect 10.0.0.9:5555')).toBe(isSought)
 })
 
+test('an agent’s phone whose cable is pulled is found in the network, though nobody looks at it', async () => {
+  prefs.set('android', 'R58', { wireless: true, ip: '10.0.0.9' })
+  rows = [row('usb1')]
+  await manager.ensureReady()
+  drivers.get('R58')!.drop()
+  drivers.get('R58')!.connecting = () => Promise.reject(new PhoneStepError('проверьте кабель', ABSENT))
+  expect(adbCalls).not.toContain('connect 10.0.0.9:5555')
+  rows = []
+  await expect(manager.ensureReady('R58')).rejects.toThrow('проверьте кабель')
+  expect(adbCalls).toContain('connect 10.0.0.9:5555')
+  rows = [row('10.0.0.9:5555')]
+  await expect(manager.ensureReady('R58')).resolves.toMatchObject({ id: 'R58' })
+})
+
 test('an iPhone that was used without a cable is not shown before it answers', async () => {
   prefs.set('ios', 'ip', { wireless: true, ip: '10.0.0.9' })
   manager.watch(true)

@@ -121,9 +121,11 @@ export function createAndroidScan({ adb, watched, entry, remembered, onDownload 
         phone.connection.noteAdbState(state)
         seen.push(phone)
       }
+      // One whose cable was pulled may be an agent's, which goes on without anybody at the pane.
+      const isOneGone = lastSeen.some((phone) => !seen.includes(phone))
       lastSeen = seen
       // An address where nobody is takes seconds to say so, and a phone on the cable must not wait for that.
-      if (watched() && !reconnecting) void reconnectWireless(path, phones)
+      if ((watched() || isOneGone) && !reconnecting) void reconnectWireless(path, phones)
       return { seen, notes: phones.length === 0 && watched() && !knowsPhones() ? [HOW_TO_BEGIN] : [] }
     } catch (error) {
       // An adb that fails says nothing of phones whose own connection holds.
