@@ -627,6 +627,9 @@ test('an agent that names no phone is told on which of several it works, once fo
   const mine = shown('p1', 'Galaxy')
   const emulator = shown('emulator-5554', 'sdk gphone64')
   const press = async (device?: string) => String(await use('press', { key: 'home', device, ...QUIET })).split('\n')
+  // The phone has gone while the agent worked on it.
+  state.devices = [emulator]
+  expect(await press()).toHaveLength(1)
   state.devices = [mine, shown('p3', 'Старый', true)]
   expect(await press()).toHaveLength(1)
   state.devices.push(emulator)

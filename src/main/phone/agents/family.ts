@@ -12,10 +12,11 @@ const called = ({ name, id }: PhoneDevice): string => (name === id ? name : `${n
 
 /** Which phone an agent works on, if it may believe that it is another one, such as the emulator that it has started. */
 function choiceAmong(devices: readonly PhoneDevice[], id: string): string {
-  const own = devices.filter((device) => device.id === id)
-  const others = devices.filter((device) => device.id !== id && !device.released)
-  if (others.length === 0) return ''
-  return `Телефон: ${own.map(called)}. Подключены ещё: ${others.map(called).join(', ')} — выбирай через device`
+  const own = devices.find((device) => device.id === id)
+  const others = devices.filter((device) => device !== own && !device.released)
+  // Its cable may have been pulled meanwhile.
+  if (!own || others.length === 0) return ''
+  return `Телефон: ${called(own)}. Подключены ещё: ${others.map(called).join(', ')} — выбирай через device`
 }
 
 const withNote = (note: string, answer: ToolAnswer): ToolAnswer =>
