@@ -5,7 +5,7 @@ import { commandLineOf, readProcesses } from './processes.ts'
 import type { PlatformDeps, RunningProcess } from './types.ts'
 
 /** What OpenCode, shells, browsers, git, gpg, ssh and build tools keep ready for their next use, and would start anew. */
-const KEPT_READY = new RegExp(
+export const KEPT_READY = new RegExp(
   [
     '^(?:gitstatusd|chrom(?:e|ium)|headless_shell|firefox|crashpad|dirmngr|keyboxd|dbus-|watchman|sccache)',
     String.raw`\bcredential-cache--daemon\b`,

@@ -45,7 +45,7 @@ export { shellWord } from './posix.ts'
 export { closeToOthers, PRIVATE_FILE, PRIVATE_FOLDER } from './private-folders.ts'
 export { firstProcessFile, SPAWN_MARK } from './process-marks.ts'
 export { descendants } from './process-tree.ts'
-export { readStat } from './processes.ts'
+export { isShell, readStat } from './processes.ts'
 export { socketTmpdir } from './socket-tmpdir.ts'
 export { isThisMachine } from './this-machine.ts'
 export type {

@@ -63,6 +63,10 @@ export function signsOnMac(rows: ReadonlyMap<number, string>): ProgramSigns {
   return { commandOf, hasWindows: (pid) => isOnDesktop(commandOf(pid)) }
 }
 
+/** Whether it serves the user beyond the pane and the folder in which it was started. */
+export const servesBeyond = ({ commandOf, hasWindows }: ProgramSigns, { pid, name }: RunningProcess): boolean =>
+  SHARED.test(name) || CONTAINER_MACHINE.has(name) || SHARED_SERVER.test(commandOf(pid)) || hasWindows(pid)
+
 /**
  * The programs among these that serve the user beyond the pane, and all that they run: what all terminals share, and what has
  * windows. The browser in which he signed in to an agent and the editor that he opened from a pane have the pane's marks, but
@@ -70,21 +74,23 @@ export function signsOnMac(rows: ReadonlyMap<number, string>): ProgramSigns {
  * gives them the environment of whoever has opened the window.
  */
 export function lastingPrograms(
-  { commandOf, hasWindows }: ProgramSigns,
+  signs: ProgramSigns,
   pids: readonly number[],
   processes: readonly RunningProcess[],
 ): number[] {
   const all = new Map(processes.map((program) => [program.pid, program]))
   const asked = new Set(pids)
   const terminals = new Set(pids.map((pid) => all.get(pid)?.terminal))
-  const outlasts = ({ pid, name }: RunningProcess) =>
-    SHARED.test(name) || CONTAINER_MACHINE.has(name) || SHARED_SERVER.test(commandOf(pid)) || hasWindows(pid)
   // Some desktops, such as LXQt, adopt what has lost its parent. That begins no terminal.
   const beginsInWindow = ({ pid, ppid, group, terminal }: RunningProcess) =>
-    terminal && pid === group && terminals.has(terminal) && all.get(ppid)?.terminal !== terminal && hasWindows(ppid)
+    terminal &&
+    pid === group &&
+    terminals.has(terminal) &&
+    all.get(ppid)?.terminal !== terminal &&
+    signs.hasWindows(ppid)
   // The application may have been started in such an editor. Its panes are no work of the editor's.
   const others = processes.filter(({ pid }) => pid !== process.pid)
   return others
-    .filter((program) => (asked.has(program.pid) && outlasts(program)) || beginsInWindow(program))
+    .filter((program) => (asked.has(program.pid) && servesBeyond(signs, program)) || beginsInWindow(program))
     .flatMap(({ pid }) => [pid, ...descendants(pid, others)])
 }

@@ -13,6 +13,7 @@ import { createMacPlatform } from './posix.ts'
 import { environmentRows, markedRows } from './process-marks.ts'
 import { descendants, terminalMates } from './process-tree.ts'
 import { parseProcesses, parseProcessRows, readStat } from './processes.ts'
+import { atWork } from './work-in-folder.ts'
 
 const PATIENCE_MS = 60_000
 
@@ -308,6 +309,38 @@ test('a browser is no job of the pane that has opened it, and a Chroma database 
   const processes = parseProcesses(table).map((row) => ({ ...row, environment: ['M=x'] }))
   const jobs = backgroundJobs({ ...defaultDeps, readTextSync: () => null }, ['M=x'], processes)
   expect(jobs.map(({ name }) => name)).toEqual(['chroma'])
+})
+
+test('of all that runs in a folder, only what does something there by itself is at work', () => {
+  const commands = [
+    ['tmux: server', 'tmux new -d -s train'],
+    ['bash', '-bash'],
+    ['python3', 'python3 train.py --type=large'],
+    ['vim', 'vim notes.md'],
+    ['code', '/usr/share/code/code .'],
+    ['code', '/usr/share/code/code --type=utility --lang=ru'],
+    ['rust-analyzer', 'rust-analyzer'],
+    ['node', 'node /opt/typescript-language-server --stdio'],
+    ['node', 'node /opt/pyright/langserver.index.js --node-ipc'],
+    ['git', 'git fsmonitor--daemon run --detach'],
+    ['java', 'java -cp gradle.jar org.gradle.launcher.daemon.bootstrap.GradleDaemon 8.5'],
+    ['dotnet', 'dotnet MSBuild.dll /nodemode:1 /nodeReuse:true'],
+  ]
+  const table = commands.map(([name], at) => `${at + 100} 1 ${at + 100} -1 Ss ?? ${name}`)
+  // What a language server has started ends with it.
+  const processes = parseProcesses([...table, '200 106 106 -1 S ?? cargo', '300 1 300 -1 S ?? python3'].join('\n'))
+  const signs = { commandOf: (pid: number) => commands[pid - 100]?.[1] ?? '', hasWindows: (pid: number) => pid === 104 }
+  const there = processes.map(({ pid }) => pid).filter((pid) => pid !== 300)
+  expect(atWork(signs, there, processes).map(({ name }) => name)).toEqual(['python3', 'vim'])
+})
+
+test('what works in a folder is found on macOS too', async () => {
+  const answers: Record<string, string> = {
+    lsof: 'p7\nfcwd\nn/work/copy/data\np8\nfcwd\nn/work/copy-2\np9\nfcwd\nn/\n',
+    ps: '7 1 7 -1 Ss ?? /usr/bin/python3\n8 1 8 -1 Ss ?? vim\n',
+  }
+  const mac = createMacPlatform({ run: async (file) => answers[file] ?? '' })
+  expect(await mac.programsIn?.('/work/copy')).toMatchObject([{ pid: 7, name: 'python3' }])
 })
 
 test('an application that was started in an editor or tmux still ends what its own panes have left', () => {

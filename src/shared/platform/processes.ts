@@ -50,6 +50,9 @@ export async function readProcesses<T>(deps: PlatformDeps, take: (process: Runni
 export const commandLineOf = (deps: PlatformDeps, pid: number): string =>
   (deps.readTextSync(`/proc/${pid}/cmdline`) ?? '').replaceAll('\0', ' ').trim()
 
+const SHELL = /^-?(?:ba|da|z|k|mk|tc|c|fi|a)?sh$|^-?(?:nu|xonsh|elvish|pwsh)$/
+export const isShell = (program: string): boolean => SHELL.test(program)
+
 /**
  * What a program may print of all processes. A command line may name thousands of files, and each program of a pane has some
  * kilobytes of environment.

@@ -130,6 +130,11 @@ export interface Platform {
    * own, without its parent, as after `nohup`, or behind the prompt of the pane's shell. Only Linux tells.
    */
   backgroundJobs?(marks: readonly string[]): Promise<RunningProcess[]>
+  /**
+   * The programs that are at work in this folder or below it, whoever has started them: they would fail without it. Absent on
+   * Windows, which lets nobody remove such a folder.
+   */
+  programsIn?(folder: string): Promise<RunningProcess[]>
   processCommandLine(pid: number): Promise<string>
   /** Where the process works now; '' for one of another user. Absent on Windows. */
   workingFolder?(pid: number): Promise<string>

@@ -86,5 +86,13 @@ export {
   untouchedIn,
   writeMissing,
 } from './working-tree.ts'
-export { addWorktree, foldersOfCommits, listWorktrees, removeIgnored, removeOwnCopy } from './worktrees.ts'
+export {
+  addWorktree,
+  foldersOfCommits,
+  listWorktrees,
+  programsIn,
+  removeIgnored,
+  removeOwnCopy,
+  requireUnused,
+} from './worktrees.ts'
 export { GitBusyError, underLock, withGitWrite } from './write-lock.ts'

@@ -1,4 +1,5 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import {
   appendFileSync,
   chmodSync,
@@ -70,6 +71,24 @@ export function folderAt(root: string) {
       git('commit', '-q', '-m', message)
     },
   }
+}
+
+/** Starts a program that goes on there in a session of its own, as in tmux. Answers what ends it. */
+export async function startWork(folder: string): Promise<() => Promise<unknown>> {
+  const script = 'console.log(); setInterval(() => {}, 1000)'
+  const work = spawn(process.execPath, ['-e', script], {
+    cwd: folder,
+    detached: true,
+    stdio: ['ignore', 'pipe', 'ignore'],
+  })
+  const ended = once(work, 'exit')
+  const end = () => {
+    work.kill('SIGKILL')
+    return ended
+  }
+  onTestFinished(async () => void (await end()))
+  await once(work.stdout, 'data')
+  return end
 }
 
 export type TestFolder = ReturnType<typeof folderAt>

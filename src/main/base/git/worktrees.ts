@@ -3,7 +3,7 @@ import { lstat, mkdir, readdir, realpath, rename, rm, stat, statfs } from 'node:
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fmtSize, type Result } from '#shared/base'
-import { isInside, isThere, pathKey, renameWithRetry, writeIfMissing } from '#shared/platform'
+import { isInside, isThere, pathKey, platform, renameWithRetry, writeIfMissing } from '#shared/platform'
 import {
   type CreatedWorktree,
   type CreatedWorktrees,
@@ -201,8 +201,26 @@ async function deleteGone(repo: string, folder: string): Promise<void> {
 const freeHooks = (repo: string, copy: string) =>
   leadHooksBack(repo, copy).catch((error: unknown) => console.warn('[git] хуки не проверены:', error))
 
+/** The names of the programs that would fail without the copy, such as a training in tmux whose pane is closed. */
+export async function programsIn(copy: string): Promise<string[]> {
+  const look = async () => (await platform.programsIn?.(copy)) ?? []
+  if ((await look()).length === 0) return []
+  await pause(REMOVE_AGAIN_MS)
+  return [...new Set((await look()).map(({ name }) => name))]
+}
+
+const inUse = (copy: string, names: readonly string[] = []) =>
+  `Копия занята. Закройте программы, которые работают в ${copy}${names.length > 0 ? ` (${namedFiles(names)})` : ''}, и повторите.`
+
+/** Windows refuses by itself, while other systems take the folder away below its programs. */
+export async function requireUnused(copy: string): Promise<void> {
+  const names = await programsIn(copy)
+  if (names.length > 0) throw new Error(inUse(copy, names))
+}
+
 /** Takes folders that git ignores out of a copy: all of them as a whole, or none. */
 export async function removeIgnored(repo: string, copy: string, paths: readonly string[]): Promise<void> {
+  await requireUnused(copy)
   const taken: (readonly [place: string, gone: string])[] = []
   try {
     for (const [at, path] of paths.entries()) {
@@ -244,7 +262,7 @@ async function removeCheckout(repo: string, copy: string, force = false): Promis
     await requireRemovable(repo, copy, force)
     await renameWithRetry(copy, goneFrom(copy)).catch((cause: unknown) => {
       // Windows refuses while a program has a file open there.
-      throw new Error(`Копия занята. Закройте программы, которые работают в ${copy}, и повторите.`, { cause })
+      throw new Error(inUse(copy), { cause })
     })
   }
   await runGit(repo, ['worktree', 'remove', '--force', '--', copy])
@@ -360,6 +378,7 @@ export async function removeWorktree(
   const { path, branch, deleteBranch, force } = order
   try {
     const repo = await requireAllowed(root, order)
+    if (!force) await requireUnused(path)
     const remove = () => removeCheckout(repo, path, force)
     await remove().catch(() => pause(REMOVE_AGAIN_MS).then(remove))
     const deleted = deleteBranch && branch && (await gitLineOrEmpty(repo, ['branch', '-d', '--', branch]))

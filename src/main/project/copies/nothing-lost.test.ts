@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, readdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { folderAt, initRepo, ODD_NAMES, type TestFolder } from '#main/base/git/testing'
+import { folderAt, initRepo, ODD_NAMES, startWork, type TestFolder } from '#main/base/git/testing'
 import { ignoredWork } from './contents/listing.ts'
 import { openProject, startCopies } from './testing.ts'
 
@@ -152,6 +152,22 @@ test('a copy that holds work is looked through again once that may have been rel
   expect(await left()).toEqual([true, false])
   main.git('merge', '-q', BRANCH)
   expect(await left()).toEqual([false, false])
+})
+
+test('a released copy stays for as long as a program goes on there without its pane', async () => {
+  const { app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'dist/last.ckpt': 'веса' })
+  const end = await startWork(copy.path('dist'))
+  onTestFinished(() => void vi.useRealTimers())
+  const leftAfter = async (hours: number) => {
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + hours * 3_600_000 })
+    await app.closeAll()
+    return copy.has('dist/last.ckpt')
+  }
+  expect([await leftAfter(0), await leftAfter(1)]).toEqual([true, true])
+  await end()
+  expect(await leftAfter(1)).toBe(false)
 })
 
 test('the copy of a closed pane goes when a server has its work, and the user can check out that branch', async () => {

@@ -10,6 +10,7 @@ import {
   ignoredBefore,
   lastCommitOf,
   overlookedIn,
+  programsIn,
   referenceAt,
   removeOwnCopy,
   withGitWrite,
@@ -130,8 +131,8 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
 }
 
 /**
- * A copy of which it is not certain that all its work is released stays. `hasWork`: until that is released; `kept`: it couldn't
- * be looked through or removed now.
+ * A copy of which it is not certain that all its work is released stays. `hasWork`: until that is released, and no program is at
+ * work there; `kept`: it couldn't be looked through or removed now.
  */
 export async function removePaneCopy(
   paneCopy: PaneCopy,
@@ -148,7 +149,7 @@ export async function removePaneCopy(
   try {
     await requireAttached(paneCopy)
     await excludeServiceFiles(repo)
-    if (!(await isReleased(paneCopy))) return 'hasWork'
+    if (!(await isReleased(paneCopy)) || (await programsIn(copy)).length > 0) return 'hasWork'
     await withGitWrite(repo, async () => {
       // The wait for the lock may have been long.
       if (!(await isReleased(paneCopy))) return

@@ -19,6 +19,7 @@ import {
   looseEntries,
   recordedAt,
   removeOwnCopy,
+  requireUnused,
   runGit,
   runGitWithHooks,
   SAFE_WRITE,
@@ -305,6 +306,7 @@ export async function discardMergeCandidate(workspace: TaskWorkspace, candidate:
   if (!isCandidatePath(worktree) || !besideTask) return
   await withGitTurn(workspace.root, async (repo) => {
     if (await hasWork(candidate)) return
+    await requireUnused(worktree)
     await runGit(repo, ['update-ref', retainedRefOf(worktree), commit])
     await removeOwnCopy(repo, worktree, true)
   })

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { cutOffAt, folderAt, hostileRepository, type TestFolder } from '#main/base/git/testing'
+import { cutOffAt, folderAt, hostileRepository, startWork, type TestFolder } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import {
   acceptMergeCandidate,
@@ -322,6 +322,21 @@ test('candidates that no task knows can be removed one by one, and their commits
   expect(await remove()).toEqual({ retainedRef, commit: clean.commit })
   expect(project.git('rev-parse', retainedRef)).toBe(clean.commit)
   await expect(remove()).rejects.toThrow('Кандидат изменился')
+})
+
+test('no copy of a check goes while a program is at work there', async () => {
+  const { project, workspace } = await taskCopy()
+  const candidate = await prepareMergeCandidate(workspace)
+  const end = await startWork(candidate.worktree)
+  const busy = `Копия занята. Закройте программы, которые работают в ${candidate.worktree} (`
+  await expect(discardMergeCandidate(workspace, candidate)).rejects.toThrow(busy)
+  const [listed] = await inspectOrphanCandidates(project.root, [])
+  const cleanUp = () => cleanupOrphanCandidate(project.root, listed!.path, listed!.digest, [])
+  await expect(cleanUp()).rejects.toThrow(busy)
+  expect(existsSync(join(candidate.worktree, 'work.txt'))).toBe(true)
+  await end()
+  await cleanUp()
+  expect(existsSync(candidate.worktree)).toBe(false)
 })
 
 test('copies that cannot be removed keep no other from being offered', async () => {

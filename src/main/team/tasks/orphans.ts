@@ -8,6 +8,7 @@ import {
   lastCommitOf,
   listWorktrees,
   removeOwnCopy,
+  requireUnused,
   runGit,
   withGitTurn,
   worktreesDirOf,
@@ -116,6 +117,7 @@ export const cleanupOrphanCandidate = (
     if (!found?.removable || found.digest !== digest) {
       throw new Error('Кандидат изменился, используется задачей или содержит файлы. Просмотрите список снова.')
     }
+    await requireUnused(path)
     const task = finished.find(({ workspace }) => pathKey(workspace.worktree) === pathKey(path))
     if (task) return removeTaskCopy(repo, task.workspace)
     const { commit } = found

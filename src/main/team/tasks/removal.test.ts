@@ -2,7 +2,7 @@ import { existsSync, readdirSync, renameSync, symlinkSync, truncateSync, writeFi
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { gitDirOf } from '#main/base/git'
-import { folderAt } from '#main/base/git/testing'
+import { folderAt, startWork } from '#main/base/git/testing'
 import { writeJsonAtomic } from '#shared/platform'
 import { taskInput, taskProject, taskService } from './testing.ts'
 import { inspectWorkspace } from './workspace/profile.ts'
@@ -82,6 +82,26 @@ test('a task can be removed as soon as its result is accepted', async () => {
   await service.remove(id, true)
   await service.removalsSettled()
   expect(gone).toHaveBeenCalledWith(id)
+})
+
+test('a task whose copy a program works in can be removed once that has ended, and loses nothing before', async () => {
+  const project = taskProject()
+  const gone = vi.fn()
+  const { service, reaches } = taskService(project, (copy) => copy.commit({ 'hello.txt': '' }), { gone })
+  const { id } = await service.create(taskInput(project.root, { autoMerge: false }))
+  await service.start(id)
+  const { workspace } = await reaches(id, 'ready')
+  const copy = folderAt(workspace!.worktree)
+  copy.write({ 'hello.txt': 'начато' })
+  const end = await startWork(copy.root)
+  await service.remove(id, true)
+  await service.removalsSettled()
+  expect(service.list()[0]?.error).toContain(`работают в ${copy.root} (`)
+  expect([copy.read('hello.txt'), gone.mock.calls]).toEqual(['начато', []])
+  await end()
+  await service.remove(id, true)
+  await service.removalsSettled()
+  expect([copy.has('.'), gone.mock.calls]).toEqual([false, [[id]]])
 })
 
 test('a removal that the user stops deletes no further conversation', async () => {

@@ -5,6 +5,7 @@ import {
   headOf,
   listWorktrees,
   removeOwnCopy,
+  requireUnused,
   runGit,
   SAFE_WRITE,
   sayLeftOut,
@@ -101,6 +102,7 @@ async function removeCandidate({ workspace, candidate }: TaskRecord): Promise<vo
 
 async function removeCopy(copy: TaskWorkspace): Promise<void> {
   const { worktree, branch } = copy
+  await requireUnused(worktree)
   if (await hasNoRepository(worktree)) {
     if (isTaskWorktree(worktree, branch)) await removeFolders(worktree)
     return

@@ -3,12 +3,16 @@ import { win32 } from 'node:path'
 import { instancePath } from '#main/base/platform'
 import { createPacer } from '#main/base/timing'
 import { sharedRun } from '#shared/base'
-import { descendants, firstProcessFile, type ProcessRow, platform, type RunningProcess } from '#shared/platform'
+import {
+  descendants,
+  firstProcessFile,
+  isShell,
+  type ProcessRow,
+  platform,
+  type RunningProcess,
+} from '#shared/platform'
 import { isShellPane } from '../pane-harness.ts'
 import { outlivesCommand } from '../shell-launch.ts'
-
-const SHELL = /^-?(?:ba|da|z|k|mk|tc|c|fi|a)?sh$|^-?(?:nu|xonsh|elvish|pwsh)$/
-export const isShell = (program: string): boolean => SHELL.test(program)
 
 /** A program that only shows something, and holds no work that would end with it. */
 export const isViewer = (program: string): boolean =>

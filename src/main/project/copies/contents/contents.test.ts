@@ -17,7 +17,7 @@ import {
 import { open } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
+import { folderAt, startWork, type TestFolder, testRepo } from '#main/base/git/testing'
 import { openDatabase } from '#main/programs/sessions'
 import { openProject, startCopies, trees } from '../testing.ts'
 import { copyDatabase, databasesInUse } from './databases.ts'
@@ -261,7 +261,7 @@ test('where the agent has installed others with pnpm, no package loses what it i
   ])
 })
 
-test.each<[string, boolean, (copy: TestFolder) => void]>([
+test.each<[string, boolean, (copy: TestFolder) => unknown]>([
   ['only run the project', false, (copy) => copy.write({ 'node_modules/.vite/cache.js': '' })],
   ['installed one more', true, (copy) => copy.write({ 'node_modules/new/package.json': '{"version":"1.0.0"}' })],
   ['removed one', true, (copy) => rmSync(copy.path('node_modules/dep'), { recursive: true })],
@@ -271,6 +271,7 @@ test.each<[string, boolean, (copy: TestFolder) => void]>([
     true,
     (copy) => utimesSync(copy.path('a.txt'), 0, Date.now() / 1000 + 432_000),
   ],
+  ['left a program at work', true, (copy) => startWork(copy.root)],
   ['installed some where the project has none', true, (copy) => copy.write({ 'web/node_modules/own/index.js': '' })],
 ])('a week after its pane was closed, packages of an agent that has %s stay: %j', async (_name, expected, works) => {
   const { main, app } = await openProject({ '.gitignore': 'node_modules\n', 'site/a.txt': '' })
@@ -279,7 +280,7 @@ test.each<[string, boolean, (copy: TestFolder) => void]>([
   symlinkSync('../node_modules', main.path('site/node_modules'))
   const copy = await app.launch('pane-a')
   copy.write({ 'a.txt': 'работа' })
-  works(copy)
+  await works(copy)
   onTestFinished(() => void vi.useRealTimers())
   const leftAfter = async (days: number) => {
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + days * 86_400_000 })
