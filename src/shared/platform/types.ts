@@ -135,6 +135,11 @@ export interface Platform {
    * Windows, which lets nobody remove such a folder.
    */
   programsIn?(folder: string): Promise<RunningProcess[]>
+  /**
+   * Those of them that have computed for most of their time: they read their own code as they go, as a training does, while a
+   * server or an agent waits to be asked. Absent on Windows.
+   */
+  computingIn?(folder: string): Promise<RunningProcess[]>
   processCommandLine(pid: number): Promise<string>
   /** Where the process works now; '' for one of another user. Absent on Windows. */
   workingFolder?(pid: number): Promise<string>

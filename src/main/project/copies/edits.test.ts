@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { commitUnasked, runGit } from '#main/base/git'
 import { cutOffAt, folderAt, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
-import { bringEdits, hidePrivateIn, liftEdits, MovedOnError, moveBeside, takeUp } from './edits.ts'
+import { bringEdits, hidePrivateIn, liftEdits, MovedOnError, moveBeside, newFor, takeUp } from './edits.ts'
 import { copyLocation } from './pane-copy.ts'
 import { openProject, startCopies } from './testing.ts'
 
@@ -205,7 +205,8 @@ test('what an agent commits while its copy is taken to the project’s last comm
   const stood = own.head()
   main.commit({ 'other.ts': '2\n' })
   own.commit({ 'new.ts': '' }, 'уже работает')
-  await takeUp(place, main.head(), stood)
+  const edits = await newFor(place, main.head())
+  await takeUp(place, main.head(), stood, edits!)
   expect([own.git('log', '-1', '--format=%s'), own.has('new.ts')]).toEqual(['уже работает', true])
 })
 

@@ -191,14 +191,18 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   })
 }
 
-/** Makes a copy without work of its own, which stands at `stood`, like the main folder, whose last commit is `tip`. */
-export async function takeUp(place: Place, tip: string, stood: string): Promise<void> {
-  const { repo, copy } = place
+/** What is loose in the main folder, whose last commit is `tip`; nothing when a copy without work of its own has it all. */
+export async function newFor({ repo, copy }: Place, tip: string): Promise<Committable | undefined> {
   const edits = await looseEdits(repo)
   const { paths } = edits
   const wanted = paths.length > 0 ? await changedTree(repo, tip, paths.join('\0'), '--stdin') : await treeOf(repo, tip)
   const isThere = wanted === (await treeOf(copy)) && [await headOf(copy), (await parentsOf(copy))[0]].includes(tip)
-  if (isThere) return
+  return isThere ? undefined : edits
+}
+
+/** Makes such a copy, which stands at `stood`, like the main folder. `edits`: from `newFor`. */
+export async function takeUp(place: Place, tip: string, stood: string, edits: Committable): Promise<void> {
+  const { copy } = place
   await clearGiven(place, 'HEAD', tip)
   const lifted = await liftEdits(place)
   // On a busy machine the agent may have committed something by now, which would go from its branch.

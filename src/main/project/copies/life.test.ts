@@ -17,6 +17,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { originOf } from '#main/base/git'
 import { folderAt, testRepo } from '#main/base/git/testing'
+import { platform } from '#shared/platform'
 import { openProject, startCopies } from './testing.ts'
 import { moveEntry } from './working-tree.ts'
 
@@ -333,6 +334,29 @@ test('a copy follows the project also while that has thousands of new files', as
   app.beginTurn('pane-a')
   await vi.waitUntil(() => copy.has('b.txt'), { timeout: 60_000 })
   expect(copy.has('pack')).toBe(false)
+})
+
+test('a copy does not follow the project below a program that computes there', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  const train = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
+  const computing = vi.fn(async (folder: string) => (folder === copy.root ? [train] : []))
+  const former = platform.computingIn
+  platform.computingIn = computing
+  onTestFinished(() => {
+    platform.computingIn = former
+  })
+  const asked = async () => {
+    app.beginTurn('pane-a')
+    await app.ask('pane-a', 'abort') // comes after it
+    return [computing.mock.calls.length, copy.has('b.txt'), copy.read('a.txt')]
+  }
+  expect(await asked()).toEqual([0, false, 'one\ntwo\nthree\n'])
+  main.commit({ 'b.txt': 'новое' })
+  main.write({ 'a.txt': 'начато' })
+  expect(await asked()).toEqual([1, false, 'one\ntwo\nthree\n'])
+  computing.mockResolvedValue([])
+  expect(await asked()).toEqual([2, true, 'начато'])
 })
 
 test('packages and settings reach a copy beside thousands of files that git ignores one by one', async () => {

@@ -2,7 +2,8 @@
 // a copy it does on the copy's own branch.
 import { mkdir } from 'node:fs/promises'
 import { branchOf, chosenBranch, fillSubmodules, headOf, keepRules, reflogOf, runGit, tipOf } from '#main/base/git'
-import { takeUp } from './edits.ts'
+import { platform } from '#shared/platform'
+import { newFor, takeUp } from './edits.ts'
 import { hasMore, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { releasableWork, unreleasedWork } from './removal.ts'
@@ -75,7 +76,8 @@ export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
 
 /**
  * What the user has committed, pulled, checked out or written since is what he talks about now: a copy without work of its
- * own follows the main folder. `save` writes down what its record says.
+ * own follows the main folder. It waits for a training or the like, which would go on with half of the new code. `save` writes
+ * down what its record says.
  */
 export async function followProject(paneCopy: PaneCopy, save: () => Promise<void>): Promise<void> {
   const { repo, copy, cwd, branch, target, base } = paneCopy
@@ -86,6 +88,8 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   // The agent is at work by now, and may have committed or gone to another branch.
   const isAsSeen = (await branchOf(copy)) === own && (await headOf(copy)) === stood
   if (files + commits > 0 || !isAsSeen) return
+  const edits = await newFor(paneCopy, tip)
+  if (edits && (await platform.computingIn?.(copy))?.length) return
   // The project has the commits of both branches, if only under other names.
   if (own !== branch) await takeOver(paneCopy)
   const dropReplacedRules = await keepRules(copy, base ?? tip, { branch: current, tip })
@@ -94,7 +98,7 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
     Object.assign(paneCopy, { target: current, base: tip, cameFrom: stood })
     await save()
   }
-  await takeUp(paneCopy, tip, stood)
+  if (edits) await takeUp(paneCopy, tip, stood, edits)
   await dropReplacedRules()
   // The agent's program runs there, and the branch may lack the folder.
   await mkdir(cwd, { recursive: true })
