@@ -78,6 +78,7 @@ export {
   conflictedFiles,
   conflictsIn,
   filesOf,
+  filtersOf,
   looseEntries,
   overlookedIn,
   runAsAuthor,

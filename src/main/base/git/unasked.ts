@@ -9,7 +9,7 @@ import { commitAsAuthor } from './hook-commits.ts'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
 import { gitDirOf } from './repository.ts'
 import { eachRecord, gitList, runGit, runGitOnPaths } from './runner.ts'
-import { addToIndex, changedEntries, fitsOnLine, replacedByFolders } from './working-tree.ts'
+import { addToIndex, changedEntries, filtersOf, fitsOnLine, replacedByFolders } from './working-tree.ts'
 
 const MB = 1024 * 1024
 /** What is larger is data more often than source. */
@@ -137,9 +137,8 @@ async function reasonAgainst(dir: string, file: NewFile, original = dir): Promis
 
 /** Git keeps only their digests: git-lfs has the files. */
 async function keptByLfs(dir: string, paths: readonly string[]): Promise<Set<string>> {
-  if (paths.length === 0) return new Set()
-  const fields = await gitList(dir, ['check-attr', '-z', '--stdin', 'filter'], { input: paths.join('\0') })
-  return new Set(fields.filter((_, at) => at % 3 === 0 && fields[at + 2] === 'lfs'))
+  const filters = await filtersOf(dir, paths)
+  return new Set(paths.filter((path) => filters.get(path) === 'lfs'))
 }
 
 /** Leaves out the largest folders until nobody would have to be asked about the rest. */

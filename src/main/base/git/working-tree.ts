@@ -33,6 +33,18 @@ export async function looseEntries(dir: string, ...options: string[]) {
 export const filesOf = async (repo: string): Promise<string[]> =>
   (await plainFilesIn(await gitDirOf(repo), 'all')) ?? gitList(repo, ['ls-files', '-z'])
 
+/** By their paths those of the files that git stores by way of a filter, with its name. */
+export async function filtersOf(dir: string, paths: readonly string[]): Promise<Map<string, string>> {
+  if (paths.length === 0) return new Map()
+  const fields = await gitList(dir, ['check-attr', '-z', '--stdin', 'filter'], { input: paths.join('\0') })
+  const named = new Map<string, string>()
+  for (let at = 0; at + 2 < fields.length; at += 3) {
+    const [path, , filter] = fields.slice(at) as [string, string, string]
+    if (!['unspecified', 'unset', 'set'].includes(filter)) named.set(path, filter)
+  }
+  return named
+}
+
 /** Files in which git was told to overlook edits. */
 export async function overlookedIn(repo: string): Promise<string[]> {
   const known = await plainFilesIn(await gitDirOf(repo), 'overlooked')

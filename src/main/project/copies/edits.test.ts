@@ -565,3 +565,45 @@ test('git offers no packages that are installed later, unless the project has so
     'lib/app.py',
   ])
 })
+
+const cell = (source: string, run?: number) => ({
+  cell_type: 'code',
+  execution_count: run ?? null,
+  outputs: run ? [{ output_type: 'stream', text: [`итог ${run}`] }] : [],
+  source: [source],
+})
+const notebook = (...cells: object[]) => `${JSON.stringify({ cells, nbformat: 4 }, null, 1)}\n`
+
+test.each(['committed', 'loose'])(
+  'what a filter keeps out of git stays in the user’s files: his own changes are %s',
+  async (edits) => {
+    const { main, own, release } = await project({})
+    await trustFolder(main.root)
+    const strip = `let text = ''
+process.stdin.on('data', (part) => (text += part)).on('end', () => {
+  const notebook = JSON.parse(text)
+  for (const cell of notebook.cells) Object.assign(cell, { outputs: [], execution_count: null })
+  process.stdout.write(JSON.stringify(notebook, null, 1) + '\\n')
+})`
+    main.write({ '.git/strip.cjs': strip, '.git/info/attributes': '*.ipynb filter=strip\n*.conf filter=own\n' })
+    main.git('config', 'filter.strip.clean', `'${process.execPath}' '${main.path('.git/strip.cjs')}'`)
+    main.git('config', 'filter.own.clean', "sed '/# моё$/d'")
+    const conf = 'host = a\n\n\npassword = 1 # моё\n\n\nport = 1\n'
+    main.commit({ 'train.ipynb': notebook(cell('a', 1), cell('fit(x, 1)', 2), cell('c', 3)), 'app.conf': conf })
+    own.git('reset', '-q', '--hard', 'main')
+    if (edits === 'loose') {
+      main.write({ 'train.ipynb': notebook(cell('A', 1), cell('fit(x, 1)', 2), cell('c', 3)) })
+      utimesSync(main.path('train.ipynb'), 1, 1)
+    }
+    const first = edits === 'loose' ? 'A' : 'a'
+    own.commit({
+      'train.ipynb': notebook(cell('a'), cell('новая'), cell('fit(x, 9)'), cell('c')),
+      'app.conf': 'host = b\n\n\n\n\nport = 1\n',
+    })
+
+    expect((await release()).inTheWay).toEqual([])
+    expect(main.read('train.ipynb')).toBe(notebook(cell(first, 1), cell('новая'), cell('fit(x, 9)', 2), cell('c', 3)))
+    expect(main.read('app.conf')).toBe(conf.replace('host = a', 'host = b'))
+    expect(main.git('status', '--porcelain').includes('train.ipynb')).toBe(edits === 'loose')
+  },
+)

@@ -44,8 +44,9 @@ import {
 import { plural } from '#shared/base'
 import { copyFileAtomic } from '#shared/platform'
 import { excludeGenerated, excludeLocalFiles, showSources } from './excludes.ts'
+import { contentOf, filteredAmong, withUnknown } from './filters.ts'
 import type { PaneCopy } from './pane-copy.ts'
-import { idOf, joined, WHOLE } from './text-merge.ts'
+import { idOf, joined } from './text-merge.ts'
 import { type Content, contentAt, entryAt, replaceContent } from './working-tree.ts'
 
 type Place = Pick<PaneCopy, 'repo' | 'copy' | 'branch' | 'base'>
@@ -502,6 +503,11 @@ interface Rewrite {
   wanted: Content | undefined
 }
 
+interface Changes {
+  staged: Staged
+  rewrites: Rewrite[]
+}
+
 /** What the main folder has in place of a file, as git would store it. */
 async function standingAt(repo: string, path: string): Promise<Version> {
   const entry = await entryAt(join(repo, path))
@@ -518,15 +524,39 @@ async function rests(repo: string, path: string): Promise<boolean> {
   return entry !== undefined && Date.now() - entry.mtimeMs > RESTS_MS
 }
 
-/** A version as git would write it into the working file. */
-async function contentOf(repo: string, path: string, version: Version): Promise<Content | undefined> {
-  if (!version) return undefined
-  const bytes = await runGitBytes(repo, ['cat-file', '--filters', `--path=${path}`, idOf(version)], WHOLE)
-  return { bytes, mode: version.startsWith('100755') ? 0o755 : 0o644 }
-}
-
 /** The user has committed, saved or chosen another branch since the main folder was looked at, which must be done anew. */
 export class MovedOnError extends Error {}
+
+/**
+ * Changes the index and the files around a step that takes main from `tip` to `commit`, and leaves both as they were when it
+ * fails.
+ */
+async function moveWith(
+  repo: string,
+  tip: string,
+  commit: string,
+  { staged, rewrites }: Changes,
+  move: () => Promise<unknown>,
+): Promise<void> {
+  // First, since another git may have the index: then nothing has changed. Git leaves a file alone whose entry is the
+  // coming one.
+  await stage(repo, staged.coming)
+  const written: Rewrite[] = []
+  try {
+    for (const rewrite of rewrites) {
+      if (!(await replaceContent(repo, rewrite.path, rewrite.own, rewrite.wanted))) {
+        throw new MovedOnError(`Файл ${rewrite.path} только что изменился. Повторите.`)
+      }
+      written.push(rewrite)
+    }
+    await move()
+  } catch (error) {
+    // Git may have been stopped in one of the project's hooks when the branch had moved already.
+    if ((await gitLineOrEmpty(repo, ['merge-base', commit, 'HEAD'])) === commit) return
+    await takeBack(repo, tip, written, staged)
+    throw error
+  }
+}
 
 /**
  * Git moves a branch forward beside loose files, unless the new commits change them too. Here such a file is no obstacle
@@ -541,35 +571,21 @@ export async function moveBeside(
   move: () => Promise<unknown>,
 ): Promise<Way> {
   const { repo } = place
-  const { way, staged, rewrites } = await findWay(place, start.tip, commit)
+  const { way, ...changes } = await findWay(place, start.tip, commit)
   const isStill = async () => isDeepStrictEqual(await chosenBranch(repo), start)
   // To look at the files takes a while in a large project.
   if (!(await isStill())) throw new MovedOnError()
   if (way.inTheWay.length > 0) return way
-  // First, since another git may have the index: then nothing has changed. Git leaves a file alone whose entry is the
-  // coming one.
-  await stage(repo, staged.coming)
-  const written: Rewrite[] = []
-  try {
-    for (const rewrite of rewrites) {
-      if (!(await replaceContent(repo, rewrite.path, rewrite.own, rewrite.wanted))) throw new MovedOnError()
-      written.push(rewrite)
-    }
-    await wholly(repo, commit, move)
-  } catch (error) {
-    // Git may have been stopped in one of the project's hooks when the branch had moved already.
-    if ((await gitLineOrEmpty(repo, ['merge-base', commit, 'HEAD'])) !== commit) {
-      await takeBack(repo, start, written, staged)
-      throw (await isStill()) ? error : new MovedOnError()
-    }
-  }
+  await moveWith(repo, start.tip, commit, changes, () => wholly(repo, commit, move)).catch(async (error: unknown) => {
+    throw (await isStill()) ? error : new MovedOnError()
+  })
   const putBack = async () => {
     // The project's hooks may have run for minutes: what he has chosen or committed since stays.
     const later = await differing(repo, 'diff-index', '--cached', commit, '--')
-    const moved = staged.moved.filter((entry) => !later.has(pathIn(entry)))
+    const moved = changes.staged.moved.filter((entry) => !later.has(pathIn(entry)))
     await stage(repo, moved)
   }
-  if (staged.moved.length > 0) {
+  if (changes.staged.moved.length > 0) {
     await whenUnlocked(putBack).catch((error: unknown) =>
       console.warn(`[parallel] выбранное для коммита в ${repo} осталось только в файлах:`, error),
     )
@@ -579,8 +595,19 @@ export async function moveBeside(
   return way
 }
 
+/**
+ * For a step of git that stops at all loose edits by itself. It doesn't know of what a filter keeps from git, which stays in the
+ * files here.
+ */
+export async function moveBesideUnknown(repo: string, commit: string, move: () => Promise<unknown>): Promise<void> {
+  const tip = await headOf(repo)
+  const changes = await besideUnknown(repo, await differences(repo, tip, commit), await changedSince(repo, tip))
+  if (changes.rewrites.length === 0) await move()
+  else await moveWith(repo, tip, commit, changes, move)
+}
+
 /** Leaves the user's files and his next commit as they were, but for what he has saved or committed since. */
-async function takeBack(repo: string, { tip }: BranchTip, written: readonly Rewrite[], { stayed }: Staged) {
+async function takeBack(repo: string, tip: string, written: readonly Rewrite[], { stayed }: Staged) {
   const paths = stayed.map(pathIn)
   // First: while he commits, nobody can tell with which version of the files.
   await whenUnlocked(async () => {
@@ -613,19 +640,31 @@ async function stage(repo: string, entries: readonly string[]): Promise<void> {
 const changedSince = async (repo: string, commit: string) =>
   new Set(await gitList(repo, ['diff', '--name-only', '--no-renames', '--ignore-submodules=all', '-z', commit, '--']))
 
+/** For the coming files that git takes for unchanged without knowing all that is in them. */
+async function besideUnknown(repo: string, coming: Differences, changed: ReadonlySet<string>): Promise<Changes> {
+  const changes: Changes = { staged: { coming: [], moved: [], stayed: [] }, rewrites: [] }
+  const paths = [...coming].flatMap(([path, [before, after]]) => (before && after && !changed.has(path) ? [path] : []))
+  for (const path of await filteredAmong(repo, paths)) {
+    const [before, after] = coming.get(path)!
+    const own = await contentAt(join(repo, path))
+    const wanted = own && (await withUnknown(repo, path, own, [before, after]))
+    if (!wanted) continue
+    changes.staged.coming.push(`${after}\t${path}\0`)
+    changes.staged.stayed.push(`${before}\t${path}\0`)
+    changes.rewrites.push({ path, coming: after, own, wanted })
+  }
+  return changes
+}
+
 /** Changes nothing. */
-async function findWay(
-  place: Place,
-  tip: string,
-  commit: string,
-): Promise<{ way: Way; staged: Staged; rewrites: Rewrite[] }> {
+async function findWay(place: Place, tip: string, commit: string): Promise<{ way: Way } & Changes> {
   const { repo, copy } = place
   const brought = await changesGiven(place)
   const built = await builtOn(place)
   const inIndex = await differing(repo, 'diff-index', '--cached', tip, '--')
   const changed = await changedSince(repo, tip)
   const way: Way = { inTheWay: [], taken: [] }
-  const toWrite: (Omit<Rewrite, 'wanted'> & { version: Version })[] = []
+  const toWrite: (Omit<Rewrite, 'wanted'> & { version: Version; standing?: Version })[] = []
   const staged: Staged = { coming: [], moved: [], stayed: [] }
   const entryOf = (path: string, version: Version) => `${version || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`
   const coming = await differences(repo, tip, commit)
@@ -667,16 +706,25 @@ async function findWay(
     if (both && idOf(both) === idOf(standing)) continue
     const isAsIn = (given: Differences) => given.has(path) && idOf(standing) === idOf(given.get(path)?.[1])
     if (isAsIn(built) || (both && (isAsIn(brought) || (await rests(repo, path)))))
-      toWrite.push({ path, coming: after, own, version: both ?? after })
+      toWrite.push({ path, coming: after, own, version: both ?? after, standing })
     else way.inTheWay.push(path)
     // Only taken out of git, the file stays with his edits.
     const isKept = !after && (await entryAt(join(copy, path)))
     if (!isKept && (!both || idOf(both) === idOf(after))) way.taken.push(path)
   }
   if (way.inTheWay.length > 0) return { way: { ...way, taken: [] }, staged, rewrites: [] }
-  const rewrites: Rewrite[] = []
-  for (const { version, ...file } of toWrite) {
-    rewrites.push({ ...file, wanted: await contentOf(repo, file.path, version) })
+  const { rewrites, staged: beside } = await besideUnknown(repo, coming, changed)
+  staged.coming.push(...beside.coming)
+  staged.stayed.push(...beside.stayed)
+  const filtered = await filteredAmong(
+    repo,
+    toWrite.map(({ path }) => path),
+  )
+  for (const { version, standing, ...file } of toWrite) {
+    const { path, own } = file
+    const isPartlyKnown = own && standing && filtered.has(path)
+    const both = isPartlyKnown && (await withUnknown(repo, path, own, [standing, version]))
+    rewrites.push({ ...file, wanted: both || (await contentOf(repo, path, version)) })
   }
   return { way, staged, rewrites }
 }

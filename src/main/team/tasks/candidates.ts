@@ -28,6 +28,7 @@ import {
   withGitTurn,
 } from '#main/base/git'
 import { yeltoPath } from '#main/base/platform'
+import { moveBesideUnknown } from '#main/project/copies'
 import { pathKey, shellWord } from '#shared/platform'
 import type { MergeCandidate, TaskWorkspace, TurnOrder } from '#shared/team/tasks'
 import {
@@ -410,7 +411,9 @@ const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<st
     // Git moves whatever branch is chosen, and to look at both copies takes a while in a large project.
     requireTarget(await standOf(project), candidate)
     const { commit } = candidate
-    await keepTakenOut(project, { commit, origin: workspace.worktree }, () => fastForward(project, commit))
+    await keepTakenOut(project, { commit, origin: workspace.worktree }, () =>
+      moveBesideUnknown(project, commit, () => fastForward(project, commit)),
+    )
     // The merge stands whether or not the submodules follow it; git shows which don't.
     await fillSubmodules({ from: workspace.worktree, to: project, before: target.head }).catch((error) =>
       console.warn('[tasks] submodules:', error),

@@ -203,6 +203,19 @@ test('the user goes on working while a task is merged: only his edits of the sam
   expect(['a.txt', 'b.txt', 'data.db'].map(project.read)).toEqual(['два\n', 'моё', 'записи'])
 })
 
+test('what a filter keeps out of git stays in the user’s files when a task is merged', async () => {
+  vi.stubEnv('YELTO_GIT_TRUST_LOCAL', '1')
+  const project = taskProject()
+  project.write({ '.git/info/attributes': '*.conf filter=own\n' })
+  project.git('config', 'filter.own.clean', "sed '/# моё$/d'")
+  project.commit({ 'app.conf': 'host = a\n\n\npassword = 1 # моё\n' })
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  folderAt(workspace.worktree).commit({ 'app.conf': 'host = b\n\n\n' })
+  await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+  expect(project.read('app.conf')).toBe('host = b\n\n\npassword = 1 # моё\n')
+  expect(project.git('status', '--porcelain')).toBe('')
+})
+
 test('a merge in whose midst git was cut off leaves nothing in the project, and can be repeated', async () => {
   const { project, workspace, copy } = await taskCopy()
   copy.commit({ 'README.md': 'новое\n' })
