@@ -1,4 +1,4 @@
-import { renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { renameSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { initRepo, ODD_NAMES, testRepo } from './testing.ts'
 import { commitUnasked } from './unasked.ts'
@@ -114,6 +114,15 @@ test('a file that was moved is no new one, whatever its size and name', async ()
   renameSync(repo.path('keys.txt'), repo.path('deploy.pem'))
   expect((await commitUnasked(repo.root, 'переезд')).left).toEqual([])
   expect(repo.committed()).toEqual(['deploy.pem', 'video.bin'])
+})
+
+test('to find a file that was moved no large data beside it are read', async () => {
+  const repo = testRepo({ 'a.ipynb': 'текст' })
+  renameSync(repo.path('a.ipynb'), repo.path('b.ipynb'))
+  repo.write({ 'data/train.bin': '' })
+  truncateSync(repo.path('data/train.bin'), 2 ** 40) // takes no room, and hours to read
+  const { left } = await commitUnasked(repo.root, 'переезд')
+  expect([left, repo.committed()]).toEqual([[{ path: 'data/train.bin', reason: 'больше 8 МБ' }], ['b.ipynb']])
 })
 
 test.runIf(process.platform === 'linux')('a file whose name is no UTF-8 stays out and holds up none', async () => {

@@ -199,14 +199,24 @@ export const isPrivateFile = async (dir: string, path: string): Promise<boolean>
 async function movedIn(dir: string, files: readonly NewFile[], isAnyGone: boolean): Promise<Set<string>> {
   if (files.length === 0 || !isAnyGone) return new Set()
   const gone = await gitList(dir, ['diff-index', '-z', '--no-renames', '--diff-filter=D', 'HEAD', '--']).catch(() => [])
-  const ids = new Set(gone.filter((_, at) => at % 2 === 0).map((record) => record.split(' ')[2]))
+  const ids = new Set(
+    gone.filter((record, at) => at % 2 === 0 && record.startsWith(':100')).map((record) => record.split(' ')[2]),
+  )
   if (ids.size === 0) return new Set()
+  const sizes = await runGit(dir, ['cat-file', '--batch-check=%(objectsize)'], { input: `${[...ids].join('\n')}\n` })
+  const known = new Set(sizes.split('\n').map(Number))
   const paths: string[] = []
+  const unlike: string[] = []
   for (const { path } of files) {
     // Git ends at what is no file.
     const entry = fitsOnLine(path) ? await lstat(join(dir, path)).catch(() => undefined) : undefined
-    if (entry?.isFile() && entry.size > 0) paths.push(path)
+    if (!entry?.isFile() || entry.size === 0) continue
+    // Other line ends make a text longer than git has it.
+    const mayBe = entry.size <= SEARCHED_MAX_BYTES || known.has(entry.size)
+    ;(mayBe ? paths : unlike).push(path)
   }
+  // To read data for a training takes minutes. What git-lfs has is committed in any case.
+  for (const [path, filter] of await filtersOf(dir, unlike)) if (filter !== 'lfs') paths.push(path)
   const input = paths.map((path) => `${path}\n`).join('')
   const found = (await runGit(dir, ['hash-object', '--stdin-paths'], { input })).split('\n')
   return new Set(paths.filter((_, at) => ids.has(found[at])))
