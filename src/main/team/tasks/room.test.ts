@@ -7,23 +7,36 @@ const COMPILED = [
   'api/target/debug/deps/lib.rlib',
   'api/target/debug/.fingerprint/lib',
   'app/build/intermediates/a.dex',
+  'core/build/debug/_deps/fmt/a.cpp',
+  'core/build/debug/vcpkg_installed/a.lib',
+  'core/build/debug/src/CMakeFiles/app.dir/main.o',
 ]
+/** In this one CMake lists the folders with objects. */
+const TARGETS = 'core/build/debug/CMakeFiles/TargetDirectories.txt'
 const MADE = [
   'api/target/debug/server',
   'api/target/debug/build.txt',
   'app/build/outputs/app.apk',
   'app/build/report.html',
+  'core/build/debug/CMakeCache.txt',
+  'core/build/debug/src/app',
 ]
 
 const leftIn = (copy: TestFolder) => [...COMPILED, ...MADE].filter(copy.has)
 
 test('of what was built for a task, only programs and reports stay: in the check at once, in its own copy for a day', async () => {
-  const project = taskProject({ '.gitignore': 'target/\nbuild/\n', 'api/Cargo.toml': '', 'app/build.gradle.kts': '' })
+  const packages = { 'api/Cargo.toml': '', 'app/build.gradle.kts': '', 'core/CMakeLists.txt': '' }
+  const project = taskProject({ '.gitignore': 'target/\nbuild/\n', ...packages })
+  const objects = 'core/build/debug/src/CMakeFiles/app.dir'
   const { service, reaches } = taskService(project, (copy, prompt) => {
-    copy.write(Object.fromEntries([...COMPILED, ...MADE].map((file) => [file, ''])))
+    copy.write({
+      ...Object.fromEntries([...COMPILED, ...MADE].map((file) => [file, ''])),
+      [TARGETS]: copy.path(objects),
+    })
     copy.commit({ [`${/файл (\d)/.exec(prompt)?.[1]}.txt`]: '' })
   })
-  const build = [...COMPILED, ...MADE].map((file) => `mkdir -p $(dirname ${file}) && touch ${file}`).join(' && ')
+  const make = [...COMPILED, ...MADE, TARGETS].map((file) => `mkdir -p $(dirname ${file}) && touch ${file}`)
+  const build = [...make, `echo "$PWD/${objects}" > ${TARGETS}`].join(' && ')
   const checked = async (instruction: string) => {
     const quality = { commands: [build], timeoutMs: 60_000, maxFixAttempts: 0 }
     const { id } = await service.create(taskInput(project.root, { instruction, quality, autoMerge: false }))

@@ -1,23 +1,46 @@
-// What compilers keep in a copy for their next run: gigabytes for larger projects in Rust and for Android.
+// What compilers keep in a copy for their next run: gigabytes for larger projects in Rust and C++, and for Android.
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { basename, join, posix } from 'node:path'
+import { basename, join, posix, relative, sep } from 'node:path'
 import { filesOf, ignoredAmong, removeIgnored } from '#main/base/git'
-import { entryAt, hasChangedSince } from '../working-tree.ts'
+import { readOptional } from '#main/base/platform'
+import { entryAt, hasChangedSince, ignoredPaths } from '../working-tree.ts'
+import { arePackages } from './listing.ts'
 
 /** Beside the programs that Cargo has built with a profile, which stay. */
 const OF_CARGO = ['.fingerprint', 'build', 'deps', 'incremental']
 
+async function foldersIn(copy: string, folder: string): Promise<string[]> {
+  const entries = await readdir(join(copy, folder), { withFileTypes: true }).catch(() => [])
+  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => `${folder}/${name}`)
+}
+
 /** Such as `target/debug` and `target/<platform>/release`. */
 async function profilesIn(copy: string, target: string): Promise<string[]> {
-  const foldersIn = async (folder: string) => {
-    const entries = await readdir(join(copy, folder), { withFileTypes: true }).catch(() => [])
-    return entries.filter((entry) => entry.isDirectory()).map(({ name }) => `${folder}/${name}`)
-  }
   const isProfile = (folder: string) => existsSync(join(copy, folder, '.fingerprint'))
-  const folders = await foldersIn(target)
-  const inner = await Promise.all(folders.filter((folder) => !isProfile(folder)).map(foldersIn))
+  const folders = await foldersIn(copy, target)
+  const inner = await Promise.all(
+    folders.filter((folder) => !isProfile(folder)).map((folder) => foldersIn(copy, folder)),
+  )
   return [...folders, ...inner.flat()].filter(isProfile)
+}
+
+/** Such as `build`, `build/debug` and `out/build/<preset>`: CMake is told where to build. */
+async function cmakeFoldersIn(copy: string, folder: string, levels = 2): Promise<string[]> {
+  if (existsSync(join(copy, folder, 'CMakeCache.txt'))) return [folder]
+  const inner = levels > 0 ? await foldersIn(copy, folder) : []
+  return (await Promise.all(inner.map((each) => cmakeFoldersIn(copy, each, levels - 1)))).flat()
+}
+
+/** Beside the programs: packages that CMake has fetched, and the objects of each target. */
+async function compiledByCmake(copy: string, folder: string): Promise<string[]> {
+  const packages = ['_deps', 'vcpkg_installed'].map((name) => `${folder}/${name}`)
+  const targets = (await readOptional(join(copy, folder, 'CMakeFiles/TargetDirectories.txt'))) ?? ''
+  const objects = targets.split(/\r?\n/).map((place) => relative(copy, place).replaceAll(sep, '/'))
+  const isOwn = (path: string) =>
+    path.startsWith(`${folder}/`) && !packages.some((place) => path.startsWith(`${place}/`))
+  // Without this one CMake writes anew what `make` needs beside the objects. Ninja has none.
+  return [...packages, ...objects.filter(isOwn), `${folder}/CMakeFiles/Makefile.cmake`]
 }
 
 /** By the tracked file that tells a build tool of a package. */
@@ -37,7 +60,13 @@ async function compiledFor(copy: string, file: string): Promise<string[]> {
 
 async function remove(copy: string, unusedSince?: number): Promise<void> {
   const found: string[] = []
-  for (const file of await filesOf(copy)) found.push(...(await compiledFor(copy, file)))
+  const files = await filesOf(copy)
+  for (const file of files) found.push(...(await compiledFor(copy, file)))
+  if (files.some((file) => basename(file) === 'CMakeLists.txt')) {
+    const ignored = (await ignoredPaths(copy)).filter((path) => !arePackages(copy, path))
+    const folders = await Promise.all(ignored.map((path) => cmakeFoldersIn(copy, path)))
+    for (const folder of folders.flat()) found.push(...(await compiledByCmake(copy, folder)))
+  }
   const ignored = await ignoredAmong(
     copy,
     found.filter((path) => existsSync(join(copy, path))),
