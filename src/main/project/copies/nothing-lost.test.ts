@@ -222,6 +222,8 @@ test('a trained model and a report are in the trash when the copy goes, also fro
   const { main, app } = await openProject({ '.gitignore': 'deps/\nlogs/\n', 'film.mp4': 'фильм' })
   const copy = await app.launch('pane-a')
   copy.write({ 'logs/run 1/last.ckpt': 'веса', 'logs/run 1/отчёт.pdf': 'отчёт', 'logs/run 1/out.txt': '' })
+  const tables = ['submission.csv', 'pytorch_model-00001-of-00002.bin', 'saved_model.pb', 'eda.ipynb']
+  copy.write(Object.fromEntries([...tables, 'jacoco.csv', 'vendor.bin'].map((name) => [`logs/${name}`, name])))
   copy.write({ 'logs/media/film.1a2b.mp4': 'фильм' }) // as builds of sites do
   // Beside a file whose name is no UTF-8, which only Linux takes.
   if (process.platform === 'linux') writeFileSync(Buffer.from(`${copy.root}/logs/run 1/\xc4.txt`, 'latin1'), '')
@@ -229,7 +231,8 @@ test('a trained model and a report are in the trash when the copy goes, also fro
   const kept = folderAt(join(main.home, 'trash'))
   expect(copy.has('.')).toBe(false)
   expect(['last.ckpt', 'отчёт.pdf'].map((name) => kept.read(`logs/run 1/${name}`))).toEqual(['веса', 'отчёт'])
-  expect(['run 1/out.txt', 'media'].filter((name) => kept.has(`logs/${name}`))).toEqual([])
+  expect(readdirSync(kept.path('logs')).sort()).toEqual([...tables, 'run 1'].sort())
+  expect(kept.has('logs/run 1/out.txt')).toBe(false)
 })
 
 test('what .NET builds stays out of a copy and goes with it, but not what a program has saved there', async () => {

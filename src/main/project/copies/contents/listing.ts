@@ -50,9 +50,19 @@ export const arePackages = (root: string, path: string): boolean =>
 export const isKeptOutside = ({ repo, copy }: Places, path: string): boolean =>
   basename(path) === '.venv' && !existsSync(join(repo, path)) && hasOutsideEnvironments(join(copy, posix.dirname(path)))
 
-/** Results, in whatever folder: trained models, arrays, the course of a training, documents and films. */
-export const RESULTS =
-  /\.(?:pth?|ckpt|safetensors|onnx|gguf|h5|hdf5|keras|pkl|joblib|np[yz]|parquet|pdf|docx|xlsx|pptx|mp4|mov|webm)$|(?:^|\/)events\.out\.tfevents\./i
+/**
+ * Results, in whatever folder: trained models, tables and arrays, the course of a training, documents and films. JaCoCo writes a
+ * table with each build.
+ */
+export const RESULTS = new RegExp(
+  [
+    String.raw`\.(?:pth?|ckpt|safetensors|onnx|gguf|h5|hdf5|keras|cbm|tflite|pkl|joblib|index|data-\d+-of-\d+)$`,
+    String.raw`(?<!jacoco\w*)\.(?:csv|tsv|jsonl|feather|arrow|parquet|np[yz]|ipynb)$`,
+    String.raw`\.(?:pdf|docx|xlsx|pptx|mp4|mov|webm)$`,
+    String.raw`(?:^|\/)(?:events\.out\.tfevents\.|saved_model\.pb$|(?:pytorch|adapter)_model[^/]*\.bin$)`,
+  ].join('|'),
+  'i',
+)
 
 /** To folders such as `.next` only tools write, also copies of films. */
 export const mayHoldResults = (root: string, path: string): boolean =>
