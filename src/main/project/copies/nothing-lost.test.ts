@@ -235,6 +235,25 @@ test('a trained model and a report are in the trash when the copy goes, also fro
   expect(kept.has('logs/run 1/out.txt')).toBe(false)
 })
 
+test('environments of conda and what Unity imports are no data of an agent, and go with its copy', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'Library/\n', 'game/ProjectSettings/ProjectVersion.txt': '' })
+  const environment = { '.conda/.gitignore': '*', '.conda/conda-meta/history': '', '.conda/lib/python3/os.py': '' }
+  main.write({ ...environment, 'Library/книга.txt': '' })
+  const copy = await app.launch('pane-a')
+  copy.write({ '.conda/conda-meta/history': 'ещё', '.conda/lib/libssl.so': '', '.conda/lib/python3/os.py': 'новее' })
+  const torch = '.conda/lib/python3/site-packages/torch'
+  copy.write({ [`${torch}/nn.py`]: '', [`${torch}-2.4.0.dist-info/METADATA`]: '' })
+  copy.write({ 'game/Library/ArtifactDB': '', 'game/Library/PackageCache/a.pdf': '', 'Library/книга.txt': 'текст' })
+  copy.write({ 'a.txt': 'работа' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain('(.conda: torch@2.4.0)')
+  expect(text).not.toMatch(/libssl|os\.py|conda-meta|game\/Library/)
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+  const kept = readdirSync(join(main.home, 'trash'), { recursive: true, withFileTypes: true })
+  expect(kept.filter((entry) => entry.isFile()).map(({ name }) => name)).toEqual(['книга.txt'])
+})
+
 test('what .NET builds stays out of a copy and goes with it, but not what a program has saved there', async () => {
   const { main, app } = await openProject({ '.gitignore': 'deps/\nbin/\nobj/\n', 'api/settings.json': '{}' })
   const bin = 'api/bin/Debug/net8.0'

@@ -8,6 +8,7 @@ import { contentOf } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt, ignoredPaths } from '../working-tree.ts'
 import { builtByDotnet, isBinOfDotnet, NOTES_OF_DOTNET } from './dotnet.ts'
+import { isEnvironment } from './packages.ts'
 import { isSettings } from './settings.ts'
 import type { Places } from './tree-calls.ts'
 import type { Tree } from './trees.ts'
@@ -36,12 +37,19 @@ const inOutputFolder = (copy: string, folders: readonly string[]) =>
 
 const isBuildFolder = (folder: string) => BUILD_NOTES.some((note) => existsSync(join(folder, note)))
 
+/** Unity makes it anew from the project's assets. */
+const isLibraryOfUnity = (folder: string) =>
+  basename(folder) === 'Library' && existsSync(join(folder, '..', 'ProjectSettings', 'ProjectVersion.txt'))
+
 /** `path`: in the folder `root`. */
 export const isOutput = (root: string, path: string): boolean =>
-  OUTPUTS.has(basename(path).toLowerCase()) || OF_BUILDS.test(basename(path)) || isBuildFolder(join(root, path))
+  OUTPUTS.has(basename(path).toLowerCase()) ||
+  OF_BUILDS.test(basename(path)) ||
+  isBuildFolder(join(root, path)) ||
+  isLibraryOfUnity(join(root, path))
 
 export const arePackages = (root: string, path: string): boolean =>
-  path.split('/').some((name) => PACKAGES.test(name)) || existsSync(join(root, path, 'pyvenv.cfg'))
+  path.split('/').some((name) => PACKAGES.test(name)) || isEnvironment(join(root, path))
 
 /**
  * The main folder's counterpart of this environment lies outside the project, as Poetry and Pipenv have it by default: what is
@@ -66,7 +74,7 @@ export const RESULTS = new RegExp(
 
 /** To folders such as `.next` only tools write, also copies of films. */
 export const mayHoldResults = (root: string, path: string): boolean =>
-  !arePackages(root, path) && !/^\.|cache/i.test(basename(path))
+  !arePackages(root, path) && !/^\.|cache/i.test(basename(path)) && !isLibraryOfUnity(join(root, path))
 
 /**
  * Newer virtual environments have a `.gitignore` by which git ignores all that is in them, and names that one by one. In parts
@@ -74,7 +82,7 @@ export const mayHoldResults = (root: string, path: string): boolean =>
  */
 function withWholeEnvironments(dir: string, ignored: readonly string[]): string[] {
   const rules = ignored.filter((path) => path.endsWith('/.gitignore'))
-  const environments = rules.map(posix.dirname).filter((folder) => existsSync(join(dir, folder, 'pyvenv.cfg')))
+  const environments = rules.map(posix.dirname).filter((folder) => isEnvironment(join(dir, folder)))
   const isPart = (path: string) => environments.some((folder) => path.startsWith(`${folder}/`))
   return [...environments, ...ignored.filter((path) => !isPart(path))]
 }

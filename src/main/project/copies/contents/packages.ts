@@ -14,6 +14,10 @@ function recordAt(path: string): Record<string, unknown> {
 const withVersion = (name: string, { version }: Record<string, unknown>) =>
   typeof version === 'string' ? `${name}@${version}` : name
 
+/** One of Python, made by `venv` or by conda. */
+export const isEnvironment = (folder: string): boolean =>
+  ['pyvenv.cfg', 'conda-meta'].some((name) => existsSync(join(folder, name)))
+
 /** Python notes each package in a folder like `shop_lib-2.0.dist-info`. */
 function ofPython(environment: string): string[] {
   const libraries = namesIn(join(environment, 'lib')).map((name) => join('lib', name))
@@ -53,7 +57,7 @@ export const withoutVersion = (entry: string): string => entry.replace(/(?<=.)@.
 /** What is installed in a folder of dependencies, as names with versions where it tells them. Waits for the disk. */
 export function packagesIn(folder: string): string[] {
   const composer = recordAt(join(folder, 'composer', 'installed.json'))
-  if (existsSync(join(folder, 'pyvenv.cfg'))) return ofPython(folder).sort()
+  if (isEnvironment(folder)) return ofPython(folder).sort()
   return (composer.packages ? ofComposer(composer) : ofNode(folder)).sort()
 }
 

@@ -2,7 +2,7 @@ import { closeSync, lstatSync, openSync, readdirSync, readFileSync, readlinkSync
 import { join } from 'node:path'
 import { hasLostName } from '#shared/platform'
 import { MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
-import { generatedFolderOf, packageOf, packagesIn, withoutVersion } from './packages.ts'
+import { generatedFolderOf, isEnvironment, packageOf, packagesIn, withoutVersion } from './packages.ts'
 import { copyFiles } from './plain-files.ts'
 import { bringTrees, type TreesJob } from './trees.ts'
 
@@ -81,8 +81,11 @@ function changedPackages({ repo, copy }: Places, folder: Watched): string[] {
     return back(readFileSync(places[0])).equals(readFileSync(places[1]))
   }
   const changed = new Set<string>()
+  // With conda Python itself and its libraries lie beside the packages.
+  const isOfPython = isEnvironment(join(copy, folder.path))
   for (const path of changedIn(copy, [folder])) {
     const file = path.slice(folder.path.length + 1)
+    if (isOfPython && !file.includes('site-packages/')) continue
     const name = packageOf(file) ?? generatedFolderOf(file)
     if (name && !changed.has(name) && !isSame(path)) changed.add(name)
   }
