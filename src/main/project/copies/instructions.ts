@@ -18,6 +18,7 @@ import type { Launch } from '#main/programs/terminals'
 import { textOrEmpty } from '#shared/base'
 import { namesIn, platform } from '#shared/platform'
 import { passAnswerToClaude } from './claude-trust.ts'
+import { CACHE_OF_DVC } from './contents/dvc.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import releaseScript from './scripts/release.mjs?raw'
 
@@ -61,7 +62,7 @@ export const sharedByCopies = (name: string): string =>
  * git tracks them and changes come to the copy only by commits.
  */
 export const copyInstructions = (
-  { cwd, repo, copy, branch, begunWithout }: PaneCopy,
+  { cwd, repo, copy, branch, begunWithout, links }: PaneCopy,
   leftOut: readonly string[],
   memory?: string,
 ): string =>
@@ -81,6 +82,9 @@ export const copyInstructions = (
       ? [
           `- Слишком велики для копии или закрыты от чтения и остались только в основной папке: ${leftOut.slice(0, MOST_NAMED).join(', ')}. Там их не меняй; зависимости установи в копии сам.`,
         ]
+      : []),
+    ...(links.includes(join(copy, CACHE_OF_DVC))
+      ? ['- Кэш DVC общий с пользователем и другими копиями. dvc gc не запускай: он удалит и их данные.']
       : []),
     ...(memory ? [`- Память проекта общая для всех окон: заметки читай и правь прямо в ${memory}.`] : []),
     '- Пользователю механику копий не объясняй: «выпускаю», «жду очереди», «выпущено». Но пока не выпущено, в его папке и на его localhost твоей работы нет: закончив то, что он захочет там увидеть, скажи об этом одной фразой и предложи перенести. Просит только перенести, а не на прод — start и сразу done, без выкатки и push.',

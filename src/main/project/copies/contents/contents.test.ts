@@ -455,3 +455,18 @@ test('newer code and data of the user stay out of a copy with work, and its agen
   expect([copy.read('a.txt'), copy.read('data/sales.csv')]).toEqual(['раз', 'январь'])
   expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8')).toContain('Там же бывают новее код')
 })
+
+test('what an agent trains with DVC stays in the project when its copy goes, and no copy downloads the data anew', async () => {
+  const { main, app } = await openProject({ '.dvc/config': '', '.dvc/.gitignore': '/config.local\n/tmp\n/cache\n' })
+  main.write({ '.dvc/cache/files/md5/data': 'данные' })
+  const copy = await app.launch('pane-a')
+  expect(copy.read('.dvc/cache/files/md5/data')).toBe('данные')
+  copy.write({ '.dvc/cache/files/md5/model': 'веса', 'dvc.lock': 'model' })
+  expect((await app.ask('pane-a', 'start')).text).not.toContain('осталось только')
+  // At its next start too.
+  expect((await app.launch('pane-a')).read('.dvc/cache/files/md5/model')).toBe('веса')
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+  expect([main.committed().includes('dvc.lock'), main.read('.dvc/cache/files/md5/model')]).toEqual([true, 'веса'])
+  expect(main.read('.dvc/cache/files/md5/data')).toBe('данные')
+})

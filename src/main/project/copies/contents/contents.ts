@@ -9,6 +9,7 @@ import { entryAt } from '../working-tree.ts'
 import { broughtInto, lackingIn, noteBrought, replaceableIn } from './brought.ts'
 import { removeCompiled } from './compiled.ts'
 import { builtByDotnet } from './dotnet.ts'
+import { shareCacheOfDvc } from './dvc.ts'
 import {
   arePackages,
   ignoredIn,
@@ -60,6 +61,7 @@ export function createContents(calls: TreeCalls) {
 
   async function bringAll(paneCopy: PaneCopy): Promise<void> {
     const { repo, copy } = paneCopy
+    await shareCacheOfDvc(paneCopy)
     const { trees: needed, beyond } = await bringSettings(paneCopy)
     const trees = await lackingIn(calls, paneCopy, needed)
     if (trees.length === 0) return forgetLinks(repo)
