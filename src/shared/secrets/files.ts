@@ -6,7 +6,9 @@ import { ACCESS_TOKEN, SECRET_PATTERNS } from './patterns.ts'
 const OWN_KEYS = [
   /^(?:\.npmrc|\.pypirc|[._]netrc|\.git-credentials|\.htpasswd|\.pgpass|\.envrc)$/,
   /^id_(?:rsa|dsa|ecdsa|ed25519)/,
-  /\.(?:pem|key|ppk|p12|pfx|keystore|jks|kdbx|tfstate|tfstate\.backup)$/,
+  /\.(?:pem|key|ppk|p8|p12|pfx|keystore|jks|kdbx|tfstate|tfstate\.backup)$/,
+  // With the passwords of the key by which an Android application is signed.
+  /^(?:key|keystore|signing)\.properties$/,
   /^(?:credentials|secrets?|service-account.*|client_secret.*|.*-firebase-adminsdk-.*)\.json$/,
   // As Amazon hands them out.
   /(?:_accesskeys|^rootkey)\.csv$/,
@@ -17,7 +19,8 @@ const SECRET_NAMES = [/\.env(?:$|[._-])/, /^service[-_]?account.*\.json$/, /toke
 const SECRET_WORD = /secret|credential/
 const DATA =
   /^\.?[^.]+$|\.(?:json5?|ya?ml|toml|ini|cfg|conf(?:ig)?|properties|plist|xml|tfvars|txt|rtf|csv|tsv|xlsx?|ods|docx?|odt|pdf|zip|7z|rar|t?gz|tar|db|sqlite3?|dat|bin|bak|old|orig|local|gpg|asc|secrets?|credentials?|prod(?:uction)?|staging|dev(?:elopment)?|test)$/
-const TEMPLATE = /\.(?:example|sample|template)$/
+/** Of the last one everybody knows the password: with it Android's tools sign what is only for trials. */
+const NO_SECRET = /\.(?:example|sample|template)$|^debug\.keystore$/
 /** Sources and texts are about secrets more often than they hold one; their content tells. */
 const TOLD_BY_CONTENT =
   /\.(?:[cm]?[jt]sx?|vue|svelte|py|ipynb|rb|php|go|rs|java|kt|kts|scala|cs|fs|swift|m|mm|c|cc|cpp|h|hpp|dart|ex|exs|erl|clj|lua|pl|r|jl|sh|bash|ps1|sql|proto|graphql|css|scss|less|html?|md|mdx|rst|adoc|svg|png|jpe?g|pub)$/
@@ -25,7 +28,7 @@ const TOLD_BY_CONTENT =
 /** Empty for a file whose name says nothing of what it holds. */
 function tellingName(path: string): string {
   const name = path.slice(path.lastIndexOf('/') + 1).toLowerCase()
-  return TEMPLATE.test(name) || TOLD_BY_CONTENT.test(name) ? '' : name
+  return NO_SECRET.test(name) || TOLD_BY_CONTENT.test(name) ? '' : name
 }
 
 const isOneOf = (name: string, patterns: readonly RegExp[]) => patterns.some((pattern) => pattern.test(name))

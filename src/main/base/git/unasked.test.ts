@@ -20,6 +20,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     '.claude/skills/x/SKILL.md': '',
     'design/tokens.json': '{}',
     'build/new.js': '',
+    'android/app/debug.keystore': 'x',
     'task.css': '.sk-circle-fade-dot-animation-1 {} .task-management-overview-page {}',
     'check.ts': `if (text.includes('-----BEGIN PRIVATE KEY-----')) stop()`,
     'picture.png': Buffer.alloc(3_000_000, 1),
@@ -34,6 +35,9 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'deploy.pem',
     'deploy/id_ecdsa',
     'credentials.json',
+    'android/app/upload.keystore',
+    'android/keystore.properties',
+    'ios/AuthKey_1.p8',
   ]
   const dependencies = ['node_modules/', 'web/node_modules/']
   const personal = ['.claude/settings.local.json', 'CLAUDE.local.md', 'web/.DS_Store']
