@@ -235,6 +235,25 @@ test('a trained model and a report are in the trash when the copy goes, also fro
   expect(kept.has('logs/run 1/out.txt')).toBe(false)
 })
 
+test('an application that an agent has built for release is in the trash when its copy goes', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'build/\n' })
+  const copy = await app.launch('pane-a')
+  const outputs = 'build/app/outputs'
+  const released = [
+    `${outputs}/bundle/release/app-release.aab`,
+    `${outputs}/flutter-apk/app-release.apk`,
+    `${outputs}/mapping/release/mapping.txt`,
+    'build/ios/ipa/shop.ipa',
+    'build/symbols/app.android-arm64.symbols',
+  ]
+  const others = [`${outputs}/flutter-apk/app-debug.apk`, 'build/app/intermediates/apk/release/app-release.apk']
+  copy.write(Object.fromEntries([...released, ...others].map((path) => [path, path])))
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+  const kept = folderAt(join(main.home, 'trash'))
+  expect([...released, ...others].filter(kept.has)).toEqual(released)
+})
+
 test('environments of conda and what Unity imports are no data of an agent, and go with its copy', async () => {
   const { main, app } = await openProject({ '.gitignore': 'Library/\n', 'game/ProjectSettings/ProjectVersion.txt': '' })
   const environment = { '.conda/.gitignore': '*', '.conda/conda-meta/history': '', '.conda/lib/python3/os.py': '' }

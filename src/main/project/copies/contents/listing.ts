@@ -59,8 +59,8 @@ export const isKeptOutside = ({ repo, copy }: Places, path: string): boolean =>
   basename(path) === '.venv' && !existsSync(join(repo, path)) && hasOutsideEnvironments(join(copy, posix.dirname(path)))
 
 /**
- * Results, in whatever folder: trained models, tables and arrays, the course of a training, documents and films. JaCoCo writes a
- * table with each build.
+ * Results, in whatever folder: trained models, tables and arrays, the course of a training, documents and films, and applications
+ * built for release with what makes reports of their crashes readable. JaCoCo writes a table with each build.
  */
 export const RESULTS = new RegExp(
   [
@@ -68,6 +68,8 @@ export const RESULTS = new RegExp(
     String.raw`(?<!jacoco\w*)\.(?:csv|tsv|jsonl|feather|arrow|parquet|np[yz]|ipynb)$`,
     String.raw`\.(?:pdf|docx|xlsx|pptx|mp4|mov|webm)$`,
     String.raw`(?:^|\/)(?:events\.out\.tfevents\.|saved_model\.pb$|(?:pytorch|adapter)_model[^/]*\.bin$)`,
+    String.raw`\.(?:apk|aab|ipa|symbols|dmg|msi|deb|rpm|appimage)$(?<!\/intermediates\/.*|debug[^/]*)`,
+    String.raw`(?:\/outputs\/mapping\/.*\/mapping\.txt|setup[^/]*\.exe)$`,
   ].join('|'),
   'i',
 )
