@@ -273,6 +273,43 @@ test('environments of conda and what Unity imports are no data of an agent, and 
   expect(kept.filter((entry) => entry.isFile()).map(({ name }) => name)).toEqual(['книга.txt'])
 })
 
+test('what Gradle and Xcode build in folders that git ignores as a whole stays out of a copy and goes with it', async () => {
+  const { main, app } = await openProject({ '.gitignore': '/android/\n/ios/\n.cxx/\n' })
+  const made = {
+    'android/build.gradle': '',
+    'android/app/build.gradle': '',
+    'android/app/src/a.kt': '',
+    'ios/Podfile': '',
+  }
+  const built = {
+    'android/.gradle/a.bin': '',
+    'android/app/.cxx/Debug/1a2b/arm64-v8a/CMakeCache.txt': '',
+    'android/app/build/a.dex': '',
+    'ios/build/a.o': '',
+    'lib/.cxx/Debug/a.o': '',
+  }
+  main.write({ ...made, ...built, 'ios/Pods/Manifest.lock': '' })
+  const copy = await app.launch('pane-a')
+  expect([...Object.keys(made), ...Object.keys(built)].filter(copy.has)).toEqual(Object.keys(made))
+  const names = Object.keys(built)
+  copy.write({ ...Object.fromEntries(names.map((path) => [path, 'новее'])), 'android/app/src/a.kt': 'код' })
+  expect((await app.ask('pane-a', 'start')).text).toContain('осталось только в твоей копии: android/app/src.')
+  // A part of it would keep Expo from making the rest.
+  rmSync(main.path('ios'), { recursive: true })
+  copy.write({ 'ios/.xcode.env.local': 'export NODE_BINARY=node' })
+  await app.ask('pane-a', 'start')
+  expect(main.has('ios')).toBe(false)
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+  const kept = readdirSync(join(main.home, 'trash'), { recursive: true, withFileTypes: true })
+  expect(
+    kept
+      .filter((entry) => entry.isFile())
+      .map(({ name }) => name)
+      .sort(),
+  ).toEqual(['.xcode.env.local', 'a.kt'])
+})
+
 test('what .NET builds stays out of a copy and goes with it, but not what a program has saved there', async () => {
   const { main, app } = await openProject({ '.gitignore': 'deps/\nbin/\nobj/\n', 'api/settings.json': '{}' })
   const bin = 'api/bin/Debug/net8.0'

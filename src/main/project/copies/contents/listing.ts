@@ -8,6 +8,7 @@ import { contentOf } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt, ignoredPaths } from '../working-tree.ts'
 import { builtByDotnet, isBinOfDotnet, NOTES_OF_DOTNET } from './dotnet.ts'
+import { isNativeProject } from './native-projects.ts'
 import { isEnvironment } from './packages.ts'
 import { isSettings } from './settings.ts'
 import type { Places } from './tree-calls.ts'
@@ -18,7 +19,7 @@ const MOST_ENTRIES = 5000
 const OUTPUTS = new Set(
   (
     'dist out build release .next .nuxt .svelte-kit .cache coverage tmp temp .turbo .parcel-cache __pycache__ ' +
-    '.pytest_cache .mypy_cache .ruff_cache .vite target .gradle .idea .vs logs log cache .dart_tool cmakefiles'
+    '.pytest_cache .mypy_cache .ruff_cache .vite target .gradle .kotlin .cxx .expo .idea .vs logs log cache .dart_tool cmakefiles'
   ).split(' '),
 )
 /** In such a folder a build tool has noted where the sources lie: it would go on with those of the main folder. */
@@ -89,13 +90,18 @@ function withWholeEnvironments(dir: string, ignored: readonly string[]): string[
   return [...environments, ...ignored.filter((path) => !isPart(path))]
 }
 
-/** With the files of agents' folders one by one: some are settings, and some never belong into a copy. */
+/**
+ * With what is in agents' folders one by one: some files are settings, and some never belong into a copy. So it is with native
+ * projects, which have their outputs among their sources.
+ */
 export async function ignoredIn(dir: string): Promise<string[]> {
   const found: string[] = []
   const waiting = withWholeEnvironments(dir, await ignoredPaths(dir)).reverse()
   while (waiting.length > 0) {
     const path = waiting.pop()!
-    if (OF_AGENTS.test(path) && !NEVER.test(path) && (await entryAt(join(dir, path)))?.isDirectory()) {
+    const isProject = isNativeProject(join(dir, path)) && !isOutput(dir, path) && !arePackages(dir, path)
+    const hasParts = isProject || (OF_AGENTS.test(path) && !NEVER.test(path))
+    if (hasParts && (await entryAt(join(dir, path)))?.isDirectory()) {
       waiting.push(...(await readdir(join(dir, path))).map((name) => `${path}/${name}`))
     } else found.push(path)
   }

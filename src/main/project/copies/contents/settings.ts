@@ -23,6 +23,7 @@ import {
   withoutOtherValues,
 } from './joined-changes.ts'
 import { isBinary, MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
+import { isOfMissingProject } from './native-projects.ts'
 
 /** Permissions. */
 const ALL = 0o777
@@ -122,7 +123,7 @@ export class CopySettings {
   /** Brings what the agent has changed in these files of its copy to the main folder. */
   async release(paths: readonly string[]): Promise<ReleasedSettings> {
     const { repo, copy } = this.place
-    const settings = paths.filter(isSettings)
+    const settings = paths.filter((path) => isSettings(path) && !isOfMissingProject(this.place, path))
     const outcome: ReleasedSettings = { released: [], inTheWay: [], kept: [] }
     await this.bring(paths)
     const back = movePaths(copy, repo)
