@@ -1,4 +1,13 @@
-import { existsSync, lstatSync, readdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, initRepo, ODD_NAMES, startWork, type TestFolder } from '#main/base/git/testing'
@@ -234,6 +243,37 @@ test('a trained model and a report are in the trash when the copy goes, also fro
   expect(readdirSync(kept.path('logs')).sort()).toEqual([...tables, 'run 1'].sort())
   expect(kept.has('logs/run 1/out.txt')).toBe(false)
 })
+
+test.each(['a release', 'a closed pane'])(
+  'a key that an agent has made to sign an application reaches the project with %s',
+  async (way) => {
+    const ignored = 'deps/\n*.jks\nkey.properties\nlocal.properties\n'
+    const { main, app } = await openProject({ '.gitignore': ignored, 'android/build.gradle': '' })
+    main.write({ 'android/old.jks': 'ключ пользователя', 'android/local.properties': 'sdk.dir=/sdk\n' })
+    const copy = await app.launch('pane-a')
+    const [own, others] = ['android/app/upload.jks', 'android/old.jks']
+    const key = Buffer.from([0xfe, 0xed, 0, 1])
+    copy.write({
+      [own]: key,
+      [others]: 'другой',
+      'android/key.properties': `storeFile=${copy.path(own)}\n`,
+      'android/local.properties': 'sdk.dir=/sdk\nstorePassword=a\n',
+    })
+    if (way === 'a release') {
+      const { text } = await app.ask('pane-a', 'start')
+      expect(text).toMatch(/перенесены в основную папку: .*android\/app\/upload\.jks\./)
+      expect(text).toContain('осталось только в твоей копии: android/old.jks.')
+    } else {
+      await app.closeAll()
+      expect(copy.has('.')).toBe(false)
+      expect(readdirSync(join(main.home, 'trash', 'android'))).toEqual(['old.jks'])
+    }
+    expect(readFileSync(main.path(own))).toEqual(key)
+    expect(main.read('android/key.properties')).toBe(`storeFile=${main.path(own)}\n`)
+    expect(main.read('android/local.properties')).toBe('sdk.dir=/sdk\nstorePassword=a\n')
+    expect([main.read(others), main.git('status', '--porcelain')]).toEqual(['ключ пользователя', ''])
+  },
+)
 
 test('an application that an agent has built for release is in the trash when its copy goes', async () => {
   const { main, app } = await openProject({ '.gitignore': 'build/\n' })

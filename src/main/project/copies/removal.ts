@@ -17,6 +17,8 @@ import {
 } from '#main/base/git'
 import { excludeServiceFiles, type Trash } from '#main/project/files'
 import type { Contents } from './contents/contents.ts'
+import { CopySettings } from './contents/settings.ts'
+import { releaseKeys } from './contents/signing-keys.ts'
 import { forgetWorktree } from './creation.ts'
 import { forgetEdits, givenFiles, removeGiven } from './edits.ts'
 import { newWork } from './new-work.ts'
@@ -102,6 +104,14 @@ async function overlookedFiles(copy: string): Promise<string[]> {
   return there
 }
 
+/** Keys for signing reach the project, with their passwords: nobody would look for them in the trash before he needs them. */
+async function lostWith(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']): Promise<string[]> {
+  const files = await onlyHere(paneCopy)
+  if ((await releaseKeys(paneCopy, files)).length === 0) return files
+  await new CopySettings(paneCopy).release(files.filter((path) => path.endsWith('.properties')))
+  return onlyHere(paneCopy)
+}
+
 /** When git refuses, the copy is left as it was. */
 async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) {
   const { repo, copy, links } = paneCopy
@@ -109,7 +119,7 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
   const taken = new Map<string, () => Promise<void>>()
   const { hidden } = await looseIn(paneCopy)
   try {
-    for (const path of [...(await onlyHere(paneCopy)), ...(await overlookedFiles(copy)), ...hidden]) {
+    for (const path of [...(await lostWith(paneCopy, onlyHere)), ...(await overlookedFiles(copy)), ...hidden]) {
       const [own, kept] = [join(copy, path), join(keptIn, path)]
       await moveEntry(own, kept)
       taken.set(own, () => moveEntry(kept, own))

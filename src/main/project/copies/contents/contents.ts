@@ -22,6 +22,7 @@ import {
   RESULTS,
 } from './listing.ts'
 import { CopySettings, isFollowing, isSettings, textsIn } from './settings.ts'
+import { releaseKeys } from './signing-keys.ts'
 import type { TreeCalls } from './thread.ts'
 
 export interface NewPackages {
@@ -32,7 +33,7 @@ export interface NewPackages {
 }
 
 export interface ReleasedContents {
-  /** settings files that went to the main folder with what the agent has changed in them */
+  /** settings files that went to the main folder with what the agent has changed in them, and keys that it has made */
   settings: string[]
   /** those that the user has changed too, in the same places */
   settingsInTheWay: string[]
@@ -143,8 +144,9 @@ export function createContents(calls: TreeCalls) {
       const { released, inTheWay, kept } = await new CopySettings(paneCopy).release(ignored)
       const told = ignored.filter((path) => !isOfMemory(path))
       const [installed, own] = await Promise.all([newPackages(paneCopy, ignored), ownData(paneCopy, told)])
+      const keys = await releaseKeys(paneCopy, own)
       // There may be tens of thousands of both.
-      const changed = new Set(own.flatMap(withFolders))
+      const changed = new Set(own.filter((path) => !keys.includes(path)).flatMap(withFolders))
       const data = ignored.filter((path) => changed.has(path))
       const isGenerated = (name: string) => name.startsWith('.')
       const generated = installed.flatMap(({ folder, packages }) =>
@@ -154,7 +156,7 @@ export function createContents(calls: TreeCalls) {
         .map(({ folder, packages }) => ({ folder, packages: packages.filter((name) => !isGenerated(name)) }))
         .filter(({ packages }) => packages.length > 0)
       return {
-        settings: released,
+        settings: [...released, ...keys],
         settingsInTheWay: inTheWay,
         settingsKept: kept,
         packages,
