@@ -85,6 +85,13 @@ async function takes(option: string, path: string): Promise<boolean> {
   return isTaken()
 }
 
+/**
+ * Before 2.1.38: it ends at once at options that later ones take, long before it could update itself. Another program that
+ * starts Claude Code may list options of its own only.
+ */
+export const isEarlyClaude = async (path: string): Promise<boolean> =>
+  (await takes('--append-system-prompt', path)) && !(await takes('--effort', path))
+
 /** Whether this Claude Code takes an MCP configuration file on its command line. */
 export async function supportsMcpConfigFlag(command: string): Promise<boolean> {
   // The user may be about to install it.

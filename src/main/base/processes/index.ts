@@ -1,4 +1,10 @@
-export { claudeIn, claudeVersion, supportsMcpConfigFlag, withPresentInstructions } from './claude-caps.ts'
+export {
+  claudeIn,
+  claudeVersion,
+  isEarlyClaude,
+  supportsMcpConfigFlag,
+  withPresentInstructions,
+} from './claude-caps.ts'
 export {
   hasOutsideEnvironments,
   IN_COPY,

@@ -58,6 +58,11 @@ it.each<[string, Partial<AgentLaunchSpec>, string | undefined]>([
     },
     `claude --resume ${ID} --renew on --append-system-prompt-file "/p"`,
   ],
+  [
+    'a Claude Code that ends at unknown options',
+    { isEarlyClaude: true, effort: 'high', promptFiles: { plain: '/p', withNaming: '/a b' }, sessionId: ID },
+    `claude --append-system-prompt "$(cat "/p")" --session-id ${ID}`,
+  ],
   ['what would run commands', { model: 'a$(id)', effort: 'low;id', permissionMode: '`id`' }, `claude --model 'a$(id)'`],
   ['a command of the user’s own', { custom: ' claude --verbose ', sessionId: ID }, 'claude --verbose'],
   ['a new Codex', { agent: 'codex', sessionId: ID }, `codex ${TITLE}`],

@@ -32,6 +32,8 @@ export interface AgentLaunchSpec {
   configOverrides: string[]
   promptFiles?: PromptFiles
   claudeResumeOptions?: string[]
+  /** takes instructions only as a text, and no effort */
+  isEarlyClaude?: boolean
   harness?: HarnessId
   /** the pane runs OpenCode whatever its command is called */
   trustedHarness: boolean
@@ -69,6 +71,13 @@ function autoNameFile({ autoNameTerminal }: LaunchSettings, fresh: boolean): str
 const option = (name: string, value: string | undefined, form: (value: string) => LaunchPart): LaunchPart[] =>
   value?.trim() ? flag(name, form(value)) : []
 
+/** Without a shell that reads the file, an early Claude Code does without: there it can update itself for the next start. */
+function instructionParts(file: string | undefined, { isEarlyClaude, shell }: AgentLaunchSpec): LaunchPart[] {
+  if (!isEarlyClaude) return option('--append-system-prompt-file', file, (value) => quoted(value, shell))
+  if (shell !== 'posix' && shell !== 'fish') return []
+  return option('--append-system-prompt', file, (value) => word(`"$(cat ${quoted(value, shell).text})"`))
+}
+
 function claudeParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPart[] {
   const inQuotes = (value: string) => quoted(value, shell)
   const { sessionExists, promptFiles, claudeResumeOptions = [], shell } = spec
@@ -81,12 +90,13 @@ function claudeParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPar
     if (id) return flag(sessionExists ? '--resume' : '--session-id', word(id))
     return fresh ? [] : [word('-c')]
   }
-  const instructions = option('--append-system-prompt-file', prompt, inQuotes)
+  const instructions = instructionParts(prompt, spec)
+  const effort = spec.isEarlyClaude ? '' : claudeEffort(plainWord(spec.effort || settings.claudeEffort))
   return [
     word(settings.claudeCmd),
     ...(fresh ? [...instructions, ...session()] : [...session(), ...claudeResumeOptions.map(word), ...instructions]),
     ...option('--model', spec.model, inQuotes),
-    ...option('--effort', claudeEffort(plainWord(spec.effort || settings.claudeEffort)), word),
+    ...option('--effort', effort, word),
     ...option('--permission-mode', plainWord(spec.permissionMode), word),
     ...option('--mcp-config', spec.mcpConfig, inQuotes),
     ...option('--settings', spec.settingsFile, (value) => shellQuoted(value, shell)),

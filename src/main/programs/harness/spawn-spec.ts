@@ -157,6 +157,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       permissionMode: options.permissionMode,
       promptFiles: extras.promptFiles,
       claudeResumeOptions: extras.claudeResumeOptions,
+      isEarlyClaude: extras.isEarlyClaude,
       mcpConfig: isClaude ? writePaneServers(paneId, extras.mcpServers) : undefined,
       settingsFile: isClaude
         ? writePaneClaudeSettings(paneId, {

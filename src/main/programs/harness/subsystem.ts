@@ -3,7 +3,7 @@ import { networkInterfaces } from 'node:os'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Keychain } from '#desktop'
 import { configuration, type Settings, yeltoDir } from '#main/base/platform'
-import { claudeIn, claudeVersion, withPresentInstructions } from '#main/base/processes'
+import { claudeIn, claudeVersion, isEarlyClaude, withPresentInstructions } from '#main/base/processes'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { PaneLinks } from '#main/programs/conversations'
@@ -133,17 +133,19 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     for (const file of files) if (file) rmSync(file, { force: true })
   })
 
-  async function renewInstructions({ options, extras }: Launch) {
-    if (options.agent !== 'claude' || options.freshSession) return undefined
+  async function fitToClaude({ options, extras }: Launch) {
+    if (options.agent !== 'claude') return undefined
     const program = claudeIn(extras.claudeCommand ?? settings.current().claudeCmd)
-    if (program) extras.claudeResumeOptions = await withPresentInstructions(program)
+    if (!program) return undefined
+    extras.isEarlyClaude = await isEarlyClaude(program)
+    if (!options.freshSession) extras.claudeResumeOptions = await withPresentInstructions(program)
     return undefined
   }
 
   const stages = {
     installed: { name: 'installed', run: (launch) => refuseMissing(launch, settings.current()) },
     opencodeVersion: { name: 'opencodeVersion', run: ({ options }) => awaitOpencodeVersion(options) },
-    instructions: { name: 'instructions', run: renewInstructions },
+    instructions: { name: 'instructions', run: fitToClaude },
     untrusted: { name: 'untrusted', run: keepFromProject },
     attach: { name: 'attach', run: ({ options }) => void runtime.attach(options.paneId, options) },
   } satisfies Record<string, LaunchStage>

@@ -23,6 +23,8 @@ export interface SpawnExtras {
   claudeCommand?: string
   /** what Claude Code is given besides where it goes on with a conversation */
   claudeResumeOptions?: string[]
+  /** this Claude Code takes neither a file of instructions nor an effort */
+  isEarlyClaude?: boolean
   /** laid over the inherited environment */
   env: Record<string, string>
   /** the part of `env` that holds even where the startup files of the pane's shell set the same variables */
