@@ -32,6 +32,7 @@ export {
   originOf,
   placeAfterCopy,
   prefixOf,
+  projectTopOrNone,
   recordedAt,
   referenceAt,
   tipOf,

@@ -1,5 +1,6 @@
 import { accessSync, constants, existsSync, statSync } from 'node:fs'
 import { lstat, readFile, realpath } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { globalPath } from '#main/base/platform'
 import { isInside, isThere, platform } from '#shared/platform'
@@ -37,6 +38,18 @@ export const topLevelOrNone = (root: string): Promise<string> =>
     if (error instanceof GitError ? FOUND_NONE.test(error.stderr) : !isFolder(root)) return ''
     throw error
   })
+
+/**
+ * The repository to which the project in this folder belongs, if any. One that was once begun in the home folder doesn't
+ * answer for all that lies below, but only for what it has files of.
+ */
+export async function projectTopOrNone(root: string): Promise<string> {
+  const top = await topLevelOrNone(root)
+  if (!top) return ''
+  const [repo, folder, home] = await Promise.all([top, root, homedir()].map((path) => realpath(path).catch(() => path)))
+  if (folder === repo || !isInside(repo!, home!)) return top
+  return (await gitList(root, ['ls-files', '-z'])).length > 0 ? top : ''
+}
 
 /** Where `root` lies inside its working tree, with forward slashes; empty at the top level. */
 export async function prefixOf(root: string): Promise<string> {

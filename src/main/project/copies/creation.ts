@@ -14,10 +14,10 @@ import {
   headOf,
   obstacleTo,
   prefixOf,
+  projectTopOrNone,
   reflogOf,
   sayLeftOut,
   tipOf,
-  topLevelOrNone,
   withGitTurn,
   worktreesDirOf,
 } from '#main/base/git'
@@ -43,7 +43,7 @@ export interface RepoInfo {
 /** Nothing outside a repository, in a linked worktree and in a folder that its repository ignores. */
 export async function repoInfo(root: string): Promise<RepoInfo | undefined> {
   try {
-    const top = await topLevelOrNone(root)
+    const top = await projectTopOrNone(root)
     if (!top) return undefined
     const repo = resolve(top)
     if (!isInside(await realpath(repo), await realpath(root))) return undefined // the repository names another folder
@@ -69,7 +69,7 @@ export async function repoInfo(root: string): Promise<RepoInfo | undefined> {
 export async function whyShared(root: string): Promise<string> {
   const info = await repoInfo(root)
   if (info) return info.obstacle ?? ''
-  const inRepository = await topLevelOrNone(root).catch((error: unknown) => (isMissing(error) ? undefined : ''))
+  const inRepository = await projectTopOrNone(root).catch((error: unknown) => (isMissing(error) ? undefined : ''))
   if (inRepository === undefined) return 'Git не установлен'
   return inRepository
     ? 'папка сама — дополнительная рабочая копия репозитория (git worktree), или git её не отслеживает'

@@ -1,6 +1,6 @@
 import { lstat, readFile, realpath, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
-import { headOf, OUTPUT_FOLDERS, topLevelOrNone } from '#main/base/git'
+import { headOf, OUTPUT_FOLDERS, projectTopOrNone } from '#main/base/git'
 import { objectOrEmpty, parsedOrNothing } from '#shared/base'
 import { orMissing, sha256 } from '#shared/platform'
 import type { ProjectSetupFile, ProjectSetupPreview } from '#shared/team/tasks'
@@ -24,7 +24,7 @@ async function requireNoJournal(root: string) {
 
 /** The repository that the folder belongs to, if any. */
 async function repositoryOf(root: string): Promise<Pick<ProjectSetupPreview, 'state' | 'repository' | 'checkpoint'>> {
-  const top = await topLevelOrNone(root)
+  const top = await projectTopOrNone(root)
   if (!top) {
     if (await lstat(join(root, '.git')).catch(() => undefined))
       throw new Error(

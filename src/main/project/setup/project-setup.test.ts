@@ -145,3 +145,11 @@ test('a repository of another user is seen once git may open it', async () => {
   expect(await inspectProjectSetup(root)).toMatchObject({ state: 'unborn', repository: root })
   expect(await inspectProjectSetup(join(root, 'src'))).toMatchObject({ state: 'nested', files: [] })
 })
+
+test('a repository that was once begun in the home folder is not that of a project below', async () => {
+  vi.stubEnv('HOME', home)
+  execFileSync('git', ['init', '-q', home])
+  expect(await inspectProjectSetup(root)).toMatchObject({ state: 'folder' })
+  git('add', 'run.sh')
+  expect(await inspectProjectSetup(root)).toMatchObject({ state: 'nested', repository: home })
+})
