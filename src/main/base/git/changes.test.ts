@@ -411,7 +411,11 @@ describe('actions', () => {
     repo.commit({ 'c.txt': '' })
     repo.git('push', 'origin', 'colleague:main')
     repo.git('switch', '-q', 'main')
-    expect((await act(repo, { kind: 'push' })).error).toContain('Получите их (git pull)')
+    repo.commit({ 'd.txt': '' })
+    const { error = '' } = await act(repo, { kind: 'push' })
+    // The advice works where git has been told nothing about pulls.
+    repo.git(...(/Получите их \(git (.+?)\)/.exec(error)?.[1]?.split(' ') ?? expect.fail(error)))
+    expect(await act(repo, { kind: 'push' })).not.toHaveProperty('error')
   })
 
   test('the work in a fork is not published in the common repository, which the branch follows', async () => {

@@ -137,7 +137,7 @@ const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
   ],
   [
     /! \[rejected\].*\((?:fetch first|non-fast-forward)\)/,
-    'На сервере есть коммиты, которых у вас ещё нет. Получите их (git pull) и повторите публикацию.',
+    'На сервере есть коммиты, которых у вас ещё нет. Получите их (git pull --no-rebase --no-edit) и повторите публикацию.',
   ],
   [
     /^fatal: could not read (?:Username|Password) for|^fatal: Authentication failed/m,
