@@ -388,8 +388,13 @@ describe('actions', () => {
     expect(await gitStatus(repo.root)).toMatchObject({ upstream: 'origin/main', ahead: 2 })
 
     // As GitHub says it.
-    remote.write({ 'hooks/pre-receive': '#!/bin/sh\necho "- Changes must be made through a pull request."; exit 1\n' })
-    expect((await act(repo, { kind: 'push' })).error).toContain('только pull request')
+    for (const [said, inWords] of [
+      ['- Changes must be made through a pull request.', 'только pull request'],
+      ['Permission to school/course.git denied to anna.', 'fork'],
+    ]) {
+      remote.write({ 'hooks/pre-receive': `#!/bin/sh\necho "${said}"; exit 1\n` })
+      expect((await act(repo, { kind: 'push' })).error).toContain(inWords)
+    }
     rmSync(remote.path('hooks/pre-receive'))
     expect(await act(repo, { kind: 'push' })).toEqual({ ok: true })
     expect(remote.git('show-ref')).toBe(`${repo.head()} refs/heads/main`)

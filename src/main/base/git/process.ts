@@ -136,12 +136,18 @@ const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
       '(git push origin HEAD:refs/heads/ИМЯ) и откройте его.',
   ],
   [
+    /^(?:remote|ERROR): (?:Permission to \S+ denied to|Write access to repository not granted|You are not allowed to push code to this project)/m,
+    'У вас нет права отправлять коммиты в этот репозиторий. Попросите доступ у его владельца или сделайте на сайте fork и ' +
+      'отправьте их туда.',
+  ],
+  [
     /! \[rejected\].*\((?:fetch first|non-fast-forward)\)/,
     'На сервере есть коммиты, которых у вас ещё нет. Получите их (git pull --no-rebase --no-edit) и повторите публикацию.',
   ],
   [
     /^fatal: could not read (?:Username|Password) for|^fatal: Authentication failed/m,
-    'Сервер не принял вход: git не знает пароля или токена для этого адреса.',
+    'Сервер не принял вход: git не знает пароля или токена для этого адреса. Повторите команду в терминале: там git их ' +
+      'спросит (на GitHub вместо пароля нужен токен).',
   ],
   [/Permission denied \(publickey/, 'Сервер не принял ваш SSH-ключ.'],
   [
