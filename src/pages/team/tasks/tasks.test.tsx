@@ -444,6 +444,7 @@ test('usage and ports say what is known', async () => {
 
 async function fillForm() {
   await press('Новая задача')
+  screen.getByText(/^Если тестов нет, подойдёт /)
   await fill('Что нужно сделать', 'Файл')
   await fill('Название', 'Привет')
   await fill('Команды проверки — по одной на строку', ' npm ci \n\n npm test')

@@ -33,6 +33,8 @@ const RIGHTS_OPTIONS = TASK_RIGHTS.map((value) => ({
 }))
 const RIGHTS_HINT =
   'Пока агент ждёт разрешения, задача стоит. Codex с «авто-правками» обычно доходит до конца сам: команды он выполняет в песочнице без сети. Claude и OpenCode спрашивают перед командами, если не выбрать «без спроса».'
+const CHECKS_HINT =
+  'Если тестов нет, подойдёт команда, которая найдёт ошибки в самом коде: для Python, например, python3 -m compileall -q . (в Windows начните её с python).'
 
 const READ_ONLY_POLICY =
   'Агент читает копию последнего коммита и отвечает. Писать файлы и обращаться к внешним MCP он не может, команды проекта и проверки не запускаются, приватные файлы не копируются. Сливать нечего.'
@@ -215,7 +217,7 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
                 checked={draft.autoMerge}
                 onChange={(autoMerge) => edit({ autoMerge })}
               />
-              <Field label="Команды проверки — по одной на строку">
+              <Field label="Команды проверки — по одной на строку" hintText={CHECKS_HINT}>
                 <TextArea
                   required
                   label="Команды проверки — по одной на строку"
