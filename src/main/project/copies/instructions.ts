@@ -57,13 +57,18 @@ export const sharedByCopies = (name: string): string =>
     '- Так же ошибается lint-staged до 15.3: когда он не пропустил коммит, проверь git diff. Если там чужое вместо твоего, найди последний коммит «WIP on <твоя ветка>» со своими правками (git log -g stash или git fsck --no-reflogs), затем git reset --hard и git stash apply --index <его хэш>.',
   ].join('\n')
 
+/** Otherwise the application's name stands at the user's work, or one that the agent has made up. */
+export const HOW_TO_NAME =
+  'спроси у пользователя имя и почту для истории проекта и запиши их: git config user.name "…" и git config user.email "…". Сам их не придумывай.'
+
 /**
- * `leftOut`: ignored folders and files of the main folder that are too large for the copy, or not readable. `memory`: the project's notes, where
+ * `isNameless`: git doesn't know the user's name. `leftOut`: ignored folders and files of the main folder that are too large for the copy, or not readable. `memory`: the project's notes, where
  * git tracks them and changes come to the copy only by commits.
  */
 export const copyInstructions = (
   { cwd, repo, copy, branch, begunWithout, links }: PaneCopy,
   leftOut: readonly string[],
+  isNameless: boolean,
   memory?: string,
 ): string =>
   [
@@ -73,6 +78,7 @@ export const copyInstructions = (
     `- Ветку для pull request начинай от той, в которую он пойдёт, какая она на сервере (обычно git fetch и git switch -c <имя> --no-track origin/main), и переноси туда только свои коммиты: в ветке копии есть и незакоммиченные правки пользователя. Отправив запрос, вернись на ветку копии (git switch ${branch}): выпускается только она.`,
     '- Ветки проекта (main и другие) смотри через git switch --detach и тоже возвращайся: пока ветка выбрана у тебя, пользователь не может на неё перейти.',
     `- На прод — только через выпуск (просят выкатить или так велят правила проекта; terraform apply и подобное — тоже): проверь работу в копии, затем ${releaseCommand()} start "что сделано" и следуй ответу: ОЧЕРЕДЬ — повтори; КОНФЛИКТ — объедини, закоммить, повтори; ГОТОВО — выкати из основной папки, затем ${releaseCommand()} done.`,
+    ...(isNameless ? [`- Git не знает, чьи это коммиты. До первого коммита или выпуска ${HOW_TO_NAME}`] : []),
     ...(begunWithout
       ? [
           `- Этих незакоммиченных правок основной папки в копии нет: ${begunWithout}. Нужны для работы — скажи пользователю.`,

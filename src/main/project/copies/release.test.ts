@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readdirSync, readlinkSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -20,6 +20,8 @@ test('panes release in turn, and the second brings the work of both, with no git
   main.git('config', 'merge.ff', 'only')
   main.git('config', 'branch.main.mergeOptions', '--squash')
   const [first, second] = await Promise.all([app.launch('pane-a'), app.launch('pane-b')])
+  const instructions = () => readFileSync(first.extras.promptFiles?.plain ?? '', 'utf8')
+  expect(instructions()).toContain('спроси у пользователя имя и почту')
   first.write(Object.fromEntries(ODD_NAMES.map((name) => [name, 'от первого'])))
   second.write({ 'b.txt': 'от второго' })
 
@@ -27,6 +29,7 @@ test('panes release in turn, and the second brings the work of both, with no git
   expect(ready.text).toContain(
     'снова start.\nПравила выкатки проекта (.yelto/release.md):\nmake deploy\n\n   В основной',
   )
+  expect(ready.text).toContain('записана не на него')
   expect(ready.text).toMatch(/ИЗ ОСНОВНОЙ ПАПКИ .* Если из основной папки запущен dev-сервер, .* собирай в копии/s)
   expect(await app.ask('pane-b', 'start')).toEqual({
     code: 3,
@@ -42,6 +45,11 @@ test('panes release in turn, and the second brings the work of both, with no git
   expect((await waiting).text).toContain('в копию пришли выпуски других окон (1): -первое.')
   expect(main.committed()).toEqual(expect.arrayContaining([...ODD_NAMES, 'b.txt']))
   expect((await app.ask('pane-b', 'start')).text).toMatch(/^ГОТОВО: новых изменений нет/)
+
+  main.git('config', 'user.name', 'Анна')
+  main.git('config', 'user.email', 'anna@example.invalid')
+  await app.launch('pane-a')
+  expect(instructions()).not.toContain('спроси у пользователя имя и почту')
 
   for (const paneId of ['pane-a', 'pane-b']) app.exit(paneId)
   expect([(await app.view('pane-a'))?.phase, (await app.view('pane-b'))?.phase]).toEqual(['released', undefined])

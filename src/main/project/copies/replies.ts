@@ -6,7 +6,7 @@ import { fileFailure } from '#shared/platform'
 import { followsOther, howToFreeQueue } from '#shared/project/git'
 import { isSecretFile } from '#shared/secrets'
 import type { ReleasedContents } from './contents/contents.ts'
-import { releaseCommand } from './instructions.ts'
+import { HOW_TO_NAME, releaseCommand } from './instructions.ts'
 import type { Found } from './pane-copy.ts'
 import type { Blocked, OtherBranch, Released } from './release.ts'
 
@@ -204,7 +204,12 @@ const aboutPush = (target: string, upstream: string) =>
     : `Если push отклонён, потому что на сервере есть новое: git fetch и git merge ${upstream} в своей копии, затем снова start. Если там принимают только pull request: открой его из копии с одними своими коммитами, ветку в основной папке не меняй и скажи пользователю, что в его ${target} они уже есть.`
 
 /** `contents`: what came of the files that git ignores, or why nothing did. */
-export function releasedReply(repo: string, released: Released, contents: ReleasedContents | string, rules: string) {
+export function releasedReply(
+  repo: string,
+  released: Released & { isNameless: boolean },
+  contents: ReleasedContents | string,
+  rules: string,
+) {
   const [beside, failure] = typeof contents === 'string' ? [NOTHING, contents] : [contents, '']
   const { commit, target, upstream, otherBranch, unreleasedBranch, incoming, fresh, withoutHooks } = released
   const { takenOut, taken, undone, edits } = released
@@ -222,6 +227,9 @@ export function releasedReply(repo: string, released: Released, contents: Releas
     takenOut.length > 0 && sayTakenOut(takenOut),
     otherBranch && `Копия снова на своей ветке, а ветка ${otherBranch} осталась такой, какой ты её оставил.`,
     fresh && withoutHooks && WITHOUT_HOOKS,
+    fresh &&
+      released.isNameless &&
+      `Git не знает имени пользователя, поэтому в истории проекта эта работа записана не на него. Скажи ему об этом до push и ${HOW_TO_NAME}`,
     beside.settings.length > 0 && `Локальные файлы перенесены в основную папку: ${named(beside.settings)}.`,
     ...differing,
     taken.length > 0 &&
