@@ -1,24 +1,18 @@
-import { mkdir, readdir, readFile, stat } from 'node:fs/promises'
+import { mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, extname, join, parse, resolve } from 'node:path'
 import { withDeadline } from '#shared/base'
-import { fileFailure, platform } from '#shared/platform'
+import { fileFailure, userFolder } from '#shared/platform'
 import type { FolderEntry, Listing, Place } from '#shared/window/dialogs'
 
 /** Which files a chooser shows: none, or those with these extensions (all, when the list is empty). */
 export type FileFilter = { folders: true } | { folders: false; extensions: string[] }
 
-// The user's own folders: their key in user-dirs.dirs, their name in Windows' registry, and their usual name.
-const DOWNLOADS = {
-  name: 'Загрузки',
-  key: 'DOWNLOAD',
-  registered: '{374DE290-123F-4565-9164-39C4925E467B}',
-  usual: 'Downloads',
-}
-const DESKTOP = { name: 'Рабочий стол', key: 'DESKTOP', registered: 'Desktop', usual: 'Desktop' }
-const DOCUMENTS = { name: 'Документы', key: 'DOCUMENTS', registered: 'Personal', usual: 'Documents' }
-const PICTURES = { name: 'Изображения', key: 'PICTURES', registered: 'My Pictures', usual: 'Pictures' }
-const USER_FOLDERS = [DESKTOP, DOCUMENTS, DOWNLOADS]
+const USER_FOLDERS = [
+  ['desktop', 'Рабочий стол'],
+  ['documents', 'Документы'],
+  ['downloads', 'Загрузки'],
+] as const
 
 /** A drive of the network that is away takes long to say so. */
 const DISK_MS = 500
@@ -66,24 +60,10 @@ export async function createFolder(from: string, name: string): Promise<{ path: 
   }
 }
 
-async function userFolder(
-  { key, registered, usual }: typeof DOWNLOADS,
-  home: string,
-  config: string | undefined,
-): Promise<string> {
-  // OneDrive and companies move them elsewhere.
-  const moved = await platform.userFolder?.(registered)
-  if (moved && (await statSoon(moved))?.isDirectory()) return moved
-  // Without the file the usual names hold.
-  const named = await readFile(join(config || join(home, '.config'), 'user-dirs.dirs'), 'utf8').catch(() => '')
-  const given = new RegExp(`^XDG_${key}_DIR="(.*)"`, 'm').exec(named)?.[1]
-  return resolve(home, given?.replace('$HOME', '.') ?? usual)
-}
-
-/** The user's own folders, as the desktop names them. None has to exist. */
-export const desktopFolder = (): Promise<string> => userFolder(DESKTOP, homedir(), process.env.XDG_CONFIG_HOME)
-export const downloadsFolder = (): Promise<string> => userFolder(DOWNLOADS, homedir(), process.env.XDG_CONFIG_HOME)
-export const picturesFolder = (): Promise<string> => userFolder(PICTURES, homedir(), process.env.XDG_CONFIG_HOME)
+/** None has to exist. */
+export const desktopFolder = (): Promise<string> => userFolder('desktop')
+export const downloadsFolder = (): Promise<string> => userFolder('downloads')
+export const picturesFolder = (): Promise<string> => userFolder('pictures')
 
 /** Windows has a tree of folders for each drive. */
 async function findDisks(home: string): Promise<Place[]> {
@@ -98,9 +78,9 @@ async function findDisks(home: string): Promise<Place[]> {
 /** The home folder, those of the user's usual folders that exist, and the disks. */
 export async function findPlaces(home = homedir(), config = process.env.XDG_CONFIG_HOME): Promise<Place[]> {
   const own = await Promise.all(
-    USER_FOLDERS.map(async (folder): Promise<Place[]> => {
+    USER_FOLDERS.map(async ([folder, name]): Promise<Place[]> => {
       const path = await userFolder(folder, home, config)
-      return path !== home && (await statOf(path))?.isDirectory() ? [{ kind: 'folder', name: folder.name, path }] : []
+      return path !== home && (await statOf(path))?.isDirectory() ? [{ kind: 'folder', name, path }] : []
     }),
   )
   return [{ kind: 'home', name: 'Домашняя папка', path: home }, ...own.flat(), ...(await findDisks(home))]

@@ -57,6 +57,7 @@ export type {
   UsbmuxEndpoint,
 } from './types.ts'
 export { unzipProgram } from './unzip.ts'
+export { gatheringFolders, isGathering, userFolder } from './user-folders.ts'
 export { nameLooksLikeMeshVpn } from './vpn-names.ts'
 export { createWinPlatform } from './windows.ts'
 export { requireDisk, requireFolder } from './working-folder.ts'

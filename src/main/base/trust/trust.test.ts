@@ -107,6 +107,17 @@ test('a home folder kept in git does not answer for what lies in it', async () =
   expect(await isTrusted(join(root, 'home/unpacked'))).toBe(false)
 })
 
+test('an answer for the folder of downloads does not count for what is unpacked there later', async () => {
+  const [downloads, project] = ['home/Downloads', 'home/course'].map((name) => join(root, name)) as [string, string]
+  for (const folder of [downloads, project]) mkdirSync(join(folder, 'unpacked'), { recursive: true })
+  for (const folder of [downloads, project]) await trustFolder(folder)
+  expect(await Promise.all([downloads, `${downloads}/unpacked`, `${project}/unpacked`].map(isTrusted))).toEqual([
+    true,
+    false,
+    true,
+  ])
+})
+
 test('there is only something to ask where the program would take it from the project', async () => {
   const project = repository('project')
   const inside = `${project}/packages/app`

@@ -9,7 +9,7 @@ import { parse as parseToml } from 'smol-toml'
 import { claudeConfigJson, codexHome, versionOf, yeltoPath } from '#main/base/platform'
 import { parseJson } from '#main/base/timing'
 import { objectOrEmpty, onlyTexts, serialQueue } from '#shared/base'
-import { isInside, readWithBackup, writeJsonAtomic } from '#shared/platform'
+import { gatheringFolders, isInside, readWithBackup, writeJsonAtomic } from '#shared/platform'
 import { type Place, placeOf, wasCloned } from './place.ts'
 
 interface ProjectSettings {
@@ -78,14 +78,20 @@ const unwritten = new Set<string>()
 /** Folders that the application makes for its agents, by their paths in its own folder. */
 const OF_AGENTS = /^(?:threads[\\/][^\\/]+[\\/]files|agents[\\/][^\\/]+[\\/]home)$/
 
-/** An answer holds in what lies below a folder too, except in repositories, and never for all that the home folder has. */
-const foldersAbove = ({ folder, isRepository }: Place, home: string): string[] =>
-  isRepository ? [] : foldersBetween(folder, parse(folder).root).filter((each) => !isInside(each, home))
+/**
+ * An answer holds in what lies below a folder too, except in repositories, and never for all that gathers in the home folder,
+ * among the downloads and the like.
+ */
+async function foldersAbove({ folder, isRepository }: Place): Promise<string[]> {
+  if (isRepository) return []
+  const gathering = await gatheringFolders()
+  return foldersBetween(folder, parse(folder).root).filter((each) => !gathering.some((own) => isInside(each, own)))
+}
 
 async function isAnswered(place: Place): Promise<boolean> {
   const { folders, madeHere } = await ownAnswers()
-  const [home, own] = await Promise.all([homeFolder(), realpath(yeltoPath()).catch(() => yeltoPath())])
-  const places = [place.project, ...foldersAbove(place, home)]
+  const [above, own] = await Promise.all([foldersAbove(place), realpath(yeltoPath()).catch(() => yeltoPath())])
+  const places = [place.project, ...above]
   if (places.some((each) => folders.includes(each) || unwritten.has(each))) return true
   const isMadeHere = places.some((each) => madeHere.includes(each) || OF_AGENTS.test(relative(own, each)))
   return isMadeHere && !(await wasCloned(place.project))
@@ -133,15 +139,14 @@ const homeFolder = () => realpath(homedir()).catch(homedir)
 async function isTrustedPlace(place: Place): Promise<boolean> {
   if (await isAnswered(place)) return true
   const { folder, top, project, shared = project } = place
-  const [claude, codex, home] = await Promise.all([
+  const [claude, codex, above] = await Promise.all([
     trustedIn(claudeConfigJson(), parseJson),
     trustedInCodex(),
-    homeFolder(),
+    foldersAbove(place),
   ])
   const own = [...foldersBetween(folder, top), project, shared]
   return (
-    [...own, ...foldersAbove(place, home)].some((each) => claude.has(each.replaceAll('\\', '/'))) ||
-    own.some((each) => codex.has(each))
+    [...own, ...above].some((each) => claude.has(each.replaceAll('\\', '/'))) || own.some((each) => codex.has(each))
   )
 }
 

@@ -488,11 +488,12 @@ test('a folder that stays at home as if it were built anew is told when the proj
   })
 })
 
-test('a home folder is never published as a whole', async () => {
-  const home = project({ 'index.html': '', 'Документы/паспорт.pdf': '' })
+test('a home folder is never published as a whole, nor is one in which all kinds of files gather', async () => {
+  const home = project({ 'index.html': '', 'Documents/index.html': '', 'Documents/паспорт.pdf': '' })
   vi.stubEnv('HOME', home)
   onTestFinished(() => void vi.unstubAllEnvs())
   await expect(collectProject(home)).rejects.toThrow('домашняя папка')
+  await expect(collectProject(join(home, 'Documents'))).rejects.toThrow('«Документы»')
 })
 
 test('no link of a stranger’s project takes other files along, until the user trusts it', async () => {

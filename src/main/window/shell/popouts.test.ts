@@ -108,12 +108,12 @@ test.each([
   expect(main.page.zoom()).toBe(zoom)
 })
 
-test('the whole home folder is taken only by who says so', async () => {
+test('the whole home folder, or that of downloads, is taken only by who says so', async () => {
   const { shell, desktop, main } = await createTestShell(createSettingsInForce())
   const project = join(homedir(), 'no-such-project')
-  const chosen = [homedir(), project]
+  const chosen = [homedir(), join(homedir(), 'Downloads'), project]
   desktop.dialogs.answer.path = () => chosen.shift()
   const { 'dialog:pickFolder': pick } = windowRequests(shell.ui, shell.inNewMain)
   expect(await pick(main.page)).toBe(project)
-  expect(desktop.dialogs.boxes).toHaveLength(1)
+  expect(desktop.dialogs.boxes).toHaveLength(2)
 })

@@ -1,12 +1,12 @@
 import { existsSync, lstatSync, statSync } from 'node:fs'
 import { mkdtemp, readdir, realpath, rm, stat } from 'node:fs/promises'
-import { homedir, tmpdir } from 'node:os'
+import { tmpdir } from 'node:os'
 import { dirname, join, relative, sep } from 'node:path'
 import { runGit } from '#main/base/git'
 import { PathGuardError, projectFile, projectText } from '#main/base/path-guards'
 import { hiddenSecrets } from '#main/project/copies'
 import { objectOrEmpty } from '#shared/base'
-import { isInside } from '#shared/platform'
+import { isGathering, isInside } from '#shared/platform'
 import { filledIn, fitsServer, parseDotenv } from './dotenv.ts'
 import { doubtfulFolder, isSkippedFolder, parseIgnore, type SkipReason, skipReason } from './ignore.ts'
 
@@ -221,8 +221,8 @@ export async function collectProject(folder: string, origin = folder): Promise<P
   const root = await realpath(folder)
   if (!(await stat(root)).isDirectory()) throw new Error('Папка проекта не найдена')
   if (dirname(root) === root) throw new Error('Нужна папка проекта, а не корень диска')
-  if (isInside(root, await realpath(homedir()).catch(homedir))) {
-    throw new Error('Нужна папка проекта, а не вся домашняя папка')
+  if (await isGathering(root)) {
+    throw new Error('Нужна папка проекта, а не вся домашняя папка, «Загрузки», «Документы» или «Рабочий стол»')
   }
   const [{ paths, rules, secret }, rebuilds, env] = await Promise.all([
     listed(root),

@@ -2,18 +2,23 @@ import { homedir } from 'node:os'
 import type { Handlers, InPage } from '#bridge'
 import type { AppPage, MessageBox } from '#desktop'
 import { trustWhenEmpty } from '#main/base/trust'
-import { isInside } from '#shared/platform'
+import { isGathering, isInside } from '#shared/platform'
 import type { Ui } from '../ui.ts'
 
-/** The chooser begins there, so that one press too early would take it. */
-const WHOLE_HOME: MessageBox = {
+const warning = (message: string, inIt: string): MessageBox => ({
   type: 'warning',
   title: 'YeltoCode',
-  message: 'Сюда входит вся ваша домашняя папка.',
-  detail: 'В ней все ваши документы и настройки программ. Для проекта выберите или создайте отдельную папку.',
+  message,
+  detail: `В ней ${inIt}. Для проекта выберите или создайте отдельную папку.`,
   buttons: ['Взять всю папку', 'Выбрать другую'],
   defaultButton: 1,
-}
+})
+/** The chooser begins there, so that one press too early would take it. */
+const WHOLE_HOME = warning('Сюда входит вся ваша домашняя папка.', 'все ваши документы и настройки программ')
+const GATHERING = warning(
+  'Это общая папка, а не папка проекта.',
+  'и другие ваши файлы, и всё, что вы сохраните туда позже',
+)
 
 export function windowRequests(ui: () => Ui, inNewMain: InPage) {
   const setFullScreen = (page: AppPage, on: boolean) => {
@@ -62,7 +67,10 @@ export function windowRequests(ui: () => Ui, inNewMain: InPage) {
       const { dialogs } = ui().desktop
       while (!window.isDestroyed()) {
         const folder = await dialogs.openFolder({ title: 'Выберите папку' }, window)
-        if (folder && isInside(folder, homedir()) && (await dialogs.message(WHOLE_HOME, window)) !== 0) continue
+        if (folder && (await isGathering(folder))) {
+          const box = isInside(folder, homedir()) ? WHOLE_HOME : GATHERING
+          if ((await dialogs.message(box, window)) !== 0) continue
+        }
         if (folder) await trustWhenEmpty(folder)
         return folder ?? null
       }
