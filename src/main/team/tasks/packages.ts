@@ -31,7 +31,9 @@ export class CopyPackages {
     }
     // For another branch the user may have installed others than the task's code needs.
     const isFollowing = (await branchOf(root).catch(() => '')) === (await targetOf(workspace))
-    const bring = await this.deps.packages?.newIn({ repo: root, copy }, { former, isFollowing }).catch(failed)
+    const bring = await this.deps.packages
+      ?.newIn({ repo: root, copy }, { former, isFollowing, sub: workspace.sub })
+      .catch(failed)
     return bring && (async () => (await bring().catch(failed)) ?? [])
   }
 

@@ -1,6 +1,6 @@
 // What a copy holds beside its commits: packages, settings and data that git ignores. All of it is the copy's own.
 import { existsSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, join, relative, sep } from 'node:path'
 import { removeIgnored } from '#main/base/git'
 import { MEMORY_FOLDER } from '#main/project/notes'
 import { forgetLinks } from '../excludes.ts'
@@ -61,12 +61,17 @@ export function createContents(calls: TreeCalls) {
   }
 
   async function bringAll(paneCopy: PaneCopy): Promise<void> {
-    const { repo, copy } = paneCopy
+    const { repo, copy, cwd } = paneCopy
     await shareCacheOfDvc(paneCopy)
     const { trees: needed, beyond } = await bringSettings(paneCopy)
     const trees = await lackingIn(calls, paneCopy, needed)
     if (trees.length === 0) return forgetLinks(repo)
-    const { brought, leftOut } = await calls.bringTrees({ repo, copy, trees })
+    const { brought, leftOut } = await calls.bringTrees({
+      repo,
+      copy,
+      trees,
+      sub: relative(copy, cwd).replaceAll(sep, '/'),
+    })
     await noteBrought(copy, { brought, leftOut: [...leftOut, ...beyond] })
     const links = await Promise.all(paneCopy.links.map(isLink))
     paneCopy.links = paneCopy.links.filter((_, at) => links[at])

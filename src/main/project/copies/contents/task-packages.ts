@@ -30,12 +30,12 @@ export function taskPackages(calls: TreeCalls) {
     /**
      * What brings a copy the packages that it lacks, and those that have changed in the main folder since, unless somebody
      * has installed others in the copy. Nothing when it has all. `former`: a copy whose work goes on in this one, with what
-     * was installed there. `isFollowing`: what has changed in the main folder is meant for the copy too. The answer names what
-     * stays out.
+     * was installed there. `isFollowing`: what has changed in the main folder is meant for the copy too. `sub`: where the
+     * user's workspace lies in the repository. The answer names what stays out.
      */
     async newIn(
       { repo, copy }: Places,
-      { former = repo, isFollowing = true } = {},
+      { former = repo, isFollowing = true, sub = '' } = {},
     ): Promise<(() => Promise<string[]>) | undefined> {
       const isFirst = former === repo
       const findLacking = async () => {
@@ -51,7 +51,7 @@ export function taskPackages(calls: TreeCalls) {
 
       const bring = async (from: string, trees: readonly Tree[], noted = (outcome: TreesOutcome) => outcome) => {
         if (trees.length === 0) return []
-        const outcome = await calls.bringTrees({ repo: from, copy, trees })
+        const outcome = await calls.bringTrees({ repo: from, copy, trees, sub })
         await noteBrought(copy, noted(outcome))
         return outcome.leftOut
       }

@@ -1,6 +1,6 @@
-import { renameSync } from 'node:fs'
+import { copyFileSync, renameSync, statfsSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
-import { testRepo } from '#main/base/git/testing'
+import { folderAt, testRepo } from '#main/base/git/testing'
 import { pretendWindows } from '../../../../../tests/as-windows.ts'
 import { copyFiles } from './plain-files.ts'
 import { bringTrees } from './trees.ts'
@@ -19,4 +19,24 @@ test('packages that a program has in use under Windows are brought once it has e
   expect(read('copy/node_modules/dep/a.js')).toBe('old')
   expect((await bringTrees(job, copyFiles)).brought).toHaveLength(1)
   expect(read('copy/node_modules/dep/a.js')).toBe('new')
+})
+
+test('where not all packages fit into a copy, it has those of its workspace', async () => {
+  const main = testRepo({ 'a.txt': '' })
+  const copy = folderAt(`${main.root}-copy`)
+  copy.write({ 'a.txt': '' })
+  const sizes = { part1: 30, part2: 40, part9: 70, 'part9/app': 200 }
+  const trees = Object.keys(sizes).map((folder) => ({ path: `${folder}/node_modules`, kind: 'packages' as const }))
+  for (const [folder, size] of Object.entries(sizes)) {
+    main.write({ [`${folder}/node_modules/dep/index.js`]: 'x'.repeat(size) })
+  }
+  // The first one tries whether the disk clones files.
+  vi.mocked(copyFileSync).mockImplementationOnce(() => {
+    throw new Error('EOPNOTSUPP')
+  })
+  // A fifth of it may be taken.
+  vi.mocked(statfsSync).mockReturnValue({ bavail: 550, bsize: 1 } as never)
+  const { brought, leftOut } = await bringTrees({ repo: main.root, copy: copy.root, trees, sub: 'part9' }, copyFiles)
+  expect(brought.map(({ path }) => path)).toEqual(['part9/node_modules', 'part1/node_modules'])
+  expect(leftOut.sort()).toEqual(['part2/node_modules', 'part9/app/node_modules'])
 })

@@ -19,7 +19,7 @@ import {
   unlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { dirname, isAbsolute, join, posix, relative, resolve, sep } from 'node:path'
 import { isInside, moveNewSync } from '#shared/platform'
 import { partOf } from '#shared/project/git'
 import { copyDatabase, databasesInUse } from './databases.ts'
@@ -60,6 +60,8 @@ export interface TreesJob {
   repo: string
   copy: string
   trees: readonly Tree[]
+  /** where the workspace lies in the repository; missing or empty at the top */
+  sub?: string
 }
 
 export interface BroughtTree extends Tree {
@@ -81,6 +83,11 @@ interface Listed extends Tree {
   entries: Entry[]
   bytes: number
 }
+
+const isWithin = (folder: string, path: string) => ['', '.', path].includes(folder) || path.startsWith(`${folder}/`)
+
+/** Programs find packages beside them and in the folders above. */
+const isOfWorkspace = (sub: string, path: string) => isWithin(sub, path) || isWithin(posix.dirname(path), sub)
 
 const isSharedProgram = ({ path, stats }: Entry) => stats.size >= SAME_FILE_FROM && isBinary(headOf(path, 512))
 
@@ -135,11 +142,17 @@ class Bringer {
     mkdirSync(this.part)
     try {
       const room = this.room(listed)
-      // Small ones first: one that is too large must not keep out all others.
-      for (const tree of listed.sort((one, other) => one.bytes - other.bytes)) {
+      const isNeighbours = ({ path }: Tree) => Number(!isOfWorkspace(this.job.sub ?? '', path))
+      // Of the workspace's own and of its neighbours' the small ones first: one that is too large must not keep out all others.
+      for (const tree of listed.sort(
+        (one, other) => isNeighbours(one) - isNeighbours(other) || one.bytes - other.bytes,
+      )) {
+        if (tree.bytes > room[tree.kind]) {
+          this.leaveOut(tree, 'слишком много')
+          continue
+        }
         room[tree.kind] -= tree.bytes
-        if (room[tree.kind] < 0) this.leaveOut(tree, 'слишком много')
-        else await this.bringOrLeaveOut(tree)
+        await this.bringOrLeaveOut(tree)
       }
     } finally {
       rmSync(this.part, { recursive: true, force: true })
