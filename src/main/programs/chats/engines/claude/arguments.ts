@@ -26,17 +26,25 @@ export const modeOf = (mode = ''): string => (MODES.includes(mode) ? mode : 'def
 
 const option = (name: string, value: string | false | undefined) => (value ? [name, value] : [])
 
-export function claudeChatArgs(config: ChatEngineConfig, sessionId: string, resume: boolean): string[] {
+/** `earlyText`: the instructions for a Claude Code that takes neither a file of them nor an effort. */
+export function claudeChatArgs(
+  config: ChatEngineConfig,
+  sessionId: string,
+  resume: boolean,
+  earlyText?: string,
+): string[] {
   const { readOnly, model, effort = '', maxTurns = 0, addDirs = [], untrustedDirs = [] } = config
   return [
     ...STREAMS,
     ...option('--permission-mode', readOnly ? 'plan' : modeOf(config.permissionMode)),
     ...option('--model', isModelName(model) && model),
-    ...option('--effort', EFFORTS.includes(effort) && effort),
+    ...option('--effort', earlyText === undefined && EFFORTS.includes(effort) && effort),
     ...option('--max-turns', maxTurns >= 1 && String(Math.floor(maxTurns))),
     ...(readOnly ? READ_ONLY : config.bare ? ['--bare'] : []),
     ...option('--setting-sources', !config.trusted && 'user'),
-    ...option('--append-system-prompt-file', config.systemPromptFile),
+    ...(earlyText === undefined
+      ? option('--append-system-prompt-file', config.systemPromptFile)
+      : option('--append-system-prompt', earlyText)),
     ...option('--settings', config.settingsFile),
     ...option('--mcp-config', config.mcpConfigFile),
     ...(readOnly ? [] : addDirs.filter((folder) => !untrustedDirs.includes(folder))).flatMap((folder) =>

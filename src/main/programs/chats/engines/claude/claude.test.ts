@@ -32,6 +32,17 @@ test('the first turn starts a new session and does not name it; later ones do', 
   ])
 })
 
+test('an early Claude Code gets its instructions as a text, and no option that it doesn’t know', async () => {
+  standIns.replace(
+    'claude',
+    `[ "$1" = --help ] && echo "--append-system-prompt <prompt>" && exit\nPATH="\${PATH#*:}"\nexec claude "$@"`,
+  )
+  expect(await standIns.open('claude', { effort: 'high' }).turn('привет')).toMatchObject({ status: 'ok' })
+  const { args = [] } = standIns.runs('claude')[0] ?? {}
+  expect(args[args.indexOf('--append-system-prompt') + 1]).toBe('Будь краток')
+  expect(args.filter((arg) => /^--(?:effort|append-system-prompt-file)$/.test(arg))).toEqual([])
+})
+
 test('a session without a transcript is begun under its id, not resumed', async () => {
   const sessionId = '11111111-1111-4111-8111-111111111111'
   expect(await standIns.open('claude', { sessionId }).turn('привет')).toMatchObject({ status: 'ok' })

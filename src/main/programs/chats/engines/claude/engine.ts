@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
 import { missingProgram } from '#main/base/platform'
-import { type Exit, findProgram, withPresentInstructions } from '#main/base/processes'
+import { type Exit, findProgram, isEarlyClaude, withPresentInstructions } from '#main/base/processes'
 import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
+import { platform } from '#shared/platform'
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
 import { isModelName } from '#shared/programs/harness'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
@@ -244,6 +246,12 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     return storedSession(restored, config)
   }
 
+  /** Nothing for a later Claude Code, which reads the file. On Windows lines end a command, and an early one does without. */
+  async function earlyText(path: string): Promise<string | undefined> {
+    if (!(await isEarlyClaude(path))) return undefined
+    return config.systemPromptFile && !platform.isWindows ? readFile(config.systemPromptFile, 'utf8') : ''
+  }
+
   async function start(cancelled: AbortSignal): Promise<ClaudeProcess> {
     // The last process still writes the transcript; one that will not end must not block the chat for ever.
     await exitOf(claude, 'Claude').catch(() => {})
@@ -252,7 +260,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     const stored = await sessionToResume()
     const args = [
       ...(stored ? await withPresentInstructions(path) : []),
-      ...claudeChatArgs(config, sessionId, !!stored),
+      ...claudeChatArgs(config, sessionId, !!stored, await earlyText(path)),
     ]
     cancelled.throwIfAborted()
 
