@@ -2,7 +2,7 @@
 
 import { screen } from '@testing-library/react'
 import { act } from 'react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
@@ -287,15 +287,48 @@ test('a microphone that is unplugged before anything is recorded is missed too',
   expect(usePushToTalk.getState().error).toMatch(/^Микрофон отключился/)
 })
 
-test('a command is one sentence for the own agent, about the workspace in which it was spoken', async () => {
+const tellRecognising = (recognising: boolean) =>
+  bridge.emit('onSttState', { sessionId: 's', state: 'listening', provider: 'whisper', recognising })
+
+test('a command goes to the own agent when it is said, for the workspace in which it was spoken', async () => {
   const take = vi.fn()
-  const end = hearCommands(take)
+  onTestFinished(hearCommands(take))
   speakCommand()
   await pass(0)
   microphone.hear(1)
   useStore.setState({ workspaces: [workspace('w1'), workspace('w2')], activeWorkspaceId: 'w2' })
+  tellRecognising(true)
   recognise('открой терминал')
-  await pass(0)
+  tellRecognising(false)
+  await pass(1000)
   expect([take.mock.calls, typed(), pttBusy()]).toEqual([[['открой терминал', 'w1']], [], false])
-  end()
+})
+
+test.each([
+  ['is still saying it when the first half has its text', 3000, 0],
+  ['takes a breath, and the first half has its text at once', 300, 500],
+])('who %s gives the whole command', async (_, recogniserMs, breathMs) => {
+  const take = vi.fn()
+  onTestFinished(hearCommands(take))
+  speakCommand()
+  await pass(0)
+  microphone.hear(50)
+  microphone.hear(35, 0)
+  tellRecognising(true)
+  if (breathMs === 0) microphone.hear(50)
+  await pass(recogniserMs)
+  recognise('обнови зависимости')
+  tellRecognising(false)
+  await pass(breathMs)
+  if (breathMs > 0) microphone.hear(50)
+  await pass(5000)
+  expect([take.mock.calls, microphone.released()]).toEqual([[], 0])
+
+  microphone.hear(35, 0)
+  tellRecognising(true)
+  await pass(recogniserMs)
+  recognise('но ничего не меняй в конфигах')
+  tellRecognising(false)
+  await pass(1000)
+  expect(take.mock.calls).toEqual([['обнови зависимости но ничего не меняй в конфигах', 'w1']])
 })

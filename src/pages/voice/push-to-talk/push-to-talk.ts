@@ -15,6 +15,8 @@ const TAIL_MS = 900
 const NEXT_MS = 250
 /** Whatever comes. */
 const LONGEST_TAIL_MS = 2500
+/** Who is silent for this long after an utterance of a command has said it all. */
+const BREATH_MS = 1000
 const ERROR_MS = 5000
 /** A user who held the key for this long, the wait for the last word included, meant to say something. */
 const MEANT_MS = 2000
@@ -79,6 +81,8 @@ function fail(error: string): void {
 }
 
 const finish = (): void => shown?.stop()
+/** Who goes on speaking has another text to come. */
+const finishUnlessSpeaking = (): void => void (shown?.isSpeaking() || finish())
 
 function finishIn(ms: number): void {
   clearTimeout(finishing)
@@ -104,6 +108,7 @@ function begin(target: SpeechTarget): void {
   let isOpen = false
   const begunAt = Date.now()
   let releasedAt = begunAt
+  let pausedAt = begunAt
   const isShown = () => shown === dictation
   const show = () => isShown() && setState({ committed, partial })
 
@@ -140,10 +145,14 @@ function begin(target: SpeechTarget): void {
         committed = joined(committed, text)
         partial = ''
         show()
-        if (!isShown() || stopping) return
-        if (getState().phase === 'flushing') finishIn(NEXT_MS)
-        // A command is one sentence.
-        else if (target.purpose === 'command') finish()
+        if (isShown() && !stopping && getState().phase === 'flushing') finishIn(NEXT_MS)
+      },
+      onRecognising(recognising) {
+        // A command ends by itself, once all of it has its text.
+        if (target.purpose !== 'command' || !isShown() || getState().phase === 'flushing') return
+        clearTimeout(finishing)
+        if (recognising) pausedAt = Date.now()
+        else if (committed) finishing = setTimeout(finishUnlessSpeaking, pausedAt + BREATH_MS - Date.now())
       },
       onReleased() {
         releasedAt = Date.now()
@@ -234,7 +243,7 @@ export function dictate(): void {
   if (beginForPane('voice_dictation_injected')) record('voice_dictation_started')
 }
 
-/** One sentence for the own agent. */
+/** A task for the own agent, which starts on it at once. */
 export function speakCommand(): void {
   prepareVoice()
   const { workspaceId } = voiceContext()
