@@ -93,6 +93,13 @@ test('the economy mode sends whole utterances', async () => {
   expect(texts('stt:final')).toEqual(['one two.', 'three.'])
 })
 
+test('what the economy mode makes of a cough is typed nowhere', async () => {
+  economy = true
+  services.text = ' Продолжение следует...'
+  expect(await dictate('cough')).toMatchObject({ finals: 0 })
+  expect(texts('stt:final')).toEqual([])
+})
+
 test('an answer that breaks off is no silence: the words are heard again', async () => {
   economy = true
   services.halfAnswers = 1

@@ -1,6 +1,7 @@
 import { fetchBySystemProxy, networkReason } from '#main/base/http'
 import { objectOrEmpty, parsedOrNothing, textOnly, textOrEmpty, timeLimit } from '#shared/base'
 import { perUtterance, type Transcribe } from '../utterances.ts'
+import { speechIn } from '../whisper/speech-in.ts'
 import type { ProviderTicket, TicketedProvider } from './types.ts'
 
 const MODEL = 'whisper-large-v3-turbo'
@@ -36,7 +37,7 @@ export const groq: TicketedProvider = async ({ url, token }: ProviderTicket, { l
     const text = textOnly(answer.text)
     // Taken for silence, what the user has said would be gone: so another recogniser hears it again.
     if (text === undefined) throw new Error('Служба распознавания прислала непонятный ответ')
-    return text
+    return speechIn(text)
   }
   return perUtterance('groq', transcribe, events)
 }

@@ -5,6 +5,7 @@ import { promisify } from 'node:util'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
 import { BYTES_PER_SECOND, type OpenRecogniser, type SpeechOptions } from '../recogniser.ts'
 import { perUtterance, type Transcribe } from '../utterances.ts'
+import { speechIn } from './speech-in.ts'
 
 /** Loading the largest model from a slow disk, and then speech at a tenth of its speed. */
 const LOADING_MS = 60_000
@@ -17,15 +18,6 @@ export interface WhisperFiles {
   executable: string
   model: string
 }
-
-/** What Whisper writes in place of speech: "[BLANK_AUDIO]", "(музыка)", "*смех*", "♪". */
-const NO_SPEECH = /^\s*(?:\[[^\]]*\]|\([^)]*\)|\*[^*]*\*|♪.*)\s*$/
-
-const speechIn = (output: string): string =>
-  output
-    .split('\n')
-    .filter((line) => !NO_SPEECH.test(line))
-    .join(' ')
 
 /** Runs the program once for each recording, which never stays on the disk. `folder` is for what it works on. */
 const whisperRunner =

@@ -64,6 +64,18 @@ test('the program hears the utterance, gets no letters of the user’s name, and
 })
 
 test.each([
+  [' Продолжение следует...', ''],
+  [' Субтитры сделал DimaTorzok\n Спасибо за просмотр!', ''],
+  [' Thank you. Thank you.', ''],
+  [' Открой терминал.\n Продолжение следует...', ' Открой терминал.'],
+  [' Спасибо за просмотр кода, исправь замечания.', ' Спасибо за просмотр кода, исправь замечания.'],
+  [' Thank you, now run the tests.', ' Thank you, now run the tests.'],
+])('of %j, which the program writes, the user has said %j', async (output, said) => {
+  writeFileSync(join(folder, 'output'), output)
+  expect((await recognise('cp ../output "$out.txt"')).text).toBe(said)
+})
+
+test.each([
   ['a recording that it could not read', 'exit 0', /не распознал запись/],
   ['a model that it could not open', 'exit 3', /не открыл модель/],
 ])('%s is a failure, whatever the program says', async (_, script, reason) => {
