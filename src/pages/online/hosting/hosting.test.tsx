@@ -188,6 +188,15 @@ test('whoever comes back to the screen finds the payment that he has left, in pl
   expect(seen(/^Оплата прошла/)).toBe(true)
 })
 
+test('whoever no longer waits for a payment hears that it may still buy the server, before he orders another', async () => {
+  const payment = { kind: 'payment', paymentId: 'x', amount: 100, confirmationUrl: '', sandbox: false }
+  await open([], { hostingPlans: async () => [plan], hostingOrder: async () => payment })
+  await press('Заказать сервер')
+  await press(/^Заказать за 450\s₽ в месяц$/)
+  await press('Отменить ожидание')
+  expect([seen(/платёж не отменён: .* сервер создастся/), seen(/^Заказать за/)]).toEqual([true, true])
+})
+
 test('a payment is awaited for the user who has ordered, and not for the next one', async () => {
   const payment = { kind: 'payment', paymentId: 'x', amount: 100, confirmationUrl: '', sandbox: false }
   const hostingPayment = async () => ({ status: 'pending' })

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { Button, Field, Notice, Picker, Progress, TextInput, useTellWhenGone } from '#pages/kit/ui'
 import { type BillingMode, type HostingPlan, hostingLocationName, priceAt } from '#shared/online/hosting'
 import { errText, gigabytes, rub } from './format.ts'
@@ -43,7 +43,6 @@ export function OrderPanel({ salesOpen, sandbox, payment, setPayment, onDone }: 
   const [sending, setSending] = useState(false)
   const tellWhenGone = useTellWhenGone()
   const plan = plans?.find(({ id }) => id === planId)
-  const onFailed = useCallback(() => setError('Оплата не прошла'), [])
 
   function choose(next: HostingPlan | undefined, wanted = location) {
     setPlanId(next?.id ?? '')
@@ -86,7 +85,7 @@ export function OrderPanel({ salesOpen, sandbox, payment, setPayment, onDone }: 
           expected="Сервер создастся"
           paid="Сервер создаётся - появится в списке через пару минут."
           onDone={onDone}
-          onFailed={onFailed}
+          onUnpaid={setError}
         />
       </section>
     )

@@ -15,11 +15,12 @@ interface Props {
   expected: string
   paid: string
   onDone(text: string): void
-  onFailed(): void
+  /** The wait has ended, and nothing is paid so far. */
+  onUnpaid(told: string): void
 }
 
 /** The user pays in the browser; here it shows when he has. */
-export function PaymentView({ payment, setPayment, expected, paid, onDone, onFailed }: Props) {
+export function PaymentView({ payment, setPayment, expected, paid, onDone, onUnpaid }: Props) {
   const [error, setError] = useState('')
   const { paymentId, amount, sandbox, confirmationUrl } = payment
   useEffect(() => {
@@ -35,13 +36,19 @@ export function PaymentView({ payment, setPayment, expected, paid, onDone, onFai
       }
       setPayment(null)
       if (status === 'paid' || status === 'succeeded') onDone(`Оплата прошла. ${paid}`)
-      else onFailed()
+      else onUnpaid('Оплата не прошла')
     }
     return () => {
       isShown = false
       clearTimeout(timer)
     }
-  }, [paymentId, setPayment, paid, onDone, onFailed])
+  }, [paymentId, setPayment, paid, onDone, onUnpaid])
+
+  function cancelWait() {
+    setPayment(null)
+    // Whoever takes it for cancelled pays for a second one.
+    onUnpaid(`Сам платёж не отменён: когда он пройдёт, ${expected.toLowerCase()}.`)
+  }
 
   const confirm = () => yelto.hostingSandboxConfirm(paymentId).catch((failure) => setError(errText(failure)))
   return (
@@ -59,7 +66,7 @@ export function PaymentView({ payment, setPayment, expected, paid, onDone, onFai
         {!sandbox && confirmationUrl && (
           <Button onClick={() => void yelto.openExternal(confirmationUrl)}>Открыть оплату ещё раз</Button>
         )}
-        <Button kind="link" onClick={() => setPayment(null)}>
+        <Button kind="link" onClick={cancelWait}>
           Отменить ожидание
         </Button>
       </Row>

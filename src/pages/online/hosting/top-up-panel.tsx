@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react'
+import { useState } from 'react'
 import { Button, Field, NumInput, useTellWhenGone } from '#pages/kit/ui'
 import { errText } from './format.ts'
 import { Failure } from './parts.tsx'
@@ -15,7 +15,6 @@ export function TopUpPanel({ onDone }: { onDone(text: string): void }) {
   const [error, setError] = useState('')
   const [sending, setSending] = useState(false)
   const tellWhenGone = useTellWhenGone()
-  const onFailed = useCallback(() => setError('Оплата не прошла'), [])
 
   async function pay() {
     setSending(true)
@@ -40,7 +39,7 @@ export function TopUpPanel({ onDone }: { onDone(text: string): void }) {
           expected="Баланс пополнится"
           paid="Баланс облака пополнен."
           onDone={onDone}
-          onFailed={onFailed}
+          onUnpaid={setError}
         />
       ) : (
         <>
