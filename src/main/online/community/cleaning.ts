@@ -16,7 +16,8 @@ const CARD_BEGINNING = /(?<!\d)(?:\d{4}[ -]?){3}\d{0,7}(?=[\s│┃║|]*$)/gm
 
 /** The accounts of many computers are called so: such a name tells nothing of the user, who needs the word in his messages. */
 const SHARED_NAMES = new Set(
-  'root admin administrator user guest owner test ubuntu пользователь юзер администратор админ гость'.split(' '),
+  `root admin administrator user guest owner test ubuntu dev developer work home
+  пользователь юзер администратор админ гость`.split(/\s+/),
 )
 
 type Values = Record<string, unknown>

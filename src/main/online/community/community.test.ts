@@ -237,6 +237,7 @@ test.each([
   ['Анна', '… не видит кнопку'],
   ['Пользователь', 'Пользователь не видит кнопку'],
   ['root', 'root не видит кнопку'],
+  ['dev', 'dev не видит кнопку'],
 ])('with the account "%s" a message leaves as "%s"', (user, sent) => {
   const { clean } = createCleaner(() => ({ paths: [], user }))
   expect(clean(`${user} не видит кнопку`)).toBe(sent)
