@@ -38,8 +38,8 @@ export function Balance({ router: { view, setView, busy, run, noteOf } }: { rout
         {updatedAt > 0 && <span>обновлено {fmtWhen(updatedAt)}</span>}
       </p>
       <Hint>
-        Один баланс на всё: Claude Code и OpenCode в приложении, облако и ваши ключи с сайта. Платными бывают только
-        запросы к модели.
+        Один баланс на всё: Claude Code и OpenCode в приложении, облако и ваши ключи с сайта. Платными здесь бывают
+        только запросы к модели. Арендованные серверы продлеваются с баланса, который виден в «Хостинге».
       </Hint>
       <Row>
         <Button kind="primary" disabled={busy !== undefined} onClick={() => run('topup', topup)}>
