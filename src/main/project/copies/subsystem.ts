@@ -12,6 +12,7 @@ import { isInside, isThere, pathKey } from '#shared/platform'
 import type { ParallelPaneView, UnreleasedWork } from '#shared/project/git'
 import type { LoadedState } from '#shared/window/state'
 import { createContents } from './contents/contents.ts'
+import { taskPackages } from './contents/task-packages.ts'
 import type { TreeCalls } from './contents/thread.ts'
 import { whyShared } from './creation.ts'
 import { hiddenWork, isInstalled } from './installed.ts'
@@ -27,7 +28,7 @@ import { requireAttached } from './reattachment.ts'
 import { createRegistry } from './registry.ts'
 import { ReleaseQueue } from './release-queue.ts'
 import { unreleasedWork } from './removal.ts'
-import { bringToWorktrees, joinProject } from './worktrees.ts'
+import { bringToWorktrees, joinProject, restorePackages } from './worktrees.ts'
 
 /** A pane that is moved, or closed by mistake, is back within this time. */
 const CLEAN_UP_AFTER_MS = 20_000
@@ -48,6 +49,7 @@ export interface CopiesDeps {
 export function createCopies({ shell, stored, terminals, harness, trees, continuation, trash }: CopiesDeps) {
   const { goesOn } = continuation
   const contents = createContents(trees)
+  const packages = taskPackages(trees)
   const registry = createRegistry()
   const panes = new KnownPanes()
   /** Panes whose agent asks the user in the middle of its turn. */
@@ -199,7 +201,13 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   const stages = {
     trust: { name: 'trust', run: trust },
     parallel: { name: 'parallel', run: (launch) => copies.parallelRouteSpawn(launch) },
-    worktree: { name: 'worktree', run: (launch) => joinProject(launch, panes) },
+    worktree: {
+      name: 'worktree',
+      async run(launch) {
+        await restorePackages(packages, launch.options.cwd)
+        return joinProject(launch, panes)
+      },
+    },
   } satisfies Record<string, LaunchStage>
   const subsystem = {
     requests: {

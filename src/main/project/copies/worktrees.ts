@@ -1,12 +1,13 @@
 // A worktree that the user has made for an agent is the project all the same: what he installs there is meant for it too.
 import { realpath } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { commonDirOf, originOf } from '#main/base/git'
+import { commonDirOf, originOf, topLevelOrNone } from '#main/base/git'
 import { isTrusted } from '#main/base/trust'
 import { serversBeyond } from '#main/programs/skills'
 import type { Launch, SpawnOptions } from '#main/programs/terminals'
 import { serialQueues } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
+import type { TaskPackages } from './contents/task-packages.ts'
 import { bringInstalled } from './installed.ts'
 import { PARTICIPANTS, sharedByCopies } from './instructions.ts'
 import type { KnownPanes } from './known-panes.ts'
@@ -42,6 +43,19 @@ const bring = (project: string, worktree: string) =>
 const instructionsFor = (project: string, { cwd, paneId }: SpawnOptions) =>
   `РАБОЧАЯ КОПИЯ (YeltoCode). Папка ${cwd} — рабочая копия (git worktree) проекта ${project}.
 ${sharedByCopies(basename(copyLocation(project, paneId).copy))}`
+
+/**
+ * Also a shell in which the user looks at what a task has done needs the packages that were taken from its copy. Never rejects.
+ */
+export async function restorePackages(packages: Pick<TaskPackages, 'restore'>, folder: string): Promise<void> {
+  if (projectOf(folder) === folder) return
+  try {
+    const copy = await topLevelOrNone(folder)
+    if (copy) await packages.restore(copy)
+  } catch (error) {
+    console.warn(`[parallel] packages for ${folder}:`, error)
+  }
+}
 
 export async function joinProject(launch: Launch, panes: KnownPanes): Promise<undefined> {
   const { options, extras } = launch

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { runQualityCommand } from './commands/command.ts'
+import type { CopyPackages } from './packages.ts'
 import type { CopyPreparation } from './preparation.ts'
 import { statusOutsideArchive, type TaskRecords } from './records.ts'
 import { TaskRefusal } from './refusal.ts'
@@ -12,6 +13,7 @@ export class TaskArchive {
   constructor(
     private readonly records: TaskRecords,
     private readonly preparation: CopyPreparation,
+    private readonly packages: CopyPackages,
     private readonly runCommand: typeof runQualityCommand,
   ) {}
 
@@ -46,8 +48,10 @@ export class TaskArchive {
     const { workspace, workspaceProfile: profile, quality } = this.records.get(run.id)
     // The copy may have been cleaned up, and the commands are for what it has.
     const isCleanedUp = workspace !== undefined && !existsSync(workspace.worktree)
+    const commands = (!isCleanedUp && profile?.config.archive) || []
+    if (workspace && commands.length > 0) await this.packages.restore(workspace.worktree)
     const failed = await runInOrder(
-      (!isCleanedUp && profile?.config.archive) || [],
+      commands,
       [],
       (command) => {
         run.continueOrEnd()

@@ -1,12 +1,13 @@
 import { readdirSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { expect, test, vi } from 'vitest'
-import type { TestFolder } from '#main/base/git/testing'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { folderAt, type TestFolder } from '#main/base/git/testing'
 import { taskPackages } from '#main/project/copies'
 import { trees } from '#main/project/copies/testing'
 import type { TaskRecord } from '#shared/team/tasks'
 import { TeamService } from './teams/service.ts'
 import { type AgentTurn, taskInput, taskProject, taskService } from './testing.ts'
+import { inspectWorkspace } from './workspace/profile.ts'
 
 // Without set-up commands of the project, its installed packages are those of the user's own folder.
 
@@ -71,6 +72,30 @@ test('what the agent has installed stays in its copy, which the user is told, an
   expect(events.at(-1)?.message).toBe(
     'Результат принят. Push и deploy не выполнялись. Установите зависимости в папке проекта: там ещё нет пакетов из копии задачи (own).',
   )
+})
+
+test('a week after a task is over its packages are gone, and back when its preview starts', async () => {
+  const { project, agent } = projectWith((copy, prompt) => copy.commit({ [/\w+\.js/.exec(prompt)![0]]: '' }))
+  project.commit({ '.yelto/workspace.json': JSON.stringify({ version: 1, run: 'node index.js' }) })
+  const accepted = async (instruction: string) => {
+    const { digest } = await inspectWorkspace(project.root)
+    const workspaceConsent = { digest, privateData: false }
+    const { id } = await agent.service.create(taskInput(project.root, { instruction, quality, workspaceConsent }))
+    await agent.reaches(id, 'queued')
+    await agent.service.start(id)
+    const { status, error, workspace } = await agent.until(id, isOver)
+    expect([status, error]).toEqual(['done', undefined])
+    return { id, copy: folderAt(workspace!.worktree) }
+  }
+  const { id, copy } = await accepted('a.js')
+  onTestFinished(() => void vi.useRealTimers())
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 8 * 86_400_000 })
+  const later = await accepted('b.js')
+  await vi.waitFor(() => expect(copy.has('node_modules/one')).toBe(false), 20_000)
+  expect(later.copy.has('node_modules/one')).toBe(true)
+  await agent.service.runWorkspace(id)
+  const { preview } = await agent.until(id, (task) => task.preview?.state === 'stopped')
+  expect(preview?.result).toMatchObject({ ok: true })
 })
 
 /** As Poetry has it in the project, when it may not lie elsewhere. */

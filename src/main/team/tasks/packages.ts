@@ -1,5 +1,5 @@
 import { branchOf } from '#main/base/git'
-import { type TaskRecord, type TaskStatus, taskIsReadOnly } from '#shared/team/tasks'
+import { type TaskRecord, type TaskStatus, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
 import type { TaskServiceDeps } from './deps.ts'
 import type { TaskRecords } from './records.ts'
 import type { TaskRun } from './task-run.ts'
@@ -57,6 +57,20 @@ export class CopyPackages {
       await run.save(status, `Не скопированы, слишком велики или закрыты от чтения: ${named(leftOut)}`)
     }
     return leftOut
+  }
+
+  /** Takes them out of a copy in which nobody has worked since then. Never rejects: with them it only takes more room. */
+  async saveRoom(task: TaskRecord, { root, worktree }: TaskWorkspace, unusedSince: number): Promise<void> {
+    // The team's own copy, from which its roles have theirs, may have none any more either.
+    const { workspace: ofTeam } = this.records.find(task.ownerTeamId ?? '') ?? {}
+    const places = { repo: ofTeam?.root ?? root, copy: worktree }
+    const failed = (error: unknown) => console.warn(`[tasks] packages stay in ${worktree}:`, error)
+    await this.deps.packages?.saveRoom(places, unusedSince).catch(failed)
+  }
+
+  /** What `saveRoom` has taken out, for a command that is to run in the copy. Never rejects. */
+  async restore(copy: string): Promise<void> {
+    await this.deps.packages?.restore(copy).catch((error) => console.warn(`[tasks] packages for ${copy}:`, error))
   }
 
   /** For the user who has accepted the task: what he has to install before the project runs in his own folder. */

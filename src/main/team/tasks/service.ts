@@ -54,9 +54,9 @@ export class TaskService {
     this.turns = new TaskTurns(this.records, this.packages, deps)
     this.validation = new TaskValidation(this.records, this.turns, this.packages, run)
     this.modes = new TaskModeChange(this.records, this.preparation, deps)
-    this.archives = new TaskArchive(this.records, this.preparation, run)
+    this.archives = new TaskArchive(this.records, this.preparation, this.packages, run)
     this.removals = new TaskRemoval(this.records, deps)
-    this.previews = new Previews(this.records, run)
+    this.previews = new Previews(this.records, this.packages, run)
   }
 
   /** Reads the journals once. Every other operation waits for it. */

@@ -125,7 +125,7 @@ export class TaskValidation {
     private readonly packages: CopyPackages,
     private readonly runCommand: typeof runQualityCommand,
   ) {
-    this.room = new CopyRoom(records)
+    this.room = new CopyRoom(records, packages)
   }
 
   check(id: string): Promise<void> {

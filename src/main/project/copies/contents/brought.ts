@@ -18,12 +18,18 @@ interface BroughtFile {
   trees: BroughtTree[]
   /** too much for every copy to have it again */
   leftOut: string[]
+  /** The folder from which the copy gets its packages back when they were taken out to save room. */
+  restoredFrom?: string
 }
 
 const normalize = (stored: unknown): BroughtFile => {
-  const { trees, leftOut } = objectOrEmpty(stored)
+  const { trees, leftOut, restoredFrom } = objectOrEmpty(stored)
   const isTree = (tree: unknown) => typeof objectOrEmpty(tree).path === 'string'
-  return { trees: listOrEmpty(trees).filter(isTree) as BroughtTree[], leftOut: onlyTexts(leftOut) }
+  return {
+    trees: listOrEmpty(trees).filter(isTree) as BroughtTree[],
+    leftOut: onlyTexts(leftOut),
+    ...(typeof restoredFrom === 'string' && { restoredFrom }),
+  }
 }
 
 const fileOf = async (copy: string) =>
@@ -40,9 +46,22 @@ export async function noteBrought(copy: string, { brought, leftOut }: TreesOutco
   const before = await file.load()
   const fresh = new Set(brought.map(({ path }) => path))
   await file.write({
+    ...before,
     trees: [...before.trees.filter(({ path }) => !fresh.has(path)), ...brought],
     leftOut: [...new Set([...before.leftOut.filter((path) => !fresh.has(path)), ...leftOut])],
   })
+}
+
+export async function noteSource({ repo, copy }: Places): Promise<void> {
+  const file = await fileOf(copy)
+  await file.write({ ...(await file.load()), restoredFrom: repo })
+}
+
+/** When each of these ignored files and folders was brought into the copy: never for what was made there. */
+export async function watched(copy: string, paths: readonly string[]) {
+  const { trees } = await broughtInto(copy)
+  const since = new Map(trees.map(({ path, at }) => [path, at]))
+  return paths.map((path) => ({ path, since: since.get(path) ?? 0 }))
 }
 
 /** Folders of packages that belong together, with what is installed in each. */

@@ -1,19 +1,16 @@
 // What a copy holds beside its commits: packages, settings and data that git ignores. All of it is the copy's own.
-import { existsSync } from 'node:fs'
-import { basename, join, relative, sep } from 'node:path'
-import { removeIgnored } from '#main/base/git'
+import { basename, relative, sep } from 'node:path'
 import { MEMORY_FOLDER } from '#main/project/notes'
 import { forgetLinks } from '../excludes.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt } from '../working-tree.ts'
-import { broughtInto, lackingIn, noteBrought, replaceableIn } from './brought.ts'
+import { broughtInto, lackingIn, noteBrought, watched } from './brought.ts'
 import { removeCompiled } from './compiled.ts'
 import { builtByDotnet } from './dotnet.ts'
 import { shareCacheOfDvc } from './dvc.ts'
 import {
   arePackages,
   ignoredIn,
-  isKeptOutside,
   isOutput,
   mayHoldResults,
   type Needed,
@@ -21,16 +18,10 @@ import {
   onlyHereIn,
   RESULTS,
 } from './listing.ts'
+import { type NewPackages, newPackages, removePackages } from './own-packages.ts'
 import { CopySettings, isFollowing, isSettings, textsIn } from './settings.ts'
 import { releaseKeys } from './signing-keys.ts'
 import type { TreeCalls } from './thread.ts'
-
-export interface NewPackages {
-  /** in the repository */
-  folder: string
-  /** with their versions */
-  packages: string[]
-}
 
 export interface ReleasedContents {
   /** settings files that went to the main folder with what the agent has changed in them, and keys that it has made */
@@ -78,13 +69,6 @@ export function createContents(calls: TreeCalls) {
     await forgetLinks(repo)
   }
 
-  /** When each of these ignored files and folders was brought into the copy: never for what was made there. */
-  async function watched({ copy }: PaneCopy, paths: readonly string[]) {
-    const { trees } = await broughtInto(copy)
-    const since = new Map(trees.map(({ path, at }) => [path, at]))
-    return paths.map((path) => ({ path, since: since.get(path) ?? 0 }))
-  }
-
   /** Files that git ignores and only the copy has as they are. Without packages, settings and outputs. */
   async function ownData(paneCopy: PaneCopy, ignored: readonly string[]): Promise<string[]> {
     const { repo, copy } = paneCopy
@@ -97,7 +81,7 @@ export function createContents(calls: TreeCalls) {
     const isData = (path: string) => !settings.has(path) && !arePackages(copy, path) && !isOutput(copy, path)
     const isBuilt = builtByDotnet(copy, ignored)
     const own: string[] = []
-    for (const path of await calls.onlyInCopy({ repo, copy }, await watched(paneCopy, ignored.filter(isData)))) {
+    for (const path of await calls.onlyInCopy({ repo, copy }, await watched(copy, ignored.filter(isData)))) {
       if (!(await isBuilt(path))) own.push(path)
     }
     return own
@@ -107,24 +91,11 @@ export function createContents(calls: TreeCalls) {
   async function ownResults(paneCopy: PaneCopy, ignored: readonly string[]): Promise<string[]> {
     const { repo, copy } = paneCopy
     const isPlace = (path: string) => isOutput(copy, path) && mayHoldResults(copy, path)
-    const results = await calls.onlyInCopy({ repo, copy }, await watched(paneCopy, ignored.filter(isPlace)), RESULTS)
+    const results = await calls.onlyInCopy({ repo, copy }, await watched(copy, ignored.filter(isPlace)), RESULTS)
     const isOnlyHere = await onlyHereIn(paneCopy)
     const own: string[] = []
     for (const path of results) if (await isOnlyHere(path)) own.push(path)
     return own
-  }
-
-  async function newPackages(paneCopy: PaneCopy, ignored: readonly string[]): Promise<NewPackages[]> {
-    const { repo, copy } = paneCopy
-    const found: NewPackages[] = []
-    for (const folder of await watched(
-      paneCopy,
-      ignored.filter((path) => arePackages(copy, path) && !isKeptOutside(paneCopy, path)),
-    )) {
-      const packages = await calls.changedPackages({ repo, copy }, folder)
-      if (packages.length > 0) found.push({ folder: folder.path, packages })
-    }
-    return found
   }
 
   return {
@@ -148,7 +119,7 @@ export function createContents(calls: TreeCalls) {
       const ignored = await ignoredIn(paneCopy.copy)
       const { released, inTheWay, kept } = await new CopySettings(paneCopy).release(ignored)
       const told = ignored.filter((path) => !isOfMemory(path))
-      const [installed, own] = await Promise.all([newPackages(paneCopy, ignored), ownData(paneCopy, told)])
+      const [installed, own] = await Promise.all([newPackages(calls, paneCopy, ignored), ownData(paneCopy, told)])
       const keys = await releaseKeys(paneCopy, own)
       // There may be tens of thousands of both.
       const changed = new Set(own.filter((path) => !keys.includes(path)).flatMap(withFolders))
@@ -176,24 +147,10 @@ export function createContents(calls: TreeCalls) {
       const [data, results] = [await ownData(paneCopy, ignored), await ownResults(paneCopy, ignored)]
       return [...new Set([...settings, ...data, ...results])]
     },
-    /**
-     * Removes what compilers make anew, and the installed packages if `bring` can restore all of them. Answers whether the
-     * packages are gone: all or none, since one folder of them may consist of links to another.
-     */
+    /** Removes what compilers make anew, and the installed packages: see `removePackages`. */
     async saveRoom(paneCopy: PaneCopy): Promise<boolean> {
-      const { repo, copy } = paneCopy
-      await removeCompiled(copy)
-      // Users and agents keep files of their own in folders such as `vendor`.
-      const isOfInstaller = (path: string) =>
-        basename(path) === 'node_modules' || existsSync(join(copy, path, 'pyvenv.cfg'))
-      const folders = (await ignoredIn(copy)).filter(isOfInstaller)
-      const installed = await calls.installedIn(folders.map((path) => join(copy, path)))
-      const filled = folders.filter((_, at) => installed[at]?.length)
-      const replaceable = await replaceableIn(calls, { repo, copy }, (await neededIn(paneCopy)).trees)
-      if (filled.length === 0 || !filled.every((path) => replaceable.has(path))) return false
-      if ((await newPackages(paneCopy, folders)).length > 0) return false
-      await removeIgnored(repo, copy, filled)
-      return true
+      await removeCompiled(paneCopy.copy)
+      return removePackages(calls, paneCopy)
     },
     /** What was too large to be copied, or not readable. */
     leftOut: async ({ copy }: PaneCopy): Promise<string[]> => (await broughtInto(copy)).leftOut,

@@ -1,7 +1,7 @@
-import { symlinkSync } from 'node:fs'
+import { symlinkSync, utimesSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { folderAt, testRepo } from '#main/base/git/testing'
-import { trees } from '../testing.ts'
+import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
+import { openProject, trees } from '../testing.ts'
 import { taskPackages } from './task-packages.ts'
 
 test("a new version of the project's own package is no reason to copy all packages again", async () => {
@@ -49,4 +49,29 @@ test.each([
     'node_modules/two/package.json': '{"version":"1.0.0"}',
   })
   expect(await packages.missingInMain(places, isSetUp)).toEqual(missing)
+})
+
+test.each<[string, boolean, (copy: TestFolder) => void]>([
+  ['run the project', false, (copy) => copy.write({ 'node_modules/.vite/cache.js': '' })],
+  ['installed one more', true, (copy) => copy.write({ 'node_modules/own/package.json': '{"version":"1.0.0"}' })],
+  ['changed a file since', true, (copy) => utimesSync(copy.path('a.txt'), 0, Date.now() / 1000 + 3600)],
+])('packages of a finished task in whose copy somebody has %s stay: %j', async (_, expected, works) => {
+  const { main, app } = await openProject({ '.gitignore': 'node_modules\n' })
+  main.write(ONE)
+  const copy = folderAt(main.path('../app-worktrees/t-0123456789ab'))
+  const places = { repo: main.root, copy: copy.root }
+  main.git('worktree', 'add', '-q', copy.root)
+  const packages = taskPackages(trees)
+  await (await packages.newIn(places))?.()
+  copy.write({ 'a.txt': 'правка' })
+  works(copy)
+  const leftIfUnusedSince = async (time: number) => {
+    await packages.saveRoom(places, time)
+    return copy.has('node_modules/one')
+  }
+  expect(await leftIfUnusedSince(Date.now() - 3_600_000)).toBe(true)
+  expect(await leftIfUnusedSince(Date.now() + 1)).toBe(expected)
+  // Whatever the user starts there has them again.
+  await app.launch('pane-b', { agent: 'shell', cwd: copy.root })
+  expect(copy.has('node_modules/one')).toBe(true)
 })

@@ -2,8 +2,10 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { serialQueues } from '#shared/base'
-import { broughtInto, installationsIn, lackingIn, noteBrought } from './brought.ts'
+import { hasChangedSince } from '../working-tree.ts'
+import { broughtInto, installationsIn, lackingIn, noteBrought, noteSource } from './brought.ts'
 import { isKeptOutside, neededIn } from './listing.ts'
+import { removePackages } from './own-packages.ts'
 import { withoutVersion } from './packages.ts'
 import type { TreeCalls } from './thread.ts'
 import type { Places } from './tree-calls.ts'
@@ -21,11 +23,11 @@ const holdsPackages = ({ kind }: Tree) => kind === 'packages'
 const installedFor = async (places: Places): Promise<Tree[]> =>
   (await neededIn(places)).trees.filter((tree) => holdsPackages(tree) || OF_HUSKY.test(tree.path))
 
+/** By the folder that gets them. */
+const queues = serialQueues()
+
 /** Installed packages for the copies of tasks, which have settings and data in other ways than those of panes. */
 export function taskPackages(calls: TreeCalls) {
-  /** By the folder that gets them. */
-  const queues = serialQueues()
-
   return {
     /**
      * What brings a copy the packages that it lacks, and those that have changed in the main folder since, unless somebody
@@ -109,6 +111,30 @@ export function taskPackages(calls: TreeCalls) {
       const handed = (await installedFor(back)).filter(isNew)
       // Not noted: there they count as installed by its own agent, and the user's don't take their place.
       if (handed.length > 0) await queues.run(repo, () => calls.bringTrees({ ...back, trees: handed }))
+    },
+
+    /** Takes them out of a copy in which nobody has worked since then, if the main folder can restore all of them. */
+    async saveRoom({ repo, copy }: Places, unusedSince: number): Promise<void> {
+      await queues.run(copy, async () => {
+        const { trees } = await broughtInto(copy)
+        const present = trees.filter((tree) => holdsPackages(tree) && existsSync(join(copy, tree.path)))
+        // Whoever has needed them again may go on there.
+        if (present.length === 0 || present.some(({ at }) => at > unusedSince)) return
+        if (await hasChangedSince(copy, unusedSince)) return
+        // First, since the removal takes a while and may be cut off.
+        await noteSource({ repo, copy })
+        await removePackages(calls, { repo, copy })
+      })
+    },
+
+    /** Restores what `saveRoom` has taken out of the copy. */
+    async restore(copy: string): Promise<void> {
+      // They may just be on their way out.
+      await queues.run(copy, async () => {
+        const { trees, restoredFrom: repo } = await broughtInto(copy)
+        const gone = trees.filter((tree) => holdsPackages(tree) && !existsSync(join(copy, tree.path)))
+        if (repo && gone.length > 0) await noteBrought(copy, await calls.bringTrees({ repo, copy, trees: gone }))
+      })
     },
   }
 }

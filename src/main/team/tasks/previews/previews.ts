@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf, serialQueue } from '#shared/base'
 import type { AllocatedPort, CommandResult, TaskRecord, TaskWorkspace, WorkspaceConfig } from '#shared/team/tasks'
 import type { runQualityCommand } from '../commands/command.ts'
+import type { CopyPackages } from '../packages.ts'
 import type { TaskPatch, TaskRecords } from '../records.ts'
 import { TaskRefusal } from '../refusal.ts'
 import { allocatePorts } from './ports.ts'
@@ -23,6 +24,7 @@ export class Previews {
 
   constructor(
     private readonly records: TaskRecords,
+    private readonly packages: CopyPackages,
     private readonly runCommand: typeof runQualityCommand,
   ) {}
 
@@ -75,6 +77,7 @@ export class Previews {
   ) {
     const variables = Object.fromEntries(ports.map((port) => [port.env, String(port.port)]))
     let message = 'Команда run завершена'
+    await this.packages.restore(worktree)
     const result = await this.runCommand(worktree, run, 0, controller.signal, env, variables).catch(
       (error: unknown): CommandResult => {
         message = 'Ошибка run'
