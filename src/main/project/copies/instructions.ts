@@ -62,7 +62,7 @@ export const HOW_TO_NAME =
   'спроси у пользователя имя и почту для истории проекта и запиши их: git config user.name "…" и git config user.email "…". Сам их не придумывай.'
 
 /**
- * `isNameless`: git doesn't know the user's name. `leftOut`: ignored folders and files of the main folder that are too large for the copy, or not readable. `memory`: the project's notes, where
+ * `isNameless`: git doesn't know the user's name. `leftOut`: ignored folders and files of the main folder that the copy has no room for, or not readable. `memory`: the project's notes, where
  * git tracks them and changes come to the copy only by commits.
  */
 export const copyInstructions = (
@@ -86,7 +86,7 @@ export const copyInstructions = (
       : []),
     ...(leftOut.length > 0
       ? [
-          `- Слишком велики для копии или закрыты от чтения и остались только в основной папке: ${leftOut.slice(0, MOST_NAMED).join(', ')}. Там их не меняй; зависимости установи в копии сам.`,
+          `- Не поместились в копию или закрыты от чтения и остались только в основной папке: ${leftOut.slice(0, MOST_NAMED).join(', ')}. Там их не меняй; зависимости установи в копии сам.`,
         ]
       : []),
     ...(links.includes(join(copy, CACHE_OF_DVC))

@@ -54,7 +54,7 @@ export class CopyPackages {
     // The copying itself goes on to its end: whoever needs the packages next waits for it.
     const leftOut = await run.unlessStopped(bring)
     if (leftOut.length > 0) {
-      await run.save(status, `Не скопированы, слишком велики или закрыты от чтения: ${named(leftOut)}`)
+      await run.save(status, `Не скопированы, не поместились или закрыты от чтения: ${named(leftOut)}`)
     }
     return leftOut
   }

@@ -18,16 +18,19 @@ interface BroughtFile {
   trees: BroughtTree[]
   /** too much for every copy to have it again */
   leftOut: string[]
+  /** for want of room on the disk, when something was brought last */
+  noRoom: string[]
   /** The folder from which the copy gets its packages back when they were taken out to save room. */
   restoredFrom?: string
 }
 
 const normalize = (stored: unknown): BroughtFile => {
-  const { trees, leftOut, restoredFrom } = objectOrEmpty(stored)
+  const { trees, leftOut, noRoom, restoredFrom } = objectOrEmpty(stored)
   const isTree = (tree: unknown) => typeof objectOrEmpty(tree).path === 'string'
   return {
     trees: listOrEmpty(trees).filter(isTree) as BroughtTree[],
     leftOut: onlyTexts(leftOut),
+    noRoom: onlyTexts(noRoom),
     ...(typeof restoredFrom === 'string' && { restoredFrom }),
   }
 }
@@ -41,7 +44,7 @@ const fileOf = async (copy: string) =>
 
 export const broughtInto = async (copy: string): Promise<BroughtFile> => (await fileOf(copy)).load()
 
-export async function noteBrought(copy: string, { brought, leftOut }: TreesOutcome): Promise<void> {
+export async function noteBrought(copy: string, { brought, leftOut, noRoom }: TreesOutcome): Promise<void> {
   const file = await fileOf(copy)
   const before = await file.load()
   const fresh = new Set(brought.map(({ path }) => path))
@@ -49,6 +52,7 @@ export async function noteBrought(copy: string, { brought, leftOut }: TreesOutco
     ...before,
     trees: [...before.trees.filter(({ path }) => !fresh.has(path)), ...brought],
     leftOut: [...new Set([...before.leftOut.filter((path) => !fresh.has(path)), ...leftOut])],
+    noRoom,
   })
 }
 

@@ -57,13 +57,13 @@ export function createContents(calls: TreeCalls) {
     const { trees: needed, beyond } = await bringSettings(paneCopy)
     const trees = await lackingIn(calls, paneCopy, needed)
     if (trees.length === 0) return forgetLinks(repo)
-    const { brought, leftOut } = await calls.bringTrees({
+    const outcome = await calls.bringTrees({
       repo,
       copy,
       trees,
       sub: relative(copy, cwd).replaceAll(sep, '/'),
     })
-    await noteBrought(copy, { brought, leftOut: [...leftOut, ...beyond] })
+    await noteBrought(copy, { ...outcome, leftOut: [...outcome.leftOut, ...beyond] })
     const links = await Promise.all(paneCopy.links.map(isLink))
     paneCopy.links = paneCopy.links.filter((_, at) => links[at])
     await forgetLinks(repo)
@@ -153,7 +153,10 @@ export function createContents(calls: TreeCalls) {
       return removePackages(calls, paneCopy)
     },
     /** What was too large to be copied, or not readable. */
-    leftOut: async ({ copy }: PaneCopy): Promise<string[]> => (await broughtInto(copy)).leftOut,
+    async leftOut({ copy }: PaneCopy): Promise<string[]> {
+      const { leftOut, noRoom } = await broughtInto(copy)
+      return [...leftOut, ...noRoom]
+    },
   }
 }
 

@@ -28,6 +28,7 @@ const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ''
 export const isGone = (error: unknown): boolean => codeOf(error) === 'ENOENT'
 /** A folder could not be moved, as where a program works in it. */
 export const isInUse = (error: unknown): boolean => (error as NodeJS.ErrnoException).syscall === 'rename'
+export const isFull = (error: unknown): boolean => /^(?:ENOSPC|EDQUOT)$/.test(codeOf(error))
 export const isForbidden = (error: unknown) => /^(?:EACCES|EPERM)$/.test(codeOf(error))
 
 /** Does something with a file or folder that its program may remove meanwhile. */

@@ -55,7 +55,7 @@ export function taskPackages(calls: TreeCalls) {
         if (trees.length === 0) return []
         const outcome = await calls.bringTrees({ repo: from, copy, trees, sub })
         await noteBrought(copy, noted(outcome))
-        return outcome.leftOut
+        return [...outcome.leftOut, ...outcome.noRoom]
       }
       return () =>
         queues.run(copy, async () => {
@@ -63,9 +63,9 @@ export function taskPackages(calls: TreeCalls) {
           const { ofFormer, ofMain } = await findLacking()
           const before = isFirst ? [] : (await broughtInto(former)).trees
           // They go on following the main folder, from where the former copy did.
-          const asBefore = ({ brought, leftOut }: TreesOutcome) => ({
-            brought: before.filter(({ path }) => brought.some((tree) => tree.path === path)),
-            leftOut,
+          const asBefore = (outcome: TreesOutcome) => ({
+            ...outcome,
+            brought: before.filter(({ path }) => outcome.brought.some((tree) => tree.path === path)),
           })
           return [...(await bring(former, ofFormer, asBefore)), ...(await bring(repo, ofMain))]
         })

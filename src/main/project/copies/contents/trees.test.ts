@@ -1,7 +1,8 @@
-import { copyFileSync, renameSync, statfsSync } from 'node:fs'
+import { copyFileSync, readFileSync, renameSync, statfsSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { folderAt, testRepo } from '#main/base/git/testing'
 import { pretendWindows } from '../../../../../tests/as-windows.ts'
+import { openProject } from '../testing.ts'
 import { copyFiles } from './plain-files.ts'
 import { bringTrees } from './trees.ts'
 
@@ -15,10 +16,26 @@ test('packages that a program has in use under Windows are brought once it has e
   vi.mocked(renameSync).mockImplementationOnce(() => {
     throw Object.assign(new Error('held'), { code: 'EPERM', syscall: 'rename' })
   })
-  expect(await bringTrees(job, copyFiles)).toEqual({ brought: [], leftOut: [] })
+  expect(await bringTrees(job, copyFiles)).toEqual({ brought: [], leftOut: [], noRoom: [] })
   expect(read('copy/node_modules/dep/a.js')).toBe('old')
   expect((await bringTrees(job, copyFiles)).brought).toHaveLength(1)
   expect(read('copy/node_modules/dep/a.js')).toBe('new')
+})
+
+test('what the disk had no room for comes into the copy at the next start after some was made', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'data/\nnode_modules/\n' })
+  main.write({ 'node_modules/dep/a.js': 'dep', 'data/a.txt': 'данные' })
+  vi.mocked(copyFileSync).mockImplementationOnce(() => {
+    throw new Error('no clones here')
+  })
+  vi.mocked(statfsSync).mockReturnValueOnce({ bavail: 1, bsize: 4 } as ReturnType<typeof statfsSync>)
+  const started = async () => {
+    const { extras, has } = await app.launch('pane-a')
+    const told = readFileSync(extras.promptFiles?.plain ?? '', 'utf8')
+    return [has('node_modules/dep/a.js'), has('data/a.txt'), /в основной папке: (.+?)\. Там/.exec(told)?.[1]]
+  }
+  expect(await started()).toEqual([false, false, 'node_modules, data'])
+  expect(await started()).toEqual([true, true, undefined])
 })
 
 test('where not all packages fit into a copy, it has those of its workspace', async () => {
@@ -36,7 +53,7 @@ test('where not all packages fit into a copy, it has those of its workspace', as
   })
   // A fifth of it may be taken.
   vi.mocked(statfsSync).mockReturnValue({ bavail: 550, bsize: 1 } as never)
-  const { brought, leftOut } = await bringTrees({ repo: main.root, copy: copy.root, trees, sub: 'part9' }, copyFiles)
+  const { brought, noRoom } = await bringTrees({ repo: main.root, copy: copy.root, trees, sub: 'part9' }, copyFiles)
   expect(brought.map(({ path }) => path)).toEqual(['part9/node_modules', 'part1/node_modules'])
-  expect(leftOut.sort()).toEqual(['part2/node_modules', 'part9/app/node_modules'])
+  expect(noRoom.sort()).toEqual(['part2/node_modules', 'part9/app/node_modules'])
 })

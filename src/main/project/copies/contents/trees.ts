@@ -29,6 +29,7 @@ import {
   headOf,
   installedEntries,
   isForbidden,
+  isFull,
   isGone,
   isInUse,
   isOfPackage,
@@ -44,6 +45,8 @@ const MIB = 1024 * 1024
 /** Every pane has them again. */
 const MOST_BYTES = { packages: 2048 * MIB, data: 512 * MIB }
 const SHARE_OF_FREE_SPACE = 0.2
+/** As the disk itself says when nothing is left. */
+const NO_ROOM = { code: 'ENOSPC', message: 'на диске мало места' }
 /** Some packages are write-protected, and could not be filled here. */
 const OWN_FOLDER = 0o700
 /** By this the compiler takes outputs for up to date that the copy doesn't have. */
@@ -75,6 +78,8 @@ export interface TreesOutcome {
   brought: BroughtTree[]
   /** too much for every pane to have it again, or not readable */
   leftOut: string[]
+  /** The disk may have room for it another time. */
+  noRoom: string[]
 }
 
 interface Listed extends Tree {
@@ -126,6 +131,7 @@ class Bringer {
   private readonly part: string
   private readonly brought: Listed[] = []
   private readonly leftOut = new Set<string>()
+  private readonly noRoom: string[] = []
   private hasClones = false
 
   constructor(
@@ -141,24 +147,27 @@ class Bringer {
     rmSync(this.part, { recursive: true, force: true })
     mkdirSync(this.part)
     try {
-      const room = this.room(listed)
+      const free = this.freeFor(listed)
+      const taken = { packages: 0, data: 0 }
       const isNeighbours = ({ path }: Tree) => Number(!isOfWorkspace(this.job.sub ?? '', path))
       // Of the workspace's own and of its neighbours' the small ones first: one that is too large must not keep out all others.
       for (const tree of listed.sort(
         (one, other) => isNeighbours(one) - isNeighbours(other) || one.bytes - other.bytes,
       )) {
-        if (tree.bytes > room[tree.kind]) {
-          this.leaveOut(tree, 'слишком много')
-          continue
+        const bytes = taken[tree.kind] + tree.bytes
+        if (!this.hasClones && bytes > MOST_BYTES[tree.kind]) this.leaveOut(tree, 'слишком много')
+        else if (bytes > free) this.leaveOut(tree, NO_ROOM)
+        else {
+          taken[tree.kind] = bytes
+          await this.bringOrLeaveOut(tree)
         }
-        room[tree.kind] -= tree.bytes
-        await this.bringOrLeaveOut(tree)
       }
     } finally {
       rmSync(this.part, { recursive: true, force: true })
     }
     this.bringDatabases()
-    return { brought: this.brought.map((tree) => this.recordOf(tree)), leftOut: [...this.leftOut] }
+    const brought = this.brought.map((tree) => this.recordOf(tree))
+    return { brought, leftOut: [...this.leftOut], noRoom: this.noRoom }
   }
 
   /** Packages may be links to those of another folder, so that all have to be there. */
@@ -196,7 +205,8 @@ class Bringer {
     const place = join(this.job.copy, path)
     console.warn(`[parallel] ${path} нет в копии ${this.job.copy}:`, reason)
     // What is gone or in use only for a while is brought another time.
-    if (!isGone(reason) && !isInUse(reason)) this.leftOut.add(path)
+    if (isFull(reason)) this.noRoom.push(path)
+    else if (!isGone(reason) && !isInUse(reason)) this.leftOut.add(path)
     // Of an older version, and into the main folder.
     if (lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink()) unlinkSync(place)
   }
@@ -216,18 +226,15 @@ class Bringer {
     return own.reduce((sum, { stats }) => sum + stats.size, 0)
   }
 
-  private room(listed: readonly Listed[]): Record<Tree['kind'], number> {
+  private freeFor(listed: readonly Listed[]): number {
     const files = listed.flatMap(({ entries }) => entries).filter(({ stats }) => stats.isFile())
     const [file] = files
     // What lies on another disk is written out in full.
     const isOneDisk = files.every(({ stats }) => stats.dev === file?.stats.dev)
     this.hasClones = !!file && isOneDisk && clonesFiles(file.path, join(this.part, 'file'))
-    if (this.hasClones) {
-      return { packages: Number.POSITIVE_INFINITY, data: Number.POSITIVE_INFINITY }
-    }
+    if (this.hasClones) return Number.POSITIVE_INFINITY
     const { bavail, bsize } = statfsSync(this.part)
-    const free = bavail * bsize * SHARE_OF_FREE_SPACE
-    return { packages: Math.min(MOST_BYTES.packages, free), data: Math.min(MOST_BYTES.data, free) }
+    return bavail * bsize * SHARE_OF_FREE_SPACE
   }
 
   private async bring(tree: Listed) {
