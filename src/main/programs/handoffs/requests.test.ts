@@ -1,5 +1,7 @@
 import { tmpdir } from 'node:os'
+import { basename } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { testRepo } from '#main/base/git/testing'
 import type { Conversations } from '#main/programs/conversations'
 import type { SessionList } from '#shared/programs/conversations'
 import type { Pane } from '#shared/window/state'
@@ -95,4 +97,24 @@ test('the store of each further Codex account is listed too, and its rows name i
   expect(hidden).toEqual({ background: 1, unreadable: 2 })
   expect((await requests['session:lastList']('/shop', true, {}))?.sessions).toEqual(sessions)
   expect(await requests['session:lastList']('/other', true, {})).toBeNull()
+})
+
+test('of the copies of a project, those of its tasks keep none of the user’s worktrees out of the list', async () => {
+  const { root, git } = testRepo({ 'a.txt': '' })
+  const copies = {
+    'check-0123456789ab': ['--detach'],
+    'p-0123456789ab': ['-b', 'yelto/pane-0123456789ab'],
+    't-0123456789ab': ['-b', 'yelto/task-1'],
+    'yelto-wt-1': ['-b', 'yelto/wt-1'],
+  }
+  for (const [name, options] of Object.entries(copies)) {
+    git('worktree', 'add', '-q', ...options, `${root}-worktrees/${name}`)
+  }
+  const listSessionsInRoots = vi.fn(async (_roots: string[]) => ({ sessions: [] }))
+  const listed = async (background: boolean) => {
+    await serve({ lists: { listSessionsInRoots } })['session:list'](root, false, { background })
+    return listSessionsInRoots.mock.lastCall?.[0].slice(2).map((path) => basename(path))
+  }
+  expect(await listed(false)).toEqual(['yelto-wt-1', 'p-0123456789ab'])
+  expect(await listed(true)).toHaveLength(4)
 })

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
-import { listWorktrees } from '#main/base/git'
+import { listWorktrees, originOf } from '#main/base/git'
 import { type Conversations, mergeSessionLists } from '#main/programs/conversations'
 import type { Network } from '#main/programs/network'
 import type { SessionList } from '#shared/programs/conversations'
+import { isTaskWorktree } from '#shared/project/git'
 
 const EXTRA_ROOTS_MAX = 12
 
@@ -16,11 +17,18 @@ interface ListRequest {
   extraRoots?: string[]
 }
 
-/** The first of them are listed, and the list says when there are more. */
-async function projectRoots({ root, extraRoots = [] }: ListRequest): Promise<string[]> {
+/**
+ * The first of them are listed, and the list says when there are more. In the copies of tasks, of which there may be hundreds,
+ * is nothing that a pane could go on with, and those of open panes are among the extra ones already.
+ */
+async function projectRoots({ root, background, extraRoots = [] }: ListRequest): Promise<string[]> {
   const worktrees = await listWorktrees(root)
-  const copies = worktrees.ok ? worktrees.items : []
-  return [root, ...extraRoots.slice(0, EXTRA_ROOTS_MAX), ...copies.map(({ path }) => path)]
+  const paths = (worktrees.ok ? worktrees.items : [])
+    .filter(({ path, branch }) => background || !isTaskWorktree(path, branch))
+    .map(({ path }) => path)
+  const isOfPane = (path: string) => originOf(path) !== path
+  const ownFirst = [...paths.filter((path) => !isOfPane(path)), ...paths.filter(isOfPane)]
+  return [root, ...extraRoots.slice(0, EXTRA_ROOTS_MAX), ...ownFirst]
 }
 
 const markAccount = (list: SessionList, accountId: string): SessionList => ({
