@@ -5,6 +5,8 @@ export interface DamagedFile {
   path: string
   /** What serves in its place: its backup, which lacks the last change, or those of its records that are whole. */
   left: 'nothing' | 'backup' | 'part'
+  /** The records that another key ring has sealed, as the user knows them. */
+  sealed?: readonly string[]
   /** It may be whole: another program holds it, or the access to it is denied. */
   isLocked?: true
 }
@@ -24,14 +26,14 @@ function report(key: string, file: DamagedFile): void {
  * For whoever reads a stored file that makes no sense. The next save takes its place, so a copy stays beside it, and the
  * user is told: once, not at every start until something is saved. False when there is no copy, as on a full disk.
  */
-export function damagedFile(path: string, left: DamagedFile['left'] = 'nothing'): boolean {
+export function damagedFile(path: string, left: DamagedFile['left'] = 'nothing', sealed?: readonly string[]): boolean {
   // Whoever reads all files of a folder comes upon the copies too.
   if (COPY.test(path)) return true
   try {
     // Named by the time of the damage: the next reader finds it kept.
     const copy = `${path}.broken-${Math.round(statSync(path).mtimeMs)}`
     if (existsSync(copy)) return true
-    if (!found.has(copy)) report(copy, { path, left })
+    if (!found.has(copy)) report(copy, { path, left, sealed })
     console.error(`[files] ${path} повреждён, вместо него: ${left}`)
     copyFileSync(path, copy)
     return true

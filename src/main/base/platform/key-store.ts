@@ -54,6 +54,15 @@ interface KeyStoreEvents {
 
 const emptyStore = (): Store => ({ encrypted: false, values: new Map(), owners: new Map() })
 const plainText = (value: string): string => Buffer.from(value, 'base64').toString('utf8')
+/** Such as `mcp:io.github.user/server`. */
+const nameOf = (itemId: string): string => itemId.replace(/^\w+:/, '')
+/** The items that lack these keys. One that no item has stored stands for itself. */
+function lackingFor({ owners }: Store, names: readonly string[]): string[] {
+  const items = [...owners].filter(([, own]) => own.some((name) => names.includes(name)))
+  const owned = new Set(items.flatMap(([, own]) => own))
+  return [...items.map(([id]) => nameOf(id)), ...names.filter((name) => !owned.has(name))]
+}
+
 const filled = (env: Environment) => Object.entries(env).filter(([name, value]) => name && value)
 
 const entriesOf = <T>(value: unknown, accepts: (item: unknown) => item is T): Map<string, T> =>
@@ -90,6 +99,7 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
   let known: Store | undefined
   let opened: Environment | undefined
   let warned = false
+  let lossTold = false
 
   const open = (store: Store, value: string): string | undefined =>
     store.encrypted ? openText(keychain, value) : plainText(value)
@@ -217,7 +227,12 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
       const texts = [...store.values].map(([name, value]) => [name, open(store, value)] as const)
       const env = Object.fromEntries(texts.filter((entry): entry is [string, string] => entry[1] !== undefined))
       // A key ring that is still locked may open later, and a file that is held be free.
-      if (known && keychain.available()) opened = env
+      if (!known || !keychain.available()) return env
+      opened = env
+      const lost = texts.flatMap(([name, text]) => (text === undefined ? name : []))
+      // As on a new computer. They stay, since the old key ring may come back. Who replaces them one by one is told no more.
+      if (lost.length > 0 && !lossTold) damagedFile(path, 'part', lackingFor(store, lost))
+      lossTold ||= lost.length > 0
       return env
     },
 

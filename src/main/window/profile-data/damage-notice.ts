@@ -54,9 +54,13 @@ const LEFT: Record<DamagedFile['left'], (path: string) => string> = {
 }
 const LOCKED = 'нет доступа к файлу; проверьте права и перезапустите YeltoCode'
 
-const lineOf = ({ path, left, isLocked }: DamagedFile): string[] => {
+const notOpened = (names: readonly string[]) =>
+  `ключница ОС сменилась и не открывает их. Подключите в Библиотеке заново: ${names.join(', ')}`
+
+const lineOf = ({ path, left, sealed, isLocked }: DamagedFile): string[] => {
   const [, words] = CONTENTS.find(([end]) => end.test(path.replaceAll(sep, '/'))) ?? []
-  return words ? [`• ${words}: ${isLocked ? LOCKED : LEFT[left](path)}.\n   ${path}`] : []
+  const reason = isLocked ? LOCKED : sealed ? notOpened(sealed) : LEFT[left](path)
+  return words ? [`• ${words}: ${reason}.\n   ${path}`] : []
 }
 
 /** Tells the user of stored files that were damaged, those of the start and those that are read later. */
