@@ -104,6 +104,39 @@ test('a task whose copy a program works in can be removed once that has ended, a
   expect([copy.has('.'), gone.mock.calls]).toEqual([false, [[id]]])
 })
 
+test.each(['removed', 'cleaned up'])('copies in which agents still rest after an analysis can be %s', async (way) => {
+  const project = taskProject()
+  const ends = new Map<string, () => Promise<unknown>>()
+  const { service, reaches } = taskService(project, () => undefined, {
+    endWork: async (chatId) => ends.get(chatId)?.(),
+  })
+  const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  const copies: string[] = []
+  const analyse = async () => {
+    await service.start(id)
+    const { chatId, workspace, events } = await reaches(id, 'done')
+    copies.push(workspace!.worktree)
+    ends.set(chatId!, await startWork(workspace!.worktree))
+    return events.length
+  }
+  const expectedSequence = await analyse()
+  const { digest } = await service.modeProfile(id, 'review')
+  const workspaceConsent = { digest, privateData: true }
+  const change = { id, mode: 'review' as const, instruction: 'Проверь', confirmed: true }
+  await service.changeMode({ ...change, expectedSequence, workspaceConsent })
+  await analyse()
+  if (way === 'removed') {
+    await service.remove(id, true)
+    await service.removalsSettled()
+    expect(service.list()).toEqual([])
+  } else {
+    for (const { path, digest } of await service.orphanCandidates(project.root)) {
+      await service.cleanupCandidate({ root: project.root, path, digest, confirmed: true })
+    }
+  }
+  expect(copies.map((copy) => existsSync(copy))).toEqual([false, false])
+})
+
 test('a removal that the user stops deletes no further conversation', async () => {
   const project = taskProject()
   const whole = await taskService(project, () => undefined).service.create(taskInput(project.root))

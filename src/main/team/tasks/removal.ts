@@ -149,6 +149,11 @@ export class TaskRemoval {
     })
   }
 
+  /** The programs of its agents rest in its copies for a while after a turn, and may still write there. */
+  async endWork({ chatId, previousChats = [] }: TaskRecord): Promise<void> {
+    for (const chat of [...previousChats, chatId]) if (chat) await this.deps.endWork(chat)
+  }
+
   /** Resolves when all that have begun have ended. */
   async settled(): Promise<void> {
     await Promise.all(this.runs)
@@ -156,8 +161,7 @@ export class TaskRemoval {
 
   private async finish(run: TaskRun, record: TaskRecord) {
     const { id, chatId, previousChats = [] } = record
-    // It may still write into the copy.
-    if (chatId) await this.deps.endWork(chatId)
+    await this.endWork(record)
     await removeCandidate(record)
     for (const { workspace } of presentCopies([record])) {
       run.continueOrEnd()
