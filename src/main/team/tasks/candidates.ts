@@ -307,7 +307,8 @@ export async function discardMergeCandidate(workspace: TaskWorkspace, candidate:
   if (!isCandidatePath(worktree) || !besideTask) return
   await withGitTurn(workspace.root, async (repo) => {
     if (await hasWork(candidate)) return
-    await requireUnused(worktree)
+    // The user was sent there. In any other copy at most a server is at work that the checks have left.
+    if (await isMerging(worktree)) await requireUnused(worktree)
     await runGit(repo, ['update-ref', retainedRefOf(worktree), commit])
     await removeOwnCopy(repo, worktree, true)
   })

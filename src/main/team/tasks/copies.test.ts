@@ -337,9 +337,16 @@ test('candidates that no task knows can be removed one by one, and their commits
   await expect(remove()).rejects.toThrow('Кандидат изменился')
 })
 
-test('no copy of a check goes while a program is at work there', async () => {
+test('the copy of a check goes below a server that its commands have left, and one with a conflict below no program', async () => {
   const { project, workspace } = await taskCopy()
-  const candidate = await prepareMergeCandidate(workspace)
+  const merged = await prepareMergeCandidate(workspace)
+  await startWork(merged.worktree)
+  await discardMergeCandidate(workspace, merged)
+  expect(existsSync(merged.worktree)).toBe(false)
+
+  project.commit({ 'work.txt': 'иначе\n' })
+  const conflict: unknown = await prepareMergeCandidate(workspace).catch((error) => error)
+  const candidate = (conflict instanceof MendableError && conflict.candidate) || expect.fail(String(conflict))
   const end = await startWork(candidate.worktree)
   const busy = `Копия занята. Закройте программы, которые работают в ${candidate.worktree} (`
   await expect(discardMergeCandidate(workspace, candidate)).rejects.toThrow(busy)
