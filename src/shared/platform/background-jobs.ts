@@ -12,6 +12,7 @@ export const KEPT_READY = new RegExp(
     String.raw`\bopencode(?:\.exe)? serve --(?:stdio|service)\b`,
     String.raw`\b(?:GradleDaemon|KotlinCompileDaemon|VBCSCompiler|nodeReuse:true)\b`,
     String.raw`/nx/\S*daemon/`,
+    String.raw`\bturbo --skip-infer daemon\b`,
     String.raw`^ssh .*\[mux\]$`,
   ].join('|'),
 )

@@ -321,17 +321,20 @@ test('of all that runs in a folder, only what does something there by itself is 
     ['code', '/usr/share/code/code --type=utility --lang=ru'],
     ['rust-analyzer', 'rust-analyzer'],
     ['node', 'node /opt/typescript-language-server --stdio'],
-    ['node', 'node /opt/pyright/langserver.index.js --node-ipc'],
+    ['node', 'node /opt/eslint/eslintServer.js --node-ipc --clientProcessId=7'],
+    ['python3', 'python3 /opt/black-formatter/bundled/tool/lsp_server.py'],
+    ['turbo', '/work/node_modules/@turbo/linux-64/bin/turbo --skip-infer daemon'],
     ['git', 'git fsmonitor--daemon run --detach'],
     ['java', 'java -cp gradle.jar org.gradle.launcher.daemon.bootstrap.GradleDaemon 8.5'],
     ['dotnet', 'dotnet MSBuild.dll /nodemode:1 /nodeReuse:true'],
   ]
   const table = commands.map(([name], at) => `${at + 100} 1 ${at + 100} -1 Ss ?? ${name}`)
-  // What a language server has started ends with it.
-  const processes = parseProcesses([...table, '200 106 106 -1 S ?? cargo', '300 1 300 -1 S ?? python3'].join('\n'))
+  // What a language server has started ends with it, unlike what the user runs in a terminal of the editor.
+  const others = ['200 106 106 -1 S ?? cargo', '201 105 201 201 Ss+ pts/3 node', '300 1 300 -1 S ?? python3']
+  const processes = parseProcesses([...table, ...others].join('\n'))
   const signs = { commandOf: (pid: number) => commands[pid - 100]?.[1] ?? '', hasWindows: (pid: number) => pid === 104 }
   const there = processes.map(({ pid }) => pid).filter((pid) => pid !== 300)
-  expect(atWork(signs, there, processes).map(({ name }) => name)).toEqual(['python3', 'vim'])
+  expect(atWork(signs, there, processes).map(({ name }) => name)).toEqual(['python3', 'vim', 'node'])
 })
 
 test('what works in a folder is found on macOS too', async () => {

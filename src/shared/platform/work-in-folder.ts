@@ -8,8 +8,8 @@ import type { RunningProcess } from './types.ts'
 const HELPER = new RegExp(
   [
     '^git ',
-    String.raw`\b(?:language-?server|langserver|tsserver|gopls|rust-analyzer|clangd|jdtls|\w+-lsp)\b`,
-    String.raw`\s--(?:stdio|type=(?:zygote|renderer|gpu-process|utility))(?:\s|$)`,
+    String.raw`\b(?:language[-_]?server|langserver|tsserver|gopls|rust-analyzer|clangd|jdtls|\w+-lsp|lsp_server\.py)\b`,
+    String.raw`\s--(?:stdio|node-ipc|type=(?:zygote|renderer|gpu-process|utility))(?:\s|$)`,
   ].join('|'),
   'i',
 )
@@ -27,6 +27,12 @@ export function atWork(
   const there = processes.filter(({ pid }) => asked.has(pid) && pid !== process.pid)
   const isHelper = ({ pid, name }: RunningProcess) =>
     [KEPT_READY, HELPER].some((kind) => kind.test(`${name} ${signs.commandOf(pid)}`))
-  const helpers = new Set(there.filter(isHelper).flatMap(({ pid }) => [pid, ...descendants(pid, processes)]))
+  // What runs in a terminal of an editor is the user's.
+  const startedBy = ({ pid, terminal }: RunningProcess) =>
+    descendants(
+      pid,
+      processes.filter((each) => !each.terminal || each.terminal === terminal),
+    )
+  const helpers = new Set(there.filter(isHelper).flatMap((each) => [each.pid, ...startedBy(each)]))
   return there.filter((each) => !helpers.has(each.pid) && !isShell(each.name) && !servesBeyond(signs, each))
 }
