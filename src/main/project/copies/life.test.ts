@@ -336,16 +336,21 @@ test('a copy follows the project also while that has thousands of new files', as
   expect(copy.has('pack')).toBe(false)
 })
 
+/** In place of the system's answer about programs that compute in a folder. */
+function lookWith(computingIn: typeof platform.computingIn) {
+  const former = platform.computingIn
+  platform.computingIn = computingIn
+  onTestFinished(() => {
+    platform.computingIn = former
+  })
+}
+
 test('a copy does not follow the project below a program that computes there', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
   const train = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
   const computing = vi.fn(async (folder: string) => (folder === copy.root ? [train] : []))
-  const former = platform.computingIn
-  platform.computingIn = computing
-  onTestFinished(() => {
-    platform.computingIn = former
-  })
+  lookWith(computing)
   const asked = async () => {
     app.beginTurn('pane-a')
     await app.ask('pane-a', 'abort') // comes after it
@@ -357,6 +362,23 @@ test('a copy does not follow the project below a program that computes there', a
   expect(await asked()).toEqual([1, false, 'one\ntwo\nthree\n'])
   computing.mockResolvedValue([])
   expect(await asked()).toEqual([2, true, 'начато'])
+})
+
+test('a branch that the agent begins while its copy is looked at stays chosen', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.git('switch', '-q', '-c', 'request')
+  copy.commit({ 'own.txt': '' })
+  main.git('merge', '-q', 'request')
+  main.commit({ 'b.txt': 'новое' })
+  const looked = vi.fn(async () => {
+    copy.git('switch', '-q', '-c', 'next')
+    return []
+  })
+  lookWith(looked)
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort') // comes after it
+  expect([looked.mock.calls.length, copy.git('branch', '--show-current')]).toEqual([1, 'next'])
 })
 
 test('packages and settings reach a copy beside thousands of files that git ignores one by one', async () => {

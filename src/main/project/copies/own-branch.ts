@@ -85,11 +85,12 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   // Another one with nothing new is only begun; with commits of its own it was a pull request, and is merged by now.
   if (!current || !tip || !own || (own !== branch && stood === (await entriesOf(copy)).at(-1))) return
   const { files, commits } = await unreleasedWork(paneCopy)
-  // The agent is at work by now, and may have committed or gone to another branch.
-  const isAsSeen = (await branchOf(copy)) === own && (await headOf(copy)) === stood
-  if (files + commits > 0 || !isAsSeen) return
+  if (files + commits > 0) return
   const edits = await newFor(paneCopy, tip)
   if (edits && (await platform.computingIn?.(copy))?.length) return
+  // The agent is at work by now, and may have committed or gone to another branch.
+  const isAsSeen = (await branchOf(copy)) === own && (await headOf(copy)) === stood
+  if (!isAsSeen) return
   // The project has the commits of both branches, if only under other names.
   if (own !== branch) await takeOver(paneCopy)
   const dropReplacedRules = await keepRules(copy, base ?? tip, { branch: current, tip })
