@@ -3,15 +3,15 @@ import { useSettingsStore } from '#pages/model/settings'
 import { messageOf } from '#shared/base'
 import type { SttStartOptions } from '#shared/voice'
 import { openMicrophone } from './capture/microphone.ts'
-import { createSpeechGate, loudnessOf } from './capture/speech-gate.ts'
+import { createSpeechGate, FRAME_MS, loudnessOf } from './capture/speech-gate.ts'
 import { bargeIn } from './speech/say.ts'
 
 const OLD_APPLICATION = 'Обновите приложение установщиком: голосовой ввод требует новой версии.'
 const LARGEST_SAMPLE = 0x7fff
 /** The level is shown twelve times a second. */
 const FRAMES_A_LEVEL = 4
-/** In frames: a minute. A microphone that was forgotten must not hear the user's next conversation. */
-const LONGEST_SILENCE = 3000
+/** A microphone that was forgotten must not hear the user's next conversation. */
+const LONGEST_SILENCE_MS = 60_000
 
 export interface DictationFailure {
   message: string
@@ -37,8 +37,8 @@ export interface Dictation {
   stop(): void
   /** What was said is thrown away. */
   cancel(): void
-  /** The microphone hears somebody in the middle of a sentence. */
-  isSpeaking(): boolean
+  /** The microphone hears somebody in the middle of a sentence, or did so less than `breathMs` ago. */
+  isSpeaking(breathMs?: number): boolean
 }
 
 const toSamples = (frame: Float32Array): Uint8Array => {
@@ -64,7 +64,7 @@ export function startDictation(options: SttStartOptions, listener: DictationList
   let early: (Uint8Array | null)[] = []
   let speaking = false
   let frames = 0
-  let silence = 0
+  let silenceMs = 0
   let cancelled = false
   let failure: DictationFailure | undefined
 
@@ -120,8 +120,8 @@ export function startDictation(options: SttStartOptions, listener: DictationList
     if (frames === 0 && sessionId) listener.onLive?.(provider)
     if (frames++ % FRAMES_A_LEVEL === 0) listener.onLevel?.(loudnessOf(frame))
     gate(frame)
-    silence = speaking ? 0 : silence + 1
-    if (silence >= LONGEST_SILENCE) stop()
+    silenceMs = speaking ? 0 : silenceMs + FRAME_MS
+    if (silenceMs >= LONGEST_SILENCE_MS) stop()
   }
   const onLost = () => fail({ message: 'Микрофон отключился. Подключите его и продолжите.' })
   openMicrophone({ deviceId, onFrame, onLost }, microphone.signal).catch((error) => {
@@ -159,7 +159,7 @@ export function startDictation(options: SttStartOptions, listener: DictationList
       // The next session may cut this one off.
       lastSession = Promise.resolve()
     },
-    isSpeaking: () => speaking,
+    isSpeaking: (breathMs = 0) => speaking || silenceMs < breathMs,
   }
   current = dictation
   return dictation

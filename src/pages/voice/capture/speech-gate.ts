@@ -1,5 +1,5 @@
 /** Of the frames that the recorder sends. */
-const FRAME_MS = 20
+export const FRAME_MS = 20
 /** By the user's sensitivity from 1 to 5: the loudness from which sound is speech. Each step is half of the one before. */
 const LOUDEST_THRESHOLD = 0.04
 /** A click of the key that starts the dictation is shorter. */

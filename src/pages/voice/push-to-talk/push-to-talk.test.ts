@@ -287,48 +287,57 @@ test('a microphone that is unplugged before anything is recorded is missed too',
   expect(usePushToTalk.getState().error).toMatch(/^Микрофон отключился/)
 })
 
-const tellRecognising = (recognising: boolean) =>
-  bridge.emit('onSttState', { sessionId: 's', state: 'listening', provider: 'whisper', recognising })
-
 test('a command goes to the own agent when it is said, for the workspace in which it was spoken', async () => {
   const take = vi.fn()
   onTestFinished(hearCommands(take))
   speakCommand()
   await pass(0)
-  microphone.hear(1)
+  microphone.hear(50)
   useStore.setState({ workspaces: [workspace('w1'), workspace('w2')], activeWorkspaceId: 'w2' })
-  tellRecognising(true)
+  microphone.hear(50, 0)
   recognise('открой терминал')
-  tellRecognising(false)
-  await pass(1000)
+  microphone.hear(40, 0)
+  await pass(0)
   expect([take.mock.calls, typed(), pttBusy()]).toEqual([[['открой терминал', 'w1']], [], false])
 })
 
 test.each([
-  ['is still saying it when the first half has its text', 3000, 0],
-  ['takes a breath, and the first half has its text at once', 300, 500],
-])('who %s gives the whole command', async (_, recogniserMs, breathMs) => {
+  ['is still saying it when the first half has its text', 0, 25],
+  ['takes a breath, and the first half has its text at once', 25, 0],
+])('who %s gives the whole command', async (_, breath, spoken) => {
   const take = vi.fn()
   onTestFinished(hearCommands(take))
   speakCommand()
   await pass(0)
   microphone.hear(50)
   microphone.hear(35, 0)
-  tellRecognising(true)
-  if (breathMs === 0) microphone.hear(50)
-  await pass(recogniserMs)
+  microphone.hear(spoken)
   recognise('обнови зависимости')
-  tellRecognising(false)
-  await pass(breathMs)
-  if (breathMs > 0) microphone.hear(50)
-  await pass(5000)
+  microphone.hear(breath, 0)
+  microphone.hear(50)
+  await pass(0)
   expect([take.mock.calls, microphone.released()]).toEqual([[], 0])
 
-  microphone.hear(35, 0)
-  tellRecognising(true)
-  await pass(recogniserMs)
+  let stopped = (_result: SttStopResult) => {}
+  main.sttStop.mockReturnValueOnce(new Promise((resolve) => (stopped = resolve)))
+  // The recogniser is slower than the user.
+  microphone.hear(90, 0)
+  expect(microphone.released()).toBe(1)
   recognise('но ничего не меняй в конфигах')
-  tellRecognising(false)
-  await pass(1000)
+  stopped(STOPPED)
+  await pass(0)
   expect(take.mock.calls).toEqual([['обнови зависимости но ничего не меняй в конфигах', 'w1']])
+})
+
+test('a cough is no command, and a room that never falls silent does not keep the microphone open', async () => {
+  speakCommand()
+  await pass(0)
+  microphone.hear(10)
+  microphone.hear(200, 0)
+  expect(microphone.released()).toBe(0)
+  microphone.hear(50)
+  recognise('открой терминал')
+  await pass(300_000)
+  microphone.hear(5)
+  expect(microphone.released()).toBe(1)
 })

@@ -17,6 +17,8 @@ const NEXT_MS = 250
 const LONGEST_TAIL_MS = 2500
 /** Who is silent for this long after an utterance of a command has said it all. */
 const BREATH_MS = 1000
+/** No command takes so long to say: it is the room that never falls silent. */
+const LONGEST_COMMAND_MS = 300_000
 const ERROR_MS = 5000
 /** A user who held the key for this long, the wait for the last word included, meant to say something. */
 const MEANT_MS = 2000
@@ -81,8 +83,6 @@ function fail(error: string): void {
 }
 
 const finish = (): void => shown?.stop()
-/** Who goes on speaking has another text to come. */
-const finishUnlessSpeaking = (): void => void (shown?.isSpeaking() || finish())
 
 function finishIn(ms: number): void {
   clearTimeout(finishing)
@@ -108,9 +108,10 @@ function begin(target: SpeechTarget): void {
   let isOpen = false
   const begunAt = Date.now()
   let releasedAt = begunAt
-  let pausedAt = begunAt
   const isShown = () => shown === dictation
   const show = () => isShown() && setState({ committed, partial })
+  /** Doesn't wait for the recogniser, which noise may keep busy: the text of all that was said still comes. */
+  const isSaid = () => (committed && !dictation.isSpeaking(BREATH_MS)) || Date.now() - begunAt >= LONGEST_COMMAND_MS
 
   const onEnd = (failure?: DictationFailure) => {
     const text = joined(committed, partial)
@@ -135,7 +136,10 @@ function begin(target: SpeechTarget): void {
       },
       onLevel(level) {
         isOpen = true
-        if (isShown()) setState({ level })
+        if (!isShown()) return
+        setState({ level })
+        // A command ends by itself.
+        if (target.purpose === 'command' && getState().phase !== 'flushing' && isSaid()) finish()
       },
       onPartial(text) {
         partial = text
@@ -146,13 +150,6 @@ function begin(target: SpeechTarget): void {
         partial = ''
         show()
         if (isShown() && !stopping && getState().phase === 'flushing') finishIn(NEXT_MS)
-      },
-      onRecognising(recognising) {
-        // A command ends by itself, once all of it has its text.
-        if (target.purpose !== 'command' || !isShown() || getState().phase === 'flushing') return
-        clearTimeout(finishing)
-        if (recognising) pausedAt = Date.now()
-        else if (committed) finishing = setTimeout(finishUnlessSpeaking, pausedAt + BREATH_MS - Date.now())
       },
       onReleased() {
         releasedAt = Date.now()
