@@ -3,7 +3,7 @@ const NO_SPEECH = /^\s*(?:\[[^\]]*\]|\([^)]*\)|\*[^*]*\*|♪.*)\s*$/
 
 /**
  * What it hears in a cough, a click or a breath: the ends of the films and videos that it has learnt from. Only what
- * nobody says to an agent or a friend.
+ * hardly anybody dictates by itself.
  */
 const INVENTED = [
   'продолжение следует',
