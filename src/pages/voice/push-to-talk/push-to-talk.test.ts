@@ -341,3 +341,16 @@ test('a cough is no command, and a room that never falls silent does not keep th
   microphone.hear(5)
   expect(microphone.released()).toBe(1)
 })
+
+test('a command whose end was not recognised is not begun, and its text is on the clipboard', async () => {
+  const take = vi.fn()
+  onTestFinished(hearCommands(take))
+  speakCommand()
+  await pass(0)
+  microphone.hear(50)
+  recognise('обнови зависимости')
+  bridge.emit('onSttError', { sessionId: 's', message: 'Нет связи' })
+  await pass(0)
+  expect([take.mock.calls, main.clipboardWrite.mock.calls]).toEqual([[], [['обнови зависимости']]])
+  expect(usePushToTalk.getState().error).toBe('Команда не отправлена — текст в буфере обмена. Нет связи')
+})

@@ -33,8 +33,8 @@ type Phase = 'idle' | 'starting' | 'listening' | 'flushing' | 'error'
 export interface SpeechTarget {
   title: string
   purpose: SpeechPurpose
-  /** Answers why it could not. */
-  deliver(text: string): string | undefined
+  /** Answers why it could not. After a failure the end of the text may be missing. */
+  deliver(text: string, failure?: DictationFailure): string | undefined
 }
 
 interface PushToTalk {
@@ -122,7 +122,7 @@ function begin(target: SpeechTarget): void {
     }
     const wasMeant = !text && releasedAt - begunAt > MEANT_MS
     const nothing = wasMeant ? (isOpen ? NOTHING_HEARD : NOT_OPEN_YET) : undefined
-    const problem = (text && target.deliver(text)) || failure?.message || nothing
+    const problem = (text && target.deliver(text, failure)) || failure?.message || nothing
     if (problem && !pttBusy()) fail(problem)
   }
 
@@ -166,13 +166,13 @@ function begin(target: SpeechTarget): void {
 
 type Injected = 'voice_ptt_injected' | 'voice_dictation_injected'
 
-/** The pane is closed, and what was said stands nowhere else. */
-function keepSpoken(text: string): void {
+/** What was said can't go where it should, and stands nowhere else. */
+function keepSpoken(text: string, why: string, reason = ''): void {
   yelto
     .clipboardWrite(text)
     .then(
-      () => pttBusy() || fail('Панель закрыта — текст в буфере обмена.'),
-      tellWhy(`Панель закрыта, и скопировать сказанное не удалось:\n\n${text}\n\nПричина`),
+      () => pttBusy() || fail(joined(`${why} — текст в буфере обмена.`, reason)),
+      tellWhy(`${why}, и скопировать сказанное не удалось:\n\n${text}\n\nПричина`),
     )
 }
 
@@ -189,7 +189,7 @@ function beginForPane(injected: Injected): boolean {
     purpose: 'dictation',
     deliver(text) {
       if (!terminalPaneAlive(id)) {
-        keepSpoken(text)
+        keepSpoken(text, 'Панель закрыта')
         return undefined
       }
       typeIntoPane(id, `${text} `, true)
@@ -244,6 +244,15 @@ export function dictate(): void {
 export function speakCommand(): void {
   prepareVoice()
   const { workspaceId } = voiceContext()
-  begin({ title: 'YeltoAgent', purpose: 'command', deliver: (text) => takeCommand(text, workspaceId) })
+  begin({
+    title: 'YeltoAgent',
+    purpose: 'command',
+    deliver(text, failure) {
+      if (!failure) return takeCommand(text, workspaceId)
+      // Without its end, "delete the branch, but only here" is another command.
+      keepSpoken(text, 'Команда не отправлена', failure.message)
+      return undefined
+    },
+  })
   record('voice_command_started', { from: 'header' })
 }
