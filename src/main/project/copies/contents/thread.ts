@@ -4,8 +4,26 @@ import type { treeCalls } from './tree-calls.ts'
 
 export type TreeCalls = InThread<typeof treeCalls>
 
-const CALLS: (keyof typeof treeCalls)[] = ['bringTrees', 'changedPackages', 'installedIn', 'onlyInCopy']
+/** What the thread's program answers. `bringInParts` does the same as `bringTrees`, with more threads for many files. */
+export type ThreadCalls = typeof treeCalls & { bringInParts: typeof treeCalls.bringTrees }
+
+const CALLS: (keyof ThreadCalls)[] = ['bringInParts', 'bringTrees', 'changedPackages', 'installedIn', 'onlyInCopy']
 
 /** `dist`: the folder of the built programs. */
-export const treesInThread = (dist: string): TreeCalls =>
-  callsInThread<typeof treeCalls>(join(dist, 'copy-contents.js'), CALLS)
+export function treesInThread(dist: string): TreeCalls {
+  const { bringInParts, ...calls } = callsInThread<ThreadCalls>(join(dist, 'copy-contents.js'), CALLS)
+  let isInParts = false
+  return {
+    ...calls,
+    /** Copies that are filled at the same time keep the disk busy anyway. More threads for each would hold up all else. */
+    async bringTrees(job) {
+      if (isInParts) return calls.bringTrees(job)
+      isInParts = true
+      try {
+        return await bringInParts(job)
+      } finally {
+        isInParts = false
+      }
+    },
+  }
+}

@@ -10,5 +10,5 @@ const inThread = callsInThread<{ copyFiles: typeof copyFiles }>(import.meta.file
 await answerCall({
   ...treeCalls,
   copyFiles,
-  bringTrees: (job: TreesJob) => bringTrees(job, inThread.copyFiles),
+  bringInParts: (job: TreesJob) => bringTrees(job, inThread.copyFiles),
 })
