@@ -23,6 +23,9 @@ export function shellKind(file: string): ShellKind {
   return KINDS[name] ?? 'posix'
 }
 
+/** Other shells, such as nu or tcsh, know no `.`, `eval`, `export` and `NAME=value command` of this form. */
+export const isUsual = (file: string): boolean => /(?:^|\/)(?:ba|da|z|k|mk|a|fi)?sh$/.test(file)
+
 const CONTROLS = /[\x00-\x1f\x7f]/g
 
 /** Characters that a shell acts on inside double quotes. In cmd nothing stops the percent sign, so quotes must do. */

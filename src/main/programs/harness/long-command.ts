@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { instancePath, paneFile } from '#main/base/platform'
 import { PRIVATE_FILE, PRIVATE_FOLDER, platform } from '#shared/platform'
-import { quoted, type ShellKind } from './launch-parts.ts'
+import { isUsual, quoted, shellKind } from './launch-parts.ts'
 
 /**
  * A terminal whose shell has not taken over line editing yet keeps 4095 bytes of a typed line, on a Mac 1024, and drops the
@@ -12,9 +12,12 @@ const typedBytes = () => (platform.isMac ? 1000 : 4000)
 
 export const longCommandFile = (paneId: string): string | undefined => paneFile(instancePath('launch'), paneId, '.sh')
 
-/** The command as it can be typed: a long one goes into a file that only its owner reads, which the shell runs. */
-export function typeable(command: string, paneId: string, shell: ShellKind): string {
-  if (Buffer.byteLength(command) <= typedBytes()) return command
+/**
+ * The command as it can be typed: a long one goes into a file that only its owner reads, which the shell runs. `shell`: its
+ * program.
+ */
+export function typeable(command: string, paneId: string, shell: string): string {
+  if (Buffer.byteLength(command) <= typedBytes() || !isUsual(shell)) return command
   // The file stays as long as the pane: the user may run it again from the shell's history.
   const file = longCommandFile(paneId)
   if (!file) return command
@@ -22,7 +25,7 @@ export function typeable(command: string, paneId: string, shell: ShellKind): str
     mkdirSync(dirname(file), { recursive: true, mode: PRIVATE_FOLDER })
     writeFileSync(file, `${command}\n`, { mode: PRIVATE_FILE })
     chmodSync(file, PRIVATE_FILE) // the mode above applies only to a new file
-    return `. ${quoted(file, shell).text}`
+    return `. ${quoted(file, shellKind(shell)).text}`
   } catch (error) {
     console.warn('[spawn] длинная команда запуска вводится целиком:', error)
     return command

@@ -50,15 +50,17 @@ test('a command is typed only where the terminal keeps all of it before the shel
   vi.stubEnv('YELTO_PROFILE', 'default')
   const { isMac } = platform
   onTestFinished(() => void Object.assign(platform, { isMac }))
-  const isTyped = (length: number) => typeable('x'.repeat(length), 'p1', 'posix').length === length
+  const isTyped = (length: number, shell = '/bin/zsh') => typeable('x'.repeat(length), 'p1', shell).length === length
   const typed = [false, true].map((isMac) => {
     Object.assign(platform, { isMac })
-    return [1000, 1025, 4096].map(isTyped)
+    return [1000, 1025, 4096].map((length) => isTyped(length))
   })
   expect(typed).toEqual([
     [true, true, false],
     [true, false, false],
   ])
+  // It could not run the file.
+  expect(isTyped(1025, '/opt/homebrew/bin/nu')).toBe(true)
 })
 
 test('what a removed pane was started with is gone with it', () => {
@@ -69,7 +71,7 @@ test('what a removed pane was started with is gone with it', () => {
   const { terminals } = createTestHarness(testSettings())
   const env = { ANTHROPIC_BASE_URL: 'http://127.0.0.1:1' }
   const settings = writePaneClaudeSettings('p1', { skillOverrides: {}, env }) ?? ''
-  const command = typeable('x'.repeat(5000), 'p1', 'posix')
+  const command = typeable('x'.repeat(5000), 'p1', '/bin/sh')
   const servers = writePaneServers('p1', { a: { url: 'http://127.0.0.1:1/token' } }) ?? ''
   const files = [settings, servers, command.slice(3, -1)]
   expect(files.map(existsSync)).toEqual([true, true, true])

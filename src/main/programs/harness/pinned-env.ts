@@ -1,13 +1,10 @@
 import { LOOPBACK } from '#main/base/processes'
-import { literal, shellKind } from './launch-parts.ts'
+import { isUsual, literal, shellKind } from './launch-parts.ts'
 
 type Env = Record<string, string>
 
 /** What the terminals of panes understand. */
 export const TERM = 'xterm-256color'
-
-/** Other shells, such as nu or xonsh, know no `eval`, `export` and `NAME=value command` of this form. */
-const IS_USUAL = /(?:^|\/)(?:ba|da|z|k|mk|a|fi)?sh$/
 
 /**
  * A line for each kind of shell, neither with single quotes. The startup files of the one may end in the other, and fish
@@ -43,7 +40,7 @@ const noOtherVendor = (hasKey: boolean) =>
 export function pinned(env: Env, shell: string, marks: Env): { env: Env; prefix: string } | undefined {
   const own = Object.entries(env).filter(([name, value]) => process.env[name] !== value)
   const names = Object.keys(marks).join(' ')
-  if (!(own.length > 0 || names) || !IS_USUAL.test(shell)) return undefined
+  if (!(own.length > 0 || names) || !isUsual(shell)) return undefined
   const settings = [...own, ['TERM', TERM], ['YELTO_LAUNCH_ENV', '']].map(
     ([name, value = '']) => `export ${name}=${literal[shellKind(shell)](value)}`,
   )
@@ -61,4 +58,4 @@ export function pinned(env: Env, shell: string, marks: Env): { env: Env; prefix:
  * types afterwards goes by his own, and so do his aliases.
  */
 export const byOurPath = (path: string, shell: string): { env: Env; prefix: string } | undefined =>
-  IS_USUAL.test(shell) ? { env: { YELTO_LAUNCH_PATH: path }, prefix: 'PATH="$YELTO_LAUNCH_PATH" ' } : undefined
+  isUsual(shell) ? { env: { YELTO_LAUNCH_PATH: path }, prefix: 'PATH="$YELTO_LAUNCH_PATH" ' } : undefined

@@ -234,9 +234,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
         YELTO_TITLE_CMD: join(homedir(), '.yeltocode', 'yelto-title.mjs'),
       },
       tryConptyDll: platform.isWindows,
-      launchCmd: typed
-        ? typeable([pin?.prefix, path?.prefix, typed].join(''), paneId, launch.shell)
-        : prepared.launchCmd,
+      launchCmd: typed ? typeable([pin?.prefix, path?.prefix, typed].join(''), paneId, shell.file) : prepared.launchCmd,
       missingDirNote: found ? null : missingFolderNote(options.cwd, cwd),
     }
   }
