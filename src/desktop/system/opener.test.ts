@@ -6,7 +6,7 @@ import { pretendWindows } from '../../../tests/as-windows.ts'
 import { removeFolder } from '../../../tests/remove-folder.ts'
 import { systemOpener } from './opener.ts'
 
-test('Windows opens a file by a program that reads all letters of its name', async () => {
+test('Windows opens files and addresses with all letters of their names', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'opener-'))
   onTestFinished(() => removeFolder(folder))
   const told = join(folder, 'told')
@@ -20,4 +20,6 @@ test('Windows opens a file by a program that reads all letters of its name', asy
   pretendWindows()
   expect(await systemOpener.openPath('/Сайт/план, 2.pdf')).toBe('')
   await vi.waitFor(() => expect(readFileSync(told, 'utf8')).toBe('explorer.exe "/Сайт/план, 2.pdf" '))
+  expect(await systemOpener.openAddress('https://пример.рф/я?a=1&b#c')).toBe('')
+  expect(readFileSync(told, 'utf8')).toMatch(/ https:\/\/xn--e1afmkfd.xn--p1ai\/%D1%8F\?a=1&b#c $/)
 })

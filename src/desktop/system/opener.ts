@@ -46,6 +46,7 @@ function runExplorer(argument: string): Promise<string> {
 }
 
 /** What opens addresses under Windows loses the letters that the system's old code page doesn't have. */
+const openAddress = (address: string) => open(URL.canParse(address) ? new URL(address).href : address)
 const openPath = (path: string) => (process.platform === 'win32' ? runExplorer(`"${path}"`) : open(path))
 
 const report = (error: string) => {
@@ -80,7 +81,7 @@ async function showInFolder(path: string) {
 }
 
 export const systemOpener: SystemOpener = {
-  openAddress: open,
+  openAddress,
   openPath: (path) => openPath(resolve(path)),
   showInFolder: (path) => void showInFolder(resolve(path)),
   moveToTrash,
