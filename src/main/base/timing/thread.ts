@@ -15,6 +15,8 @@ interface Call {
 interface Outcome {
   value?: unknown
   error?: string
+  /** of the system, such as that of a full disk */
+  code?: string
 }
 
 interface ThreadLimits {
@@ -33,9 +35,9 @@ export function callsInThread<T extends Calls>(
     new Promise((resolve, reject) => {
       const worker = new Worker(program, { workerData: { name, args } satisfies Call })
       const timer = limits && setTimeout(() => void worker.terminate(), limits.mostMs)
-      worker.on('message', ({ value, error }: Outcome) => {
+      worker.on('message', ({ value, error, code }: Outcome) => {
         if (error === undefined) resolve(value)
-        else reject(new Error(error))
+        else reject(Object.assign(new Error(error), { code }))
       })
       worker.on('error', reject)
       worker.on('exit', () => {
@@ -52,7 +54,7 @@ async function run(calls: Calls, { name, args }: Call): Promise<Outcome> {
   try {
     return { value: await calls[name]?.(...(args as never[])) }
   } catch (error) {
-    return { error: messageOf(error) }
+    return { error: messageOf(error), code: (error as NodeJS.ErrnoException).code }
   }
 }
 
