@@ -223,7 +223,17 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
       // By then it is known which programs have outlived the last run, and no new one has started.
       { name: 'releases', after: ['ptyd'], run: () => queue.forgetLost() },
     ],
-    upkeep: [{ name: 'pane-notes', run: () => sweepNotes((paneId) => panes.has(paneId) || terminals.has(paneId)) }],
+    upkeep: [
+      { name: 'pane-notes', run: () => sweepNotes((paneId) => panes.has(paneId) || terminals.has(paneId)) },
+      {
+        name: 'task-packages',
+        keeps: true,
+        // A shell may stay open for weeks.
+        async run() {
+          for (const folder of panes.folders()) await restorePackages(packages, folder)
+        },
+      },
+    ],
     quit: {
       first: [{ name: 'parallel', run: stop }],
       kills: [{ name: 'parallel', run: () => cleaning }],

@@ -48,7 +48,8 @@ ${sharedByCopies(basename(copyLocation(project, paneId).copy))}`
  * Also a shell in which the user looks at what a task has done needs the packages that were taken from its copy. Never rejects.
  */
 export async function restorePackages(packages: Pick<TaskPackages, 'restore'>, folder: string): Promise<void> {
-  if (projectOf(folder) === folder) return
+  // The copies of panes are filled in their own way.
+  if (projectOf(folder) === folder || originOf(folder) !== folder) return
   try {
     const copy = await topLevelOrNone(folder)
     if (copy) await packages.restore(copy)

@@ -1,6 +1,9 @@
 import { utimesSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, type TestFolder } from '#main/base/git/testing'
+import type { CopyPackages } from './packages.ts'
+import type { TaskRecords } from './records.ts'
+import { CopyRoom } from './room.ts'
 import { taskInput, taskProject, taskService } from './testing.ts'
 
 const COMPILED = [
@@ -60,4 +63,17 @@ test('of what was built for a task, only programs and reports stay: in the check
   const last = await checked('файл 3')
   await vi.waitFor(() => expect(leftIn(first.copy)).toEqual(MADE), 10_000)
   for (const { copy } of [inUse, last]) expect(leftIn(copy)).toEqual([...COMPILED, ...MADE])
+})
+
+test('a preview that starts while an earlier copy of its task loses its packages keeps its own', async () => {
+  const { root } = taskProject()
+  const workspace = { root, worktree: root }
+  const task = { id: 'a', status: 'done', updatedAt: 0, workspace, previousWorkspaces: [workspace] }
+  let isOccupied = false
+  const records = { list: () => [task], find: () => task, isOccupied: () => isOccupied, checks: new Set() }
+  const saveRoom = vi.fn(async () => {
+    isOccupied = true
+  })
+  await new CopyRoom(records as unknown as TaskRecords, { saveRoom } as unknown as CopyPackages).save('b')
+  expect(saveRoom).toHaveBeenCalledOnce()
 })

@@ -44,10 +44,13 @@ export class CopyRoom {
     for (const task of this.records.list()) {
       const isOver = task.status === 'done' || task.status === 'archived'
       if (!isOver || task.updatedAt > since || seen.has(task)) continue
-      // The one before may have taken minutes.
-      if (this.records.isOccupied(task.id) || this.records.find(task.id) !== task) continue
+      // The copy before may have taken minutes, and the task's preview have started meanwhile.
+      const isAtRest = () => !this.records.isOccupied(task.id) && this.records.find(task.id) === task
+      if (!isAtRest()) continue
       seen.add(task)
-      for (const copy of copiesOf(task)) if (this.isThere(copy.workspace.worktree)) await empty(copy, since)
+      for (const copy of copiesOf(task)) {
+        if (isAtRest() && this.isThere(copy.workspace.worktree)) await empty(copy, since)
+      }
     }
   }
 

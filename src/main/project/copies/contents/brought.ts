@@ -22,16 +22,22 @@ interface BroughtFile {
   noRoom: string[]
   /** The folder from which the copy gets its packages back when they were taken out to save room. */
   restoredFrom?: string
+  /**
+   * When a pane or a command was last started there, or was still open. Tasks also run in a process that knows no panes, and
+   * that one takes out packages too.
+   */
+  usedAt?: number
 }
 
 const normalize = (stored: unknown): BroughtFile => {
-  const { trees, leftOut, noRoom, restoredFrom } = objectOrEmpty(stored)
+  const { trees, leftOut, noRoom, restoredFrom, usedAt } = objectOrEmpty(stored)
   const isTree = (tree: unknown) => typeof objectOrEmpty(tree).path === 'string'
   return {
     trees: listOrEmpty(trees).filter(isTree) as BroughtTree[],
     leftOut: onlyTexts(leftOut),
     noRoom: onlyTexts(noRoom),
     ...(typeof restoredFrom === 'string' && { restoredFrom }),
+    ...(typeof usedAt === 'number' && { usedAt }),
   }
 }
 
@@ -56,9 +62,9 @@ export async function noteBrought(copy: string, { brought, leftOut, noRoom }: Tr
   })
 }
 
-export async function noteSource({ repo, copy }: Places): Promise<void> {
+export async function noteInCopy(copy: string, news: Pick<BroughtFile, 'restoredFrom' | 'usedAt'>): Promise<void> {
   const file = await fileOf(copy)
-  await file.write({ ...(await file.load()), restoredFrom: repo })
+  await file.write({ ...(await file.load()), ...news })
 }
 
 /** When each of these ignored files and folders was brought into the copy: never for what was made there. */

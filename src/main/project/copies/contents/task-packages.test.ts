@@ -1,5 +1,5 @@
 import { symlinkSync, utimesSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
 import { openProject, trees } from '../testing.ts'
 import { taskPackages } from './task-packages.ts'
@@ -29,6 +29,8 @@ test("an agent's commit in a task runs the hooks that husky has written beside t
   task.git('commit', '-q', '--allow-empty', '-m', 'work')
   expect(task.has('checked')).toBe(true)
 })
+
+type App = Awaited<ReturnType<typeof openProject>>['app']
 
 const ONE = { 'node_modules/one/package.json': '{"version":"1.0.0"}' }
 
@@ -74,4 +76,32 @@ test.each<[string, boolean, (copy: TestFolder) => void]>([
   // Whatever the user starts there has them again.
   await app.launch('pane-b', { agent: 'shell', cwd: copy.root })
   expect(copy.has('node_modules/one')).toBe(true)
+})
+
+test.each<[string, (app: App, copy: string) => unknown]>([
+  ['has opened a shell', (app, cwd) => app.launch('pane-b', { agent: 'shell', cwd })],
+  [
+    'has one open for weeks',
+    (app, cwd) => {
+      app.save([{ id: 'pane-b', title: 'Терминал', cwd }])
+      return app.tidy()
+    },
+  ],
+])('packages of a finished task stay for the user who %s in its copy, and waits at the prompt', async (_, opens) => {
+  const { main, app } = await openProject({ '.gitignore': 'node_modules\n' })
+  main.write(ONE)
+  const copy = folderAt(main.path('../app-worktrees/t-0123456789ab'))
+  const places = { repo: main.root, copy: copy.root }
+  main.git('worktree', 'add', '-q', copy.root)
+  const packages = taskPackages(trees)
+  await (await packages.newIn(places))?.()
+  const day = 86_400_000
+  const finished = Date.now()
+  onTestFinished(() => void vi.useRealTimers())
+  vi.useFakeTimers({ toFake: ['Date'], now: finished + 6 * day })
+  await opens(app, copy.root)
+  await packages.saveRoom(places, finished + day)
+  expect(copy.has('node_modules/one')).toBe(true)
+  await packages.saveRoom(places, finished + 7 * day)
+  expect(copy.has('node_modules/one')).toBe(false)
 })

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { serialQueues } from '#shared/base'
 import { hasChangedSince } from '../working-tree.ts'
-import { broughtInto, installationsIn, lackingIn, noteBrought, noteSource } from './brought.ts'
+import { broughtInto, installationsIn, lackingIn, noteBrought, noteInCopy } from './brought.ts'
 import { isKeptOutside, neededIn } from './listing.ts'
 import { removePackages } from './own-packages.ts'
 import { withoutVersion } from './packages.ts'
@@ -116,24 +116,28 @@ export function taskPackages(calls: TreeCalls) {
     /** Takes them out of a copy in which nobody has worked since then, if the main folder can restore all of them. */
     async saveRoom({ repo, copy }: Places, unusedSince: number): Promise<void> {
       await queues.run(copy, async () => {
-        const { trees } = await broughtInto(copy)
+        const { trees, usedAt = 0 } = await broughtInto(copy)
         const present = trees.filter((tree) => holdsPackages(tree) && existsSync(join(copy, tree.path)))
-        // Whoever has needed them again may go on there.
-        if (present.length === 0 || present.some(({ at }) => at > unusedSince)) return
+        // Whoever has needed them again may go on there, and a shell that waits for him shows in no other way.
+        if (present.length === 0 || usedAt > unusedSince || present.some(({ at }) => at > unusedSince)) return
         if (await hasChangedSince(copy, unusedSince)) return
         // First, since the removal takes a while and may be cut off.
-        await noteSource({ repo, copy })
+        await noteInCopy(copy, { restoredFrom: repo })
         await removePackages(calls, { repo, copy })
       })
     },
 
-    /** Restores what `saveRoom` has taken out of the copy. */
+    /** For whoever uses the copy: restores what `saveRoom` has taken out, and keeps the rest from it. */
     async restore(copy: string): Promise<void> {
       // They may just be on their way out.
       await queues.run(copy, async () => {
         const { trees, restoredFrom: repo } = await broughtInto(copy)
-        const gone = trees.filter((tree) => holdsPackages(tree) && !existsSync(join(copy, tree.path)))
-        if (repo && gone.length > 0) await noteBrought(copy, await calls.bringTrees({ repo, copy, trees: gone }))
+        const packages = trees.filter(holdsPackages)
+        if (packages.length === 0) return
+        await noteInCopy(copy, { usedAt: Date.now() })
+        const gone = packages.filter(({ path }) => !existsSync(join(copy, path)))
+        if (!repo || gone.length === 0) return
+        await noteBrought(copy, await calls.bringTrees({ repo, copy, trees: gone }))
       })
     },
   }
