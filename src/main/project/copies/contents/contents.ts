@@ -1,5 +1,6 @@
 // What a copy holds beside its commits: packages, settings and data that git ignores. All of it is the copy's own.
-import { basename, relative, sep } from 'node:path'
+import { existsSync } from 'node:fs'
+import { basename, join, relative, sep } from 'node:path'
 import { MEMORY_FOLDER } from '#main/project/notes'
 import { forgetLinks } from '../excludes.ts'
 import type { PaneCopy } from '../pane-copy.ts'
@@ -155,7 +156,8 @@ export function createContents(calls: TreeCalls) {
     /** What was too large to be copied, or not readable. */
     async leftOut({ copy }: PaneCopy): Promise<string[]> {
       const { leftOut, noRoom } = await broughtInto(copy)
-      return [...leftOut, ...noRoom]
+      // The agent may have installed them since.
+      return [...leftOut, ...noRoom.filter((path) => !existsSync(join(copy, path)))]
     },
   }
 }

@@ -25,17 +25,25 @@ test('packages that a program has in use under Windows are brought once it has e
 test('what the disk had no room for comes into the copy at the next start after some was made', async () => {
   const { main, app } = await openProject({ '.gitignore': 'data/\nnode_modules/\n' })
   main.write({ 'node_modules/dep/a.js': 'dep', 'data/a.txt': 'данные' })
-  vi.mocked(copyFileSync).mockImplementationOnce(() => {
-    throw new Error('no clones here')
-  })
-  vi.mocked(statfsSync).mockReturnValueOnce({ bavail: 1, bsize: 4 } as ReturnType<typeof statfsSync>)
-  const started = async () => {
-    const { extras, has } = await app.launch('pane-a')
-    const told = readFileSync(extras.promptFiles?.plain ?? '', 'utf8')
-    return [has('node_modules/dep/a.js'), has('data/a.txt'), /в основной папке: (.+?)\. Там/.exec(told)?.[1]]
+  const startedOnFullDisk = (paneId: string) => {
+    vi.mocked(copyFileSync).mockImplementationOnce(() => {
+      throw new Error('no clones here')
+    })
+    vi.mocked(statfsSync).mockReturnValueOnce({ bavail: 1, bsize: 4 } as ReturnType<typeof statfsSync>)
+    return started(paneId)
   }
-  expect(await started()).toEqual([false, false, 'node_modules, data'])
-  expect(await started()).toEqual([true, true, undefined])
+  const started = async (paneId: string) => {
+    const { extras, has, write } = await app.launch(paneId)
+    const told = readFileSync(extras.promptFiles?.plain ?? '', 'utf8')
+    const lacking = /в основной папке: (.+?)\. Там/.exec(told)?.[1]
+    return { write, state: [has('node_modules/dep/a.js'), has('data/a.txt'), lacking] }
+  }
+  expect((await startedOnFullDisk('pane-a')).state).toEqual([false, false, 'node_modules, data'])
+  expect((await started('pane-a')).state).toEqual([true, true, undefined])
+  // Or its agent has made them itself.
+  const { write } = await startedOnFullDisk('pane-b')
+  write({ 'node_modules/dep/a.js': 'own', 'data/a.txt': 'own' })
+  expect((await started('pane-b')).state).toEqual([true, true, undefined])
 })
 
 test('where not all packages fit into a copy, it has those of its workspace', async () => {
