@@ -63,6 +63,7 @@ export function createContents(calls: TreeCalls) {
       copy,
       trees,
       sub: relative(copy, cwd).replaceAll(sep, '/'),
+      isReturn: paneCopy.isEmptied,
     })
     await noteBrought(copy, { ...outcome, leftOut: [...outcome.leftOut, ...beyond] })
     const links = await Promise.all(paneCopy.links.map(isLink))

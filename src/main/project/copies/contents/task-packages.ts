@@ -137,7 +137,7 @@ export function taskPackages(calls: TreeCalls) {
         await noteInCopy(copy, { usedAt: Date.now() })
         const gone = packages.filter(({ path }) => !existsSync(join(copy, path)))
         if (!repo || gone.length === 0) return
-        await noteBrought(copy, await calls.bringTrees({ repo, copy, trees: gone }))
+        await noteBrought(copy, await calls.bringTrees({ repo, copy, trees: gone, isReturn: true }))
       })
     },
   }

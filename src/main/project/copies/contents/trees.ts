@@ -45,6 +45,8 @@ const MIB = 1024 * 1024
 /** Every pane has them again. */
 const MOST_BYTES = { packages: 2048 * MIB, data: 512 * MIB }
 const SHARE_OF_FREE_SPACE = 0.2
+/** Of what was taken out of one copy to save room: whatever is to run there fails without it. */
+const SHARE_FOR_RETURN = 0.9
 /** As the disk itself says when nothing is left. */
 const NO_ROOM = { code: 'ENOSPC', message: 'на диске мало места' }
 /** Some packages are write-protected, and could not be filled here. */
@@ -65,6 +67,8 @@ export interface TreesJob {
   trees: readonly Tree[]
   /** where the workspace lies in the repository; missing or empty at the top */
   sub?: string
+  /** The copy had its packages before, and they were taken out to save room. */
+  isReturn?: boolean
 }
 
 export interface BroughtTree extends Tree {
@@ -234,7 +238,7 @@ class Bringer {
     this.hasClones = !!file && isOneDisk && clonesFiles(file.path, join(this.part, 'file'))
     if (this.hasClones) return Number.POSITIVE_INFINITY
     const { bavail, bsize } = statfsSync(this.part)
-    return bavail * bsize * SHARE_OF_FREE_SPACE
+    return bavail * bsize * (this.job.isReturn ? SHARE_FOR_RETURN : SHARE_OF_FREE_SPACE)
   }
 
   private async bring(tree: Listed) {
