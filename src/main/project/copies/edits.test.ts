@@ -588,7 +588,8 @@ process.stdin.on('data', (part) => (text += part)).on('end', () => {
     main.write({ '.git/strip.cjs': strip, '.git/info/attributes': '*.ipynb filter=strip\n*.conf filter=own\n' })
     main.git('config', 'filter.strip.clean', `'${process.execPath}' '${main.path('.git/strip.cjs')}'`)
     main.git('config', 'filter.own.clean', "sed '/# моё$/d'")
-    const conf = 'host = a\n\n\npassword = 1 # моё\n\n\nport = 1\n'
+    const conf = 'host = a\npassword = 1 # моё\nport = 1\n'
+    main.commit({ 'old.ipynb': notebook(cell('x', 7), cell('y', 8)) })
     main.commit({ 'train.ipynb': notebook(cell('a', 1), cell('fit(x, 1)', 2), cell('c', 3)), 'app.conf': conf })
     own.git('reset', '-q', '--hard', 'main')
     if (edits === 'loose') {
@@ -598,12 +599,15 @@ process.stdin.on('data', (part) => (text += part)).on('end', () => {
     const first = edits === 'loose' ? 'A' : 'a'
     own.commit({
       'train.ipynb': notebook(cell('a'), cell('новая'), cell('fit(x, 9)'), cell('c')),
-      'app.conf': 'host = b\n\n\n\n\nport = 1\n',
+      'app.conf': 'host = b\nport = 1\n',
     })
+    own.write({ 'notes/.keep': '' })
+    own.git('mv', 'old.ipynb', 'notes/new.ipynb')
 
     expect((await release()).inTheWay).toEqual([])
     expect(main.read('train.ipynb')).toBe(notebook(cell(first, 1), cell('новая'), cell('fit(x, 9)', 2), cell('c', 3)))
     expect(main.read('app.conf')).toBe(conf.replace('host = a', 'host = b'))
-    expect(main.git('status', '--porcelain').includes('train.ipynb')).toBe(edits === 'loose')
+    expect([main.has('old.ipynb'), main.read('notes/new.ipynb')]).toEqual([false, notebook(cell('x', 7), cell('y', 8))])
+    expect(main.git('status', '--porcelain').trim()).toBe(edits === 'loose' ? 'M train.ipynb' : '')
   },
 )

@@ -368,8 +368,7 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
       const version = changed === undefined ? before : await without(edit, brought.get(path)?.[0], before, changed)
       if (version === undefined) held.push(path)
       // Made anew without need, a signed commit of others would be another one.
-      if (version !== undefined && version !== changed)
-        back.push(`${version || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`)
+      if (version !== undefined && version !== changed) back.push(indexEntry(commit, path, version))
     }
     const onto = parents.map((parent) => moved.get(parent) ?? parent)
     if (back.length === 0 && onto.every((parent, at) => parent === parents[at])) continue
@@ -601,7 +600,12 @@ export async function moveBeside(
  */
 export async function moveBesideUnknown(repo: string, commit: string, move: () => Promise<unknown>): Promise<void> {
   const tip = await headOf(repo)
-  const changes = await besideUnknown(repo, await differences(repo, tip, commit), await changedSince(repo, tip))
+  const changes = await besideUnknown(
+    repo,
+    [tip, commit],
+    await differences(repo, tip, commit),
+    await changedSince(repo, tip),
+  )
   if (changes.rewrites.length === 0) await move()
   else await moveWith(repo, tip, commit, changes, move)
 }
@@ -628,6 +632,9 @@ async function takeBack(repo: string, tip: string, written: readonly Rewrite[], 
   }
 }
 
+/** Without a version the file goes. `commit`: some digests are longer than others. */
+const indexEntry = (commit: string, path: string, version: Version) =>
+  `${version || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`
 const pathIn = (entry: string) => entry.slice(entry.indexOf('\t') + 1, -1)
 
 async function stage(repo: string, entries: readonly string[]): Promise<void> {
@@ -640,18 +647,37 @@ async function stage(repo: string, entries: readonly string[]): Promise<void> {
 const changedSince = async (repo: string, commit: string) =>
   new Set(await gitList(repo, ['diff', '--name-only', '--no-renames', '--ignore-submodules=all', '-z', commit, '--']))
 
+/** The new paths of the files that these commits move, with the former ones. */
+async function movedBetween(repo: string, from: string, to: string): Promise<[path: string, former: string][]> {
+  const fields = await gitList(repo, ['diff-tree', '-r', '-z', '--name-status', '-M', '--diff-filter=R', from, to])
+  return fields.flatMap((field, at) => (at % 3 === 2 ? [[field, fields[at - 1]!]] : []))
+}
+
 /** For the coming files that git takes for unchanged without knowing all that is in them. */
-async function besideUnknown(repo: string, coming: Differences, changed: ReadonlySet<string>): Promise<Changes> {
+async function besideUnknown(
+  repo: string,
+  [tip, commit]: readonly [tip: string, commit: string],
+  coming: Differences,
+  changed: ReadonlySet<string>,
+): Promise<Changes> {
   const changes: Changes = { staged: { coming: [], moved: [], stayed: [] }, rewrites: [] }
-  const paths = [...coming].flatMap(([path, [before, after]]) => (before && after && !changed.has(path) ? [path] : []))
-  for (const path of await filteredAmong(repo, paths)) {
-    const [before, after] = coming.get(path)!
-    const own = await contentAt(join(repo, path))
+  const known = [...coming].flatMap(([path, [before]]) => (before && !changed.has(path) ? [path] : []))
+  const filtered = await filteredAmong(repo, known)
+  const isGoing = [...filtered].some((path) => !coming.get(path)![1])
+  const moved = new Map(isGoing ? await movedBetween(repo, tip, commit) : [])
+  const places = [...filtered].map((path) => [path, path] as const)
+  for (const [path, former] of [...places, ...moved]) {
+    const [before, after] = [coming.get(former)?.[0], coming.get(path)?.[1]]
+    if (!before || !after || !filtered.has(former)) continue
+    const isMoved = path !== former
+    // Git itself refuses to write over what stands there.
+    if (isMoved && (await entryAt(join(repo, path)))) continue
+    const own = await contentAt(join(repo, former))
     const wanted = own && (await withUnknown(repo, path, own, [before, after]))
     if (!wanted) continue
-    changes.staged.coming.push(`${after}\t${path}\0`)
-    changes.staged.stayed.push(`${before}\t${path}\0`)
-    changes.rewrites.push({ path, coming: after, own, wanted })
+    changes.staged.coming.push(indexEntry(commit, path, after))
+    changes.staged.stayed.push(indexEntry(commit, path, isMoved ? '' : before))
+    changes.rewrites.push({ path, coming: after, own: isMoved ? undefined : own, wanted })
   }
   return changes
 }
@@ -666,7 +692,6 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
   const way: Way = { inTheWay: [], taken: [] }
   const toWrite: (Omit<Rewrite, 'wanted'> & { version: Version; standing?: Version })[] = []
   const staged: Staged = { coming: [], moved: [], stayed: [] }
-  const entryOf = (path: string, version: Version) => `${version || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`
   const coming = await differences(repo, tip, commit)
   const gone = new Map([...coming].flatMap(([path, [, to]]) => (to ? [] : [[path.toLowerCase(), path] as const])))
   /** Where the disk takes upper and lower case for the same, a file that only changes it stands there already. */
@@ -687,11 +712,11 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
       if (after && built.get(path)?.[0] === before) way.taken.push(path)
       continue
     }
-    staged.coming.push(entryOf(path, after))
+    staged.coming.push(indexEntry(commit, path, after))
     const inIndexNow = inIndex.get(path)?.[1]
-    staged.stayed.push(entryOf(path, inIndexNow ?? before))
+    staged.stayed.push(indexEntry(commit, path, inIndexNow ?? before))
     const chosen = inIndexNow !== undefined && (await joined(repo, inIndexNow, before, after))
-    if (chosen && idOf(chosen) !== idOf(after)) staged.moved.push(entryOf(path, chosen))
+    if (chosen && idOf(chosen) !== idOf(after)) staged.moved.push(indexEntry(commit, path, chosen))
     // First: by this it is found out when he saves the file again.
     const own = await contentAt(join(repo, path))
     // Git lists some files as changed that are just as it has written them itself.
@@ -713,7 +738,7 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     if (!isKept && (!both || idOf(both) === idOf(after))) way.taken.push(path)
   }
   if (way.inTheWay.length > 0) return { way: { ...way, taken: [] }, staged, rewrites: [] }
-  const { rewrites, staged: beside } = await besideUnknown(repo, coming, changed)
+  const { rewrites, staged: beside } = await besideUnknown(repo, [tip, commit], coming, changed)
   staged.coming.push(...beside.coming)
   staged.stayed.push(...beside.stayed)
   const filtered = await filteredAmong(

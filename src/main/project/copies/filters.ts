@@ -2,7 +2,7 @@
 // takes such a file for unchanged, and would write over what is in no commit.
 import { filtersOf, runGitBytes, type Version } from '#main/base/git'
 import { listOrEmpty, objectOrEmpty, parsedOrNothing } from '#shared/base'
-import { idOf, joinedTexts, WHOLE } from './text-merge.ts'
+import { idOf, joinedLines, WHOLE } from './text-merge.ts'
 import type { Content } from './working-tree.ts'
 
 /** These have the whole file elsewhere, and git a note of where. */
@@ -54,8 +54,8 @@ function withOutputs(own: Buffer, next: Buffer): Buffer | undefined {
 }
 
 /**
- * A working file with what leads from one version to another, and with what git doesn't know of it. Where both meet the coming
- * version holds: nobody could commit the rest. Nothing when git knows all of it.
+ * A working file with what leads from one version to another, and with what git doesn't know of it. In lines where both meet the
+ * coming version holds: nobody could commit the rest. Nothing when git knows all of it.
  */
 export async function withUnknown(
   repo: string,
@@ -66,5 +66,8 @@ export async function withUnknown(
   const [known, next] = [await contentOf(repo, path, from), await contentOf(repo, path, to)]
   if (!known || !next || known.bytes.equals(bytes)) return undefined
   const notebook = path.endsWith('.ipynb') ? withOutputs(bytes, next.bytes) : undefined
-  return { ...next, bytes: notebook ?? (await joinedTexts(repo, bytes, known.bytes, next.bytes)) ?? next.bytes }
+  return {
+    ...next,
+    bytes: notebook ?? (await joinedLines(repo, [bytes, known.bytes, next.bytes], '--theirs')) ?? next.bytes,
+  }
 }

@@ -2,6 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { runGit, runGitBytes, type Version } from '#main/base/git'
+import { plainEnds, withEndsOf } from './contents/joined-changes.ts'
 
 /** Notebooks and data under git may be larger than any other answer of git. */
 export const WHOLE = { outputLimit: Number.POSITIVE_INFINITY }
@@ -10,16 +11,28 @@ export const idOf = (version: Version = ''): string => version.slice(version.ind
 
 type Sides<T> = [other: T, base: T, own: T]
 
-/** Both changes of a text joined. Nothing when they meet, and for what is no text. */
-export async function joinedTexts(dir: string, ...texts: Sides<Buffer>) {
+/** Both changes of a text joined. Nothing for what is no text, and when they meet, unless an option says which one holds. */
+async function joinedTexts(dir: string, texts: Sides<Buffer>, ...options: string[]) {
   const folder = await mkdtemp(join(tmpdir(), 'yelto-merge-'))
   try {
     const files = texts.map((_, at) => join(folder, String(at)))
     for (const [at, file] of files.entries()) await writeFile(file, texts[at]!)
-    return await runGitBytes(dir, ['merge-file', '-p', '-q', ...files], WHOLE).catch(() => undefined)
+    return await runGitBytes(dir, ['merge-file', '-p', '-q', ...options, ...files], WHOLE).catch(() => undefined)
   } finally {
     await rm(folder, { recursive: true, force: true })
   }
+}
+
+/** A line behind each one, so that git also joins changes of neighbouring lines, which have nothing to do with each other. */
+const BETWEEN = '\u001f\n'
+
+/** As `joinedTexts`, line by line, and with the line ends of the last text. */
+export async function joinedLines(dir: string, texts: Sides<Buffer>, ...options: string[]) {
+  // One character for each byte, so that no encoding is harmed.
+  const [other, base, own] = texts.map((text) => text.toString('latin1')) as Sides<string>
+  const apart = (text: string) => Buffer.from(plainEnds(text).replaceAll('\n', `\n${BETWEEN}`), 'latin1')
+  const both = await joinedTexts(dir, [apart(other), apart(base), apart(own)], ...options)
+  return both && Buffer.from(withEndsOf(own, both.toString('latin1').replaceAll(BETWEEN, '')), 'latin1')
 }
 
 /** What these files of git hold. */
@@ -40,7 +53,7 @@ async function textsOf(dir: string, ...versions: Sides<Version>): Promise<Sides<
 /** `own` without what leads from `base` to `other`, or with it. Nothing when the two changes meet. */
 export async function joined(dir: string, other: Version, base: Version, own: Version): Promise<Version | undefined> {
   if (![other, base, own].every((version) => version.startsWith('100'))) return undefined
-  const input = await joinedTexts(dir, ...(await textsOf(dir, other, base, own)))
+  const input = await joinedTexts(dir, await textsOf(dir, other, base, own))
   if (!input) return undefined
   const id = await runGit(dir, ['hash-object', '-w', '--stdin'], { input })
   return `${own.slice(0, own.indexOf(' '))} ${id.trim()}`

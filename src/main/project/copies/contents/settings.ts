@@ -11,26 +11,14 @@ import { orMissing, replaceText } from '#shared/platform'
 import { isItsOwn } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
-import { joinedTexts } from '../text-merge.ts'
-import {
-  haveSameValues,
-  isOfUser,
-  joinedChanges,
-  OF_AGENTS,
-  OF_JSON,
-  plainEnds,
-  withEndsOf,
-  withoutOtherValues,
-} from './joined-changes.ts'
+import { joinedLines } from '../text-merge.ts'
+import { haveSameValues, isOfUser, joinedChanges, OF_AGENTS, OF_JSON, withoutOtherValues } from './joined-changes.ts'
 import { isBinary, MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
 import { isOfMissingProject } from './native-projects.ts'
 
 /** Permissions. */
 const ALL = 0o777
 const EXECUTABLE = 0o111
-
-/** A line behind each one, so that git also joins changes of neighbouring lines, which are settings of their own. */
-const BETWEEN = '\u001f\n'
 
 type Place = Pick<PaneCopy, 'repo' | 'copy' | 'createdAt'>
 
@@ -158,9 +146,8 @@ export class CopySettings {
   private async joined(path: string, common: string, own: string, main: string): Promise<string | undefined> {
     const joined = joinedChanges(path, common, own, main)
     if (joined !== undefined || OF_JSON.test(path) || !isOfUser(path)) return joined
-    const linesOf = (text: string) => Buffer.from(plainEnds(text).replaceAll('\n', `\n${BETWEEN}`))
-    const text = await joinedTexts(this.place.copy, linesOf(main), linesOf(common), linesOf(own))
-    return text && withEndsOf(own, text.toString().replaceAll(BETWEEN, ''))
+    const text = await joinedLines(this.place.copy, [Buffer.from(main), Buffer.from(common), Buffer.from(own)])
+    return text?.toString()
   }
 
   private async versionsOf(path: string): Promise<Versions> {
