@@ -29,7 +29,7 @@ const leftIn = (copy: TestFolder) => [...COMPILED, ...MADE].filter(copy.has)
 
 test('of what was built for a task, only programs and reports stay: in the check at once, in its own copy for a day', async () => {
   const packages = { 'api/Cargo.toml': '', 'app/build.gradle.kts': '', 'core/CMakeLists.txt': '' }
-  const project = taskProject({ '.gitignore': 'target/\nbuild/\n', ...packages })
+  const project = taskProject({ '.gitignore': 'target/\nbuild/\nlatest\n', ...packages })
   const objects = 'core/build/debug/src/CMakeFiles/app.dir'
   const { service, reaches } = taskService(project, (copy, prompt) => {
     copy.write({
@@ -39,7 +39,9 @@ test('of what was built for a task, only programs and reports stay: in the check
     copy.commit({ [`${/файл (\d)/.exec(prompt)?.[1]}.txt`]: '' })
   })
   const make = [...COMPILED, ...MADE, TARGETS].map((file) => `mkdir -p $(dirname ${file}) && touch ${file}`)
-  const build = [...make, `echo "$PWD/${objects}" > ${TARGETS}`].join(' && ')
+  // A link to a build may lead out of the copy, and nothing behind it is its own.
+  const link = 'ln -sfn core/build/debug latest'
+  const build = [...make, `echo "$PWD/${objects}" > ${TARGETS}`, link].join(' && ')
   const checked = async (instruction: string) => {
     const quality = { commands: [build], timeoutMs: 60_000, maxFixAttempts: 0 }
     const { id } = await service.create(taskInput(project.root, { instruction, quality, autoMerge: false }))

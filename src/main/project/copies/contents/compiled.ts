@@ -10,6 +10,9 @@ import { arePackages } from './listing.ts'
 /** Beside the programs that Cargo has built with a profile, which stay. */
 const OF_CARGO = ['.fingerprint', 'build', 'deps', 'incremental']
 
+/** A link may lead to what the user's own builds share. */
+const isOwn = async (copy: string, folder: string) => (await entryAt(join(copy, folder)))?.isDirectory() === true
+
 async function foldersIn(copy: string, folder: string): Promise<string[]> {
   const entries = await readdir(join(copy, folder), { withFileTypes: true }).catch(() => [])
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => `${folder}/${name}`)
@@ -27,6 +30,7 @@ async function profilesIn(copy: string, target: string): Promise<string[]> {
 
 /** Such as `build`, `build/debug` and `out/build/<preset>`: CMake is told where to build. */
 async function cmakeFoldersIn(copy: string, folder: string, levels = 2): Promise<string[]> {
+  if (!(await isOwn(copy, folder))) return []
   if (existsSync(join(copy, folder, 'CMakeCache.txt'))) return [folder]
   const inner = levels > 0 ? await foldersIn(copy, folder) : []
   return (await Promise.all(inner.map((each) => cmakeFoldersIn(copy, each, levels - 1)))).flat()
@@ -37,22 +41,20 @@ async function compiledByCmake(copy: string, folder: string): Promise<string[]> 
   const packages = ['_deps', 'vcpkg_installed'].map((name) => `${folder}/${name}`)
   const targets = (await readOptional(join(copy, folder, 'CMakeFiles/TargetDirectories.txt'))) ?? ''
   const objects = targets.split(/\r?\n/).map((place) => relative(copy, place).replaceAll(sep, '/'))
-  const isOwn = (path: string) =>
+  const isInside = (path: string) =>
     path.startsWith(`${folder}/`) && !packages.some((place) => path.startsWith(`${place}/`))
   // Without this one CMake writes anew what `make` needs beside the objects. Ninja has none.
-  return [...packages, ...objects.filter(isOwn), `${folder}/CMakeFiles/Makefile.cmake`]
+  return [...packages, ...objects.filter(isInside), `${folder}/CMakeFiles/Makefile.cmake`]
 }
 
 /** By the tracked file that tells a build tool of a package. */
 async function compiledFor(copy: string, file: string): Promise<string[]> {
   const beside = (name: string) => posix.join(posix.dirname(file), name)
-  // A link may lead to what the user's own builds share.
-  const isOwn = async (folder: string) => (await entryAt(join(copy, folder)))?.isDirectory()
-  if (basename(file) === 'Cargo.toml' && (await isOwn(beside('target')))) {
+  if (basename(file) === 'Cargo.toml' && (await isOwn(copy, beside('target')))) {
     const profiles = await profilesIn(copy, beside('target'))
     return profiles.flatMap((profile) => OF_CARGO.map((name) => `${profile}/${name}`))
   }
-  if (/^build\.gradle(?:\.kts)?$/.test(basename(file)) && (await isOwn(beside('build')))) {
+  if (/^build\.gradle(?:\.kts)?$/.test(basename(file)) && (await isOwn(copy, beside('build')))) {
     return [beside('build/intermediates')]
   }
   return []
