@@ -458,15 +458,19 @@ test('newer code and data of the user stay out of a copy with work, and its agen
 
 test('what an agent trains with DVC stays in the project when its copy goes, and no copy downloads the data anew', async () => {
   const { main, app } = await openProject({ '.dvc/config': '', '.dvc/.gitignore': '/config.local\n/tmp\n/cache\n' })
-  main.write({ '.dvc/cache/files/md5/data': 'данные' })
+  const cache = '.dvc/cache/files/md5'
   const copy = await app.launch('pane-a')
-  expect(copy.read('.dvc/cache/files/md5/data')).toBe('данные')
-  copy.write({ '.dvc/cache/files/md5/model': 'веса', 'dvc.lock': 'model' })
+  copy.write({ [`${cache}/data`]: 'данные' })
+  expect(main.read(`${cache}/data`)).toBe('данные')
+  expect((await app.launch('pane-b')).read(`${cache}/data`)).toBe('данные')
+  copy.write({ [`${cache}/model`]: 'веса', 'dvc.lock': 'model' })
   expect((await app.ask('pane-a', 'start')).text).not.toContain('осталось только')
-  // At its next start too.
-  expect((await app.launch('pane-a')).read('.dvc/cache/files/md5/model')).toBe('веса')
+  // As in a project that was moved.
+  rmSync(copy.path('.dvc/cache'))
+  symlinkSync(main.path('gone'), copy.path('.dvc/cache'))
+  expect((await app.launch('pane-a')).read(`${cache}/model`)).toBe('веса')
   await app.closeAll()
   expect(copy.has('.')).toBe(false)
-  expect([main.committed().includes('dvc.lock'), main.read('.dvc/cache/files/md5/model')]).toEqual([true, 'веса'])
-  expect(main.read('.dvc/cache/files/md5/data')).toBe('данные')
+  expect([main.committed().includes('dvc.lock'), main.read(`${cache}/model`)]).toEqual([true, 'веса'])
+  expect(main.read(`${cache}/data`)).toBe('данные')
 })
