@@ -120,6 +120,14 @@ test('a file that was moved is no new one, whatever its size and name', async ()
   expect(repo.committed()).toEqual(['deploy.pem', 'video.bin'])
 })
 
+test('a large text that was moved is no new one where git has it with other line ends', async () => {
+  const repo = testRepo({ '.gitattributes': '*.csv text eol=crlf\n', 'a.csv': 'январь,1\r\n'.repeat(600_000) })
+  repo.git('mv', 'a.csv', 'b.csv')
+  repo.git('reset', '-q')
+  expect((await commitUnasked(repo.root, 'переезд')).left).toEqual([])
+  expect(repo.committed()).toEqual(['.gitattributes', 'b.csv'])
+})
+
 test('to find a file that was moved no large data beside it are read', async () => {
   const repo = testRepo({ 'a.ipynb': 'текст' })
   renameSync(repo.path('a.ipynb'), repo.path('b.ipynb'))

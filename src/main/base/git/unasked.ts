@@ -204,15 +204,16 @@ async function movedIn(dir: string, files: readonly NewFile[], isAnyGone: boolea
   )
   if (ids.size === 0) return new Set()
   const sizes = await runGit(dir, ['cat-file', '--batch-check=%(objectsize)'], { input: `${[...ids].join('\n')}\n` })
-  const known = new Set(sizes.split('\n').map(Number))
+  const known = sizes.split('\n').map(Number)
+  // On the disk a text may be longer: by its line ends at most twice as long.
+  const isLike = (size: number) => known.some((before) => before <= size && size <= 2 * before)
   const paths: string[] = []
   const unlike: string[] = []
   for (const { path } of files) {
     // Git ends at what is no file.
     const entry = fitsOnLine(path) ? await lstat(join(dir, path)).catch(() => undefined) : undefined
     if (!entry?.isFile() || entry.size === 0) continue
-    // Other line ends make a text longer than git has it.
-    const mayBe = entry.size <= SEARCHED_MAX_BYTES || known.has(entry.size)
+    const mayBe = entry.size <= SEARCHED_MAX_BYTES || isLike(entry.size)
     ;(mayBe ? paths : unlike).push(path)
   }
   // To read data for a training takes minutes. What git-lfs has is committed in any case.
