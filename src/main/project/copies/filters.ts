@@ -1,9 +1,11 @@
 // Git has some files in another form than the disk: a filter such as nbstripout keeps the outputs of notebooks out of it. Git
 // takes such a file for unchanged, and would write over what is in no commit.
-import { filtersOf, runGitBytes, type Version } from '#main/base/git'
+import { join } from 'node:path'
+import { filesOf, filtersOf, isSameIn, runGitBytes, type Version } from '#main/base/git'
 import { listOrEmpty, objectOrEmpty, parsedOrNothing } from '#shared/base'
+import type { PaneCopy } from './pane-copy.ts'
 import { idOf, joinedLines, WHOLE } from './text-merge.ts'
-import type { Content } from './working-tree.ts'
+import { type Content, contentAt } from './working-tree.ts'
 
 /** These have the whole file elsewhere, and git a note of where. */
 const STORES = ['lfs', 'annex']
@@ -70,4 +72,18 @@ export async function withUnknown(
     ...next,
     bytes: notebook ?? (await joinedLines(repo, [bytes, known.bytes, next.bytes], '--theirs')) ?? next.bytes,
   }
+}
+
+/** A copy's notebooks with outputs that no commit has, and the main folder neither. */
+export async function notebooksRunIn({ repo, copy, createdAt }: PaneCopy): Promise<string[]> {
+  const notebooks = (await filesOf(copy)).filter((path) => path.endsWith('.ipynb'))
+  const found: string[] = []
+  for (const path of await filteredAmong(copy, notebooks)) {
+    const own = await contentAt(join(copy, path))
+    if (!own?.changedAt || own.changedAt < createdAt || (await isSameIn(repo, copy, path))) continue
+    // Where the filter fails nobody can tell.
+    const known = await contentOf(copy, path, `100644 HEAD:${path}`).catch(() => undefined)
+    if (!known?.bytes.equals(own.bytes)) found.push(path)
+  }
+  return found
 }

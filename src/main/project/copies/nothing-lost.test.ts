@@ -294,6 +294,19 @@ test('an application that an agent has built for release is in the trash when it
   expect([...released, ...others].filter(kept.has)).toEqual(released)
 })
 
+test('what an agent’s notebook has shown is in the trash when the copy goes, where a filter keeps it out of git', async () => {
+  const { main, app } = await openProject({ 'run.ipynb': 'код\n', 'other.ipynb': 'код\n' })
+  main.write({ '.git/info/attributes': '*.ipynb filter=strip\n' })
+  main.git('config', 'filter.strip.clean', "sed '/вывод/d'")
+  const copy = await app.launch('pane-a')
+  copy.write({ 'run.ipynb': 'код\nновый\nвывод\n', 'other.ipynb': 'другой\n' })
+  await app.ask('pane-a', 'start')
+  await app.closeAll()
+  expect([copy.has('.'), main.read('run.ipynb')]).toEqual([false, 'код\nновый\n'])
+  const kept = folderAt(join(main.home, 'trash'))
+  expect([readdirSync(kept.root), kept.read('run.ipynb')]).toEqual([['run.ipynb'], 'код\nновый\nвывод\n'])
+})
+
 test('environments of conda and what Unity imports are no data of an agent, and go with its copy', async () => {
   const { main, app } = await openProject({ '.gitignore': 'Library/\n', 'game/ProjectSettings/ProjectVersion.txt': '' })
   const environment = { '.conda/.gitignore': '*', '.conda/conda-meta/history': '', '.conda/lib/python3/os.py': '' }

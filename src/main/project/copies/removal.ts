@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readdir, readlink, symlink, unlink } from 'node:fs/promises'
+import { cp, readdir, readlink, symlink, unlink } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import {
   branchOf,
@@ -21,6 +21,7 @@ import { CopySettings } from './contents/settings.ts'
 import { releaseKeys } from './contents/signing-keys.ts'
 import { forgetWorktree } from './creation.ts'
 import { forgetEdits, givenFiles, removeGiven } from './edits.ts'
+import { notebooksRunIn } from './filters.ts'
 import { newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
@@ -118,6 +119,8 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
   const keptIn = join(await discardDirOf(repo), keptAs(paneCopy))
   const taken = new Map<string, () => Promise<void>>()
   const { hidden } = await looseIn(paneCopy)
+  // Git would miss them in the copy.
+  for (const path of await notebooksRunIn(paneCopy)) await cp(join(copy, path), join(keptIn, path))
   try {
     for (const path of [...(await lostWith(paneCopy, onlyHere)), ...(await overlookedFiles(copy)), ...hidden]) {
       const [own, kept] = [join(copy, path), join(keptIn, path)]
