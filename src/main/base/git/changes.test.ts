@@ -423,6 +423,38 @@ describe('actions', () => {
     expect(await act(repo, { kind: 'push' })).not.toHaveProperty('error')
   })
 
+  test.each([
+    ['heard of it with this push', false],
+    ['fetched before', true],
+  ])('what a colleague has taken out of the branch on the server stays out: %s', async (_when, isFetched) => {
+    const repo = withIdentity(testRepo(A))
+    const remote = publish(repo)
+    await trustFolder(repo.root)
+    repo.commit({ 'debug.txt': '' }, 'отладка')
+    repo.commit({ 'b.txt': '' }, 'корзина')
+    repo.git('push')
+    const colleague = folderAt(join(repo.home, 'colleague'))
+    repo.git('clone', '-q', '-b', 'main', remote.root, colleague.root)
+    colleague.git('rebase', '-q', '--onto', 'HEAD~2', 'HEAD~1')
+    colleague.git('push', '-q', '--force')
+    // His own work, with a merge whose commits keep their names, and an edit that he is just writing.
+    repo.git('switch', '-q', '-c', 'other', 'HEAD~2')
+    repo.commit({ 'other.txt': '' }, 'другая ветка')
+    repo.git('switch', '-q', 'main')
+    repo.git('merge', '-q', '--no-edit', 'other')
+    repo.commit({ 'own.txt': '' }, 'своё')
+    repo.write({ 'a.txt': 'не дописано' })
+    if (isFetched) repo.git('fetch', '-q')
+
+    const { error = '' } = await act(repo, { kind: 'push' })
+    repo.git(...(/Получите их \(git (.+?)\)/.exec(error)?.[1]?.split(' ') ?? expect.fail(error)))
+    expect(await act(repo, { kind: 'push' })).not.toHaveProperty('error')
+    const sent = remote.git('log', '--format=%s', '--no-merges', 'main').split('\n')
+    expect(sent.sort()).toEqual(['другая ветка', 'корзина', 'начало', 'своё'])
+    expect(repo.git('branch', '--merged')).toContain('other')
+    expect(repo.read('a.txt')).toBe('не дописано')
+  })
+
   test('the work in a fork is not published in the common repository, which the branch follows', async () => {
     const repo = withIdentity(testRepo(A))
     const common = publish(repo)

@@ -108,6 +108,12 @@ const NO_AUTHOR = /^(?:Author|Committer) identity unknown|^fatal: (?:empty ident
 
 export const lacksAuthor = (error: unknown): boolean => error instanceof GitError && NO_AUTHOR.test(error.stderr)
 
+/**
+ * Works where git has been told nothing about pulls, and beside loose edits. What a colleague has taken out of the server's
+ * branch stays out, which a merge would bring back.
+ */
+export const HOW_TO_PULL = 'git pull --rebase=merges --autostash'
+
 /** What git says most often, in words for the user. The first that fits counts. */
 const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
   [/^fatal: not a git repository/m, 'Папка не является git-репозиторием.'],
@@ -142,7 +148,7 @@ const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
   ],
   [
     /! \[rejected\].*\((?:fetch first|non-fast-forward)\)/,
-    'На сервере есть коммиты, которых у вас ещё нет. Получите их (git pull --no-rebase --no-edit) и повторите публикацию.',
+    `На сервере есть коммиты, которых у вас ещё нет. Получите их (${HOW_TO_PULL}) и повторите публикацию.`,
   ],
   [
     /^fatal: could not read (?:Username|Password) for|^fatal: Authentication failed/m,

@@ -265,6 +265,43 @@ test('an agent hears how the user’s branch is sent: not into the one from whic
   expect((await app.ask('pane-a', 'start')).text).toContain('Ветка PROJ-2 связана с origin/main: туда')
 })
 
+test('what a colleague has taken out of the branch on the server doesn’t come back with an agent’s work', async () => {
+  const { main, app } = await openProject()
+  main.commit({ 'debug.txt': '' }, 'отладка')
+  main.commit({ 'cart.txt': '' }, 'корзина')
+  const server = `${main.home}/server`
+  main.git('clone', '-q', '--bare', main.root, server)
+  main.git('remote', 'add', 'origin', server)
+  main.git('fetch', '-q')
+  main.git('branch', '-q', '-u', 'origin/main')
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'fix.txt': '' }, 'исправление')
+  const { text } = await app.ask('pane-a', 'start')
+  const isRewritten = () => {
+    const [former, present] = [...text.matchAll(/git (merge-base .*?)(?: называет|,)/g)].map(([, said = '']) =>
+      copy.git(...said.split(' ')),
+    )
+    return former !== present
+  }
+  const colleague = folderAt(`${main.home}/colleague`)
+  main.git('clone', '-q', server, colleague.root)
+  colleague.commit({ 'more.txt': '' }, 'ещё')
+  colleague.git('push', '-q')
+  copy.git('fetch', '-q')
+  expect(isRewritten()).toBe(false)
+  colleague.git('rebase', '-q', '--onto', 'HEAD~3', 'HEAD~2')
+  colleague.git('push', '-q', '--force')
+  copy.git('fetch', '-q')
+  expect(isRewritten()).toBe(true)
+
+  copy.commit({ 'next.txt': '' }, 'дальше')
+  main.git(...(/в основной папке git (pull .*?)\. /.exec(text)?.[1]?.split(' ') ?? expect.fail(text)))
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  main.git('push', '-q')
+  expect(subjects(main, 'origin/main')).toEqual(['дальше', 'исправление', 'ещё', 'корзина', 'начало'])
+  expect([main.has('debug.txt'), copy.has('debug.txt')]).toEqual([false, false])
+})
+
 test('branches that an agent checks out stay as it leaves them, without the user’s edits and with nothing of others', async () => {
   const { main, app } = await openProject()
   main.git('switch', '-q', '-c', 'release-1.0')
