@@ -265,6 +265,23 @@ test('an agent hears how the user’s branch is sent: not into the one from whic
   expect((await app.ask('pane-a', 'start')).text).toContain('Ветка PROJ-2 связана с origin/main: туда')
 })
 
+test('who deploys an agent’s work hears what else goes live with it, and of nothing that is there already', async () => {
+  const { main, app } = await openProject()
+  main.git('remote', 'add', 'origin', main.home)
+  main.commit({ 'sent.txt': '' }, 'отправлено')
+  main.git('update-ref', 'refs/remotes/origin/main', 'HEAD')
+  main.git('branch', '-q', '-u', 'origin/main')
+  // The server has it under another name.
+  main.git('commit', '-q', '--amend', '-m', 'отправлено иначе')
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'fix.txt': '' }, 'срочная правка')
+  expect((await app.ask('pane-a', 'start')).text).not.toContain('Выкатка возьмёт')
+  main.git('update-ref', 'refs/remotes/origin/main', 'HEAD')
+  main.commit({ 'report.txt': '' }, 'отчёт не готов')
+  copy.commit({ 'next.txt': '' }, 'ещё правка')
+  expect((await app.ask('pane-a', 'start')).text).toMatch(/ нет в origin\/main: отчёт не готов\. .*спроси его/)
+})
+
 test('what a colleague has taken out of the branch on the server doesn’t come back with an agent’s work', async () => {
   const { main, app } = await openProject()
   main.commit({ 'debug.txt': '' }, 'отладка')

@@ -73,6 +73,8 @@ export interface Released extends Pick<Found, 'differs' | 'undone' | 'incoming' 
   target: string
   /** what that branch follows on a server, if any */
   upstream: string
+  /** subjects of earlier commits that are not there yet: who deploys takes them along */
+  unsent: string[]
   /** false when the main folder had everything already */
   fresh: boolean
   /** The project has hooks, and they did not run. */
@@ -166,11 +168,11 @@ async function moveSubmodules({ repo, copy }: PaneCopy): Promise<Submodules> {
   return { behind: await differing(repo, '--ignore-submodules=dirty'), loose: await differing(copy) }
 }
 
-/** Subjects of the project's commits that the copy lacks, under another name too. */
-async function incomingFrom(copy: string, tip: string): Promise<string[]> {
-  const which = ['--right-only', '--cherry-pick', `HEAD...${tip}`]
-  const log = ['log', '--no-show-signature', '--format=%s', '-n', String(MOST_NAMED), ...which, '--']
-  return (await gitLineOrEmpty(copy, log)).split('\n').filter(Boolean)
+/** Subjects of the commits up to `tip` that the other one lacks, under another name too. */
+async function lackingIn(other: string, tip: string, dir: string): Promise<string[]> {
+  const which = ['--right-only', '--cherry-pick', `${other}...${tip}`]
+  const log = ['log', '--no-show-signature', '--format=%s', ...which, '--']
+  return (await gitLineOrEmpty(dir, log)).split('\n').filter(Boolean)
 }
 
 /**
@@ -317,7 +319,7 @@ async function carryOver(
   }
 
   const hasMoved = work.since !== tip
-  const incoming = hasMoved ? await incomingFrom(copy, tip) : []
+  const incoming = hasMoved ? (await lackingIn('HEAD', tip, copy)).slice(0, MOST_NAMED) : []
   const isSameBranch = begun === target
   const gone = hasMoved && isSameBranch ? await takenOut(paneCopy, start, work) : []
   const stood = await headOf(copy)
@@ -371,6 +373,7 @@ async function carryOver(
     commit,
     target,
     upstream,
+    unsent: upstream ? await lackingIn(upstream, tip, repo) : [],
     fresh,
     withoutHooks,
     left,

@@ -212,7 +212,7 @@ export function releasedReply(
 ) {
   const [beside, failure] = typeof contents === 'string' ? [NOTHING, contents] : [contents, '']
   const { commit, target, upstream, otherBranch, unreleasedBranch, incoming, fresh, withoutHooks } = released
-  const { takenOut, taken, undone, edits } = released
+  const { takenOut, taken, undone, edits, unsent } = released
   const cmd = releaseCommand()
   const differing = differences(released, beside, failure)
   return reply(
@@ -238,6 +238,8 @@ export function releasedReply(
       `В основной папке есть незакоммиченные правки пользователя, в сборку попадут и они: ${named(edits)}. Сам их не коммить.`,
     incoming.length > 0 &&
       `Вместе с твоей работой в копию пришли выпуски других окон (${incoming.length}): ${incoming.slice(0, MOST_TOLD).join('; ')}. Сборка/тесты при выкатке проверят и их.`,
+    unsent.length > 0 &&
+      `Выкатка возьмёт и прежние коммиты ветки ${target}, которых ещё нет в ${upstream}: ${named(unsent, '; ')}. Если среди них не только твои, скажи о них пользователю до выкатки, а если он просил выкатить лишь твою работу, сначала спроси его.`,
     'Очередь выпуска за тобой — никто другой сейчас не выкатывает.',
     `1) Выкати на прод ИЗ ОСНОВНОЙ ПАПКИ ${repo} по правилам проекта (сборка, деплой, push). Ничего там не правь: если сборка упала — чини в своей копии и снова start.${rules}`,
     `   ${whatToCheck(released, differing.length > 0)}`,
