@@ -326,6 +326,36 @@ test('environments of conda and what Unity imports are no data of an agent, and 
   expect(kept.filter((entry) => entry.isFile()).map(({ name }) => name)).toEqual(['книга.txt'])
 })
 
+test('a Laravel page in a copy shows its agent’s scripts and knows its database; what pages and tests leave is no data', async () => {
+  const rules = '*\n!.gitignore\n'
+  const { main, app } = await openProject({
+    '.gitignore': '/api/public/hot\n/public/hot\n/api/storage/debugbar\n.phpunit*.cache\n',
+    'api/artisan': '',
+    'api/bootstrap/cache/.gitignore': rules,
+    'api/storage/app/.gitignore': rules,
+    'api/storage/framework/views/.gitignore': rules,
+    'api/storage/framework/cache/data/.gitignore': rules,
+  })
+  const made = {
+    'api/public/hot': 'http://localhost:5173',
+    'api/bootstrap/cache/config.php': '<?php return ["database" => "shop"];',
+    'api/storage/debugbar/a.json': '{}',
+    'api/storage/framework/views/1a.php': '<?php',
+    'api/storage/framework/cache/data/0a/1b/0a1b': '',
+    'api/.phpunit.result.cache': '{}',
+    'api/.phpunit.cache/test-results': '{}',
+  }
+  const data = { 'api/storage/app/чек.txt': 'чек', 'public/hot': 'горячее' }
+  main.write({ ...made, ...data })
+  const copy = await app.launch('pane-a')
+  expect(Object.keys({ ...made, ...data }).filter(copy.has)).toEqual(Object.keys(data))
+  copy.write({ ...made, 'api/storage/app/отчёт.txt': '' })
+  expect((await app.ask('pane-a', 'start')).text).toContain('осталось только в твоей копии: api/storage/app/отчёт.txt.')
+  await app.closeAll()
+  const kept = readdirSync(join(main.home, 'trash'), { recursive: true, withFileTypes: true })
+  expect(kept.filter((entry) => entry.isFile()).map(({ name }) => name)).toEqual(['отчёт.txt'])
+})
+
 test('what Gradle and Xcode build in folders that git ignores as a whole stays out of a copy and goes with it', async () => {
   const { main, app } = await openProject({ '.gitignore': '/android/\n/ios/\n.cxx/\n' })
   const made = {

@@ -26,7 +26,7 @@ const OUTPUTS = new Set(
 const BUILD_NOTES = ['CMakeCache.txt', 'build.ninja', 'config.status', 'meson-info', NOTES_OF_DOTNET]
 /** Compilers make them anew, as Finder does its own, or with these would take missing outputs for up to date. */
 const OF_BUILDS =
-  /\.(?:o|obj|pyc|tsbuildinfo|log)$|^(?:CMakeCache\.txt|\.DS_Store|\.eslintcache|\.ninja_\w+|\.\w+_cache)$/i
+  /\.(?:o|obj|pyc|tsbuildinfo|log)$|^(?:CMakeCache\.txt|\.DS_Store|\.eslintcache|\.ninja_\w+|\.[\w.-]+[._]cache)$/i
 const PACKAGES = /^(?:node_modules|bower_components|vendor|Pods|\.yarn|\.bundle)$/
 const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)(?:\/|$)/i
 /** Git's own, DVC's cache, Claude Code's worktrees and locks, and the copies of a repository inside this one. */
@@ -42,12 +42,25 @@ const isBuildFolder = (folder: string) => BUILD_NOTES.some((note) => existsSync(
 const isLibraryOfUnity = (folder: string) =>
   basename(folder) === 'Library' && existsSync(join(folder, '..', 'ProjectSettings', 'ProjectVersion.txt'))
 
+/**
+ * Laravel makes these anew. Brought into a copy, they would lead its pages to the scripts of the user's Vite, and each command
+ * to his database, whatever it is told.
+ */
+const OF_LARAVEL =
+  /^(.*\/)?(?:public\/hot|bootstrap\/cache\/[^/]+\.php|storage\/(?:framework\/\w+\/.+|debugbar(?:\/.+)?))$/
+
+function isOfLaravel(root: string, path: string): boolean {
+  const [found, project = ''] = OF_LARAVEL.exec(path) ?? []
+  return found !== undefined && existsSync(join(root, project, 'artisan'))
+}
+
 /** `path`: in the folder `root`. */
 export const isOutput = (root: string, path: string): boolean =>
   OUTPUTS.has(basename(path).toLowerCase()) ||
   OF_BUILDS.test(basename(path)) ||
   isBuildFolder(join(root, path)) ||
-  isLibraryOfUnity(join(root, path))
+  isLibraryOfUnity(join(root, path)) ||
+  isOfLaravel(root, path)
 
 export const arePackages = (root: string, path: string): boolean =>
   path.split('/').some((name) => PACKAGES.test(name)) || isEnvironment(join(root, path))
@@ -202,6 +215,7 @@ export async function neededIn({ repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>):
     if (!isFolder && !target?.isFile()) continue
     const names = path.split('/')
     if (inOutputFolder(copy, isFolder ? names : names.slice(0, -1)) || OF_BUILDS.test(basename(path))) continue
+    if (isOfLaravel(repo, path)) continue
     if (isFolder && (isBuildFolder(place) || isBinOfDotnet(place))) continue
     // A link of the same name in the last commit would lead out of the copy.
     if (!(await safeFile(copy, path).catch(() => undefined))) continue
