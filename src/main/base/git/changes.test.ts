@@ -387,10 +387,11 @@ describe('actions', () => {
     expect(repo.read('a.txt')).toBe(A['a.txt'])
     expect(await gitStatus(repo.root)).toMatchObject({ upstream: 'origin/main', ahead: 2 })
 
-    // As GitHub says it.
+    // As GitHub says it, and GitLab over SSH.
     for (const [said, inWords] of [
       ['- Changes must be made through a pull request.', 'только pull request'],
       ['Permission to school/course.git denied to anna.', 'fork'],
+      ['ERROR: You are not allowed to push code to this project.', 'fork'],
     ]) {
       remote.write({ 'hooks/pre-receive': `#!/bin/sh\necho "${said}"; exit 1\n` })
       expect((await act(repo, { kind: 'push' })).error).toContain(inWords)

@@ -142,7 +142,7 @@ const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
       '(git push origin HEAD:refs/heads/ИМЯ) и откройте его.',
   ],
   [
-    /^(?:remote|ERROR): (?:Permission to \S+ denied to|Write access to repository not granted|You are not allowed to push code to this project)/m,
+    /^(?:remote: )?(?:ERROR: )?(?:Permission to \S+ denied to|Write access to repository not granted|You are not allowed to push code to this project)/m,
     'У вас нет права отправлять коммиты в этот репозиторий. Попросите доступ у его владельца или сделайте на сайте fork и ' +
       'отправьте их туда.',
   ],
