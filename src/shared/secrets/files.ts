@@ -19,8 +19,9 @@ const SECRET_NAMES = [/\.env(?:$|[._-])/, /^service[-_]?account.*\.json$/, /toke
 const SECRET_WORD = /secret|credential/
 const DATA =
   /^\.?[^.]+$|\.(?:json5?|ya?ml|toml|ini|cfg|conf(?:ig)?|properties|plist|xml|tfvars|txt|rtf|csv|tsv|xlsx?|ods|docx?|odt|pdf|zip|7z|rar|t?gz|tar|db|sqlite3?|dat|bin|bak|old|orig|local|gpg|asc|secrets?|credentials?|prod(?:uction)?|staging|dev(?:elopment)?|test)$/
-/** Of the last one everybody knows the password: with it Android's tools sign what is only for trials. */
-const NO_SECRET = /\.(?:example|sample|template)$|^debug\.keystore$/
+const TEMPLATE = /\.(?:example|sample|template)$/
+/** Everybody knows its password: with it Android's tools sign what is only for trials. No server needs it. */
+const KEY_FOR_TRIALS = 'debug.keystore'
 /** Sources and texts are about secrets more often than they hold one; their content tells. */
 const TOLD_BY_CONTENT =
   /\.(?:[cm]?[jt]sx?|vue|svelte|py|ipynb|rb|php|go|rs|java|kt|kts|scala|cs|fs|swift|m|mm|c|cc|cpp|h|hpp|dart|ex|exs|erl|clj|lua|pl|r|jl|sh|bash|ps1|sql|proto|graphql|css|scss|less|html?|md|mdx|rst|adoc|svg|png|jpe?g|pub)$/
@@ -28,7 +29,7 @@ const TOLD_BY_CONTENT =
 /** Empty for a file whose name says nothing of what it holds. */
 function tellingName(path: string): string {
   const name = path.slice(path.lastIndexOf('/') + 1).toLowerCase()
-  return NO_SECRET.test(name) || TOLD_BY_CONTENT.test(name) ? '' : name
+  return TEMPLATE.test(name) || TOLD_BY_CONTENT.test(name) ? '' : name
 }
 
 const isOneOf = (name: string, patterns: readonly RegExp[]) => patterns.some((pattern) => pattern.test(name))
@@ -38,6 +39,7 @@ export const isOwnKey = (path: string): boolean => isOneOf(tellingName(path), OW
 /** The file's name says that it holds passwords or keys. */
 export function isSecretFile(path: string): boolean {
   const name = tellingName(path)
+  if (name === KEY_FOR_TRIALS) return false
   return isOneOf(name, OWN_KEYS) || isOneOf(name, SECRET_NAMES) || (SECRET_WORD.test(name) && DATA.test(name))
 }
 

@@ -322,6 +322,7 @@ test.each([
   ['src/node_modules/pkg/readme.md', false, 'junk'],
   ['keys/ID_RSA', false, 'secret'],
   ['service-account-x.json', false, 'secret'],
+  ['android/app/debug.keystore', false, 'secret'],
   ['client_secret_12.apps.googleusercontent.com.json', false, 'secret'],
   ['api/shop-firebase-adminsdk-x1.json', false, 'secret'],
 ])('%s (built anew: %s) is %s', (path, rebuilds, reason) => expect(skipReason(path, rebuilds, [])).toBe(reason))
