@@ -80,6 +80,7 @@ export {
   conflictsIn,
   filesOf,
   filtersOf,
+  knowsAuthor,
   looseEntries,
   overlookedIn,
   runAsAuthor,

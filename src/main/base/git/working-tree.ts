@@ -7,7 +7,7 @@ import { runGitWithoutHooks } from './hooks.ts'
 import { plainFilesIn } from './index-file.ts'
 import { settingsInForce } from './own-settings.ts'
 import { Answers, stateOf } from './place.ts'
-import type { GitOptions } from './process.ts'
+import { type GitOptions, lacksAuthor } from './process.ts'
 import { gitDirOf, prefixOf, topLevelOf } from './repository.ts'
 import { gitFailure, gitList, runGit, runGitOnPaths } from './runner.ts'
 
@@ -154,6 +154,13 @@ export async function authorIn(dir: string): Promise<{ identity: string[]; isSig
   )
   return { identity, isSigned: /^(?:true|yes|on|1|)$/i.test(settings.get('commit.gpgsign')?.trim() ?? 'false') }
 }
+
+/** Whether commits here get the user's name, which he may also keep in environment variables. */
+export const knowsAuthor = (dir: string): Promise<boolean> =>
+  runGit(dir, ['-c', 'user.useConfigOnly=true', 'var', 'GIT_AUTHOR_IDENT']).then(
+    () => true,
+    (error) => !lacksAuthor(error),
+  )
 
 /** They judge or ask for a message, and this one is the application's own. */
 const MESSAGE_HOOKS = ['prepare-commit-msg', 'commit-msg']

@@ -2,7 +2,7 @@ import { existsSync, realpathSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { authorIn, gitFailure, type OwnStep, originOf } from '#main/base/git'
+import { gitFailure, knowsAuthor, type OwnStep, originOf } from '#main/base/git'
 import { IN_COPY } from '#main/base/processes'
 import type { Launch, SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Trash } from '#main/project/files'
@@ -142,12 +142,12 @@ export class PaneCopies {
 
   private async instructionsFor(place: PaneCopy | 'direct'): Promise<string> {
     if (place === 'direct') return directInstructions()
-    const [leftOut, memory, { identity }] = await Promise.all([
+    const [leftOut, memory, isNamed] = await Promise.all([
       this.deps.contents.leftOut(place),
       memoryElsewhere(place),
-      authorIn(place.copy),
+      knowsAuthor(place.copy),
     ])
-    return copyInstructions(place, leftOut, identity.length > 0, memory)
+    return copyInstructions(place, leftOut, !isNamed, memory)
   }
 
   /** Removes the copies of closed panes, as far as all their work is released. */

@@ -1,4 +1,4 @@
-import { authorIn, gitFailure, whenUnlocked } from '#main/base/git'
+import { gitFailure, knowsAuthor, whenUnlocked } from '#main/base/git'
 import { objectOrEmpty, serialQueues, textOrEmpty } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import type { ReleasePhase } from '#shared/project/git'
@@ -205,8 +205,8 @@ export class ReleaseQueue {
     // The work itself is released by now.
     const contents = await this.deps.contents.release(copy).catch(gitFailure)
     await this.deps.contents.bring(copy)
-    const { identity } = await authorIn(copy.copy)
-    return releasedReply(repo, { ...outcome, isNameless: identity.length > 0 }, contents, await releaseRules(repo))
+    const isNameless = !(await knowsAuthor(copy.copy))
+    return releasedReply(repo, { ...outcome, isNameless }, contents, await releaseRules(repo))
   }
 
   private done(paneId: string, failed: boolean, note: string): Promise<ReleaseReply> {

@@ -46,6 +46,12 @@ test('panes release in turn, and the second brings the work of both, with no git
   expect(main.committed()).toEqual(expect.arrayContaining([...ODD_NAMES, 'b.txt']))
   expect((await app.ask('pane-b', 'start')).text).toMatch(/^ГОТОВО: новых изменений нет/)
 
+  vi.stubEnv('GIT_AUTHOR_NAME', 'Анна')
+  vi.stubEnv('GIT_AUTHOR_EMAIL', 'anna@example.invalid')
+  await app.launch('pane-a')
+  expect(instructions()).not.toContain('спроси у пользователя имя и почту')
+  for (const name of ['GIT_AUTHOR_NAME', 'GIT_AUTHOR_EMAIL']) vi.stubEnv(name, undefined)
+
   main.git('config', 'user.name', 'Анна')
   main.git('config', 'user.email', 'anna@example.invalid')
   await app.launch('pane-a')
