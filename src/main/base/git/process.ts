@@ -143,8 +143,8 @@ const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
   ],
   [
     /^(?:remote: )?(?:ERROR: )?(?:Permission to \S+ denied to|Write access to repository not granted|You are not allowed to push code to this project)/m,
-    'У вас нет права отправлять коммиты в этот репозиторий. Попросите доступ у его владельца или сделайте на сайте fork и ' +
-      'отправьте их туда.',
+    'Сервер не разрешил отправить коммиты в этот репозиторий. Если он ваш, git вошёл под другой учётной записью или с ' +
+      'токеном без права записи. Если чужой, попросите доступ у владельца или сделайте на сайте fork и отправьте их туда.',
   ],
   [
     /! \[rejected\].*\((?:fetch first|non-fast-forward)\)/,
