@@ -9,7 +9,8 @@ const warning = (message: string, inIt: string): MessageBox => ({
   type: 'warning',
   title: 'YeltoCode',
   message,
-  detail: `В ней ${inIt}. Для проекта выберите или создайте отдельную папку.`,
+  // The folder in which new projects are made is chosen here too.
+  detail: `В ней ${inIt}. Для проекта выберите или создайте отдельную папку: эта годится только как место для новых проектов.`,
   buttons: ['Взять всю папку', 'Выбрать другую'],
   defaultButton: 1,
 })
