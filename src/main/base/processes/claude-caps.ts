@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises'
 import { globalPath, outputOf } from '#main/base/platform'
 import { untilYes } from '#main/base/timing'
 import { platform, readJsonSync, writeJsonAtomic } from '#shared/platform'
+import { compareVersions } from '#shared/programs/engines'
 
 interface Answers {
   options?: string[]
@@ -28,11 +29,15 @@ export function claudeIn(command: string): string | null {
   return platform.findExecutable(double ?? single ?? plain, process.env)
 }
 
-/** A program that said nothing at all is asked again, and so is one whose answer can't be kept. */
+/**
+ * A program that said nothing at all is asked again, and so is one whose answer can't be kept. `mayBeOld`: the kept answer
+ * has to be confirmed.
+ */
 async function answerOf<Name extends keyof Answers>(
   path: string,
   name: Name,
   ask: () => Promise<Answers[Name]>,
+  mayBeOld: (kept: NonNullable<Answers[Name]>) => boolean = () => false,
 ): Promise<Answers[Name]> {
   const { size, mtimeMs } = await stat(path)
   const read = () => {
@@ -41,9 +46,9 @@ async function answerOf<Name extends keyof Answers>(
     return { caps, known: known?.size === size && known.mtimeMs === mtimeMs ? known : undefined }
   }
   const kept = read().known?.[name]
-  if (kept) return kept
+  if (kept && !mayBeOld(kept)) return kept
   const answer = await ask()
-  if (!answer) return undefined
+  if (!answer) return kept
   const { caps, known } = read() // it may have answered something else meanwhile
   const next = { ...caps, [path]: { ...known, size, mtimeMs, [name]: answer } }
   await writeJsonAtomic(capsFile(), next, { backup: false }).catch((error) => console.error(TAG, error))
@@ -56,15 +61,36 @@ const optionsOf = (path: string) =>
     return out ? [...new Set(`${out}${err}`.match(/--[a-z][a-z-]*/g))] : undefined
   })
 
-/** Nothing where the program is not found, or is another one that starts Claude Code and has versions of its own. */
-export async function claudeVersion(command: string): Promise<string | undefined> {
-  const path = claudeIn(command)
-  if (!path) return undefined
+/** Options that we give to each Claude Code, and the versions that brought them. Its help doesn't name the first one. */
+const SINCE = { '--append-system-prompt-file': '2.0.33', '--effort': '2.1.38' }
+export type LateOption = keyof typeof SINCE
+
+const missingIn = (version: string) =>
+  (Object.keys(SINCE) as LateOption[]).filter((option) => compareVersions(version, SINCE[option]) < 0)
+
+async function versionAt(path: string): Promise<string | undefined> {
   const ask = async () => {
     const { out } = await outputOf(path, ['--version'], { timeoutMs: VERSION_MS })
     return /^(\d[\d.]*)\S* \(Claude Code\)/m.exec(out)?.[1]
   }
-  return answerOf(path, 'version', ask).catch(() => undefined) // it is just being replaced
+  // Volta, asdf and the like put a program in its place that stays the same when Claude Code is updated.
+  const mayBeOld = (version: string) => missingIn(version).length > 0
+  return answerOf(path, 'version', ask, mayBeOld).catch(() => undefined) // it is just being replaced
+}
+
+/** Nothing where the program is not found, or is another one that starts Claude Code and has versions of its own. */
+export async function claudeVersion(command: string): Promise<string | undefined> {
+  const path = claudeIn(command)
+  return path ? versionAt(path) : undefined
+}
+
+/**
+ * At these an early Claude Code would end at once, long before it could update itself. None where the version is unknown: most
+ * have them all.
+ */
+export async function optionsUnknownTo(path: string): Promise<LateOption[]> {
+  const version = await versionAt(path)
+  return version ? missingIn(version) : []
 }
 
 /** An unknown option would end the program. */
@@ -84,13 +110,6 @@ async function takes(option: string, path: string): Promise<boolean> {
   questions.set(key, isTaken)
   return isTaken()
 }
-
-/**
- * Before 2.1.38: it ends at once at options that later ones take, long before it could update itself. Another program that
- * starts Claude Code may list options of its own only.
- */
-export const isEarlyClaude = async (path: string): Promise<boolean> =>
-  (await takes('--append-system-prompt', path)) && !(await takes('--effort', path))
 
 /** Whether this Claude Code takes an MCP configuration file on its command line. */
 export async function supportsMcpConfigFlag(command: string): Promise<boolean> {

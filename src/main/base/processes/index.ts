@@ -1,7 +1,8 @@
 export {
   claudeIn,
   claudeVersion,
-  isEarlyClaude,
+  type LateOption,
+  optionsUnknownTo,
   supportsMcpConfigFlag,
   withPresentInstructions,
 } from './claude-caps.ts'

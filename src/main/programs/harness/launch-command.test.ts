@@ -60,7 +60,12 @@ it.each<[string, Partial<AgentLaunchSpec>, string | undefined]>([
   ],
   [
     'a Claude Code that ends at unknown options',
-    { isEarlyClaude: true, effort: 'high', promptFiles: { plain: '/p', withNaming: '/a b' }, sessionId: ID },
+    {
+      unknownOptions: ['--append-system-prompt-file', '--effort'],
+      effort: 'high',
+      promptFiles: { plain: '/p', withNaming: '/a b' },
+      sessionId: ID,
+    },
     `claude --append-system-prompt "$(cat "/p")" --session-id ${ID}`,
   ],
   ['what would run commands', { model: 'a$(id)', effort: 'low;id', permissionMode: '`id`' }, `claude --model 'a$(id)'`],

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import type { LateOption } from '#main/base/processes'
 import { commandWords, type HarnessId, OPENCODE_SESSION_RE, UUID } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
 import type { OpencodeChoice } from './choices/opencode.ts'
@@ -32,8 +33,8 @@ export interface AgentLaunchSpec {
   configOverrides: string[]
   promptFiles?: PromptFiles
   claudeResumeOptions?: string[]
-  /** takes instructions only as a text, and no effort */
-  isEarlyClaude?: boolean
+  /** at which this Claude Code would end */
+  unknownOptions?: LateOption[]
   harness?: HarnessId
   /** the pane runs OpenCode whatever its command is called */
   trustedHarness: boolean
@@ -72,8 +73,9 @@ const option = (name: string, value: string | undefined, form: (value: string) =
   value?.trim() ? flag(name, form(value)) : []
 
 /** Without a shell that reads the file, an early Claude Code does without: there it can update itself for the next start. */
-function instructionParts(file: string | undefined, { isEarlyClaude, shell }: AgentLaunchSpec): LaunchPart[] {
-  if (!isEarlyClaude) return option('--append-system-prompt-file', file, (value) => quoted(value, shell))
+function instructionParts(file: string | undefined, { unknownOptions, shell }: AgentLaunchSpec): LaunchPart[] {
+  const name = '--append-system-prompt-file'
+  if (!unknownOptions?.includes(name)) return option(name, file, (value) => quoted(value, shell))
   if (shell !== 'posix' && shell !== 'fish') return []
   return option('--append-system-prompt', file, (value) => word(`"$(cat ${quoted(value, shell).text})"`))
 }
@@ -91,7 +93,9 @@ function claudeParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPar
     return fresh ? [] : [word('-c')]
   }
   const instructions = instructionParts(prompt, spec)
-  const effort = spec.isEarlyClaude ? '' : claudeEffort(plainWord(spec.effort || settings.claudeEffort))
+  const effort = spec.unknownOptions?.includes('--effort')
+    ? ''
+    : claudeEffort(plainWord(spec.effort || settings.claudeEffort))
   return [
     word(settings.claudeCmd),
     ...(fresh ? [...instructions, ...session()] : [...session(), ...claudeResumeOptions.map(word), ...instructions]),

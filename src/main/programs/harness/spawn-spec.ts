@@ -157,7 +157,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       permissionMode: options.permissionMode,
       promptFiles: extras.promptFiles,
       claudeResumeOptions: extras.claudeResumeOptions,
-      isEarlyClaude: extras.isEarlyClaude,
+      unknownOptions: extras.unknownOptions,
       mcpConfig: isClaude ? writePaneServers(paneId, extras.mcpServers) : undefined,
       settingsFile: isClaude
         ? writePaneClaudeSettings(paneId, {

@@ -3,7 +3,7 @@ import { networkInterfaces } from 'node:os'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Keychain } from '#desktop'
 import { configuration, type Settings, yeltoDir } from '#main/base/platform'
-import { claudeIn, claudeVersion, isEarlyClaude, withPresentInstructions } from '#main/base/processes'
+import { claudeIn, claudeVersion, optionsUnknownTo, withPresentInstructions } from '#main/base/processes'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { PaneLinks } from '#main/programs/conversations'
@@ -137,7 +137,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     if (options.agent !== 'claude') return undefined
     const program = claudeIn(extras.claudeCommand ?? settings.current().claudeCmd)
     if (!program) return undefined
-    extras.isEarlyClaude = await isEarlyClaude(program)
+    extras.unknownOptions = await optionsUnknownTo(program)
     if (!options.freshSession) extras.claudeResumeOptions = await withPresentInstructions(program)
     return undefined
   }

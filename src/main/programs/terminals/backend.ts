@@ -1,4 +1,5 @@
 import type { PtySpawnSpec } from '#daemon/terminals'
+import type { LateOption } from '#main/base/processes'
 import type { AppSettings } from '#shared/programs/settings'
 import type { PtyDataEvent, PtyExitEvent, SpawnOptions } from '#shared/programs/terminals'
 
@@ -23,8 +24,8 @@ export interface SpawnExtras {
   claudeCommand?: string
   /** what Claude Code is given besides where it goes on with a conversation */
   claudeResumeOptions?: string[]
-  /** this Claude Code takes neither a file of instructions nor an effort */
-  isEarlyClaude?: boolean
+  /** options at which this Claude Code would end */
+  unknownOptions?: LateOption[]
   /** laid over the inherited environment */
   env: Record<string, string>
   /** the part of `env` that holds even where the startup files of the pane's shell set the same variables */

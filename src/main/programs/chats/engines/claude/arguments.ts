@@ -1,3 +1,4 @@
+import type { LateOption } from '#main/base/processes'
 import { words } from '#shared/base'
 import { isModelName } from '#shared/programs/harness'
 import type { ChatEngineConfig } from '../../engine.ts'
@@ -26,25 +27,26 @@ export const modeOf = (mode = ''): string => (MODES.includes(mode) ? mode : 'def
 
 const option = (name: string, value: string | false | undefined) => (value ? [name, value] : [])
 
-/** `earlyText`: the instructions for a Claude Code that takes neither a file of them nor an effort. */
+/** `unknown`: options at which this Claude Code would end. `text`: the instructions where it takes no file of them. */
 export function claudeChatArgs(
   config: ChatEngineConfig,
   sessionId: string,
   resume: boolean,
-  earlyText?: string,
+  unknown: readonly LateOption[] = [],
+  text = '',
 ): string[] {
   const { readOnly, model, effort = '', maxTurns = 0, addDirs = [], untrustedDirs = [] } = config
   return [
     ...STREAMS,
     ...option('--permission-mode', readOnly ? 'plan' : modeOf(config.permissionMode)),
     ...option('--model', isModelName(model) && model),
-    ...option('--effort', earlyText === undefined && EFFORTS.includes(effort) && effort),
+    ...option('--effort', !unknown.includes('--effort') && EFFORTS.includes(effort) && effort),
     ...option('--max-turns', maxTurns >= 1 && String(Math.floor(maxTurns))),
     ...(readOnly ? READ_ONLY : config.bare ? ['--bare'] : []),
     ...option('--setting-sources', !config.trusted && 'user'),
-    ...(earlyText === undefined
-      ? option('--append-system-prompt-file', config.systemPromptFile)
-      : option('--append-system-prompt', earlyText)),
+    ...(unknown.includes('--append-system-prompt-file')
+      ? option('--append-system-prompt', text)
+      : option('--append-system-prompt-file', config.systemPromptFile)),
     ...option('--settings', config.settingsFile),
     ...option('--mcp-config', config.mcpConfigFile),
     ...(readOnly ? [] : addDirs.filter((folder) => !untrustedDirs.includes(folder))).flatMap((folder) =>

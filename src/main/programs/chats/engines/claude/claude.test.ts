@@ -33,10 +33,7 @@ test('the first turn starts a new session and does not name it; later ones do', 
 })
 
 test('an early Claude Code gets its instructions as a text, and no option that it doesn’t know', async () => {
-  standIns.replace(
-    'claude',
-    `[ "$1" = --help ] && echo "--append-system-prompt <prompt>" && exit\nPATH="\${PATH#*:}"\nexec claude "$@"`,
-  )
+  standIns.replace('claude', `PATH="\${PATH#*:}"\nexec claude "$@"`, '"2.0.14 (Claude Code)"')
   expect(await standIns.open('claude', { effort: 'high' }).turn('привет')).toMatchObject({ status: 'ok' })
   const { args = [] } = standIns.runs('claude')[0] ?? {}
   expect(args[args.indexOf('--append-system-prompt') + 1]).toBe('Будь краток')

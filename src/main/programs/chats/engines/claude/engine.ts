@@ -1,7 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { missingProgram } from '#main/base/platform'
-import { type Exit, findProgram, isEarlyClaude, withPresentInstructions } from '#main/base/processes'
+import {
+  type Exit,
+  findProgram,
+  type LateOption,
+  optionsUnknownTo,
+  withPresentInstructions,
+} from '#main/base/processes'
 import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import { platform } from '#shared/platform'
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
@@ -246,10 +252,10 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     return storedSession(restored, config)
   }
 
-  /** Nothing for a later Claude Code, which reads the file. On Windows lines end a command, and an early one does without. */
-  async function earlyText(path: string): Promise<string | undefined> {
-    if (!(await isEarlyClaude(path))) return undefined
-    return config.systemPromptFile && !platform.isWindows ? readFile(config.systemPromptFile, 'utf8') : ''
+  /** For a Claude Code that can't read the file. On Windows lines end a command, and it does without. */
+  async function instructionsAsText(unknown: readonly LateOption[]): Promise<string> {
+    const file = unknown.includes('--append-system-prompt-file') && !platform.isWindows && config.systemPromptFile
+    return file ? readFile(file, 'utf8') : ''
   }
 
   async function start(cancelled: AbortSignal): Promise<ClaudeProcess> {
@@ -258,9 +264,10 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     const path = await findProgram('claude', config)
     if (!path) throw new Error(await missingProgram('claude'))
     const stored = await sessionToResume()
+    const unknown = await optionsUnknownTo(path)
     const args = [
       ...(stored ? await withPresentInstructions(path) : []),
-      ...claudeChatArgs(config, sessionId, !!stored, await earlyText(path)),
+      ...claudeChatArgs(config, sessionId, !!stored, unknown, await instructionsAsText(unknown)),
     ]
     cancelled.throwIfAborted()
 
