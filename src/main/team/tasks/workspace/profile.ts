@@ -1,4 +1,4 @@
-import { gitLine, lastCommitOf, runGit, topLevelOf } from '#main/base/git'
+import { gitLine, lastCommitOf, projectTopOrNone, runGit, topLevelOf } from '#main/base/git'
 import { messageOf } from '#shared/base'
 import { sha256 } from '#shared/platform'
 import {
@@ -43,6 +43,7 @@ async function privateCopies(repo: string, paths: readonly string[], project?: s
 async function headIn(root: string) {
   try {
     const repo = await topLevelOf(root)
+    if (!(await projectTopOrNone(root))) throw new Error(NO_PROJECT)
     return { repo, checkpoint: await lastCommitOf(repo) }
   } catch (error) {
     throw /не является git-репозиторием|Needed a single revision/.test(messageOf(error)) ? new Error(NO_PROJECT) : error

@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { testRepo } from '#main/base/git/testing'
 import { taskInput, taskProject, taskService } from '../testing.ts'
 import { createTaskWorkspace } from '../worktrees.ts'
@@ -84,6 +84,14 @@ test('a folder without a repository or a first commit is told apart from one tha
   await expect(inspectWorkspace(project.root)).rejects.toThrow(message)
   await expect(inspectWorkspace(project.home)).rejects.toThrow(message)
   await expect(inspectWorkspace(project.path('gone'))).rejects.toThrow('Папка не найдена')
+})
+
+test('no task is begun in a repository of the home folder that has nothing of the project', async () => {
+  const home = taskProject({ 'notes/a.txt': '' })
+  home.write({ 'course/a.py': '' })
+  vi.stubEnv('HOME', home.root)
+  await expect(inspectWorkspace(home.path('course'))).rejects.toThrow('Нужен Git-проект с первым коммитом')
+  expect((await inspectWorkspace(home.path('notes'))).checkpoint).toBe(home.head())
 })
 
 test('only the committed file counts, and it has to be a file of at most 64,000 bytes', async () => {
