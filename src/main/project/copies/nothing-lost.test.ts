@@ -363,6 +363,8 @@ test('what Gradle and Xcode build in folders that git ignores as a whole stays o
     'android/app/build.gradle': '',
     'android/app/src/a.kt': '',
     'ios/Podfile': '',
+    // Pods are built of it.
+    'ios/build/generated/ios/States.cpp': '',
   }
   const built = {
     'android/.gradle/a.bin': '',

@@ -88,13 +88,19 @@ export async function replaceContent(
   }
 }
 
-/**
- * A folder is named only when a rule ignores it as a whole, not when it happens to hold nothing but ignored files. Folders come
- * first: there may be a hundred thousand files that git ignores one by one.
- */
-export async function ignoredPaths(dir: string): Promise<string[]> {
+/** A folder is named only when a rule ignores it as a whole, not when it happens to hold nothing but ignored files. */
+export async function ignoredEntries(dir: string): Promise<{ folders: string[]; files: string[] }> {
   const entries = await looseEntries(dir, '--ignored=matching', '--ignore-submodules=all')
   const ignored = entries.filter(({ letters }) => letters === '!!').map(({ path }) => path)
   const isFolder = (path: string) => path.endsWith('/')
-  return [...ignored.filter(isFolder).map((path) => path.slice(0, -1)), ...ignored.filter((path) => !isFolder(path))]
+  return {
+    folders: ignored.filter(isFolder).map((path) => path.slice(0, -1)),
+    files: ignored.filter((path) => !isFolder(path)),
+  }
+}
+
+/** Folders come first: there may be a hundred thousand files that git ignores one by one. */
+export async function ignoredPaths(dir: string): Promise<string[]> {
+  const { folders, files } = await ignoredEntries(dir)
+  return [...folders, ...files]
 }

@@ -195,6 +195,16 @@ test('a key that the user has set in a file of his own reaches the copy, and wha
   expect(text).toContain('осталось только в твоей копии: google-keys.json, keys.json.')
 })
 
+test('a copy that has no native project gets no settings of one while its agent is at work', async () => {
+  const { main, app } = await openProject({ '.gitignore': '/android/\n/ios/\n' })
+  const copy = await app.launch('pane-a')
+  main.write({ 'ios/Podfile': '', 'ios/.xcode.env.local': 'export A=1\n' })
+  main.write({ 'android/build.gradle': '', 'android/local.properties': 'sdk.dir=/sdk\n' })
+  await app.refreshSettings(copy.root)
+  // Expo makes none where a folder is.
+  expect([copy.has('ios'), copy.has('android')]).toEqual([false, false])
+})
+
 test('a release names what git ignores and only the copy has, a folder as a whole', async () => {
   const { main, app } = await openProject({ '.gitignore': 'data/\nlocal*\n*.png\n', 'shots/a.txt': '' })
   main.write({ 'shots/old.png': 'old' })

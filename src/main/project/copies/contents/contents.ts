@@ -9,16 +9,8 @@ import { broughtInto, lackingIn, noteBrought, watched } from './brought.ts'
 import { removeCompiled } from './compiled.ts'
 import { builtByDotnet } from './dotnet.ts'
 import { shareCacheOfDvc } from './dvc.ts'
-import {
-  arePackages,
-  ignoredIn,
-  isOutput,
-  mayHoldResults,
-  type Needed,
-  neededIn,
-  onlyHereIn,
-  RESULTS,
-} from './listing.ts'
+import { arePackages, ignoredIn, isOutput, mayHoldResults, neededIn, onlyHereIn, RESULTS } from './listing.ts'
+import { isOfMissingProject } from './native-projects.ts'
 import { type NewPackages, newPackages, removePackages } from './own-packages.ts'
 import { CopySettings, isFollowing, isSettings, textsIn } from './settings.ts'
 import { releaseKeys } from './signing-keys.ts'
@@ -46,16 +38,18 @@ const withFolders = (path: string): string[] => path.split('/').map((_, at, name
 const isOfMemory = (path: string) => path.split('/').includes(MEMORY_FOLDER)
 
 export function createContents(calls: TreeCalls) {
-  async function bringSettings(paneCopy: PaneCopy): Promise<Needed> {
-    const needed = await neededIn(paneCopy)
-    await new CopySettings(paneCopy).bring(needed.trees.map(({ path }) => path))
-    return needed
+  async function bringSettings(paneCopy: PaneCopy): Promise<void> {
+    const { repo, copy } = paneCopy
+    const paths = (await neededIn(paneCopy)).trees.map(({ path }) => path)
+    const named = paths.filter((path) => isSettings(path) || isFollowing(path))
+    await new CopySettings(paneCopy).bring(named.filter((path) => !isOfMissingProject(repo, copy, path)))
   }
 
   async function bringAll(paneCopy: PaneCopy): Promise<void> {
     const { repo, copy, cwd } = paneCopy
     await shareCacheOfDvc(paneCopy)
-    const { trees: needed, beyond } = await bringSettings(paneCopy)
+    const { trees: needed, beyond } = await neededIn(paneCopy)
+    await new CopySettings(paneCopy).bring(needed.map(({ path }) => path))
     const trees = await lackingIn(calls, paneCopy, needed)
     if (trees.length === 0) return forgetLinks(repo)
     const outcome = await calls.bringTrees({

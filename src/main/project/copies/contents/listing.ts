@@ -6,9 +6,9 @@ import { hasOutsideEnvironments } from '#main/base/processes'
 import { isInstalled } from '../installed.ts'
 import { contentOf } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
-import { entryAt, ignoredPaths } from '../working-tree.ts'
+import { entryAt, ignoredEntries, ignoredPaths } from '../working-tree.ts'
 import { builtByDotnet, isBinOfDotnet, NOTES_OF_DOTNET } from './dotnet.ts'
-import { isNativeProject } from './native-projects.ts'
+import { isNativeProject, sourcesOfPods } from './native-projects.ts'
 import { isEnvironment } from './packages.ts'
 import { isSettings } from './settings.ts'
 import type { Places } from './tree-calls.ts'
@@ -109,10 +109,14 @@ function withWholeEnvironments(dir: string, ignored: readonly string[]): string[
  */
 export async function ignoredIn(dir: string): Promise<string[]> {
   const found: string[] = []
-  const waiting = withWholeEnvironments(dir, await ignoredPaths(dir)).reverse()
+  const { folders, files } = await ignoredEntries(dir)
+  // To look for a project in each of a hundred thousand files would take seconds.
+  const known = new Set(files)
+  const waiting = withWholeEnvironments(dir, [...folders, ...files]).reverse()
   while (waiting.length > 0) {
     const path = waiting.pop()!
-    const isProject = isNativeProject(join(dir, path)) && !isOutput(dir, path) && !arePackages(dir, path)
+    const isProject =
+      !known.has(path) && isNativeProject(join(dir, path)) && !isOutput(dir, path) && !arePackages(dir, path)
     const hasParts = isProject || (OF_AGENTS.test(path) && !NEVER.test(path))
     if (hasParts && (await entryAt(join(dir, path)))?.isDirectory()) {
       waiting.push(...(await readdir(join(dir, path))).map((name) => `${path}/${name}`))
@@ -203,7 +207,8 @@ export interface Needed {
 export async function neededIn({ repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>): Promise<Needed> {
   const needed: Tree[] = []
   const all = await ignoredIn(repo)
-  const ignored = [...all.filter(isSettings), ...all.filter((path) => !isSettings(path))]
+  const sources = new Set(all.flatMap((path) => sourcesOfPods(repo, path)))
+  const ignored = [...all.filter(isSettings), ...sources, ...all.filter((path) => !isSettings(path))]
   const beyond = new Set(ignored.slice(MOST_ENTRIES).map((path) => `${posix.dirname(path)}/*`))
   for (const path of ignored.slice(0, MOST_ENTRIES)) {
     if (NEVER.test(path)) continue
@@ -214,7 +219,8 @@ export async function neededIn({ repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>):
     const isFolder = target?.isDirectory()
     if (!isFolder && !target?.isFile()) continue
     const names = path.split('/')
-    if (inOutputFolder(copy, isFolder ? names : names.slice(0, -1)) || OF_BUILDS.test(basename(path))) continue
+    const isBuilt = inOutputFolder(copy, isFolder ? names : names.slice(0, -1)) || OF_BUILDS.test(basename(path))
+    if (isBuilt && !sources.has(path)) continue
     if (isOfLaravel(repo, path)) continue
     if (isFolder && (isBuildFolder(place) || isBinOfDotnet(place))) continue
     // A link of the same name in the last commit would lead out of the copy.

@@ -112,7 +112,7 @@ export class CopySettings {
   /** Brings what the agent has changed in these files of its copy to the main folder. */
   async release(paths: readonly string[]): Promise<ReleasedSettings> {
     const { repo, copy } = this.place
-    const settings = paths.filter((path) => isSettings(path) && !isOfMissingProject(this.place, path))
+    const settings = paths.filter((path) => isSettings(path) && !isOfMissingProject(copy, repo, path))
     const outcome: ReleasedSettings = { released: [], inTheWay: [], kept: [] }
     await this.bring(paths)
     const back = movePaths(copy, repo)

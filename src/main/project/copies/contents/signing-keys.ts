@@ -16,7 +16,7 @@ const PASSWORDS = /(?:^|\/)credentials\.json$/i
  * copy has. Answers which have arrived. Never rejects.
  */
 export async function releaseKeys({ repo, copy }: Places, files: readonly string[]): Promise<string[]> {
-  const keys = files.filter((path) => KEYS.test(path) && !isOfMissingProject({ repo, copy }, path))
+  const keys = files.filter((path) => KEYS.test(path) && !isOfMissingProject(copy, repo, path))
   const wanted = keys.length > 0 ? [...keys, ...files.filter((path) => PASSWORDS.test(path))] : []
   const released: string[] = []
   // What git doesn't ignore there the user would commit.
