@@ -1,6 +1,6 @@
 import { lstat, readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { gitList, isPrivateFile, topLevelOf, worktreesDirOf } from '#main/base/git'
+import { gitList, ignoredAmong, isPrivateFile, topLevelOf, worktreesDirOf } from '#main/base/git'
 import { excludeFromGit, includeInGit, linesBelow } from '#main/project/files'
 import { isSecretFile } from '#shared/secrets'
 
@@ -12,6 +12,18 @@ export const lineFor = (path: string) => `/${path.replace(/[\\*?[\]!#]| $/g, '\\
 
 export const excludeLocalFiles = (repo: string, paths: readonly string[]): Promise<void> =>
   excludeFromGit(repo, paths.map(lineFor), LOCAL_HEADING)
+
+/**
+ * Those that git ignores in a checkout. Where another one has the rule for it, as on the branch of a pull request, a file with
+ * secrets is hidden here first: whoever adds all would commit it. Never rejects.
+ */
+export async function hiddenIn(checkout: string, paths: readonly string[]): Promise<Set<string>> {
+  const ignored = await ignoredAmong(checkout, paths)
+  const secrets = paths.filter((path) => !ignored.has(path) && isSecretFile(path))
+  if (secrets.length === 0) return ignored
+  await excludeLocalFiles(checkout, secrets).catch(() => {}) // then they are not among the answer
+  return ignoredAmong(checkout, paths)
+}
 
 /**
  * Each appears as soon as somebody installs packages, runs the project or looks at it in Finder. Nobody gives sources such a

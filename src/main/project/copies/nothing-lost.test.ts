@@ -263,6 +263,9 @@ test.each(['a release', 'a closed pane'])(
       const { text } = await app.ask('pane-a', 'start')
       expect(text).toMatch(/перенесены в основную папку: .*android\/app\/upload\.jks\./)
       expect(text).toContain('осталось только в твоей копии: android/old.jks.')
+      copy.write({ 'android/app/key.properties': 'added=later\n' })
+      await app.closeAll()
+      expect(main.read('android/app/key.properties')).toBe('added=later\n')
     } else {
       await app.closeAll()
       expect(copy.has('.')).toBe(false)
@@ -274,6 +277,22 @@ test.each(['a release', 'a closed pane'])(
     expect([main.read(others), main.git('status', '--porcelain')]).toEqual(['ключ пользователя', ''])
   },
 )
+
+test('a key that belongs to a pull request reaches the project, where nobody commits it or its passwords', async () => {
+  const { main, app } = await openProject({ 'android/build.gradle': '' })
+  const server = initRepo(main.path('../server'))
+  main.git('remote', 'add', 'origin', server.root)
+  const copy = await app.launch('pane-a')
+  copy.git('switch', '-q', '-c', 'PROJ-1', 'main')
+  copy.commit({ '.gitignore': 'deps/\n*.keystore\nkeystore.properties\napp-local.properties\n' }, 'подпись')
+  copy.git('push', '-q', '-u', 'origin', 'PROJ-1')
+  const signing = { 'android/app/upload.keystore': 'ключ', 'android/keystore.properties': 'storePassword=a\n' }
+  copy.write({ ...signing, 'app-local.properties': 'port=1\n' })
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+  expect(Object.keys(signing).map(main.read)).toEqual(Object.values(signing))
+  expect([main.has('app-local.properties'), main.git('status', '--porcelain')]).toEqual([false, ''])
+})
 
 test('an application that an agent has built for release is in the trash when its copy goes', async () => {
   const { main, app } = await openProject({ '.gitignore': 'build/\n' })

@@ -16,11 +16,13 @@ import {
   withGitWrite,
 } from '#main/base/git'
 import { excludeServiceFiles, type Trash } from '#main/project/files'
+import { isOwnKey } from '#shared/secrets'
 import type { Contents } from './contents/contents.ts'
 import { CopySettings } from './contents/settings.ts'
 import { releaseKeys } from './contents/signing-keys.ts'
 import { forgetWorktree } from './creation.ts'
 import { forgetEdits, givenFiles, removeGiven } from './edits.ts'
+import { hiddenIn } from './excludes.ts'
 import { notebooksRunIn } from './filters.ts'
 import { newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
@@ -108,8 +110,11 @@ async function overlookedFiles(copy: string): Promise<string[]> {
 /** Keys for signing reach the project, with their passwords: nobody would look for them in the trash before he needs them. */
 async function lostWith(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']): Promise<string[]> {
   const files = await onlyHere(paneCopy)
-  if ((await releaseKeys(paneCopy, files)).length === 0) return files
-  await new CopySettings(paneCopy).release(files.filter((path) => path.endsWith('.properties')))
+  const keys = await releaseKeys(paneCopy, files)
+  // The key itself may have gone there with a release before.
+  const passwords = files.filter((path) => path.endsWith('.properties') && (keys.length > 0 || isOwnKey(path)))
+  if (keys.length + passwords.length === 0) return files
+  await new CopySettings(paneCopy).release([...(await hiddenIn(paneCopy.repo, passwords))])
   return onlyHere(paneCopy)
 }
 

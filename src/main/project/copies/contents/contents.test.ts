@@ -195,6 +195,16 @@ test('a key that the user has set in a file of his own reaches the copy, and wha
   expect(text).toContain('осталось только в твоей копии: google-keys.json, keys.json.')
 })
 
+test('keys that the user gives an agent at work are hidden from git there too', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'deps/\n' })
+  const copy = await app.launch('pane-a')
+  const keys = { '.env': 'A=1\n', 'android/key.properties': 'storePassword=a\n' }
+  main.write({ '.gitignore': 'deps/\n.env\nkey.properties\n', ...keys })
+  await app.refreshSettings(copy.root)
+  expect(Object.keys(keys).map(copy.read)).toEqual(Object.values(keys))
+  expect(copy.git('status', '--porcelain')).toBe('')
+})
+
 test('a copy that has no native project gets no settings of one while its agent is at work', async () => {
   const { main, app } = await openProject({ '.gitignore': '/android/\n/ios/\n' })
   const copy = await app.launch('pane-a')

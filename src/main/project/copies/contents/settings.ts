@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { ignoredAmong, safeFile } from '#main/base/git'
 import { reviseFile } from '#main/base/platform'
 import { orMissing, replaceText } from '#shared/platform'
+import { hiddenIn } from '../excludes.ts'
 import { isItsOwn } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
@@ -86,9 +87,13 @@ export class CopySettings {
 
   /** Brings what the user has changed in these files of the main folder. What the agent has changed stays. */
   async bring(paths: readonly string[]): Promise<void> {
+    const { copy } = this.place
+    const settings = paths.filter(isSettings)
     // Where the copy lacks the rule that hides such a file, its agent would commit the user's keys.
-    const following = await ignoredAmong(this.place.copy, paths.filter(isFollowing))
-    for (const path of [...paths.filter(isSettings), ...following]) {
+    const following = await ignoredAmong(copy, paths.filter(isFollowing))
+    const coming = settings.filter((path) => !existsSync(join(copy, path)))
+    await hiddenIn(copy, coming)
+    for (const path of [...settings, ...following]) {
       const coming = async () => {
         const { common, main, own } = await this.versionsOf(path)
         // The same again: the agent may have changed or deleted its own.

@@ -1,7 +1,8 @@
 // The key by which an application is signed for its first release. Stores and phones take no update without it, and nobody can
 // make it again.
 import { join } from 'node:path'
-import { ignoredAmong, safeFile } from '#main/base/git'
+import { safeFile } from '#main/base/git'
+import { hiddenIn } from '../excludes.ts'
 import { contentAt, replaceContent } from '../working-tree.ts'
 import { isOfMissingProject } from './native-projects.ts'
 import type { Places } from './tree-calls.ts'
@@ -20,7 +21,7 @@ export async function releaseKeys({ repo, copy }: Places, files: readonly string
   const wanted = keys.length > 0 ? [...keys, ...files.filter((path) => PASSWORDS.test(path))] : []
   const released: string[] = []
   // What git doesn't ignore there the user would commit.
-  for (const path of await ignoredAmong(repo, wanted)) {
+  for (const path of await hiddenIn(repo, wanted)) {
     try {
       await safeFile(repo, path)
       const key = await contentAt(join(copy, path))
