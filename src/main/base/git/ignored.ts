@@ -1,25 +1,42 @@
 // What git ignores in a checkout. A copy that goes to another branch keeps the rules that this one never had: else the reports
 // and databases of its tests would be new files there, and count as its agent's work.
 
+import { lstatSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, posix } from 'node:path'
 import { isThere } from '#shared/platform'
 import { differences } from './commits.ts'
-import type { GitOptions } from './process.ts'
+import { GitError, type GitOptions } from './process.ts'
 import { placesOf } from './reflog.ts'
 import { type BranchTip, gitDirOf } from './repository.ts'
 import { gitLineOrEmpty, gitList, runGitBytes } from './runner.ts'
 
-/** Those of the files that the rules of a checkout ignore, and that it doesn't track. */
+/** Such a path ends git at once, whatever else it was asked. */
+const isBehindLink = (checkout: string, path: string): boolean =>
+  path
+    .split('/')
+    .slice(0, -1)
+    .some((_, at, folders) => {
+      const folder = join(checkout, ...folders.slice(0, at + 1))
+      return lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()
+    })
+
+/** Those of the files that the rules of a checkout ignore, and that it doesn't track. None that lies behind a link there. */
 export async function ignoredAmong(
   checkout: string,
   paths: readonly string[],
   env?: GitOptions['env'],
 ): Promise<Set<string>> {
   if (paths.length === 0) return new Set()
-  // Git ends with a failure when it ignores none of them.
   const args = ['--no-literal-pathspecs', 'check-ignore', '-z', '--stdin']
-  return new Set(await gitList(checkout, args, { env, input: paths.join('\0') }).catch(() => []))
+  try {
+    return new Set(await gitList(checkout, args, { env, input: paths.join('\0') }))
+  } catch (error) {
+    // Git ends with a failure when it ignores none of them.
+    if (!(error instanceof GitError && error.stderr.includes('beyond a symbolic link'))) return new Set()
+    const others = paths.filter((path) => !isBehindLink(checkout, path))
+    return others.length < paths.length ? ignoredAmong(checkout, others, env) : new Set()
+  }
 }
 
 /** In the folder that git has for the copy. Each .gitignore lies there at its path, as in a checkout. */

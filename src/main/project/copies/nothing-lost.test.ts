@@ -5,6 +5,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -247,13 +248,15 @@ test('a trained model and a report are in the trash when the copy goes, also fro
 test.each(['a release', 'a closed pane'])(
   'a key that an agent has made to sign an application reaches the project with %s',
   async (way) => {
-    const ignored = 'deps/\n*.jks\nkey.properties\nlocal.properties\n'
+    const ignored = 'deps/\n*.jks\nkey.properties\nlocal.properties\n/shared\n'
     const { main, app } = await openProject({ '.gitignore': ignored, 'android/build.gradle': '' })
     main.write({ 'android/old.jks': 'ключ пользователя', 'android/local.properties': 'sdk.dir=/sdk\n' })
+    symlinkSync('../elsewhere', main.path('shared'))
     const copy = await app.launch('pane-a')
     const [own, others] = ['android/app/upload.jks', 'android/old.jks']
     const key = Buffer.from([0xfe, 0xed, 0, 1])
     copy.write({
+      'shared/behind-a-link.jks': '',
       [own]: key,
       [others]: 'другой',
       'android/key.properties': `storeFile=${copy.path(own)}\n`,
