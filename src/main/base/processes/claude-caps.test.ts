@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -27,4 +27,13 @@ test('an update behind a program that stays the same is noticed', async () => {
     return (await optionsUnknownTo(path)).length > 0
   }
   expect([await isTold('2.1.37'), await isTold('2.1.358')]).toEqual([true, false])
+})
+
+test('another program that starts Claude Code is not asked again at each start', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'claude-'))
+  vi.stubEnv('HOME', folder)
+  const path = join(folder, 'npx')
+  writeFileSync(path, `#!/bin/sh\necho asked >> '${folder}/calls'\necho 11.19.1\n`, { mode: 0o755 })
+  for (const _ of [1, 2]) await optionsUnknownTo(path)
+  expect(readFileSync(join(folder, 'calls'), 'utf8')).toBe('asked\n')
 })

@@ -46,9 +46,9 @@ async function answerOf<Name extends keyof Answers>(
     return { caps, known: known?.size === size && known.mtimeMs === mtimeMs ? known : undefined }
   }
   const kept = read().known?.[name]
-  if (kept && !mayBeOld(kept)) return kept
+  if (kept !== undefined && !mayBeOld(kept)) return kept
   const answer = await ask()
-  if (!answer) return kept
+  if (answer === undefined) return kept
   const { caps, known } = read() // it may have answered something else meanwhile
   const next = { ...caps, [path]: { ...known, size, mtimeMs, [name]: answer } }
   await writeJsonAtomic(capsFile(), next, { backup: false }).catch((error) => console.error(TAG, error))
@@ -66,22 +66,24 @@ const SINCE = { '--append-system-prompt-file': '2.0.33', '--effort': '2.1.38' }
 export type LateOption = keyof typeof SINCE
 
 const missingIn = (version: string) =>
-  (Object.keys(SINCE) as LateOption[]).filter((option) => compareVersions(version, SINCE[option]) < 0)
+  (Object.keys(SINCE) as LateOption[]).filter((option) => version && compareVersions(version, SINCE[option]) < 0)
 
+/** Empty for another program that starts Claude Code, such as npx: it has versions of its own. */
 async function versionAt(path: string): Promise<string | undefined> {
   const ask = async () => {
-    const { out } = await outputOf(path, ['--version'], { timeoutMs: VERSION_MS })
-    return /^(\d[\d.]*)\S* \(Claude Code\)/m.exec(out)?.[1]
+    const { out, code } = await outputOf(path, ['--version'], { timeoutMs: VERSION_MS })
+    const [, version] = /^(\d[\d.]*)\S* \(Claude Code\)/m.exec(out) ?? []
+    return version ?? (out && code === 0 ? '' : undefined)
   }
   // Volta, asdf and the like put a program in its place that stays the same when Claude Code is updated.
   const mayBeOld = (version: string) => missingIn(version).length > 0
   return answerOf(path, 'version', ask, mayBeOld).catch(() => undefined) // it is just being replaced
 }
 
-/** Nothing where the program is not found, or is another one that starts Claude Code and has versions of its own. */
+/** Nothing where the program is not found, or is another one that starts Claude Code. */
 export async function claudeVersion(command: string): Promise<string | undefined> {
   const path = claudeIn(command)
-  return path ? versionAt(path) : undefined
+  return (path && (await versionAt(path))) || undefined
 }
 
 /**
@@ -89,8 +91,7 @@ export async function claudeVersion(command: string): Promise<string | undefined
  * have them all.
  */
 export async function optionsUnknownTo(path: string): Promise<LateOption[]> {
-  const version = await versionAt(path)
-  return version ? missingIn(version) : []
+  return missingIn((await versionAt(path)) ?? '')
 }
 
 /** An unknown option would end the program. */
