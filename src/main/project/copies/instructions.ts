@@ -62,8 +62,8 @@ export const HOW_TO_NAME =
   'спроси у пользователя имя и почту для истории проекта и запиши их: git config user.name "…" и git config user.email "…". Сам их не придумывай.'
 
 /**
- * `isNameless`: git doesn't know the user's name. `leftOut`: ignored folders and files of the main folder that the copy has no room for, or not readable. `memory`: the project's notes, where
- * git tracks them and changes come to the copy only by commits.
+ * `isNameless`: git doesn't know the user's name. `leftOut`: ignored folders and files of the main folder that the copy has no
+ * room for, or not readable. `memory`: the project's notes, where git tracks them and changes come to the copy only by commits.
  */
 export const copyInstructions = (
   { cwd, repo, copy, branch, begunWithout, links }: PaneCopy,
