@@ -37,6 +37,16 @@ function publish(repo: TestFolder & { home: string }): TestFolder {
   return remote
 }
 
+/** Does what each refusal says, as its user would. */
+async function pushAsAdvised(repo: TestFolder) {
+  for (let steps = 0; steps < 3; steps++) {
+    const { error } = await act(repo, { kind: 'push' })
+    if (!error) return
+    repo.git(...(/ их \(git (.+?)\) и повторите/.exec(error)?.[1]?.split(' ') ?? expect.fail(error)))
+  }
+  expect.fail('не отправлено')
+}
+
 test('no large file is written out to see whether it has changed, such as a model or a picture from before git-lfs', async () => {
   const repo = testRepo({ 'a.pt': 'x'.repeat(200_000), 'b.pt': 'x'.repeat(200_000) })
   await trustFolder(repo.root)
@@ -418,10 +428,8 @@ describe('actions', () => {
     repo.git('push', 'origin', 'colleague:main')
     repo.git('switch', '-q', 'main')
     repo.commit({ 'd.txt': '' })
-    const { error = '' } = await act(repo, { kind: 'push' })
     // The advice works where git has been told nothing about pulls.
-    repo.git(...(/Получите их \(git (.+?)\)/.exec(error)?.[1]?.split(' ') ?? expect.fail(error)))
-    expect(await act(repo, { kind: 'push' })).not.toHaveProperty('error')
+    await pushAsAdvised(repo)
   })
 
   test.each([
@@ -447,13 +455,32 @@ describe('actions', () => {
     repo.write({ 'a.txt': 'не дописано' })
     if (isFetched) repo.git('fetch', '-q')
 
-    const { error = '' } = await act(repo, { kind: 'push' })
-    repo.git(...(/Получите их \(git (.+?)\)/.exec(error)?.[1]?.split(' ') ?? expect.fail(error)))
-    expect(await act(repo, { kind: 'push' })).not.toHaveProperty('error')
+    await pushAsAdvised(repo)
     const sent = remote.git('log', '--format=%s', '--no-merges', 'main').split('\n')
     expect(sent.sort()).toEqual(['другая ветка', 'корзина', 'начало', 'своё'])
     expect(repo.git('branch', '--merged')).toContain('other')
     expect(repo.read('a.txt')).toBe('не дописано')
+  })
+
+  test('what was decided in a merge outlives the pull before a push', async () => {
+    const repo = withIdentity(testRepo(A))
+    const remote = publish(repo)
+    await trustFolder(repo.root)
+    const colleague = folderAt(join(repo.home, 'colleague'))
+    repo.git('clone', '-q', '-b', 'main', remote.root, colleague.root)
+    colleague.commit({ 'c.txt': '' }, 'от коллеги')
+    colleague.git('push', '-q')
+    repo.git('switch', '-q', '-c', 'other')
+    repo.commit({ 'other.txt': '' }, 'другая ветка')
+    repo.git('switch', '-q', 'main')
+    repo.commit({ 'own.txt': '' }, 'своё')
+    repo.git('merge', '-q', '--no-commit', 'other')
+    repo.commit({ 'own.txt': 'подходит к другой ветке' }, 'слияние')
+    repo.git('config', 'merge.ff', 'only')
+    repo.write({ 'a.txt': 'не дописано' })
+    await pushAsAdvised(repo)
+    expect(remote.git('show', 'main:own.txt')).toBe('подходит к другой ветке')
+    expect([repo.has('c.txt'), repo.read('a.txt')]).toEqual([true, 'не дописано'])
   })
 
   test('the work in a fork is not published in the common repository, which the branch follows', async () => {

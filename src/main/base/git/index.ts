@@ -15,7 +15,8 @@ export { openJournal } from './journal.ts'
 export { moveTo, pastUntouched, wholly } from './moves.ts'
 export { gitToTrust, obstacleTo } from './obstacles.ts'
 export { requireOwnRepository } from './ownership.ts'
-export { GIT_ENV, GIT_SAFE_ARGS, type GitGuard, gitBin, HOW_TO_PULL, isGitLocked, TEXT_GREP } from './process.ts'
+export { GIT_ENV, GIT_SAFE_ARGS, type GitGuard, gitBin, isGitLocked, TEXT_GREP } from './process.ts'
+export { HOW_TO_PULL } from './push.ts'
 export { placesOf, reflogOf } from './reflog.ts'
 export {
   authorshipOf,

@@ -108,12 +108,6 @@ const NO_AUTHOR = /^(?:Author|Committer) identity unknown|^fatal: (?:empty ident
 
 export const lacksAuthor = (error: unknown): boolean => error instanceof GitError && NO_AUTHOR.test(error.stderr)
 
-/**
- * Works where git has been told nothing about pulls, and beside loose edits. What a colleague has taken out of the server's
- * branch stays out, which a merge would bring back.
- */
-export const HOW_TO_PULL = 'git pull --rebase=merges --autostash'
-
 /** What git says most often, in words for the user. The first that fits counts. */
 const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
   [/^fatal: not a git repository/m, 'Папка не является git-репозиторием.'],
@@ -145,10 +139,6 @@ const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
     /^(?:remote: )?(?:ERROR: )?(?:Permission to \S+ denied to|Write access to repository not granted|You are not allowed to push code to this project)/m,
     'Сервер не разрешил отправить коммиты в этот репозиторий. Если он ваш, git вошёл под другой учётной записью или с ' +
       'токеном без права записи. Если чужой, попросите доступ у владельца или сделайте на сайте fork и отправьте их туда.',
-  ],
-  [
-    /! \[rejected\].*\((?:fetch first|non-fast-forward)\)/,
-    `На сервере есть коммиты, которых у вас ещё нет. Получите их (${HOW_TO_PULL}) и повторите публикацию.`,
   ],
   [
     /^fatal: could not read (?:Username|Password) for|^fatal: Authentication failed/m,

@@ -21,10 +21,34 @@ const REWRITTEN =
   'коммиты вернутся рядом с новыми. Если на сервере в этой ветке работаете только вы, выполните в терминале: ' +
   'git push --force-with-lease'
 
+const REJECTED = /! \[rejected\].*\((fetch first|non-fast-forward)\)/
+
 /** The branch once stood at what the server has: those are no commits of a colleague that it lacks. */
 async function isRewritten(repo: string, branch: string): Promise<boolean> {
   const published = await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', `${branch}@{upstream}`])
   return published !== '' && (await placesOf(repo, branch)).includes(published)
+}
+
+/**
+ * Works where git has been told nothing about pulls, and beside loose edits. What a colleague has taken out of the server's
+ * branch stays out, which a merge would bring back. But git makes merges anew, without what was decided in them.
+ */
+export const HOW_TO_PULL = 'git pull --rebase=merges --autostash'
+const HOW_TO_MERGE = 'git pull --no-rebase --no-ff --no-edit --autostash'
+
+/** What to do about commits that only the server has. `isFetched`: git knows them already. */
+async function howToJoin(repo: string, branch: string, isFetched: boolean): Promise<string> {
+  const upstream = `${branch}@{upstream}`
+  const get = (command: string) =>
+    `На сервере есть коммиты, которых у вас ещё нет. Получите их (${command}) и повторите публикацию.`
+  const hasMerges = await gitLineOrEmpty(repo, ['rev-list', '--merges', '-n', '1', `${upstream}..${branch}`, '--'])
+  if (!hasMerges) return get(HOW_TO_PULL)
+  if (!isFetched) return `${get('git fetch')} Тогда станет ясно, как соединить их с вашими.`
+  const begun = await gitLineOrEmpty(repo, ['merge-base', '--fork-point', upstream, branch])
+  const isDropped = begun && (await gitLineOrEmpty(repo, ['rev-list', '-n', '1', begun, `^${upstream}`, '--']))
+  return isDropped
+    ? `${get(HOW_TO_PULL)} Ветку там переписали, и ваши слияния git сделает заново: проверьте, не пропало ли в них что-то.`
+    : get(HOW_TO_MERGE)
 }
 
 /** Hooks and the server may take minutes for it, so it runs when others may write to the repository again. */
@@ -67,8 +91,10 @@ export async function preparePush(repo: string): Promise<Push> {
   const args = ['-c', 'credential.interactive=false', 'push', '--no-follow-tags', '--', remote, `${commit}:${target}`]
   return () =>
     runGitWithHooks(repo, args, { noPrompt: true }).catch(async (error: unknown) => {
-      const isBehind = error instanceof GitError && /\(non-fast-forward\)/.test(error.stderr)
-      const isOwn = isBehind && target === `refs/heads/${branch}` && (await isRewritten(repo, branch))
-      throw isOwn ? new Error(REWRITTEN) : error
+      const [, why] = (error instanceof GitError && REJECTED.exec(error.stderr)) || []
+      if (!why) throw error
+      const isFetched = why === 'non-fast-forward'
+      const isOwn = isFetched && target === `refs/heads/${branch}` && (await isRewritten(repo, branch))
+      throw new Error(isOwn ? REWRITTEN : await howToJoin(repo, branch, isFetched))
     })
 }

@@ -201,7 +201,7 @@ const NOTHING: ReleasedContents = { settings: [], settingsInTheWay: [], settings
 const aboutPush = (target: string, upstream: string) =>
   followsOther(target, upstream)
     ? `Ветка ${target} связана с ${upstream}: туда её работу отправляй, только если так велят правила проекта. Иначе push под её именем: git push -u origin HEAD.`
-    : `Если push отклонён, потому что на сервере есть новое: git fetch и git merge ${upstream} в своей копии, затем снова start. Но если после fetch git merge-base --fork-point ${upstream} называет не тот коммит, что git merge-base ${upstream} HEAD, ветку там переписали, и слияние вернёт удалённое: вместо него попроси пользователя выполнить в основной папке ${HOW_TO_PULL}. Если там принимают только pull request: открой его из копии с одними своими коммитами, ветку в основной папке не меняй и скажи пользователю, что в его ${target} они уже есть.`
+    : `Если push отклонён, потому что на сервере есть новое: git fetch и git merge ${upstream} в своей копии, затем снова start. Но если после fetch git merge-base --fork-point ${upstream} называет другой коммит, чем git merge-base ${upstream} HEAD, ветку там переписали, и слияние вернёт удалённое: вместо него попроси пользователя выполнить в основной папке ${HOW_TO_PULL}. Слияния git при этом сделает заново: проверь, не пропало ли в них что-то. Если там принимают только pull request: открой его из копии с одними своими коммитами, ветку в основной папке не меняй и скажи пользователю, что в его ${target} они уже есть.`
 
 /** `contents`: what came of the files that git ignores, or why nothing did. */
 export function releasedReply(
