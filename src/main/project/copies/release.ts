@@ -168,9 +168,12 @@ async function moveSubmodules({ repo, copy }: PaneCopy): Promise<Submodules> {
   return { behind: await differing(repo, '--ignore-submodules=dirty'), loose: await differing(copy) }
 }
 
-/** Subjects of the commits up to `tip` that the other one lacks, under another name too. */
+/**
+ * Subjects of the commits up to `tip` that the other one lacks, under another name too. Without merges, whose subjects say
+ * nothing.
+ */
 async function lackingIn(other: string, tip: string, dir: string): Promise<string[]> {
-  const which = ['--right-only', '--cherry-pick', `${other}...${tip}`]
+  const which = ['--no-merges', '--right-only', '--cherry-pick', `${other}...${tip}`]
   const log = ['log', '--no-show-signature', '--format=%s', ...which, '--']
   return (await gitLineOrEmpty(dir, log)).split('\n').filter(Boolean)
 }
