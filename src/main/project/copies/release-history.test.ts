@@ -282,7 +282,14 @@ test('who deploys an agent’s work hears what else goes live with it, and of no
   main.git('switch', '-q', 'main')
   main.git('merge', '-q', '--no-ff', '--no-edit', 'report')
   copy.commit({ 'next.txt': '' }, 'ещё правка')
-  expect((await app.ask('pane-a', 'start')).text).toMatch(/ нет в origin\/main: отчёт не готов\. .*спроси его/)
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toMatch(/ нет в origin\/main: отчёт не готов\. .*спроси его/)
+
+  // The user may answer tomorrow.
+  const [, note = expect.fail(text)] = /нужен ответ пользователя, .* done --failed "(.*?)"/.exec(text) ?? []
+  await app.ask('pane-a', 'done', { failed: true, note })
+  expect((await app.ask('pane-b', 'status')).text).toContain('Очередь выпуска свободна')
+  expect((await app.ask('pane-a', 'start')).text).toMatch(/^ГОТОВО: .*\n1\) Выкати/s)
 })
 
 test('what a colleague has taken out of the branch on the server doesn’t come back with an agent’s work', async () => {
