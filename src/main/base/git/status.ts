@@ -4,7 +4,7 @@ import { isThere } from '#shared/platform'
 import type { GitLogEntry, GitOperation, GitStatusSnapshot } from '#shared/project/git'
 import { riskForStatus } from './guard.ts'
 import { mergeChanges, parseNumstat, parsePorcelainV2 } from './porcelain.ts'
-import { gitDirOf, prefixOf, tableIn, topLevelOrNone } from './repository.ts'
+import { gitDirOf, prefixOf, projectTopOrNone, tableIn } from './repository.ts'
 import { gitRevision } from './revisions.ts'
 import { briefFailure, gitLineOrEmpty, runGit } from './runner.ts'
 import { isPrivateFile } from './unasked.ts'
@@ -82,7 +82,7 @@ export async function gitStatus(folder: string): Promise<GitStatusSnapshot> {
   const snapshot: GitStatusSnapshot = { root, repo: false, hasCommits: false, files: [], ts: Date.now() }
   if (!root) return { ...snapshot, error: 'папка не задана' }
   try {
-    const toplevel = await topLevelOrNone(root)
+    const toplevel = await projectTopOrNone(root)
     if (!toplevel) return snapshot
     Object.assign(snapshot, { repo: true, toplevel })
     const { keys, inSubmodules } = await riskForStatus(root)

@@ -31,6 +31,7 @@ import {
   gitDirOf,
   headOf,
   prefixOf,
+  projectTopOrNone,
   tableIn,
   topLevelOrNone,
   worktreesDirOf,
@@ -52,7 +53,7 @@ const gitError = (error: unknown) => briefFailure(error, 4, 400)
 
 async function requireTopLevel(root: string): Promise<string> {
   if (!root.trim()) throw new Error('У воркспейса не задана папка.')
-  const top = await topLevelOrNone(root.trim())
+  const top = await projectTopOrNone(root.trim())
   if (!top) throw new Error(NO_REPOSITORY)
   return top
 }

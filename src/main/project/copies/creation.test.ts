@@ -3,9 +3,10 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { gitStatus, listWorktrees } from '#main/base/git'
 import { whyShared } from './creation.ts'
 
-test('a pane gets no copy of the whole home folder, in which a repository was once begun', async () => {
+test('a repository that was once begun in the home folder gives a project below it neither copies nor changes', async () => {
   const home = mkdtempSync(join(tmpdir(), 'home-'))
   const project = join(home, 'course')
   mkdirSync(project)
@@ -14,7 +15,12 @@ test('a pane gets no copy of the whole home folder, in which a repository was on
   const git = (...args: string[]) => execFileSync('git', ['-C', home, ...args])
   git('init', '-q')
   git('-c', 'user.name=a', '-c', 'user.email=a@b.c', 'commit', '-qm', 'first', '--allow-empty')
-  expect(await whyShared(project)).toBe('папка не под git')
+  const seen = async () => [
+    await whyShared(project),
+    (await gitStatus(project)).repo,
+    (await listWorktrees(project)).ok,
+  ]
+  expect(await seen()).toEqual(['папка не под git', false, false])
   git('add', 'course')
-  expect(await whyShared(project)).toBe('')
+  expect(await seen()).toEqual(['', true, true])
 })
