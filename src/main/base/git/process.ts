@@ -142,7 +142,7 @@ const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
   ],
   [
     /^fatal: could not read (?:Username|Password) for|^fatal: Authentication failed/m,
-    'Сервер не принял вход: git не знает пароля или токена для этого адреса. Повторите команду в терминале: там git их ' +
+    'Сервер не принял вход: git не знает пароля или токена для этого адреса. Выполните в терминале git push: там git их ' +
       'спросит (на GitHub вместо пароля нужен токен).',
   ],
   [/Permission denied \(publickey/, 'Сервер не принял ваш SSH-ключ.'],
