@@ -76,6 +76,8 @@ export function serve(store, log) {
       commandEnv,
       words: {
         оборви: breakStreams,
+        /** The answer ends for this reason. */
+        обрежь: (finish) => void Object.assign(info, { finish }),
         /** From now on, no turn can be stopped. */
         упрись: () => void delete routes['POST session abort'],
         /** The model service has refused the request, which is repeated after so many seconds. */

@@ -324,6 +324,11 @@ test('OpenCode says why it repeats a request', async () => {
   expect((await until(() => chat.all('error')[0])).message).toMatch(/лимит.*повторяет запрос/)
 })
 
+test('OpenCode does not pass off an answer that was cut off as a finished one', async () => {
+  const end = await open('opencode').turn('ответь Во-первых; обрежь length')
+  expect(end).toMatchObject({ status: 'error', error: expect.stringContaining('оборвался'), text: 'Во-первых' })
+})
+
 test.each(['claude', 'codex'] as const)('%s says within seconds that nobody is signed in', async (id) => {
   place.write('.codex/config.toml', `model = "gpt-6-sol"\n[projects."${place.project}"]\ntrust_level = "trusted"\n`)
   const env = { ...configOf(id).env, ANTHROPIC_API_KEY: '' }

@@ -284,7 +284,7 @@ const opencode: Dialect<ChatBody> = {
       send({}, 'tool_calls')
     } else {
       send({ role: 'assistant', content: reply.say })
-      send({}, 'stop')
+      send({}, asked(opencode.read(body).prompts.at(-1) ?? '', 'обрежь') ?? 'stop')
     }
     response.end('data: [DONE]\n\n')
   },

@@ -18,7 +18,7 @@ import { createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { type Client, Refusal } from './client.ts'
-import { type Outcome, outcomeOf } from './errors.ts'
+import { endedBy, type Outcome, outcomeOf } from './errors.ts'
 import { createLink, type Link } from './link.ts'
 import { type Asked, actionOf, deliver, isAllowed, permissionAsked, promptOf, questionAsked } from './requests.ts'
 import { createTurnReader, type TurnReader } from './turn-reader.ts'
@@ -223,7 +223,7 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     if (!info) return finish(current.earlyError ?? { status: 'error', error: NO_RESULT })
     current.reader.acceptMessage(info)
     for (const part of onlyObjects(answer.parts)) current.reader.acceptPart(part)
-    finish(info.error ? outcomeOf(info.error) : { status: 'ok' })
+    finish(endedBy(info))
   }
 
   async function send(next: EngineTurn) {

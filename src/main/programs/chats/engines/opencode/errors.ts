@@ -20,6 +20,8 @@ const KINDS = new Map<unknown, FailureKind>([
   [429, 'rate'],
 ])
 
+const CUT_OFF = 'Ответ оборвался: у модели кончилось место. Напишите «продолжай» или сожмите историю командой /compact.'
+
 export type Outcome = Pick<ChatEventBody<'turn.end'>, 'status' | 'error' | 'failure'>
 
 function describeOpencodeError(name: unknown, { message, statusCode }: Record<string, unknown>): string {
@@ -45,4 +47,10 @@ export function outcomeOf(error: unknown): Outcome {
   const isOfRegion = OF_REGION.test(textOrEmpty(fields.message))
   const kind: FailureKind | undefined = isOfRegion ? 'region' : (KINDS.get(name) ?? KINDS.get(fields.statusCode))
   return { status: 'error', error: describeOpencodeError(name, fields), ...(kind && { failure: { kind } }) }
+}
+
+/** How the turn ends whose last message this is. OpenCode takes an answer that has reached the model's limit for a whole one. */
+export function endedBy({ error, finish }: Record<string, unknown>): Outcome {
+  if (error) return outcomeOf(error)
+  return finish === 'length' ? { status: 'error', error: CUT_OFF } : { status: 'ok' }
 }

@@ -33,6 +33,14 @@ test('without the stream the answer ends the turn', async () => {
   expect(await chat.turn('оборви; ответь 42')).toMatchObject({ status: 'ok', text: '42' })
 })
 
+test.each(['обрежь length', 'оборви; обрежь length'])(
+  'an answer that was cut off is no finished one: %s',
+  async (how) => {
+    const end = await standIns.open('opencode').turn(`${how}; ответь Во-первых`)
+    expect(end).toMatchObject({ status: 'error', error: expect.stringContaining('оборвался'), text: 'Во-первых' })
+  },
+)
+
 test('a stop ends the doubt after a break between turns', async () => {
   const chat = standIns.open('opencode')
   await chat.turn('привет')

@@ -2,7 +2,7 @@ import { objectOrEmpty, text, textOrEmpty, wholeNumber } from '#shared/base'
 import { addUsage, type ChatUsage, EMPTY_USAGE, TOOL_RESULT_CAP } from '#shared/programs/chats'
 import { type Fields, firstText, recordOnly } from '../fields.ts'
 import type { Emit } from '../outlet.ts'
-import { type Outcome, outcomeOf } from './errors.ts'
+import { endedBy, type Outcome } from './errors.ts'
 
 const ARGUMENT_LENGTH = 500
 
@@ -95,9 +95,9 @@ export function createTurnReader(turnId: string, emit: Emit, known: Set<unknown>
 
     /** How the turn has ended if the session is idle now; nothing before the model's first message. */
     outcome(): Outcome | undefined {
-      if (messages.size === 0) return undefined
-      const failed = [...messages.values()].find(({ error }) => error)
-      return failed ? outcomeOf(failed.error) : { status: 'ok' }
+      const all = [...messages.values()]
+      const last = all.find(({ error }) => error) ?? all.at(-1)
+      return last && endedBy(last)
     },
 
     /** With the last words, which lists and notices show as the answer. */
