@@ -324,6 +324,19 @@ test('OpenCode says why it repeats a request', async () => {
   expect((await until(() => chat.all('error')[0])).message).toMatch(/лимит.*повторяет запрос/)
 })
 
+test.each([true, false])(
+  "OpenCode knows the user's instructions, and those of a project that is trusted: %s",
+  async (trusted) => {
+    place.write('.config/opencode/AGENTS.md', 'отвечай кратко')
+    place.write('project/AGENTS.md', 'только pnpm')
+    place.write('project/part/AGENTS.md', 'тесты без базы')
+    place.write('project/.git/HEAD', 'ref: refs/heads/main')
+    await open('opencode', { trusted, cwd: inProject('part') }).turn('привет')
+    const known = (words: string) => place.model.bodies[0]?.includes(words)
+    expect(['отвечай кратко', 'только pnpm', 'тесты без базы'].map(known)).toEqual([true, trusted, trusted])
+  },
+)
+
 test('OpenCode does not pass off an answer that was cut off as a finished one', async () => {
   const end = await open('opencode').turn('ответь Во-первых; обрежь length')
   expect(end).toMatchObject({ status: 'error', error: expect.stringContaining('оборвался'), text: 'Во-первых' })

@@ -4,6 +4,7 @@ export {
   foldersOfAnswer,
   isTrusted,
   mayStartPrograms,
+  opencodeInstructions,
   type TrustingProgram,
   trustFolder,
   trustWhenEmpty,

@@ -1,7 +1,7 @@
 // A project may bring programs that an agent program starts without a question: hooks, servers, plugins. Nothing that the
 // application starts by itself lets them run before the user has trusted the folder, once, here or in an agent program.
 
-import type { Dirent } from 'node:fs'
+import { type Dirent, existsSync } from 'node:fs'
 import { access, readdir, readFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, parse, relative } from 'node:path'
@@ -25,6 +25,8 @@ interface ProjectSettings {
 
 const OF_OPENCODE = ['.opencode', 'opencode.json', 'opencode.jsonc']
 const SKILLS = ['.agents/skills', '.claude/skills']
+/** OpenCode takes the second one where there is none of the first. */
+const OF_OPENCODES_MODEL = ['AGENTS.md', 'CLAUDE.md']
 /** Claude Code takes the last one where there is none of its own. */
 const OF_CLAUDE = ['CLAUDE.md', 'CLAUDE.local.md', 'AGENTS.md']
 
@@ -37,9 +39,12 @@ const PROJECT_SETTINGS = {
     alsoBelow: ['.claude', ...OF_CLAUDE],
   },
   codex: { programs: ['.codex'], texts: ['AGENTS.md', 'AGENTS.override.md', '.agents/skills'] },
-  // Other texts make no difference: its chats never take them, its panes always. It means to stop at the top of a
-  // repository, but one that git refuses to read is none to it.
-  opencode: { programs: OF_OPENCODE, texts: SKILLS, alsoAbove: [...OF_OPENCODE, ...SKILLS] },
+  // It means to stop at the top of a repository, but one that git refuses to read is none to it.
+  opencode: {
+    programs: OF_OPENCODE,
+    texts: [...OF_OPENCODES_MODEL, ...SKILLS],
+    alsoAbove: [...OF_OPENCODE, ...SKILLS],
+  },
 } satisfies Record<string, ProjectSettings>
 
 /** Files and folders that tell git and agent programs what to run as soon as they start. */
@@ -163,6 +168,14 @@ export async function answeredTop(folder: string): Promise<string | undefined> {
 export async function foldersOfAnswer(given: string): Promise<string[]> {
   const { folder, top, project, shared = project } = await placeOf(given)
   return [...new Set([given, folder, top, project, shared])]
+}
+
+/** The project's instructions for OpenCode's model that hold in a folder of it. */
+export async function opencodeInstructions(given: string): Promise<string[]> {
+  const { folder, top } = await placeOf(given)
+  const folders = foldersBetween(folder, top)
+  const found = OF_OPENCODES_MODEL.map((name) => folders.map((each) => join(each, name)).filter(existsSync))
+  return found.find((files) => files.length > 0) ?? []
 }
 
 /** The user has said that he trusts the folder, to us, to Claude Code or to Codex. */

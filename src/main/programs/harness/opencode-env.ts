@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, isAbsolute, join } from 'node:path'
 import { opencodeProfileEnv } from '#main/base/platform'
-import { opencodeHome, opencodeSessionProvider, usersCommandEnv } from '#main/programs/sessions'
+import { opencodeHome, opencodeSessionProvider, opencodeSettings, usersCommandEnv } from '#main/programs/sessions'
 import { isRecord, listOrEmpty, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import type { OpencodeChoice } from './choices/opencode.ts'
 import { opencodePluginDir, syncOpencodePlugin } from './opencode-plugin.ts'
@@ -65,12 +65,9 @@ function readFile(path: string): JsonObject | undefined {
   }
 }
 
-const usersFolder = (env: Env): string =>
-  env.OPENCODE_CONFIG_DIR || join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'opencode')
-
 /** The default model in the user's own configuration folder. */
 function usersModel(env: Env): unknown {
-  const folder = usersFolder(env)
+  const folder = opencodeSettings(env)
   return readFile(join(folder, 'opencode.jsonc'))?.model ?? readFile(join(folder, 'opencode.json'))?.model
 }
 
@@ -87,7 +84,7 @@ function serversIn({ mcp }: JsonObject): JsonObject {
 function ownServersElsewhere(config: JsonObject, { legacy, baseEnv, elsewhere: cwd }: OpencodePaneOptions): JsonObject {
   if (!cwd) return {}
   const names = ['opencode.json', 'opencode.jsonc']
-  const inFolder = (legacy ? ['config.json', ...names] : names).map((name) => join(usersFolder(baseEnv), name))
+  const inFolder = (legacy ? ['config.json', ...names] : names).map((name) => join(opencodeSettings(baseEnv), name))
   const inHome = legacy ? names.map((name) => join(homedir(), '.opencode', name)) : []
   const configs = [...inFolder, baseEnv.OPENCODE_CONFIG ?? '', ...inHome].map((path) => readFile(path) ?? {})
   const servers: JsonObject = Object.assign({}, ...[...configs, config].map(serversIn))

@@ -21,7 +21,7 @@ export {
 } from './codex/rollouts.ts'
 export { type CodexTurnEvent, CodexTurnLog, isCodexHelper, recentCodexRollout } from './codex/turns.ts'
 export { known, NO_TITLE } from './fields.ts'
-export { opencodeHome } from './opencode/command.ts'
+export { opencodeHome, opencodeSettings } from './opencode/command.ts'
 export { usersCommandEnv } from './opencode/command-env.ts'
 export { prepareOpencodeStore } from './opencode/first-start.ts'
 export { installOpencodePlugin } from './opencode/plugin.ts'

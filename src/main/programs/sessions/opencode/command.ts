@@ -33,6 +33,10 @@ export function opencodeHome(env: Env): string {
   return data ? join(data, 'opencode') : join(homedir(), '.local', 'share', 'opencode')
 }
 
+/** Where the user's own settings of OpenCode are with this environment. */
+export const opencodeSettings = (env: Env): string =>
+  env.OPENCODE_CONFIG_DIR || join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'opencode')
+
 /** Whether two paths name one folder. */
 export const samePath = (a: string, b: string): boolean =>
   a !== '' && b !== '' && comparablePath(a) === comparablePath(b)

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { loopbackPorts } from '#main/base/platform'
 import { platform } from '#shared/platform'
@@ -217,6 +218,24 @@ test("the server has folders of its own, and none of the user's keys and setting
     permission: { '*': 'deny', read: 'allow' },
   })
 })
+
+test.each([
+  ['a trusted project', true, ['project/part/AGENTS.md', 'project/AGENTS.md']],
+  ["a stranger's project", false, []],
+])(
+  'in %s the model hears the instructions of the user, and the project’s if it is trusted',
+  async (_, trusted, known) => {
+    const files = ['project/part/AGENTS.md', 'project/AGENTS.md', 'project/CLAUDE.md', 'AGENTS.md', 'project/.git/HEAD']
+    for (const file of files.map(standIns.path)) {
+      mkdirSync(dirname(file), { recursive: true })
+      writeFileSync(file, 'Только pnpm')
+    }
+    const env = { XDG_CONFIG_HOME: '/own' }
+    await standIns.open('opencode', { cwd: standIns.path('project/part'), trusted, env }).turn('привет')
+    const { instructions } = JSON.parse(standIns.runs('opencode')[0]!.env.OPENCODE_CONFIG_CONTENT!)
+    expect(instructions).toEqual([...known.map((name) => realpathSync(standIns.path(name))), '/own/opencode/AGENTS.md'])
+  },
+)
 
 /** The variables that OpenCode needs for itself, as a command of its agent has them. */
 async function commandEnvironment(env: Record<string, string>) {

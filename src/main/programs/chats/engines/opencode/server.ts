@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import { guardLoopbackPort } from '#main/base/platform'
 import { type Program, startProgram } from '#main/base/processes'
-import { untrustedSettings } from '#main/base/trust'
-import { usersCommandEnv } from '#main/programs/sessions'
+import { opencodeInstructions, untrustedSettings } from '#main/base/trust'
+import { opencodeSettings, usersCommandEnv } from '#main/programs/sessions'
 import { withDeadline } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import { compareVersions } from '#shared/programs/engines'
@@ -66,6 +67,8 @@ export async function startManagedServer(config: ChatEngineConfig, cancelled: Ab
   await mkdir(managedHome(), { recursive: true, mode: PRIVATE_FOLDER })
   const { path, version } = await findOpenCode(inherited, true)
   const skills = trusted ? undefined : WITHOUT_PROJECT_SKILLS
+  // Without the project's settings and the user's folder, OpenCode finds neither by itself.
+  const instructions = [...(trusted ? await opencodeInstructions(cwd) : []), join(opencodeSettings(given), 'AGENTS.md')]
   const password = randomBytes(32).toString('base64url')
   const own = {
     ...managedOpenCodeEnvironment(),
@@ -85,6 +88,7 @@ export async function startManagedServer(config: ChatEngineConfig, cancelled: Ab
     OPENCODE_CONFIG_CONTENT: JSON.stringify({
       ...managedProviderConfig(given, readOnly),
       ...skills?.config,
+      instructions,
       mcp: ownServer(mcpUrl),
       plugin: commands && [commands.plugin],
     }),
