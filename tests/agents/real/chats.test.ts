@@ -337,6 +337,13 @@ test.each([true, false])(
   },
 )
 
+test('OpenCode makes a conversation shorter before a model on this machine forgets its beginning', async () => {
+  place.model.served.push({ id: 'first', loaded_context_length: 32_768 })
+  const chat = open('opencode')
+  await chat.turn('ответь раз; потрать 30000 100')
+  expect(toolOf(chat)).toMatchObject({ verb: 'Беседа сжата', ok: true })
+})
+
 test('OpenCode does not pass off an answer that was cut off as a finished one', async () => {
   const end = await open('opencode').turn('ответь Во-первых; обрежь length')
   expect(end).toMatchObject({ status: 'error', error: expect.stringContaining('оборвался'), text: 'Во-первых' })

@@ -286,6 +286,9 @@ const opencode: Dialect<ChatBody> = {
       send({ role: 'assistant', content: reply.say })
       send({}, asked(opencode.read(body).prompts.at(-1) ?? '', 'обрежь') ?? 'stop')
     }
+    const { input, output } = tokensFor(opencode.read(body))
+    const usage = { prompt_tokens: input, completion_tokens: output, total_tokens: input + output }
+    sent(response, { id, object: 'chat.completion.chunk', model, choices: [], usage })
     response.end('data: [DONE]\n\n')
   },
   begin(response, part, text) {
@@ -498,6 +501,7 @@ export async function startModelService() {
   const bodies: string[] = []
   const delays = { answer: 0 }
   const script: { say?(body: string): string | undefined } = {}
+  const served: { id: string; loaded_context_length: number }[] = []
 
   const accounts: Accounts = { usedUp: new Map(), signedOut: new Set() }
 
@@ -559,7 +563,8 @@ export async function startModelService() {
     }
     const dialect = DIALECTS[request.url?.split('?')[0] ?? '']
     const body = Buffer.concat(await request.toArray()).toString()
-    if (dialect) await answer(dialect, JSON.parse(body) as never, response, account)
+    if (request.url === '/api/v0/models') response.end(JSON.stringify({ data: served }))
+    else if (dialect) await answer(dialect, JSON.parse(body) as never, response, account)
     else response.writeHead(404).end()
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
@@ -572,6 +577,8 @@ export async function startModelService() {
     delays,
     /** answers to whole requests, where what a program is told has no place for the words that steer the model */
     script,
+    /** models as LM Studio lists them */
+    served,
     /** the same requests whole, with instructions and the results of tools */
     bodies,
     close() {

@@ -1,5 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { dirname } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { loopbackPorts } from '#main/base/platform'
@@ -9,6 +11,7 @@ import { OPENCODE_CONNECTION, until, withStandIns } from '../test-chat.ts'
 import { managedOpenCodeBinary } from './component.ts'
 import { managedProviderConfig } from './environment.ts'
 import { outcomeOf } from './errors.ts'
+import { withLimit } from './local-context.ts'
 import { isAllowed, permissionAsked } from './requests.ts'
 import { createTurnReader } from './turn-reader.ts'
 
@@ -277,6 +280,28 @@ test('OpenCode hears the limits of its model, where they are known', () => {
     managedProviderConfig({ ...OPENCODE_CONNECTION, YELTO_OPENCODE_LIMIT }).provider.compatible?.models?.first
   const limit = { context: 90_000, output: 8192 }
   expect([JSON.stringify(limit), ''].map(modelOf)).toEqual([{ name: 'first', limit }, { name: 'first' }])
+})
+
+const LMSTUDIO = { id: 'first', loaded_context_length: 40_000 }
+const OLLAMA = { name: 'first:latest', context_length: 131_072 }
+test.each<[server: string, answers: Record<string, object>, context?: number]>([
+  ['vLLM', { '/v1/models': { data: [{ id: 'first', max_model_len: 32_768 }] } }, 32_768],
+  ['LM Studio', { '/v1/models': { data: [{ id: 'first' }] }, '/api/v0/models': { data: [LMSTUDIO] } }, 40_000],
+  ['Ollama', { '/api/ps': { models: [{ ...OLLAMA, name: 'other' }, OLLAMA] } }, 131_072],
+  ['Ollama, which has to load the model', { '/api/ps': { models: [] }, '/api/generate': { done: true } }, 131_072],
+  ['a server with too little room for OpenCode', { '/api/ps': { models: [{ ...OLLAMA, context_length: 4096 }] } }],
+  ['a server that tells nothing', {}],
+])('%s tells how long a conversation may be', async (_, answers, context) => {
+  const server = createServer(({ url = '' }, response) => {
+    response.writeHead(answers[url] ? 200 : 404).end(JSON.stringify(answers[url]))
+    if (url === '/api/generate') answers['/api/ps'] = { models: [OLLAMA] }
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  const YELTO_OPENCODE_BASE_URL = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`
+  const env = await withLimit({ ...OPENCODE_CONNECTION, YELTO_OPENCODE_BASE_URL }, new AbortController().signal)
+  const limit = context && { context, output: 8192 }
+  expect(managedProviderConfig(env).provider.compatible?.models?.first).toEqual({ name: 'first', limit })
 })
 
 test('without the component and without OpenCode 1.x the refusal says what to install', async () => {

@@ -21,6 +21,7 @@ import {
   WITHOUT_INSTALLING,
   WITHOUT_PROJECT_SKILLS,
 } from './environment.ts'
+import { withLimit } from './local-context.ts'
 
 const NOT_TRUSTED =
   'OpenCode не запущен: он выполняет программы из папки проекта, а вы не подтвердили, что доверяете ей. Выберите ' +
@@ -86,7 +87,7 @@ export async function startManagedServer(config: ChatEngineConfig, cancelled: Ab
     // OpenCode takes its working folder from this variable.
     PWD: cwd,
     OPENCODE_CONFIG_CONTENT: JSON.stringify({
-      ...managedProviderConfig(given, readOnly),
+      ...managedProviderConfig(await withLimit(given, cancelled), readOnly),
       ...skills?.config,
       instructions,
       mcp: ownServer(mcpUrl),

@@ -1,0 +1,53 @@
+import { objectOrEmpty, onlyObjects, wholeNumber } from '#shared/base'
+import { isLoopbackEndpoint, normalizeEndpoint } from '#shared/programs/harness'
+import type { Fields } from '../fields.ts'
+
+type Env = Record<string, string>
+
+/** Most servers do not have what is asked for, and say so at once. */
+const ANSWER_MS = 3000
+/** A large model is read from a slow disk for so long. */
+const LOADING_MS = 3 * 60_000
+/** OpenCode's own instructions and tools take about half of it. With less it would do nothing but shorten. */
+const LEAST_CONTEXT = 24_000
+const LONGEST_ANSWER = 8192
+
+/**
+ * How much a model on this machine remembers, as OpenCode's configuration has it. Without that, OpenCode never shortens a
+ * conversation by itself, and Ollama silently leaves out its beginning, with the task. Nothing when the server doesn't tell.
+ */
+async function localLimit(baseUrl: string, model: string, headers: Env, cancelled: AbortSignal) {
+  const { origin } = new URL(baseUrl)
+  async function ask(address: string, body?: object): Promise<Fields> {
+    const signal = AbortSignal.any([cancelled, AbortSignal.timeout(body ? LOADING_MS : ANSWER_MS)])
+    const request = body && { method: 'POST', body: JSON.stringify(body) }
+    const response = await fetch(address, { ...request, headers, signal, redirect: 'error' }).catch(() => undefined)
+    return objectOrEmpty(response?.ok ? await response.json().catch(() => undefined) : undefined)
+  }
+  const names = [model, `${model}:latest`]
+  const entryIn = (models: unknown) => onlyObjects(models).find(({ id, name }) => names.includes(`${id ?? name}`))
+  async function ofOllama() {
+    const { models } = await ask(`${origin}/api/ps`)
+    if (!models || entryIn(models)) return entryIn(models)
+    // It knows only once it has loaded the model, which the first message would have it do anyway.
+    await ask(`${origin}/api/generate`, { model, stream: false })
+    return entryIn((await ask(`${origin}/api/ps`)).models)
+  }
+
+  const context =
+    wholeNumber(entryIn((await ask(`${baseUrl}/models`)).data)?.max_model_len) || // vLLM
+    wholeNumber(entryIn((await ask(`${origin}/api/v0/models`)).data)?.loaded_context_length) || // LM Studio
+    wholeNumber((await ofOllama())?.context_length)
+  if (context < LEAST_CONTEXT) return undefined
+  return { context, output: Math.min(LONGEST_ANSWER, Math.floor(context / 4)) }
+}
+
+/** The stored connection with the limits of its model, as far as they can be known. */
+export async function withLimit(env: Env, cancelled: AbortSignal): Promise<Env> {
+  const { YELTO_OPENCODE_LIMIT: known, YELTO_OPENCODE_MODEL: model, YELTO_OPENCODE_API_KEY: key } = env
+  const baseUrl = normalizeEndpoint(env.YELTO_OPENCODE_BASE_URL)
+  if (known || !model || !baseUrl || !isLoopbackEndpoint(baseUrl)) return env
+  const headers: Env = key ? { authorization: `Bearer ${key}` } : {}
+  const limit = await localLimit(baseUrl, model, headers, cancelled)
+  return limit ? { ...env, YELTO_OPENCODE_LIMIT: JSON.stringify(limit) } : env
+}
