@@ -204,14 +204,14 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
   })
 
   test('sends an attached text and a picture to the model', async () => {
+    place.model.served.push({ id: 'first', type: 'vlm' })
     const picture = join(process.cwd(), 'docs/window.png')
     const source = { type: 'base64', media_type: 'image/png', data: readFileSync(picture, 'base64') } as const
     const texts = ['смотри', 'в заметке: пион'].map((text) => ({ type: 'text', text }) as const)
     const end = await open(id).turn('смотри', { blocks: [...texts, { type: 'image', source }], imagePaths: [picture] })
     expect(end).toMatchObject({ status: 'ok' })
     expect(place.model.bodies.at(-1)).toContain('в заметке: пион')
-    // To OpenCode a model of a custom provider sees no pictures.
-    if (id !== 'opencode') expect(place.model.bodies.at(-1)).toContain('image/png')
+    expect(place.model.bodies.at(-1)).toContain('image/png')
   })
 })
 

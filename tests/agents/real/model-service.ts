@@ -501,7 +501,7 @@ export async function startModelService() {
   const bodies: string[] = []
   const delays = { answer: 0 }
   const script: { say?(body: string): string | undefined } = {}
-  const served: { id: string; loaded_context_length: number }[] = []
+  const served: { id: string; type?: 'vlm'; loaded_context_length?: number }[] = []
 
   const accounts: Accounts = { usedUp: new Map(), signedOut: new Set() }
 

@@ -83,13 +83,21 @@ export function managedProviderConfig(env: Env, readOnly?: boolean) {
   const protocol = oneOf(OPENCODE_PROTOCOLS, undefined)(env.YELTO_OPENCODE_PROTOCOL || 'chat-completions')
   if (!protocol) throw new Error('Неизвестный протокол модели')
   const limit = parsedOrNothing(env.YELTO_OPENCODE_LIMIT ?? '')
+  const sight = env.YELTO_OPENCODE_SEES && {
+    attachment: true,
+    modalities: { input: ['text', 'image'], output: ['text'] },
+  }
   return {
     autoupdate: false,
     share: 'disabled',
     enabled_providers: [provider],
     provider: {
       [provider]: {
-        ...(custom && { npm: ADAPTERS[protocol], name: provider, models: { [model]: { name: model, limit } } }),
+        ...(custom && {
+          npm: ADAPTERS[protocol],
+          name: provider,
+          models: { [model]: { name: model, limit, ...sight } },
+        }),
         options: { apiKey: env[OWN_KEY] ? `{env:${OWN_KEY}}` : undefined, baseURL },
       },
     },

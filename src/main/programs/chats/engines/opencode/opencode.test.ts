@@ -11,7 +11,7 @@ import { OPENCODE_CONNECTION, until, withStandIns } from '../test-chat.ts'
 import { managedOpenCodeBinary } from './component.ts'
 import { managedProviderConfig } from './environment.ts'
 import { outcomeOf } from './errors.ts'
-import { withLimit } from './local-context.ts'
+import { withModelFacts } from './local-model.ts'
 import { isAllowed, permissionAsked } from './requests.ts'
 import { createTurnReader } from './turn-reader.ts'
 
@@ -282,16 +282,21 @@ test('OpenCode hears the limits of its model, where they are known', () => {
   expect([JSON.stringify(limit), ''].map(modelOf)).toEqual([{ name: 'first', limit }, { name: 'first' }])
 })
 
-const LMSTUDIO = { id: 'first', loaded_context_length: 40_000 }
+const LMSTUDIO = { id: 'first', type: 'vlm', loaded_context_length: 40_000 }
 const OLLAMA = { name: 'first:latest', context_length: 131_072 }
-test.each<[server: string, answers: Record<string, object>, context?: number]>([
+test.each<[server: string, answers: Record<string, object>, context?: number, sees?: boolean]>([
   ['vLLM', { '/v1/models': { data: [{ id: 'first', max_model_len: 32_768 }] } }, 32_768],
-  ['LM Studio', { '/v1/models': { data: [{ id: 'first' }] }, '/api/v0/models': { data: [LMSTUDIO] } }, 40_000],
+  ['LM Studio', { '/v1/models': { data: [{ id: 'first' }] }, '/api/v0/models': { data: [LMSTUDIO] } }, 40_000, true],
   ['Ollama', { '/api/ps': { models: [{ ...OLLAMA, name: 'other' }, OLLAMA] } }, 131_072],
   ['Ollama, which has to load the model', { '/api/ps': { models: [] }, '/api/generate': { done: true } }, 131_072],
-  ['a server with too little room for OpenCode', { '/api/ps': { models: [{ ...OLLAMA, context_length: 4096 }] } }],
+  [
+    'Ollama with too little room for OpenCode',
+    { '/api/ps': { models: [{ ...OLLAMA, context_length: 4096 }] }, '/api/show': { capabilities: ['vision'] } },
+    undefined,
+    true,
+  ],
   ['a server that tells nothing', {}],
-])('%s tells how long a conversation may be', async (_, answers, context) => {
+])('%s tells how long a conversation may be, and whether the model sees', async (_, answers, context, sees) => {
   const server = createServer(({ url = '' }, response) => {
     response.writeHead(answers[url] ? 200 : 404).end(JSON.stringify(answers[url]))
     if (url === '/api/generate') answers['/api/ps'] = { models: [OLLAMA] }
@@ -299,9 +304,10 @@ test.each<[server: string, answers: Record<string, object>, context?: number]>([
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void server.close())
   const YELTO_OPENCODE_BASE_URL = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`
-  const env = await withLimit({ ...OPENCODE_CONNECTION, YELTO_OPENCODE_BASE_URL }, new AbortController().signal)
+  const env = await withModelFacts({ ...OPENCODE_CONNECTION, YELTO_OPENCODE_BASE_URL }, new AbortController().signal)
   const limit = context && { context, output: 8192 }
-  expect(managedProviderConfig(env).provider.compatible?.models?.first).toEqual({ name: 'first', limit })
+  const sight = sees && { attachment: true, modalities: { input: ['text', 'image'], output: ['text'] } }
+  expect(managedProviderConfig(env).provider.compatible?.models?.first).toEqual({ name: 'first', limit, ...sight })
 })
 
 test('without the component and without OpenCode 1.x the refusal says what to install', async () => {

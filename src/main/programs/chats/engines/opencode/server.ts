@@ -21,7 +21,7 @@ import {
   WITHOUT_INSTALLING,
   WITHOUT_PROJECT_SKILLS,
 } from './environment.ts'
-import { withLimit } from './local-context.ts'
+import { withModelFacts } from './local-model.ts'
 
 const NOT_TRUSTED =
   'OpenCode не запущен: он выполняет программы из папки проекта, а вы не подтвердили, что доверяете ей. Выберите ' +
@@ -87,7 +87,7 @@ export async function startManagedServer(config: ChatEngineConfig, cancelled: Ab
     // OpenCode takes its working folder from this variable.
     PWD: cwd,
     OPENCODE_CONFIG_CONTENT: JSON.stringify({
-      ...managedProviderConfig(await withLimit(given, cancelled), readOnly),
+      ...managedProviderConfig(await withModelFacts(given, cancelled), readOnly),
       ...skills?.config,
       instructions,
       mcp: ownServer(mcpUrl),
