@@ -337,6 +337,17 @@ test.each([true, false])(
   },
 )
 
+test("OpenCode with full access does not do what the user's own settings forbid", async () => {
+  place.write(
+    '.config/opencode/opencode.json',
+    JSON.stringify({ permission: { bash: { '*': 'allow', 'touch a*': 'deny' } } }),
+  )
+  place.write('project/opencode.jsonc', '{ "permission": { "bash": { "touch b*": "deny" } }, } // наши правила')
+  const chat = open('opencode', { permissionMode: 'bypassPermissions' })
+  for (const name of ['a', 'b', 'c']) await chat.turn(`выполни touch ${name}`)
+  expect(['a', 'b', 'c'].map((name) => existsSync(inProject(name)))).toEqual([false, false, true])
+})
+
 test('OpenCode makes a conversation shorter before a model on this machine forgets its beginning', async () => {
   place.model.served.push({ id: 'first', loaded_context_length: 32_768 })
   const chat = open('opencode')

@@ -2,6 +2,7 @@ export { checkoutOf } from './place.ts'
 export {
   answeredTop,
   foldersOfAnswer,
+  foldersOfCheckout,
   isTrusted,
   mayStartPrograms,
   opencodeInstructions,

@@ -170,10 +170,15 @@ export async function foldersOfAnswer(given: string): Promise<string[]> {
   return [...new Set([given, folder, top, project, shared])]
 }
 
+/** The folder and those above it, up to the top of its checkout. */
+export async function foldersOfCheckout(given: string): Promise<string[]> {
+  const { folder, top } = await placeOf(given)
+  return foldersBetween(folder, top)
+}
+
 /** The project's instructions for OpenCode's model that hold in a folder of it. */
 export async function opencodeInstructions(given: string): Promise<string[]> {
-  const { folder, top } = await placeOf(given)
-  const folders = foldersBetween(folder, top)
+  const folders = await foldersOfCheckout(given)
   const found = OF_OPENCODES_MODEL.map((name) => folders.map((each) => join(each, name)).filter(existsSync))
   return found.find((files) => files.length > 0) ?? []
 }

@@ -1,10 +1,16 @@
 import { randomUUID } from 'node:crypto'
-import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { dirname, isAbsolute, join } from 'node:path'
+import { isAbsolute, join } from 'node:path'
 import { opencodeProfileEnv } from '#main/base/platform'
-import { opencodeHome, opencodeSessionProvider, opencodeSettings, usersCommandEnv } from '#main/programs/sessions'
-import { isRecord, listOrEmpty, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
+import {
+  opencodeHome,
+  opencodeSessionProvider,
+  opencodeSettings,
+  readOpencodeConfig,
+  readOpencodeFile,
+  usersCommandEnv,
+} from '#main/programs/sessions'
+import { isRecord, listOrEmpty, objectOrEmpty, textOrEmpty } from '#shared/base'
 import type { OpencodeChoice } from './choices/opencode.ts'
 import { opencodePluginDir, syncOpencodePlugin } from './opencode-plugin.ts'
 
@@ -43,32 +49,12 @@ const VENDOR = 'opencode'
 const SHORT_NPM_PAUSES = { npm_config_fetch_retry_mintimeout: '1000', npm_config_fetch_retry_maxtimeout: '2000' }
 const MODEL_NAME = /^[^\s/]+\/\S+$/
 
-/** Texts in quotes come first, and stay. */
-const COMMENTS = /("(?:[^"\\]|\\.)*")|\/\/.*|\/\*[\s\S]*?\*\//g
-const LAST_COMMAS = /("(?:[^"\\]|\\.)*")|,(?=\s*[}\]])/g
-
-/** OpenCode's JSON may hold comments and last commas. Nothing for a text that is no object even without them. */
-function readConfig(text = ''): JsonObject | undefined {
-  const config = parsedOrNothing(text.replace(COMMENTS, '$1').replace(LAST_COMMAS, '$1').trim() || '{}')
-  return isRecord(config) ? config : undefined
-}
-
-/** Reads a configuration. Files that it names by a path beside itself are found from everywhere. */
-function readFile(path: string): JsonObject | undefined {
-  try {
-    const text = readFileSync(path, 'utf8')
-    return readConfig(
-      text.replace(/\{file:(\.[^"}]+)\}/g, (_all, file) => `{file:${join(dirname(path), file).replaceAll('\\', '/')}}`),
-    )
-  } catch {
-    return undefined // most users have no such file
-  }
-}
-
 /** The default model in the user's own configuration folder. */
 function usersModel(env: Env): unknown {
   const folder = opencodeSettings(env)
-  return readFile(join(folder, 'opencode.jsonc'))?.model ?? readFile(join(folder, 'opencode.json'))?.model
+  return (
+    readOpencodeFile(join(folder, 'opencode.jsonc'))?.model ?? readOpencodeFile(join(folder, 'opencode.json'))?.model
+  )
 }
 
 function serversIn({ mcp }: JsonObject): JsonObject {
@@ -86,7 +72,7 @@ function ownServersElsewhere(config: JsonObject, { legacy, baseEnv, elsewhere: c
   const names = ['opencode.json', 'opencode.jsonc']
   const inFolder = (legacy ? ['config.json', ...names] : names).map((name) => join(opencodeSettings(baseEnv), name))
   const inHome = legacy ? names.map((name) => join(homedir(), '.opencode', name)) : []
-  const configs = [...inFolder, baseEnv.OPENCODE_CONFIG ?? '', ...inHome].map((path) => readFile(path) ?? {})
+  const configs = [...inFolder, baseEnv.OPENCODE_CONFIG ?? '', ...inHome].map((path) => readOpencodeFile(path) ?? {})
   const servers: JsonObject = Object.assign({}, ...[...configs, config].map(serversIn))
   const started = Object.entries(servers).flatMap(([name, server]) => {
     const { type, command, cwd: own, environment, enabled, disabled } = objectOrEmpty(server)
@@ -117,7 +103,7 @@ function additionsTo(config: JsonObject, plugins: string[], options: OpencodePan
  * there. 2.x ignores this list, so it also serves a program of unknown version.
  */
 function withoutVendorModels({ provider }: JsonObject, env: Env): JsonObject {
-  if (env.OPENCODE_API_KEY || readFile(join(opencodeHome(env), 'auth.json'))?.[VENDOR]) return {}
+  if (env.OPENCODE_API_KEY || readOpencodeFile(join(opencodeHome(env), 'auth.json'))?.[VENDOR]) return {}
   return { provider: { ...(isRecord(provider) && provider), [VENDOR]: { whitelist: [] } } }
 }
 
@@ -135,7 +121,7 @@ export function opencodePaneEnv(options: OpencodePaneOptions): Env {
     env.YELTO_OC_SESSION = sessionId
     if (chosen) env.YELTO_OC_CHOICE = JSON.stringify(chosen)
   }
-  const config = readConfig(baseEnv.OPENCODE_CONFIG_CONTENT)
+  const config = readOpencodeConfig(baseEnv.OPENCODE_CONFIG_CONTENT)
   const plugins = [syncOpencodePlugin() && opencodePluginDir(), commands?.plugin].flatMap((folder) => folder || [])
   const added = config ? additionsTo(config, plugins, options) : {}
   if (added.plugin) Object.assign(env, { YELTO_OC_OWNER: randomUUID() }, commands?.env, legacy && SHORT_NPM_PAUSES)

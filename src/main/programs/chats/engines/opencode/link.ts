@@ -4,6 +4,7 @@ import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import { type Client, Refusal } from './client.ts'
 import { permissionRules } from './environment.ts'
+import { prohibitions } from './prohibitions.ts'
 import { type ManagedServerHandle, startManagedServer } from './server.ts'
 
 const SEEN_EVENTS_KEPT = 20_000
@@ -30,11 +31,12 @@ const existing = (client: Client, sessionId: string) =>
 
 async function openSession(client: Client, config: ChatEngineConfig): Promise<string> {
   const { sessionId, readOnly, restoreSession } = config
-  const permission = permissionRules(readOnly)
+  const forbidden = await prohibitions(config)
+  const permission = [...permissionRules(readOnly), ...forbidden]
   const known = (sessionId && (await existing(client, sessionId))) || (await restoreSession?.())
   if (known) {
-    // A session that we have written has none of ours yet.
-    if (readOnly || known !== sessionId) await client.updateSession(known, { permission })
+    // A session that we have written has none of ours yet, and the user may have forbidden more since.
+    if (readOnly || known !== sessionId || forbidden.length > 0) await client.updateSession(known, { permission })
     return known
   }
   const id = idOrNothing((await client.createSession({ title: 'YeltoCode', permission })).id)

@@ -240,6 +240,35 @@ test.each([
   },
 )
 
+test.each([
+  [
+    false,
+    [
+      ['*', '*', 'ask'],
+      ['bash', '*', 'ask'],
+      ['bash', 'git push*', 'deny'],
+      ['edit', '*', 'deny'],
+    ],
+  ],
+  [
+    true,
+    [
+      ['question', '*', 'allow'],
+      ['bash', 'git push*', 'deny'],
+      ['edit', '*', 'deny'],
+    ],
+  ],
+])("what the user's own OpenCode may not do is forbidden in chats too; read-only: %s", async (readOnly, rules) => {
+  const permission = { bash: { '*': 'allow', 'git push*': 'deny' } }
+  mkdirSync(standIns.path('settings/opencode'), { recursive: true })
+  writeFileSync(standIns.path('settings/opencode/opencode.json'), JSON.stringify({ permission }))
+  writeFileSync(standIns.path('project/opencode.jsonc'), '{ "permission": { "edit": "deny" }, }')
+  await standIns.open('opencode', { readOnly, env: { XDG_CONFIG_HOME: standIns.path('settings') } }).turn('привет')
+  const { body } = standIns.sent('opencode').find(({ path, method }) => path === '/session' && method === 'POST')
+  const sent = body.permission.map((rule: object) => Object.values(rule))
+  expect(sent.slice(-rules.length)).toEqual(rules)
+})
+
 /** The variables that OpenCode needs for itself, as a command of its agent has them. */
 async function commandEnvironment(env: Record<string, string>) {
   const file = standIns.path('environment')
