@@ -348,6 +348,22 @@ test("OpenCode with full access does not do what the user's own settings forbid"
   expect(['a', 'b', 'c'].map((name) => existsSync(inProject(name)))).toEqual([false, false, true])
 })
 
+test('OpenCode may do again what the user no longer forbids, and a read-only chat reads what he lets it', async () => {
+  const settings = (permission: object) => place.write('.config/opencode/opencode.json', JSON.stringify({ permission }))
+  settings({ '*': 'deny', read: 'allow' })
+  const full = { permissionMode: 'bypassPermissions' } as const
+  const first = open('opencode', full)
+  await first.turn('выполни touch a')
+  const reading = open('opencode', { readOnly: true })
+  await reading.turn(`прочитай ${inProject('notes.txt')}`)
+  expect(toolOf(reading)).toMatchObject({ ok: true, output: expect.stringContaining('сирень') })
+
+  settings({})
+  await first.close()
+  await open('opencode', { ...full, sessionId: first.engine.sessionId }).turn('выполни touch b')
+  expect(['a', 'b'].map((name) => existsSync(inProject(name)))).toEqual([false, true])
+})
+
 test('OpenCode makes a conversation shorter before a model on this machine forgets its beginning', async () => {
   place.model.served.push({ id: 'first', loaded_context_length: 32_768 })
   const chat = open('opencode')

@@ -1,4 +1,5 @@
-import { idOrNothing, objectOrEmpty, settledWithin } from '#shared/base'
+import { isDeepStrictEqual } from 'node:util'
+import { idOrNothing, objectOrEmpty, onlyObjects, settledWithin } from '#shared/base'
 import { programFailure } from '#shared/programs/harness'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
@@ -21,22 +22,21 @@ interface Listeners {
 
 /** The session that the server has by this id; nothing when it has lost it. */
 const existing = (client: Client, sessionId: string) =>
-  client.getSession(sessionId).then(
-    () => sessionId,
-    (error: Error) => {
-      if (!(error instanceof Refusal) || programFailure(error.message, Date.now())?.kind !== 'session') throw error
-      return undefined
-    },
-  )
+  client.getSession(sessionId).catch((error: Error) => {
+    if (!(error instanceof Refusal) || programFailure(error.message, Date.now())?.kind !== 'session') throw error
+    return undefined
+  })
 
 async function openSession(client: Client, config: ChatEngineConfig): Promise<string> {
   const { sessionId, readOnly, restoreSession } = config
-  const forbidden = await prohibitions(config)
-  const permission = [...permissionRules(readOnly), ...forbidden]
-  const known = (sessionId && (await existing(client, sessionId))) || (await restoreSession?.())
+  const permission = [...permissionRules(readOnly), ...(await prohibitions(config))]
+  const found = sessionId ? await existing(client, sessionId) : undefined
+  const known = found ? sessionId : await restoreSession?.()
   if (known) {
-    // A session that we have written has none of ours yet, and the user may have forbidden more since.
-    if (readOnly || known !== sessionId || forbidden.length > 0) await client.updateSession(known, { permission })
+    // A session that we have written has none of ours yet, and the user may have forbidden more since, or less. OpenCode
+    // adds them to the older ones, and the last that matches holds.
+    const last = onlyObjects(found?.permission).slice(-permission.length)
+    if (!isDeepStrictEqual(last, permission)) await client.updateSession(known, { permission })
     return known
   }
   const id = idOrNothing((await client.createSession({ title: 'YeltoCode', permission })).id)

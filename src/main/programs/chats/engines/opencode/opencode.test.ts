@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { homedir } from 'node:os'
 import { dirname } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { loopbackPorts } from '#main/base/platform'
@@ -9,7 +10,7 @@ import { platform } from '#shared/platform'
 import { REFUSED } from '#shared/programs/chats'
 import { OPENCODE_CONNECTION, until, withStandIns } from '../test-chat.ts'
 import { managedOpenCodeBinary } from './component.ts'
-import { managedProviderConfig } from './environment.ts'
+import { managedHome, managedProviderConfig } from './environment.ts'
 import { outcomeOf } from './errors.ts'
 import { withModelFacts } from './local-model.ts'
 import { isAllowed, permissionAsked } from './requests.ts'
@@ -240,32 +241,41 @@ test.each([
   },
 )
 
-test.each([
+const SOME = { bash: { '*': 'allow', 'git push*': 'deny' }, read: { '~/keys/*': 'deny' } }
+const ALL_BUT_READING = { '*': 'deny', read: 'allow', bash: { 'git log*': 'allow' } }
+test.each<[readOnly: boolean, permission: object, rules: string[]]>([
+  [false, SOME, ['* * ask', 'bash * ask', 'bash git push* deny', 'read HOME/keys/* deny', 'edit * deny']],
+  [true, SOME, ['question * allow', 'read HOME/keys/* deny']],
   [
     false,
+    ALL_BUT_READING,
     [
-      ['*', '*', 'ask'],
-      ['bash', '*', 'ask'],
-      ['bash', 'git push*', 'deny'],
-      ['edit', '*', 'deny'],
+      '* * ask',
+      '* * deny',
+      'yelto_team_* * ask',
+      'external_directory /place/* ask',
+      'external_directory MANAGED/data/opencode/tool-output/* ask',
+      'read * ask',
+      'bash git log* ask',
+      'edit * deny',
     ],
   ],
   [
     true,
-    [
-      ['question', '*', 'allow'],
-      ['bash', 'git push*', 'deny'],
-      ['edit', '*', 'deny'],
-    ],
+    ALL_BUT_READING,
+    ['read * deny', 'read * allow', 'glob * deny', 'grep * deny', 'list * deny', 'question * deny'],
   ],
-])("what the user's own OpenCode may not do is forbidden in chats too; read-only: %s", async (readOnly, rules) => {
-  const permission = { bash: { '*': 'allow', 'git push*': 'deny' } }
+])("what the user's own OpenCode may not do is forbidden in chats too; read-only: %s, %j", async (...how) => {
+  const [readOnly, permission, rules] = how
   mkdirSync(standIns.path('settings/opencode'), { recursive: true })
   writeFileSync(standIns.path('settings/opencode/opencode.json'), JSON.stringify({ permission }))
   writeFileSync(standIns.path('project/opencode.jsonc'), '{ "permission": { "edit": "deny" }, }')
-  await standIns.open('opencode', { readOnly, env: { XDG_CONFIG_HOME: standIns.path('settings') } }).turn('привет')
+  const env = { XDG_CONFIG_HOME: standIns.path('settings') }
+  await standIns.open('opencode', { readOnly, addDirs: ['/place'], env }).turn('привет')
   const { body } = standIns.sent('opencode').find(({ path, method }) => path === '/session' && method === 'POST')
-  const sent = body.permission.map((rule: object) => Object.values(rule))
+  const sent = body.permission.map((rule: object) =>
+    Object.values(rule).join(' ').replace(managedHome(), 'MANAGED').replace(homedir(), 'HOME'),
+  )
   expect(sent.slice(-rules.length)).toEqual(rules)
 })
 

@@ -1,8 +1,10 @@
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { foldersOfCheckout } from '#main/base/trust'
 import { opencodeSettings, readOpencodeFile } from '#main/programs/sessions'
 import { isRecord } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
+import { managedHome, permissionRules } from './environment.ts'
 
 interface Rule {
   permission: string
@@ -13,19 +15,47 @@ interface Rule {
 const rulesIn = (config: unknown): Rule[] =>
   Object.entries(isRecord(config) ? config : { '*': config }).flatMap(([permission, value]) =>
     Object.entries(isRecord(value) ? value : { '*': value }).flatMap(([pattern, action]) =>
-      typeof action === 'string' ? [{ permission, pattern, action }] : [],
+      typeof action === 'string' ? [{ permission, pattern: withHome(pattern), action }] : [],
     ),
   )
+
+/** What a read-only chat may do at all. */
+const IN_READ_ONLY = permissionRules(true).flatMap(({ permission, action }) => (action === 'allow' ? permission : []))
+
+/** In its configuration OpenCode does this itself. */
+const withHome = (pattern: string) => pattern.replace(/^(?:~(?=\/|$)|\$HOME)/, () => homedir())
+
+/** What a chat needs although its user forbids all tools, or all folders beside the project. */
+function exceptions({ addDirs = [] }: ChatEngineConfig): Rule[] {
+  // Long results of commands are kept there for the model.
+  const places = [...addDirs, join(managedHome(), 'data', 'opencode', 'tool-output')]
+  return [
+    { permission: 'yelto_team_*', pattern: '*', action: 'ask' },
+    ...places.map((place) => ({ permission: 'external_directory', pattern: join(place, '*'), action: 'ask' })),
+  ]
+}
 
 /**
  * What the user's own OpenCode is forbidden holds in chats too, also with full access. What he has allowed there is asked
  * here, and answered by the rights of the chat.
  */
-export async function prohibitions({ cwd, env, trusted, readOnly }: ChatEngineConfig): Promise<Rule[]> {
+export async function prohibitions(config: ChatEngineConfig): Promise<Rule[]> {
+  const { cwd, env, trusted, readOnly } = config
   const folders = [opencodeSettings(env), ...(trusted ? (await foldersOfCheckout(cwd)).reverse() : [])]
   const files = folders.flatMap((folder) => ['opencode.json', 'opencode.jsonc'].map((name) => join(folder, name)))
   const rules = files.flatMap((file) => rulesIn(readOpencodeFile(file)?.permission))
   const forbids = ({ action }: Rule) => action === 'deny'
-  if (readOnly) return rules.filter(forbids)
-  return rules.some(forbids) ? rules.map((rule) => (forbids(rule) ? rule : { ...rule, action: 'ask' })) : []
+  if (!rules.some(forbids)) return []
+  if (readOnly) {
+    return IN_READ_ONLY.flatMap((permission) =>
+      rules
+        .filter((rule) => [permission, '*'].includes(rule.permission))
+        .map((rule) => ({ ...rule, permission, action: forbids(rule) ? 'deny' : 'allow' })),
+    )
+  }
+  return rules.flatMap((rule) => {
+    if (!forbids(rule)) return { ...rule, action: 'ask' }
+    const isForAll = rule.pattern === '*' && ['*', 'external_directory'].includes(rule.permission)
+    return isForAll ? [rule, ...exceptions(config)] : rule
+  })
 }
