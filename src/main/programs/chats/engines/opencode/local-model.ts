@@ -10,7 +10,8 @@ const ANSWER_MS = 3000
 const LOADING_MS = 3 * 60_000
 /** OpenCode's own instructions and tools take about half of it. With less it would do nothing but shorten. */
 const LEAST_CONTEXT = 24_000
-const LONGEST_ANSWER = 8192
+/** OpenCode asks for no longer one. What the model thinks and the files that it writes count too. */
+const LONGEST_ANSWER = 32_000
 
 /**
  * What the server tells of a model on this machine. Without its limit, OpenCode never shortens a conversation by itself, and

@@ -323,19 +323,30 @@ test('OpenCode hears the limits of its model, where they are known', () => {
 
 const LMSTUDIO = { id: 'first', type: 'vlm', loaded_context_length: 40_000 }
 const OLLAMA = { name: 'first:latest', context_length: 131_072 }
-test.each<[server: string, answers: Record<string, object>, context?: number, sees?: boolean]>([
-  ['vLLM', { '/v1/models': { data: [{ id: 'first', max_model_len: 32_768 }] } }, 32_768],
-  ['LM Studio', { '/v1/models': { data: [{ id: 'first' }] }, '/api/v0/models': { data: [LMSTUDIO] } }, 40_000, true],
-  ['Ollama', { '/api/ps': { models: [{ ...OLLAMA, name: 'other' }, OLLAMA] } }, 131_072],
-  ['Ollama, which has to load the model', { '/api/ps': { models: [] }, '/api/generate': { done: true } }, 131_072],
+test.each<[server: string, answers: Record<string, object>, limit?: [context: number, output: number], sees?: boolean]>(
   [
-    'Ollama with too little room for OpenCode',
-    { '/api/ps': { models: [{ ...OLLAMA, context_length: 4096 }] }, '/api/show': { capabilities: ['vision'] } },
-    undefined,
-    true,
+    ['vLLM', { '/v1/models': { data: [{ id: 'first', max_model_len: 32_768 }] } }, [32_768, 8192]],
+    [
+      'LM Studio',
+      { '/v1/models': { data: [{ id: 'first' }] }, '/api/v0/models': { data: [LMSTUDIO] } },
+      [40_000, 10_000],
+      true,
+    ],
+    ['Ollama', { '/api/ps': { models: [{ ...OLLAMA, name: 'other' }, OLLAMA] } }, [131_072, 32_000]],
+    [
+      'Ollama, which has to load the model',
+      { '/api/ps': { models: [] }, '/api/generate': { done: true } },
+      [131_072, 32_000],
+    ],
+    [
+      'Ollama with too little room for OpenCode',
+      { '/api/ps': { models: [{ ...OLLAMA, context_length: 4096 }] }, '/api/show': { capabilities: ['vision'] } },
+      undefined,
+      true,
+    ],
+    ['a server that tells nothing', {}],
   ],
-  ['a server that tells nothing', {}],
-])('%s tells how long a conversation may be, and whether the model sees', async (_, answers, context, sees) => {
+)('%s tells how long a conversation may be, and whether the model sees', async (_, answers, known, sees) => {
   const server = createServer(({ url = '' }, response) => {
     response.writeHead(answers[url] ? 200 : 404).end(JSON.stringify(answers[url]))
     if (url === '/api/generate') answers['/api/ps'] = { models: [OLLAMA] }
@@ -344,7 +355,7 @@ test.each<[server: string, answers: Record<string, object>, context?: number, se
   onTestFinished(() => void server.close())
   const YELTO_OPENCODE_BASE_URL = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`
   const env = await withModelFacts({ ...OPENCODE_CONNECTION, YELTO_OPENCODE_BASE_URL }, new AbortController().signal)
-  const limit = context && { context, output: 8192 }
+  const limit = known && { context: known[0], output: known[1] }
   const sight = sees && { attachment: true, modalities: { input: ['text', 'image'], output: ['text'] } }
   expect(managedProviderConfig(env).provider.compatible?.models?.first).toEqual({ name: 'first', limit, ...sight })
 })
