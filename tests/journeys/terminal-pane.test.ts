@@ -60,6 +60,8 @@ test('what is pasted and dropped arrives as text, and runs nothing', async () =>
   const [, picture = ''] = (await screenShows(page, 'paste', /pic-\S+\.png/)).match(/pic-(\S+\.png)/) ?? []
   expect(readFileSync(picture).toString('latin1', 1, 4)).toBe('PNG')
   await page.keyboard.press('Control+KeyC')
+  // Until its new prompt bash drops keys.
+  await screenShows(page, 'paste', /\^C\n+[$#]$/)
 
   const name = 'x $(touch pwned) y.txt'
   writeFileSync(file(name), '')
