@@ -8,6 +8,7 @@ const deps = {
   alive: () => true,
   programIn: async (id: string) => (id === 'dev' ? 'node' : ''),
   essence: async () => ({}),
+  sharesFolder: async () => false,
 }
 
 test('a terminal tells where its work lies, and who would get a command', async () => {
@@ -20,6 +21,13 @@ test('a terminal tells where its work lies, and who would get a command', async 
     '- id: dev | «dev» | shell | в нём работает node',
     '- id: free | «free» | shell | свободен',
   ])
+})
+
+test('who is to compare agents hears that they have one folder, also before there is a terminal', async () => {
+  const shared = { ...deps, sharesFolder: async (root: string) => root === '/plain' }
+  const told = (root: string) => rosterOf({ root, panes: [] }, false, shared, () => undefined)
+  expect(await told('/plain')).toEqual(['(терминалов нет)', expect.stringContaining('одна папка на всех')])
+  expect(await told('/shop')).toEqual(['(терминалов нет)'])
 })
 
 test('who runs in a pane is told also where the user has started it himself', async () => {

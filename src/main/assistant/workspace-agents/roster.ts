@@ -26,6 +26,8 @@ export interface RosterDeps {
   /** What would get a command in place of the terminal's shell: the project's server, say. */
   programIn(paneId: string): Promise<string>
   essence(pane: RosterPane): Promise<Essence>
+  /** Agents get no copies of this project, and see each other's files at once. */
+  sharesFolder(root: string): Promise<boolean>
 }
 
 const STATUS_WORD: Record<AgentStatus, string> = {
@@ -33,6 +35,9 @@ const STATUS_WORD: Record<AgentStatus, string> = {
   waiting: 'ждёт человека',
   idle: 'свободен',
 }
+
+const NO_PANES = '(терминалов нет)'
+const SHARED = 'Своих копий проекта здесь не бывает: у всех терминалов, и у новых, одна папка на всех.'
 
 /** Shells, and the panes whose program is known. */
 export const routablePanes = (panes: readonly RosterPane[]): RosterPane[] =>
@@ -68,13 +73,13 @@ function rosterLine(pane: RosterPane, deps: RosterDeps, { task, answer, program,
     .join('\n')
 }
 
-export const rosterOf = (
+export async function rosterOf(
   { root, panes }: Pick<RosterWorkspace, 'root' | 'panes'>,
   withEssence: boolean,
   deps: RosterDeps,
   lastTask: (paneId: string) => string | undefined,
-): Promise<string[]> =>
-  Promise.all(
+): Promise<string[]> {
+  const lines = await Promise.all(
     routablePanes(panes).map(async (pane) => {
       const known: Essence = withEssence ? await deps.essence(pane).catch(() => ({})) : {}
       const task = known.task || (withEssence ? lastTask(pane.id) : undefined)
@@ -82,3 +87,5 @@ export const rosterOf = (
       return rosterLine(pane, deps, { ...known, task, program, folder: pane.cwd === root ? undefined : pane.cwd })
     }),
   )
+  return [...(lines.length > 0 ? lines : [NO_PANES]), ...((await deps.sharesFolder(root)) ? [SHARED] : [])]
+}

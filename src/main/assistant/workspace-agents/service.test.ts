@@ -96,6 +96,7 @@ const start = () =>
     alive: () => true,
     programIn: async () => '',
     essence: async () => ({}),
+    sharesFolder: async () => false,
     submit: hands().submit,
     emit: (_event: WorkspaceAgentEvent) => {},
     speak: (reply) => void spoken.push(reply),

@@ -11,6 +11,7 @@ import { findEngine } from '#main/programs/one-shot'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { Sleep } from '#main/programs/sleep'
 import type { Terminals } from '#main/programs/terminals'
+import { whyShared } from '#main/project/copies'
 import type { Voice } from '#main/voice'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
@@ -108,6 +109,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
         const { ask, answer } = await harness.lastExchange(pane.id, pane)
         return { task: ask, answer }
       },
+      sharesFolder: async (root) => (await whyShared(root)) !== '',
       submit: paneHands.submit,
       emit: (event) => shell.broadcast('yelt:ws', event),
       speak: (reply) => settings.current().yeltVoiceReply && speaker.say(reply, 'high'),
