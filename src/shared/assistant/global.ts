@@ -32,6 +32,8 @@ export interface GlobalTask {
   text: string
   state: GlobalTaskState
   error?: string
+  /** Its last report was a question to the user, who answers it in the terminal. */
+  asks?: true
   /** The user has stopped the chat since a workspace got it: nothing follows its next report. */
   isStopped?: boolean
 }

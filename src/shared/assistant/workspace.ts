@@ -80,4 +80,6 @@ export interface WorkspaceReport {
   workspaceId: string
   text: string
   error?: string
+  /** A terminal waits for the user's answer, and what comes of that is reported too. */
+  asks?: true
 }

@@ -95,6 +95,13 @@ test('the agent knows what it has given out, and how that stands', async () => {
   await eventually(() => expect(prompts).toHaveLength(2))
   expect(prompts[0]).toContain('"given":[]')
   expect(prompts[1]).toContain('"text":"почини вход","state":"running"}]')
+  const report = { requestId: delegated[0]!.requestId, workspaceId: 'w' }
+  await agent.onReport({ ...report, text: 'Почта или Google?', asks: true })
+  await eventually(() => expect(prompts).toHaveLength(3))
+  await agent.onReport({ ...report, text: 'Починил' })
+  await eventually(() => expect(prompts).toHaveLength(4))
+  const states = prompts.slice(2).map((prompt) => /"state":"(\w+)"/.exec(prompt)?.[1])
+  expect(states).toEqual(['asks', 'done'])
 })
 
 test('a model that is forbidden hears no report, and what it thinks about ends', async () => {

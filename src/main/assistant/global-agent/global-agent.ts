@@ -494,13 +494,13 @@ function withoutReports(chat: GlobalChat, reportId?: string): GlobalChat {
 function withReport(
   chat: GlobalChat,
   task: GlobalTask,
-  { text, error }: WorkspaceReport,
+  { text, error, asks }: WorkspaceReport,
   messageId: string,
   isOpen: boolean,
 ): GlobalChat {
   const whole = error && !text.includes(error) ? `${cut(text, 5000)}\nОшибка: ${error}` : text
   const { id, workspaceId, workspaceName } = task
-  const settled: GlobalTask = { ...task, state: error ? 'failed' : 'done', error }
+  const settled: GlobalTask = { ...task, state: error ? 'failed' : 'done', error, asks }
   const tasks = chat.tasks.map((other) => (other.id === id ? settled : other))
   const message = { kind: 'workspace-result', text: cut(whole, REPORT_MAX), workspaceId, workspaceName } as const
   const openReports = [...(chat.openReports ?? []), ...(isOpen ? [messageId] : [])]

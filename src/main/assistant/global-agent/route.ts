@@ -41,8 +41,8 @@ export interface TurnInput {
 
 export function turnPrompt({ workspaces, tasks, ...input }: TurnInput, context: string): string {
   const catalog = workspaces.map(({ id, name, root }) => ({ id, name, root }))
-  const given = tasks.slice(-GIVEN_TASKS).map(({ id, workspaceId, text, state }) => {
-    return { requestId: id, workspaceId, text: cut(text, GIVEN_LENGTH), state }
+  const given = tasks.slice(-GIVEN_TASKS).map(({ id, workspaceId, text, state, asks }) => {
+    return { requestId: id, workspaceId, text: cut(text, GIVEN_LENGTH), state: asks ? 'asks' : state }
   })
   return `${JSON.stringify({ ...input, workspaces: catalog, given })}\n\n${context}`
 }

@@ -24,6 +24,8 @@ export type DecisionAction =
 export interface WorkspaceDecision {
   reply: string
   actions: DecisionAction[]
+  /** The pane that has answered asks the human, and can't go on without him. */
+  asks: boolean
   /** Why some items became no action. */
   dropped: string[]
 }
@@ -66,7 +68,8 @@ function newPane({ agent, model, effort, title }: Record<string, unknown>, text:
 export function parseDecision(answer: string, paneIds: ReadonlySet<string>): WorkspaceDecision | undefined {
   const found = extractJson(answer)
   if (!found) return undefined
-  const decision: WorkspaceDecision = { reply: textOrEmpty(found.reply).trim(), actions: [], dropped: [] }
+  const reply = textOrEmpty(found.reply).trim()
+  const decision: WorkspaceDecision = { reply, actions: [], asks: found.asks === true, dropped: [] }
   const items = listOrEmpty(found.send)
   for (const item of items.slice(0, SEND_MAX).filter(isRecord)) {
     const whole = textOrEmpty(item.text).trim()

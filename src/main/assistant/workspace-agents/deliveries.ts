@@ -10,7 +10,7 @@ import { type AgentStatus, isContinuation } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
 import type { DelegatedJobs } from './jobs.ts'
 import type { WorkspaceLog } from './log.ts'
-import { type AgentRecords, outcomeFor, type PendingPaneTask } from './records.ts'
+import { type AgentRecords, outcomeFor, type PendingPaneTask, type TaskAnswer } from './records.ts'
 
 /** How long a task waits for the human whom its pane asks. */
 const ASKS_MAX_MS = 30 * 60_000
@@ -163,17 +163,30 @@ export class PaneDeliveries {
     else jobs.resume(task.requestId, task.workspaceId)
     const { laterAnswers = 0 } = task
     if (laterAnswers < MOST_LATER_ANSWERS && !task.isOvertaken && this.deps.leavesWork(paneId))
-      records.unfinished.set(paneId, { ...task, laterAnswers: laterAnswers + 1 })
+      records.unfinished.set(paneId, { ...task, asks: undefined, laterAnswers: laterAnswers + 1 })
     log.add(task.workspaceId, { kind: 'result', paneId, title: task.title, text: cut(answer, RESULT) })
     if (task.requestId || records.of(task.workspaceId).mode === 'agent') this.deps.answered(paneId, task, answer)
   }
 
   /** Something of the task that the pane has answered goes on in the background. */
   isUnfinished(paneId: string): boolean {
-    return this.deps.records.unfinished.has(paneId)
+    const task = this.deps.records.unfinished.get(paneId)
+    return task !== undefined && !task.asks
   }
 
-  /** What goes on in the background there is no longer a part of the task. */
+  /** The pane's answer was a question to the human, who may take his time. */
+  awaitReply({ paneId, task }: TaskAnswer): void {
+    const { records } = this.deps
+    records.unfinished.set(paneId, { ...task, asks: true, reply: undefined, isOvertaken: undefined })
+    records.persist()
+  }
+
+  /** A pane that has got a part of that task waits for the human's answer. */
+  asksAbout(requestId: string): boolean {
+    return [...this.deps.records.unfinished.values()].some((task) => task.asks && task.requestId === requestId)
+  }
+
+  /** What still comes of it is no longer a part of the task. */
   private endWaiting(paneId: string) {
     const { records } = this.deps
     if (records.unfinished.delete(paneId)) records.persist()
@@ -204,7 +217,7 @@ export class PaneDeliveries {
 
   /** Whether the pane's next answers belong to a task depends on what else it gets to do. */
   heedsPrompts(paneId: string): boolean {
-    return this.head(paneId) !== undefined || this.isUnfinished(paneId)
+    return this.head(paneId) !== undefined || this.deps.records.unfinished.has(paneId)
   }
 
   /** The pane has got this to do. It may be only to go on with what had broken off. */
@@ -214,8 +227,11 @@ export class PaneDeliveries {
     // A task that is just being delivered is one of its own, whatever it says.
     const isTask = this.underWay.get(paneId)?.text === text
     const goesOn = !isTask && isContinuation(text)
-    if (!goesOn) {
-      const waited = records.unfinished.get(paneId)
+    const waited = records.unfinished.get(paneId)
+    if (waited?.asks && !isTask) {
+      waited.reply = oneLine(text, 300)
+      records.persist()
+    } else if (!goesOn) {
       // The workspace's agent may have said that it waits, and knows itself what it has sent since.
       if (waited && !isTask) log.add(waited.workspaceId, { kind: 'note', text: `«${waited.title}»: ${OVERTAKEN}` })
       this.endWaiting(paneId)
@@ -288,7 +304,8 @@ export class PaneDeliveries {
     this.idleChecks.get(paneId)?.cancel()
     this.idleChecks.delete(paneId)
     this.lastSent.delete(paneId)
-    this.endWaiting(paneId)
+    // The next process has the same conversation, and the question in it.
+    if (isForGood || this.isUnfinished(paneId)) this.endWaiting(paneId)
     const tasks = this.deps.records.pending.get(paneId) ?? []
     const goesOn = !isForGood && tasks.length === 1 && this.deps.goesOn(paneId)
     for (const task of tasks) {

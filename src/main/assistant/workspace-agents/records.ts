@@ -56,6 +56,10 @@ export interface PendingPaneTask {
   isOvertaken?: true
   /** The pane has answered it before its background work was over: which of its later answers comes next. */
   laterAnswers?: number
+  /** The pane has ended its turn with a question to the human: what comes of his answer belongs to the task too. */
+  asks?: true
+  /** What he has written there since. */
+  reply?: string
   /** The human has stopped the workspace's agent since: the answer is told, and leads to nothing more. */
   isStopped?: true
 }
@@ -141,7 +145,7 @@ export class AgentRecords {
   private readonly records = new Map<string, WorkspaceAgentRecord>()
   /** By pane, the oldest first: the pane's next answer belongs to the first one. */
   readonly pending = new Map<string, PendingPaneTask[]>()
-  /** By pane, the answered task of which something goes on in the background: what that comes to is told as well. */
+  /** By pane, the answered task that waits for work in the background or for the human: what that comes to is told as well. */
   readonly unfinished = new Map<string, PendingPaneTask>()
   /** Until the workspace's agent has retold them, and given out what follows from them. */
   readonly unreported = new Set<TaskAnswer>()
@@ -167,15 +171,15 @@ export class AgentRecords {
       if (isRecord(value)) this.records.set(id, storedRecord(value))
     for (const [paneId, tasks] of Object.entries(this.read<Record<string, unknown>>(this.pendingFile) ?? {})) {
       const known = (onlyObjects(tasks) as unknown as PendingPaneTask[]).filter(
-        ({ task, workspaceId, sentAt, cutOff }) =>
+        ({ task, workspaceId, sentAt, cutOff, asks }) =>
           typeof task === 'string' &&
           this.records.has(workspaceId) &&
-          (cutOff || outlived(paneId) || clock.now() - Number(sentAt) < PENDING_RESTORE_MS),
+          (cutOff || asks || outlived(paneId) || clock.now() - Number(sentAt) < PENDING_RESTORE_MS),
       )
       const [first] = known
-      if (first?.laterAnswers) {
+      if (first?.asks || first?.laterAnswers) {
         // The background has ended with the pane's program.
-        if (outlived(paneId)) this.unfinished.set(paneId, first)
+        if (first.asks || outlived(paneId)) this.unfinished.set(paneId, first)
       } else if (first) this.pending.set(paneId, known)
     }
     for (const owed of onlyObjects(this.read(this.unreportedFile))) {

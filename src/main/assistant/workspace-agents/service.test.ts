@@ -457,6 +457,27 @@ test.each<[string, (() => unknown) | undefined, string[]]>([
   expect(heard.slice(2).every((turn) => turn.includes('уже отвечал'))).toBe(true)
 })
 
+test('after a question of a pane the next step waits for the answer that the human gives there, however late', async () => {
+  answers = [sends('раз'), { ...sends('выпусти'), reply: 'Спрашивает: почта или Google?', asks: true }]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз, потом выпусти' })
+  await delivered()
+  service.deliveries.onCompletion('a', 'Почта или Google?', Date.now())
+  await until(() => expect(reports).toMatchObject([{ text: expect.stringContaining('Google?'), asks: true }]))
+  expect(typed).toEqual(['a: раз'])
+
+  service.deliveries.forgetPane('a')
+  await endFor(5 * 3_600_000)
+  service = start()
+  service.deliveries.onPrompt('a', 'через Google')
+  answers = [sends('выпусти'), { reply: 'Выпущено', send: [] }]
+  statuses.a = 'idle'
+  service.deliveries.onCompletion('a', 'готово', Date.now())
+  await delivered(2)
+  expect(heard.at(-1)).toContain('«через Google»')
+  service.deliveries.onCompletion('a', 'выпустил', Date.now())
+  await until(() => expect(reports[1]).toEqual({ requestId: 'r', workspaceId: 'w', text: 'Отдаю\nВыпущено' }))
+})
+
 test('what the user has queued behind a task is not taken for the report of its command', async () => {
   answers = [sends('раз'), { reply: 'Идёт', send: [] }]
   await service.submit({ workspaceId: 'w', text: 'раз' })

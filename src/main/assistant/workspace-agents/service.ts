@@ -66,6 +66,7 @@ const GONE = 'Воркспейс больше недоступен'
 const CLOSED = 'Приложение закрыто до ответа'
 const STOPPED = 'Агент воркспейса остановлен'
 const SINCE_STOPPED = 'вы остановили YeltoAgent'
+const ASKS_FIRST = 'терминал сначала ждёт вашего ответа'
 const NOT_SAID = 'такой команды вы не давали — не отправил'
 const LOST_MS = 7 * 86_400_000
 
@@ -89,7 +90,11 @@ export class WorkspaceAgents {
     const mayGoOn = (paneId: string) => deps.outlived(paneId) || deps.isOffered(paneId)
     this.records = new AgentRecords(deps.dir, deps.clock, mayGoOn)
     this.log = new WorkspaceLog(this.records, deps.emit)
-    this.jobs = new DelegatedJobs(this.records.news, () => this.records.persist(), deps.report)
+    this.jobs = new DelegatedJobs(
+      this.records.news,
+      () => this.records.persist(),
+      (report) => deps.report({ ...report, ...(this.deliveries.asksAbout(report.requestId) && { asks: true }) }),
+    )
     this.brains = new WorkspaceBrains({ ...deps, records: this.records })
     this.deliveries = new PaneDeliveries({
       ...deps,
@@ -357,13 +362,13 @@ export class WorkspaceAgents {
 
   private retell(result: TaskAnswer, wasLate: boolean): Promise<void> {
     const { paneId, task: pending, answer } = result
-    const { workspaceId, requestId, task, title, isStopped, laterAnswers } = pending
-    const isLater = laterAnswers !== undefined
+    const { workspaceId, requestId, task, title, isStopped, laterAnswers, asks: hasAsked, reply } = pending
+    const isLater = laterAnswers !== undefined && !hasAsked
     return untilAnswered({
       ask: async (isAgain) => {
         const isLate = wasLate || isAgain
         const isUnfinished = this.deliveries.isUnfinished(paneId)
-        const told = { paneId, title, task, answer, isStopped, isUnfinished, isLater, isLate }
+        const told = { paneId, title, task, answer, isStopped, isUnfinished, isLater, isLate, hasAsked, reply }
         let failure: FailedAnswer | undefined
         const run = async (signal: AbortSignal) => {
           failure = await this.runResult({ workspaceId, request: '', requestId, result, signal }, told)
@@ -401,8 +406,11 @@ export class WorkspaceAgents {
       if (requestId) throw new Error('Агент воркспейса ответил не по формату')
       return
     }
-    const isStopped = result?.task.isStopped && decision.actions.length > 0
-    const { reply, actions, dropped } = isStopped ? { ...decision, actions: [], dropped: [SINCE_STOPPED] } : decision
+    const asks = decision.asks && result
+    if (asks) this.deliveries.awaitReply(result)
+    const obstacle = result?.task.isStopped ? SINCE_STOPPED : asks && ASKS_FIRST
+    const { reply, actions, dropped } =
+      obstacle && decision.actions.length > 0 ? { ...decision, actions: [], dropped: [obstacle] } : decision
     // While a request is on its way to panes, their answers are the report.
     if (!request || actions.length === 0) this.jobs.note(requestId, { summary: reply })
     this.jobs.note(requestId, { error: dropped.join('; ') })

@@ -71,6 +71,17 @@ test('a task names the terminals that hold it up, and only one that asks as wait
   ])
 })
 
+test('a task whose agent has asked something does not seem done', async () => {
+  const page = await show(
+    [say('1', 'сделай')],
+    [task('r', { state: 'done', asks: true }), task('q', { state: 'done' })],
+  )
+  expect([...page.querySelectorAll('.global-task small')].map(({ textContent }) => textContent)).toEqual([
+    'Задал вам вопрос',
+    'Готово',
+  ])
+})
+
 test('an answer that waits for the model can be stopped, and seems no thought', async () => {
   const yeltGlobalStop = vi.fn(async () => {})
   fakeBridge({ yeltGlobalStop })

@@ -85,7 +85,7 @@ function Waiting({ workspaceId }: { workspaceId: string }) {
     })
 }
 
-export function TaskCard({ task: { workspaceId, workspaceName, text, state, error } }: { task: GlobalTask }) {
+export function TaskCard({ task: { workspaceId, workspaceName, text, state, error, asks } }: { task: GlobalTask }) {
   const isThere = useStore(({ workspaces }) => workspaces.some(({ id }) => id === workspaceId))
   return (
     <article className="global-task" data-state={state}>
@@ -99,7 +99,7 @@ export function TaskCard({ task: { workspaceId, workspaceName, text, state, erro
         >
           <Icon name="folder" size={14} /> {workspaceName} {isThere ? '↗' : '· удалён'}
         </button>
-        <small>{STATES[state]}</small>
+        <small>{asks ? 'Задал вам вопрос' : STATES[state]}</small>
       </header>
       <p>{text}</p>
       {state === 'running' && <Waiting workspaceId={workspaceId} />}
