@@ -1,6 +1,7 @@
 // What a workspace's agent is told of its work, and what it hears in each turn.
 
 import type { Provider } from '#main/programs/one-shot'
+import type { WorkspaceAgentEntry } from '#shared/assistant'
 import { cut } from '#shared/base'
 
 /** `usual`: the program of a new terminal unless the user says otherwise. */
@@ -19,7 +20,9 @@ export const briefing = (
 
 КУДА ОТПРАВЛЯТЬ
 - Человек назвал терминал — по заголовку, номеру или словами вроде «в codex», «во второй» — отправляй туда.
-- Запрос продолжает тему одного из терминалов — отправляй в него, даже если он работает: сообщение встанет в очередь.
+- Запрос продолжает тему одного из терминалов — отправляй в него, даже если он работает: сообщение встанет в очередь и дойдёт, когда он закончит ход.
+- Человек отменяет или меняет то, что стоит в списке «ЕЩЁ НЕ ДОШЛО», — отзови это: добавь в ответ "recall":["<id сообщения>"]. Изменённый запрос отправь заново.
+- Остановить то, что терминал уже делает, ты не можешь: сообщение дойдёт слишком поздно. Просит об этом человек — ничего не отправляй, а в reply скажи, что для этого нужно нажать Esc в самом терминале.
 - Терминал, который «ждёт человека», задал вопрос или просит разрешения. Ничего ему не отправляй, а в reply скажи человеку, что терминал ждёт его.
 - Терминал, чей «последний ход не удался», ни о чём не спрашивает и примет сообщение. Но если у него кончился лимит, отправляй туда, только когда человек прямо велит: до сброса он не ответит, а сам потом не продолжит.
 - Терминал, который «упёрся в лимит и потом продолжит сам», получит сообщение, когда освободится: отправляй в него, как в работающий.
@@ -41,6 +44,16 @@ const ANSWER = 4000
 
 export const oneLine = (text: string | undefined, max: number): string =>
   cut((text ?? '').replace(/[\s\u0000-\u001f\u007f]+/g, ' ').trim(), max)
+
+/** What still waits for its terminal, and can be taken back. */
+export function notArrived(log: readonly WorkspaceAgentEntry[]): string[] {
+  const waiting = log.flatMap((entry) =>
+    entry.kind === 'route' && entry.state === 'sending'
+      ? `- id: ${entry.id} | для «${entry.title}»: ${entry.text}`
+      : [],
+  )
+  return waiting.length > 0 ? ['ЕЩЁ НЕ ДОШЛО:', ...waiting] : []
+}
 
 export const requestTurn = (text: string, workspaceName: string, roster: readonly string[]): string =>
   ['ЗАПРОС ЧЕЛОВЕКА:', text, '', `ТЕРМИНАЛЫ ВОРКСПЕЙСА «${oneLine(workspaceName, NAME)}»:`, ...roster].join('\n')

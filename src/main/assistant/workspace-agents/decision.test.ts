@@ -28,6 +28,7 @@ test('only tasks for panes of the workspace, and for new ones, become actions', 
   expect(parseDecision(JSON.stringify({ reply: ' Отдаю ', send }), new Set(['a']))).toEqual({
     reply: 'Отдаю',
     asks: false,
+    recall: [],
     actions: [
       { kind: 'send', paneId: 'a', text: 'раз' },
       { kind: 'new', agent: 'claude', text: 'три', title: `${long.slice(0, 39)}…` },

@@ -1,6 +1,6 @@
 import { asEffort, asModel } from '#main/programs/chats'
 import type { PlanEffort } from '#shared/assistant'
-import { isRecord, listOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
+import { isRecord, listOrEmpty, onlyTexts, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { HARNESS_CAPS, type ProgramWith, programCan } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
 
@@ -26,6 +26,8 @@ export interface WorkspaceDecision {
   actions: DecisionAction[]
   /** The pane that has answered asks the human, and can't go on without him. */
   asks: boolean
+  /** Ids of messages that no pane is to get any more. */
+  recall: string[]
   /** Why some items became no action. */
   dropped: string[]
 }
@@ -69,7 +71,13 @@ export function parseDecision(answer: string, paneIds: ReadonlySet<string>): Wor
   const found = extractJson(answer)
   if (!found) return undefined
   const reply = textOrEmpty(found.reply).trim()
-  const decision: WorkspaceDecision = { reply, actions: [], asks: found.asks === true, dropped: [] }
+  const decision: WorkspaceDecision = {
+    reply,
+    actions: [],
+    asks: found.asks === true,
+    recall: onlyTexts(found.recall),
+    dropped: [],
+  }
   const items = listOrEmpty(found.send)
   for (const item of items.slice(0, SEND_MAX).filter(isRecord)) {
     const whole = textOrEmpty(item.text).trim()

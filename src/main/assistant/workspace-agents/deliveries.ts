@@ -29,6 +29,7 @@ const MOST_LATER_ANSWERS = 5
 const PROGRAM_COMMAND = /^\/[\w:-]+(?:\s|$)/
 const CLOSED = 'Терминал закрыт до ответа'
 const OVERTAKEN = 'там уже другой запрос, итога работы в фоне больше не жду'
+const RECALLED = 'отозвано'
 const ASKS = 'спрашивает вас — ответьте ему там, и я отправлю задачу'
 /** For a failure without a word, which must not pass for a delivery. */
 const NOT_TAKEN = 'терминал не принял текст'
@@ -73,6 +74,8 @@ export class PaneDeliveries {
   private readonly typing = serialQueues()
   /** By pane: what is being delivered there, and what ends that when the pane is closed. It may wait all night. */
   private readonly underWay = new Map<string, { text: string; closed: AbortController }>()
+  /** By the id of its log entry: takes back a text that no pane has got yet. */
+  private readonly recalls = new Map<string, AbortController>()
   private readonly idleChecks = new Map<string, { cancel(): void }>()
   private readonly lastSent = new Map<string, string>()
 
@@ -111,12 +114,18 @@ export class PaneDeliveries {
       state: 'sending',
       ...(created && { created }),
     })
+    const recall = new AbortController()
+    this.recalls.set(route.id, recall)
+    // Its turn to be typed may be hours away.
+    const withdrawn = { ...route, state: 'failed', error: RECALLED } as const
+    recall.signal.addEventListener('abort', () => log.put(workspaceId, withdrawn))
     await this.typing.run(paneId, async () => {
       const at = clock.now()
       const notes: WorkspaceAgentEntry[] = []
-      const error = await this.type(paneId, text, signal, () => {
+      const error = await this.type(paneId, text, AbortSignal.any([signal, recall.signal]), () => {
         notes.push(log.add(workspaceId, { kind: 'note', text: `«${title}» ${ASKS}`, promisedTo: title }))
       }).catch((failure) => userMessage(failure) || NOT_TAKEN)
+      this.recalls.delete(route.id)
       // A workspace that was deleted meanwhile must leave nothing behind.
       if (records.of(workspaceId) === record) {
         log.put(workspaceId, { ...route, ...(error ? { state: 'failed', error } : { state: 'delivered' }) })
@@ -138,6 +147,12 @@ export class PaneDeliveries {
       await this.holdUntilStarted(paneId, sent)
       if (this.hasNoTurn(paneId, sent)) this.endCommand(paneId, sent)
     })
+  }
+
+  /** False when the pane has got it already. */
+  recall(entryId: string): boolean {
+    this.recalls.get(entryId)?.abort(RECALLED)
+    return this.recalls.has(entryId)
   }
 
   /** `endedAt`, `startedAt`: of the turn that brought the answer. */
@@ -367,6 +382,7 @@ export class PaneDeliveries {
         onWait,
       })
       if (answer.ok) return undefined
+      if (stop.reason === RECALLED) return RECALLED
       return closed.signal.aborted ? 'терминал закрыт до отправки' : answer.reason
     } finally {
       this.underWay.delete(paneId)

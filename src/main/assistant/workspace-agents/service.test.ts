@@ -364,6 +364,30 @@ test('the closing of its pane and a stop end the wait of a task, but no new star
   expect(typed).toEqual([])
 })
 
+test('an order that the human takes back never reaches its pane, and others do', async () => {
+  statuses.a = 'working'
+  answers = [sends('проверь'), sends('выложи')]
+  await submitWaiting('проверь')
+  await submitWaiting('потом выложи')
+  const { id = '' } = service.view('w').log.at(-1) ?? {}
+  const recall = { reply: 'Отозвал', recall: [id] }
+  answers = [recall, recall]
+  await service.submit({ workspaceId: 'w', text: 'нет, не выкладывай' })
+  await until(() => expect(kinds().at(-1)).toBe('reply'))
+  expect(heard.at(-1)).toContain(`- id: ${id} | для «Пан a»: выложи`)
+  const withdrawn = expect.objectContaining({ id, state: 'failed', error: 'отозвано' })
+  expect(service.view('w').log).toContainEqual(withdrawn)
+  statuses.a = 'idle'
+  await delivered()
+  statuses.a = 'idle'
+  await wait(60_000)
+  expect(typed).toEqual(['a: проверь'])
+  expect(service.view('w').log).toContainEqual(withdrawn)
+
+  await service.submit({ workspaceId: 'w', text: 'точно не выкладывай' })
+  await until(() => expect(service.view('w').log.at(-1)?.text).toContain('отозвать не успел'))
+})
+
 test('the end of the turn before the task says nothing about it', async () => {
   statuses.a = 'working'
   answers = [sends('раз')]

@@ -12,7 +12,7 @@ import { stoppableQueues } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import { type BrainsDeps, SWITCHED_OFF, WorkspaceBrains } from './brains.ts'
-import { oneLine, type PaneAnswer, requestTurn, resultTurn } from './briefing.ts'
+import { notArrived, oneLine, type PaneAnswer, requestTurn, resultTurn } from './briefing.ts'
 import { areSaid, shellCommand } from './commands.ts'
 import { type DecisionAction, keepFiles, parseDecision } from './decision.ts'
 import { type DeliveriesDeps, type DeliveryTarget, PaneDeliveries } from './deliveries.ts'
@@ -67,6 +67,7 @@ const CLOSED = 'Приложение закрыто до ответа'
 const STOPPED = 'Агент воркспейса остановлен'
 const SINCE_STOPPED = 'вы остановили YeltoAgent'
 const ASKS_FIRST = 'терминал сначала ждёт вашего ответа'
+const TOO_LATE = 'отозвать не успел: терминал уже получил задачу. Остановить его можно клавишей Esc в нём самом'
 const NOT_SAID = 'такой команды вы не давали — не отправил'
 const LOST_MS = 7 * 86_400_000
 
@@ -389,8 +390,9 @@ export class WorkspaceAgents {
     this.tellStatus(result.task.workspaceId)
   }
 
-  private roster(workspace: RosterWorkspace, withEssence: boolean): Promise<string[]> {
-    return rosterOf(workspace, withEssence, this.deps, (paneId) => this.deliveries.lastTask(paneId))
+  private async roster(workspace: RosterWorkspace, withEssence: boolean): Promise<string[]> {
+    const panes = await rosterOf(workspace, withEssence, this.deps, (paneId) => this.deliveries.lastTask(paneId))
+    return [...panes, ...notArrived(this.records.of(workspace.id).log)]
   }
 
   private async apply(
@@ -420,6 +422,9 @@ export class WorkspaceAgents {
       if (spoken) this.deps.speak(reply)
     }
     for (const reason of dropped) this.log.add(workspaceId, { kind: 'note', text: `не отправил: ${reason}` })
+    // What a pane has answered takes nothing back.
+    for (const id of request ? decision.recall : [])
+      if (!this.deliveries.recall(id)) this.log.add(workspaceId, { kind: 'note', text: TOO_LATE })
     if (request && !reply && actions.length + dropped.length === 0) {
       this.log.add(workspaceId, { kind: 'note', text: 'YeltoAgent никому ничего не отправил — уточните запрос' })
     }
