@@ -42,6 +42,11 @@ export const ownAgent = {
   ).answers<void>(),
 
   yeltSubmit: request('yelt:submit', list({ input: objectOf<AgentCommand>() })).answers<AgentAnswer>(),
+  /**
+   * Carries out a command that only asks or shows something, beside whatever is under way, and answers what to say. Null for
+   * any other one, with which nothing happens.
+   */
+  yeltBeside: request('yelt:beside', list({ command: text }, { workspaceId: text })).answers<string | null>(),
   /** Runs a plan that waits for the user. */
   yeltConfirm: request('yelt:confirm', list({ planId: text })).answers<AgentAnswer>(),
   /** A new page of the window asks what became of the last command; with `wait`, once that is answered. */

@@ -131,6 +131,19 @@ test.each([
   expect(events.at(-1)).toMatchObject({ phase, text })
 })
 
+test('beside a task under way only what asks or shows something is carried out', async () => {
+  const inPage = fakePage({ list, focusPane: () => ({ shown: true, workspaceId: 'w' }) })
+  const { agent, events, abort } = start({ inPage })
+  const beside = (command: string) => agent.beside(command, 'w')
+  expect(await beside('кто работает?')).toBe('Тесты — работает')
+  expect(await beside('покажи терминал 2')).toBe('Готово')
+  const calls = inPage.mock.calls.length
+  for (const other of ['новый клод', 'закрой все', 'почини вход']) expect(await beside(other)).toBeNull()
+  expect(inPage.mock.calls.slice(calls).every(([command]) => command === 'list')).toBe(true)
+  expect(events).toEqual([])
+  expect(abort).not.toHaveBeenCalled()
+})
+
 test('panes are closed once, and only after the user has agreed', async () => {
   const { agent, asked } = start()
   const closeAll = async () => {

@@ -9,6 +9,7 @@ import {
   type AgentRefusal,
   CONFIRM_TTL_MS,
   type OwnAgentStatus,
+  type PlanAction,
 } from '#shared/assistant'
 import { userMessage } from '#shared/platform'
 import { HARNESS_CAPS } from '#shared/programs/harness'
@@ -31,6 +32,7 @@ const KEPT_OUTCOMES = 20
 const SHOWN_OUTCOMES = 10
 /** A plan of which the grammar is less sure is left to a model. */
 const SURE = 0.6
+const CHANGES_NOTHING: readonly PlanAction['kind'][] = ['report', 'showPane', 'setActiveWorkspace']
 
 export interface OwnAgentDeps extends PlanRunnerDeps, Omit<AgentTasksDeps, 'maxTurns' | 'ended'> {
   settings(): AppSettings
@@ -108,12 +110,8 @@ export class OwnAgent {
       this.countCommand()
       const snapshot = await this.snapshot(contextWorkspaceId)
       thought.goOn()
-      const { yeltEnabled, yeltMode, yeltWorkspacesRoot } = this.deps.settings()
-      const routed = routeCommand(phrase, snapshot, this.deps.grammar())
-      // Who wants the agent alone gets no plans, unless no model may be asked.
-      const mayPlan = yeltMode !== 'agent' || !yeltEnabled
-      const isClear = mayPlan && routed.confidence >= SURE && routed.actions.length > 0
-      const plan = isClear ? routed : await this.think({ phrase, before, snapshot, thought })
+      const { yeltWorkspacesRoot } = this.deps.settings()
+      const plan = this.understood(phrase, snapshot) ?? (await this.think({ phrase, before, snapshot, thought }))
       if (plan.mode === 'agent') return plan
       const checked = withFolderNamed(await this.check(plan, snapshot), {
         phrase,
@@ -126,6 +124,19 @@ export class OwnAgent {
       } else void this.run(checked, by)
       return checked
     })
+  }
+
+  /**
+   * Carries out a command that only asks or shows something, and leaves alone what is under way. Answers what to say; null
+   * for any other command.
+   */
+  async beside(phrase: string, contextWorkspaceId: string): Promise<string | null> {
+    const snapshot = await this.snapshot(contextWorkspaceId)
+    const plan = this.understood(phrase.trim(), snapshot)
+    if (!plan?.actions.every(({ kind }) => CHANGES_NOTHING.includes(kind))) return null
+    const deps = { ...this.deps, emit: () => {} }
+    const { report, error } = await runPlan(await this.check(plan, snapshot), deps, new AbortController().signal)
+    return error ?? (report.join('\n') || 'Готово')
   }
 
   confirm(planId: string): Promise<AgentAnswer> {
@@ -191,6 +202,15 @@ export class OwnAgent {
   /** The agent run that is under way. */
   currentAgentPlanId(): string | undefined {
     return this.tasks.underWay()?.planId
+  }
+
+  /** The plan of a command that needs no model. */
+  private understood(phrase: string, snapshot: Snapshot): AgentPlan | undefined {
+    const { yeltEnabled, yeltMode } = this.deps.settings()
+    // Who wants the agent alone gets no plans, unless no model may be asked.
+    if (yeltMode === 'agent' && yeltEnabled) return undefined
+    const plan = routeCommand(phrase, snapshot, this.deps.grammar())
+    return plan.confidence >= SURE && plan.actions.length > 0 ? plan : undefined
   }
 
   private async answer(thought: Thought, work: (thought: Thought) => Promise<AgentPlan>): Promise<AgentAnswer> {

@@ -98,6 +98,7 @@ export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
         const source = spokenTo ? 'voice' : 'text'
         return windows.submit({ ...place, text: text(command.text), before: textOrEmpty(before), source }, page)
       },
+      'yelt:beside': (command, workspaceId) => agent.beside(command, workspaceId),
       'yelt:underWay': windows.underWay,
       'yelt:confirm': (planId) => agent.confirm(planId),
       'yelt:cancel': windows.cancel,

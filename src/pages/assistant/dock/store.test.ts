@@ -122,6 +122,21 @@ test('a newer command stops the older run, and its late answer counts for nothin
   expect(said()).toEqual(['первая', 'остановил предыдущую задачу — новая важнее', 'вторая', 'остановлено'])
 })
 
+test('a question about how things stand leaves the run alone, and any other command does not', async () => {
+  const yeltBeside = vi.fn(async (command: string) => (command === 'статус' ? 'Касса — работает' : null))
+  fakeBridge({ ...bridge, yeltBeside })
+  await dock().submit('почини кассу')
+  await dock().submit('статус')
+  expect(said()).toEqual(['почини кассу', 'статус', 'Касса — работает'])
+  expect(bridge.yeltCancel).not.toHaveBeenCalled()
+  dock().onEvent(event({ phase: 'done', text: 'Починил' }))
+  expect(said().at(-1)).toBe('Готово: починил')
+
+  await dock().submit('почини вход')
+  await dock().submit('почини корзину')
+  expect(bridge.yeltCancel).toHaveBeenCalledOnce()
+})
+
 test('a command that was stopped stays so, also when one of its steps was still on its way', async () => {
   await dock().submit('новый терминал')
   dock().cancel()

@@ -241,6 +241,20 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     push({ kind: 'note', text }, chat?.id)
   }
 
+  /** Who only asks how things stand, or wants to see something, does not end the work under way. */
+  async function answerBeside(text: string, source: CommandSource, workspaceId = ''): Promise<boolean> {
+    const { activeChatId: chatId } = get()
+    const answer = await yelto.yeltBeside(text, workspaceId).catch(() => null)
+    if (answer === null) return false
+    bargeIn()
+    setDockVisible(true)
+    set({ view: 'chat', history: remember(text) })
+    push({ kind: 'user', text, source }, chatId)
+    push({ kind: 'agent', text: answer }, chatId)
+    if (source === 'voice') speak(answer, 'ack')
+    return true
+  }
+
   /** `state`: how far it is already, when this page has missed its beginning. */
   function follow(answer: AgentAnswer, asked: Asked, state?: AgentCommandUnderWay['state']) {
     const { voice, chatId, startedAt } = asked
@@ -298,6 +312,9 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       const voice = source === 'voice'
       // By the time a spoken command is recognised, he may write somewhere.
       if (!voice || !isWriting()) endTyping()
+      // A spoken or repeated command leaves alone what the user is writing.
+      dropSent(DOCK_INPUT, text)
+      if (get().run?.busy && knows('yeltBeside') && (await answerBeside(text, source, workspaceId))) return
       const own = ++ticket
       const { run: before, thinking, activeChatId: chatId } = get()
       early = []
@@ -308,8 +325,6 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       if (before?.busy || before?.awaitingConfirm || thinking) void yelto.yeltCancel(before?.planId)
       setDockVisible(true)
       useYeltFlow.getState().setOrigin(ORIGIN_DOCK)
-      // A spoken or repeated command leaves alone what the user is writing.
-      dropSent(DOCK_INPUT, text)
       set({ thinking: true, run: undefined, view: 'chat', history: remember(text) })
       const talk = talkOf(activeChat({ chats: get().chats, activeChatId: chatId }).messages)
       push({ kind: 'user', text, source }, chatId)
