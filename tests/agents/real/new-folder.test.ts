@@ -43,6 +43,7 @@ function startOwnAgent(folder: string, events: AgentRunEvent[]) {
     subAgents: place.subAgents,
     terminals: place.terminals,
     threads: { list: async () => [] },
+    tasks: { atWork: () => [] },
   })
 }
 

@@ -300,6 +300,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       harness,
       paneHands,
       threads,
+      tasks: taskBoard,
       appTools,
       speaker,
       subAgents,

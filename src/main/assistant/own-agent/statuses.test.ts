@@ -4,7 +4,12 @@ import type { ChatMeta } from '#shared/programs/chats'
 import type { AgentStatus } from '#shared/programs/harness'
 import { describeAgents, type StatusesDeps } from './statuses.ts'
 
-function describe(statuses: Record<string, AgentStatus | undefined>, chats: Partial<ChatMeta>[] = [], error?: string) {
+function describe(
+  statuses: Record<string, AgentStatus | undefined>,
+  chats: Partial<ChatMeta>[] = [],
+  error?: string,
+  atWork: string[] = [],
+) {
   const panes = ['Корзина', 'Оплата', 'Логи', 'Спит'].map((title) => ({ id: title, title, agent: 'claude' as const }))
   const shell = { id: 'sh', title: 'Терминал', agent: 'shell' as const }
   const deps = {
@@ -15,6 +20,7 @@ function describe(statuses: Record<string, AgentStatus | undefined>, chats: Part
       prompts: { agentEnded: async (id: string) => id === 'Логи' },
     },
     threads: { list: async () => chats },
+    tasks: { atWork: () => atWork },
   }
   return describeAgents(deps as unknown as StatusesDeps)
 }
@@ -24,6 +30,10 @@ test('all agents that run are told of, and no others', async () => {
   const chats = [{ title: 'Витрина', status: 'working' } as const, { title: 'Старый', status: 'idle' } as const]
   expect(await describe(statuses)).toBe('«Магазин»: Корзина — работает, Оплата — ждёт вас')
   expect(await describe({}, chats)).toBe('в чатах: Витрина — работает')
+  // The checks of one task run, and the agent of the other one works.
+  expect(await describe({}, chats, undefined, ['Вход', 'Витрина'])).toBe(
+    'в чатах: Витрина — работает; задачи в работе: Вход',
+  )
   expect(await describe({ Логи: undefined })).toBe('запущенных агентов нет')
   expect(await describe({ Оплата: 'waiting' }, [], 'Кончился лимит подписки')).toBe(
     '«Магазин»: Оплата — остановился: Кончился лимит подписки',

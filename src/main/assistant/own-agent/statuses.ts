@@ -10,6 +10,8 @@ export interface StatusesDeps {
   terminals: Pick<Terminals, 'has'>
   harness: Pick<Harness, 'statusEventOf' | 'prompts'>
   threads: Pick<ChatService, 'list'>
+  /** The titles of the board's tasks at work, also while their checks run. */
+  tasks: { atWork(): string[] }
 }
 
 const OF_PANES: Readonly<Record<AgentStatus, string>> = { working: 'работает', waiting: 'ждёт вас', idle: 'свободен' }
@@ -17,7 +19,7 @@ const OF_PANES: Readonly<Record<AgentStatus, string>> = { working: 'работа
 const OF_CHATS: { readonly [Status in ChatStatus]?: string } = { working: 'работает', needs_you: 'ждёт вас' }
 
 /** All agents that run, whoever has started them, by the project in which they do. */
-export async function describeAgents({ inPage, terminals, harness, threads }: StatusesDeps): Promise<string> {
+export async function describeAgents({ inPage, terminals, harness, threads, tasks }: StatusesDeps): Promise<string> {
   const { workspaces } = await inPage('list', {})
   const lines = await Promise.all(
     workspaces.map(async ({ name, panes }) => {
@@ -37,10 +39,11 @@ export async function describeAgents({ inPage, terminals, harness, threads }: St
       return agents.length > 0 ? `«${name}»: ${agents.join(', ')}` : ''
     }),
   )
-  const chats = (await threads.list()).flatMap(({ title, status }) => {
-    const word = OF_CHATS[status]
-    return word ? `${title} — ${word}` : []
-  })
-  if (chats.length > 0) lines.push(`в чатах: ${chats.join(', ')}`)
+  const chats = (await threads.list()).filter(({ status }) => OF_CHATS[status])
+  if (chats.length > 0)
+    lines.push(`в чатах: ${chats.map(({ title, status }) => `${title} — ${OF_CHATS[status]}`).join(', ')}`)
+  // While its agent works, a task is among the chats.
+  const others = tasks.atWork().filter((task) => !chats.some(({ title }) => title === task))
+  if (others.length > 0) lines.push(`задачи в работе: ${others.join(', ')}`)
   return lines.filter(Boolean).join('; ') || 'запущенных агентов нет'
 }

@@ -21,7 +21,7 @@ import { createWindowCommands } from './window-commands.ts'
 
 export interface OwnAgentSubsystemDeps
   extends Pick<OwnAgentDeps, 'subAgents'>,
-    Pick<StatusesDeps, 'terminals' | 'threads'> {
+    Pick<StatusesDeps, 'terminals' | 'threads' | 'tasks'> {
   harness: StatusesDeps['harness'] & Pick<Harness, 'programInTerminal'>
   /** Here agent programs work, and leave their temporary files. */
   userData: string
