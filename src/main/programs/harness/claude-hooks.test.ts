@@ -177,6 +177,8 @@ it.each<[what: string, script: () => string, args: string[], post: object]>([
   writeFileSync(
     stall,
     `delete globalThis.performance // as in the Node 14 that a project may ask for
+    delete Array.prototype.at
+    delete String.prototype.replaceAll
     const plan = setTimeout
     globalThis.setTimeout = (action, ms) => {
       const timer = plan(action, ms)

@@ -4,6 +4,7 @@ import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSyn
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { transformWithOxc } from 'vite'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { gitToTrust } from '#main/base/git'
 import { folderAt, initRepo, ODD_NAMES, testRepo } from '#main/base/git/testing'
@@ -11,6 +12,7 @@ import { trustFolder } from '#main/base/trust'
 import { pathKey } from '#shared/platform'
 import { ReleaseLocks } from './release-locks.ts'
 import { blockedReply } from './replies.ts'
+import releaseScript from './scripts/release.mjs?raw'
 import { openProject, startCopies } from './testing.ts'
 
 const WAIT = { timeout: 60_000 }
@@ -462,6 +464,12 @@ test('the script exits with 0 only on the queue’s own word', async () => {
     ['/parallel/start', 't', 'p2', { note: 'форма входа', branch: 'release-1.0', failed: false, waitMs: 100_000 }],
     ['/parallel/done', 't', 'p1', { note: 'упала', failed: true, waitMs: 0 }],
   ])
+})
+
+test('the script speaks no newer language than the Node.js 14 that a project may ask for', async () => {
+  const inWords = (target: string) => transformWithOxc(releaseScript, 'release.mjs', { target, sourcemap: false })
+  const [old, current] = await Promise.all(['es2020', 'esnext'].map(inWords))
+  expect(old?.code).toBe(current?.code)
 })
 
 test('the user is asked about his project’s hooks when a pane starts, and a release waits for no answer', async () => {

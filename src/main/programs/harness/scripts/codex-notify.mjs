@@ -10,10 +10,10 @@ const POST_MS = 2500
 const TITLE_REQUEST = /^\s*Generate a concise, single-line task title/i
 
 const [, , prior = '', ...rest] = process.argv
-const notification = rest.at(-1) ?? '{}'
+const [notification = '{}'] = rest.slice(-1)
 
 const isBatch = (file) => /\.(?:cmd|bat)$/i.test(file)
-const inQuotes = (text) => `"${text.replaceAll('"', '""')}"`
+const inQuotes = (text) => `"${text.replace(/"/g, '""')}"`
 
 /** Windows starts a bare name only when it names an .exe; the others are found as the command processor does. */
 function findProgram(name, env) {

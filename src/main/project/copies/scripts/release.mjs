@@ -53,7 +53,7 @@ const control = () => parsed(() => readFileSync(controlFile, 'utf8'))
 /** Each command can be repeated, so one that the application's end cut off is sent to the next one that starts. */
 function failOrRepeat(error, call) {
   if (process.env.CODEX_SANDBOX_NETWORK_DISABLED) return fail(NO_WAY_OUT, 1)
-  call.lostAt ??= Date.now()
+  if (!call.lostAt) call.lostAt = Date.now()
   if (error === late || Date.now() > call.lostAt + RESTART_MS) return fail(error.message, 1)
   setTimeout(() => {
     const found = control()
