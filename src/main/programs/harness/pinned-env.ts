@@ -53,9 +53,12 @@ export function pinned(env: Env, shell: string, marks: Env): { env: Env; prefix:
 }
 
 /**
- * Where the user's shells look for programs in the working folder, as by `node_modules/.bin`, a stranger's project could name
- * one like the agent program, or like its helpers. So that starts with our PATH, which has only whole paths. What the user
- * types afterwards goes by his own, and so do his aliases.
+ * Installers put programs into folders that the user's shells may not search: our PATH has them. It comes behind his, which may
+ * begin with the Node.js of the project. `only`: his shells look for programs in the working folder, as by `node_modules/.bin`,
+ * and a stranger's project could name one like the agent program, or like its helpers. There ours, which has only whole paths,
+ * takes the place of his. What he types afterwards goes by his own, and so do his aliases.
  */
-export const byOurPath = (path: string, shell: string): { env: Env; prefix: string } | undefined =>
-  isUsual(shell) ? { env: { YELTO_LAUNCH_PATH: path }, prefix: 'PATH="$YELTO_LAUNCH_PATH" ' } : undefined
+export const byOurPath = (path: string, shell: string, only: boolean): { env: Env; prefix: string } | undefined =>
+  isUsual(shell)
+    ? { env: { YELTO_LAUNCH_PATH: path }, prefix: `PATH="${only ? '' : '$PATH:'}$YELTO_LAUNCH_PATH" ` }
+    : undefined

@@ -245,28 +245,29 @@ it.each([
 })
 
 it.each(['bash', 'sh'])(
-  'an agent in %s is the user’s own where his PATH begins with a folder of the project',
+  'an agent in %s goes by the PATH that his shell makes for a project, except a stranger’s',
   (name) => {
-    for (const [folder, whose] of [
-      ['own', 'own'],
-      ['project/node_modules/.bin', 'the project’s'],
-    ]) {
-      mkdirSync(join(home, folder!), { recursive: true })
-      for (const program of ['claude', 'helper']) {
-        const next = program === 'claude' ? 'helper' : ':'
-        writeFileSync(join(home, folder!, program), `#!/bin/sh\necho ${whose} ${program}\n${next}\n`, { mode: 0o755 })
-      }
+    const put = (folder: string, program: string, text: string) => {
+      mkdirSync(join(home, folder), { recursive: true })
+      writeFileSync(join(home, folder, program), `#!/bin/sh\n${text}\n`, { mode: 0o755 })
     }
+    put('own', 'claude', 'echo own claude\nhelper')
+    put('own', 'helper', 'echo own helper')
+    put('project/node_modules/.bin', 'helper', 'echo the project’s helper')
     const cwd = join(home, 'project')
-    vi.stubEnv('PATH', `${home}/own:${process.env.PATH}`)
-    const platform = { ...systemPlatform, shellsSearchWorkingFolder: () => true }
-    const { launchCmd, env } = build({ agent: 'claude', cwd }, {}, {}, { shell: `/bin/${name}` }, platform)
-    const startup = 'PATH="node_modules/.bin:$PATH"\n'
-    expect(execFileSync(name, ['-c', `${startup}${launchCmd}\nhelper`], { env, cwd, encoding: 'utf8' })).toBe(
-      'own claude\nown helper\nthe project’s helper\n',
-    )
+    const his = process.env.PATH
+    vi.stubEnv('PATH', `${home}/own:${his}`)
+    const platform = { ...systemPlatform, shellsSearchWorkingFolder: () => true, shellsFind: () => false }
+    const started = (extras: Partial<SpawnExtras>) => {
+      const { launchCmd, env } = build({ agent: 'claude', cwd }, extras, {}, { shell: `/bin/${name}` }, platform)
+      const startup = `PATH="node_modules/.bin:${his}"\n`
+      return execFileSync(name, ['-c', `${startup}${launchCmd}\nhelper`], { env, cwd, encoding: 'utf8' })
+    }
+    expect(started({})).toBe('own claude\nthe project’s helper\nthe project’s helper\n')
+    const untrusted = { elsewhere: home, path: process.env.PATH! }
+    expect(started({ untrusted })).toBe('own claude\nown helper\nthe project’s helper\n')
     const own = { agent: 'custom', customCommand: 'npm start' }
-    expect(build(own, {}, {}, {}, platform).launchCmd).toBe('npm start')
+    expect(build(own, { untrusted }, {}, {}, platform).launchCmd).toBe('npm start')
   },
 )
 

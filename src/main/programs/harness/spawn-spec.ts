@@ -193,10 +193,12 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
     const marks = platform.shellsAnswer() ? withoutMultiplexer(process.env) : {}
     const pin = typed ? pinned({ ...extras.pinnedEnv, ...opencodeEnv, ...access }, shell.file, marks) : undefined
     const isAgent = harness !== undefined && harness !== 'generic'
-    // Installers put programs into folders that the user's shells may not search; our PATH has them.
-    const needsPath = platform.shellsSearchWorkingFolder() || (isAgent && !platform.shellsFind(harness))
+    const onlyOurs =
+      extras.untrusted !== undefined && (platform.shellsSearchWorkingFolder() || ownPath !== (baseEnv.PATH ?? ''))
     const path =
-      typed && isAgent && (needsPath || ownPath !== (baseEnv.PATH ?? '')) ? byOurPath(ownPath, shell.file) : undefined
+      typed && isAgent && (onlyOurs || !platform.shellsFind(harness))
+        ? byOurPath(ownPath, shell.file, onlyOurs)
+        : undefined
 
     return {
       paneId,
