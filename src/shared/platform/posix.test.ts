@@ -207,6 +207,14 @@ test('the last marker line of the login shell decides, if it looks like a PATH',
   expect(merge('__YELTO_PATH__=.:./node_modules/.bin:/x')).toBe('/x:/usr/bin:/a:/opt/x')
 })
 
+test('the Node.js that nvm was to start the application with comes behind the default one', async () => {
+  const env = { LANG: 'ru_RU.UTF-8', PATH: '/bin', NVM_BIN: '/nvm/22/bin' }
+  const run = async () => '\n__YELTO_PATH__=/nvm/16/bin:/bin\n'
+  const existsSync = (path: string) => path === env.NVM_BIN
+  await createMacPlatform({ env, run, existsSync }, 'linux').prepareEnvironment()
+  expect(env.PATH).toBe('/nvm/16/bin:/bin:/nvm/22/bin')
+})
+
 test.each([
   ['/a:/b', false],
   ['./node_modules/.bin:/a', true],

@@ -8,6 +8,7 @@ import {
   instanceDir,
   launchProfileProcess,
   leaveNpm,
+  leaveNvm,
   leavePane,
   leaveTerminal,
   stripNestedSessionMarkers,
@@ -52,6 +53,7 @@ export async function runMain(dist: string): Promise<void> {
   leaveProject()
   leavePane(process.env)
   leaveNpm(process.env)
+  leaveNvm(process.env)
   leaveTerminal(process.env)
   takeTestPort()
   muteTimingWarnings()

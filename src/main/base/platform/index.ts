@@ -21,7 +21,7 @@ export {
   sameToken,
   startLoopbackService,
 } from './loopback-service.ts'
-export { leaveNpm, leavePane, leaveTerminal, stripNestedSessionMarkers } from './nested-session.ts'
+export { leaveNpm, leaveNvm, leavePane, leaveTerminal, stripNestedSessionMarkers } from './nested-session.ts'
 export { commandLine, installNodeScript, nodeCommand, ownNode } from './node-script.ts'
 export { folderOutsideProjects, pathOutsideProjects } from './outside-projects.ts'
 export { paneFile } from './pane-file.ts'

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { delimiter, dirname } from 'node:path'
-import { isInside } from '#shared/platform'
+import { isInside, namesIn } from '#shared/platform'
+import { isHarnessId } from '#shared/programs/harness'
 import { globalPath, profilesDir } from './data-roots.ts'
 
 /** Set by agent programs for what they start; a program that finds them takes itself for a part of that session. */
@@ -84,6 +85,20 @@ export function leaveNpm(env: Record<string, string | undefined>): void {
     if (/^path$/i.test(name)) env[name] = withoutOurs(env[name]).join(delimiter)
     else if (OF_SCRIPTS.test(name) || settings.has(name)) delete env[name]
   }
+}
+
+/**
+ * A new shell of an nvm user goes on with the Node.js that it finds in its PATH. So the one that he has chosen to start the
+ * application, which needs a new one, would take the place of his default one in every project. It stays where he has
+ * installed agent programs with it. Otherwise `prepareEnvironment` adds it behind that of his shells, if they have any.
+ */
+export function leaveNvm(env: Record<string, string | undefined>): void {
+  const { NVM_BIN: chosen, PATH: path = '' } = env
+  if (!chosen || namesIn(chosen).some(isHarnessId)) return
+  env.PATH = path
+    .split(delimiter)
+    .filter((folder) => folder !== chosen)
+    .join(delimiter)
 }
 
 /**

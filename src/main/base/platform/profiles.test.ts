@@ -291,13 +291,30 @@ test('what npm adds for its start is no part of the user’s environment', async
   expect(env).toEqual({ ...own, PATH: his.join(delimiter) })
 })
 
+test('the Node.js that nvm was to start the application with is not forced on projects, unless agents need it', async () => {
+  await processOf()
+  const { leaveNvm } = await import('./nested-session.ts')
+  const chosen = join(home, '.nvm/versions/node/v22.0.0/bin')
+  const before = { NVM_BIN: chosen, PATH: [chosen, '/bin'].join(delimiter) }
+  const left = () => {
+    const env = { ...before }
+    leaveNvm(env)
+    return env
+  }
+  put(join(chosen, 'node'), '')
+  expect(left()).toEqual({ ...before, PATH: '/bin' })
+  put(join(chosen, 'claude'), '')
+  expect(left()).toEqual(before)
+})
+
 test('a pane is not taken for the terminal from which the application was started', async () => {
   await processOf()
   const { leaveTerminal } = await import('./nested-session.ts')
   // Start files that open tmux wherever there is none would do so in every pane.
   const own = { TERM: 'xterm-256color', COLORTERM: 'truecolor', TMUX: '/tmp/tmux-1000/default,7,0' }
   const ofEditor = { TERM_PROGRAM: 'vscode', TERM_PROGRAM_VERSION: '1.99', CLAUDE_CODE_SSE_PORT: '4242' }
-  const env = { ...own, ...ofEditor, VTE_VERSION: '7600', TERM_SESSION_ID: 'w0', KITTY_WINDOW_ID: '1' }
+  const others = { TERM_SESSION_ID: 'w0', KITTY_WINDOW_ID: '1' }
+  const env = { ...own, ...ofEditor, VTE_VERSION: '7600', ...others }
   leaveTerminal(env)
   expect(env).toEqual(own)
 })
