@@ -115,6 +115,7 @@ const OF_TERMINALS = new RegExp(
     'WEZTERM_(?:PANE|UNIX_SOCKET)',
     'TERMINAL_EMULATOR|TERMINATOR_UUID|TILIX_ID|WINDOWID',
     'CLAUDE_CODE_SSE_PORT|ENABLE_IDE_INTEGRATION|CURSOR_TRACE_ID',
+    'GPG_TTY', // there the password of a key for signatures would be asked for
   ].join('|')})$`,
 )
 

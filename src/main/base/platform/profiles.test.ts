@@ -313,7 +313,7 @@ test('a pane is not taken for the terminal from which the application was starte
   // Start files that open tmux wherever there is none would do so in every pane.
   const own = { TERM: 'xterm-256color', COLORTERM: 'truecolor', TMUX: '/tmp/tmux-1000/default,7,0' }
   const ofEditor = { TERM_PROGRAM: 'vscode', TERM_PROGRAM_VERSION: '1.99', CLAUDE_CODE_SSE_PORT: '4242' }
-  const others = { TERM_SESSION_ID: 'w0', KITTY_WINDOW_ID: '1' }
+  const others = { TERM_SESSION_ID: 'w0', KITTY_WINDOW_ID: '1', GPG_TTY: '/dev/pts/0' }
   const env = { ...own, ...ofEditor, VTE_VERSION: '7600', ...others }
   leaveTerminal(env)
   expect(env).toEqual(own)
