@@ -145,7 +145,10 @@ const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
     'Сервер не принял вход: git не знает пароля или токена для этого адреса. Выполните в терминале git push: там git их ' +
       'спросит (на GitHub вместо пароля нужен токен).',
   ],
-  [/Permission denied \(publickey/, 'Сервер не принял ваш SSH-ключ.'],
+  [
+    /Permission denied \(publickey/,
+    'Сервер не принял ваш SSH-ключ. Если ключ защищён паролем, выполните в терминале git push: там ssh его спросит.',
+  ],
   [
     /^Host key verification failed/m,
     'Ssh не доверяет ключу сервера: сервер новый для этого компьютера, или его ключ изменился. ' +

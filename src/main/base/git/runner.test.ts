@@ -34,10 +34,13 @@ test('a git that does not know an option yet is told as old', async () => {
   expect(failure).toContain('слишком старый')
 })
 
-test('a server whose key ssh was never told to trust is a matter for the terminal', async () => {
-  const env = { GIT_SSH_COMMAND: 'echo "Host key verification failed." >&2; exit 255 #' }
+test.each([
+  ['a server whose key ssh was never told to trust', 'Host key verification failed.', 'git fetch'],
+  ['a key whose password ssh would have to ask for', 'git@github.com: Permission denied (publickey).', 'git push'],
+])('%s is a matter for the terminal', async (_, said, command) => {
+  const env = { GIT_SSH_COMMAND: `echo "${said}" >&2; exit 255 #` }
   const failure = await runGit(testRepo().root, ['ls-remote', 'ssh://git@example.invalid/x'], { env }).catch(gitFailure)
-  expect(failure).toContain('Выполните в терминале git fetch')
+  expect(failure).toContain(`ыполните в терминале ${command}`)
 })
 
 test('a git that is stopped leaves no lock to the user', async () => {
