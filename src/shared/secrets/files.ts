@@ -10,6 +10,8 @@ const OWN_KEYS = [
   // With the passwords of the key by which an Android application is signed.
   /^(?:key|keystore|signing)\.properties$/,
   /^(?:credentials|secrets?|service-account.*|client_secret.*|.*-firebase-adminsdk-.*)\.json$/,
+  // By these, editors and Grunt send a site to its server.
+  /^(?:sftp(?:-config)?\.json|\.ftp(?:config|pass))$/,
   // As Amazon hands them out.
   /(?:_accesskeys|^rootkey)\.csv$/,
 ]

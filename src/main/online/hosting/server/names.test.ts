@@ -45,7 +45,20 @@ const REFUSED = {
 
 /** Of a folder with an index.html. The first stay at home, the second are for programs on the server alone. */
 const FILES = {
-  home: ['.npmrc', 'id_dsa', 'vault.kdbx', 'vps.ppk', 'prod.env', 'anna_accessKeys.csv', 'rootkey.csv', 'secrets.json'],
+  home: [
+    '.npmrc',
+    'id_dsa',
+    'vault.kdbx',
+    'vps.ppk',
+    'prod.env',
+    'anna_accessKeys.csv',
+    'rootkey.csv',
+    'secrets.json',
+    'sftp.json',
+    'sftp-config.json',
+    '.ftpconfig',
+    '.ftppass',
+  ],
   hidden: [
     'serviceAccountKey.json',
     'service_account.json',
