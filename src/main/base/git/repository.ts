@@ -184,13 +184,16 @@ function mayWriteIn(folder: string): boolean {
 /** Names the repository by its whole path, so that it can be told from the folder. */
 const awayFrom = (repo: string): string => globalPath('worktrees', repo.replace(/^([a-z]):/i, '$1'))
 
+/** A theme or plugin in the folder of a WordPress site. What lies beside it is opened to visitors, and deployed with the site. */
+const isInSite = (repo: string) => /[\\/]wp-content(?:[\\/]|$)/.test(repo) && !isInside(globalPath('worktrees'), repo)
+
 /**
  * The folder of the panes' copies and of all other worktrees that the application makes: beside the repository, or in our own
- * data where the user may not write there, as in /var/www.
+ * data where the user may not write there, as in /var/www, or where others would read it.
  */
 export function worktreesDirOf(repo: string): string {
   const beside = `${resolve(repo)}-worktrees`
-  const canBeside = existsSync(beside) ? mayWriteIn(beside) : mayWriteIn(dirname(beside))
+  const canBeside = existsSync(beside) ? mayWriteIn(beside) : !isInSite(resolve(repo)) && mayWriteIn(dirname(beside))
   return canBeside ? beside : `${awayFrom(resolve(repo))}-worktrees`
 }
 

@@ -3,6 +3,7 @@ import { rename, statfs } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { listConfigFiles } from './config-files.ts'
+import { worktreesDirOf } from './repository.ts'
 import { folderAt, initRepo, testRepo } from './testing.ts'
 import {
   checkRemoval,
@@ -32,6 +33,13 @@ test('worktrees take free names, and their panes the workspace’s own subfolder
     { branch: '', detached: true },
     ...created.map(({ path, branch }) => ({ path, branch, isMain: false })),
   ])
+})
+
+test('worktrees of a WordPress theme lie where no visitor of the site can open them, and so do their own', async () => {
+  const theme = testRepo({ 'style.css': '' }, 'site/wp-content/themes/acme')
+  const away = `${theme.home}/.data/worktrees${theme.root}-worktrees/yelto-wt-1`
+  expect((await createWorktrees(theme.root, { count: 1 })).created).toMatchObject([{ path: away }])
+  expect(worktreesDirOf(away)).toBe(`${away}-worktrees`)
 })
 
 test('a worktree finds the folders beside the project that its files name, and no others', async () => {
