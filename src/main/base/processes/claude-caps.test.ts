@@ -1,6 +1,6 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { optionsUnknownTo } from './claude-caps.ts'
 
@@ -29,11 +29,18 @@ test('an update behind a program that stays the same is noticed', async () => {
   expect([await isTold('2.1.37'), await isTold('2.1.358')]).toEqual([true, false])
 })
 
-test('another program that starts Claude Code is not asked again at each start', async () => {
+test.each([
+  ['another program that starts Claude Code', 'npx', '11.19.1'],
+  ['an early Claude Code', 'node_modules/@anthropic-ai/claude-code/cli.js', '2.1.37 (Claude Code)'],
+  ['an early Claude Code of its own installer', 'claude/versions/2.1.37', '2.1.37 (Claude Code)'],
+])('%s is not asked again at each start', async (_, file, version) => {
   const folder = mkdtempSync(join(tmpdir(), 'claude-'))
   vi.stubEnv('HOME', folder)
-  const path = join(folder, 'npx')
-  writeFileSync(path, `#!/bin/sh\necho asked >> '${folder}/calls'\necho 11.19.1\n`, { mode: 0o755 })
-  for (const _ of [1, 2]) await optionsUnknownTo(path)
+  const path = join(folder, 'program')
+  mkdirSync(dirname(join(folder, file)), { recursive: true })
+  symlinkSync(join(folder, file), path)
+  writeFileSync(path, `#!/bin/sh\necho asked >> '${folder}/calls'\necho '${version}'\n`, { mode: 0o755 })
+  const [first, second] = [await optionsUnknownTo(path), await optionsUnknownTo(path)]
+  expect(second).toEqual(first)
   expect(readFileSync(join(folder, 'calls'), 'utf8')).toBe('asked\n')
 })

@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises'
+import { realpath, stat } from 'node:fs/promises'
 import { globalPath, outputOf } from '#main/base/platform'
 import { untilYes } from '#main/base/timing'
 import { platform, readJsonSync, writeJsonAtomic } from '#shared/platform'
@@ -68,6 +68,9 @@ export type LateOption = keyof typeof SINCE
 const missingIn = (version: string) =>
   (Object.keys(SINCE) as LateOption[]).filter((option) => version && compareVersions(version, SINCE[option]) < 0)
 
+/** Where installers put Claude Code itself: each update changes the file, or brings another one. */
+const ITSELF = /[\\/](?:(?:@anthropic-ai|Caskroom)[\\/]claude-code|claude[\\/]versions)[\\/]/
+
 /** Empty for another program that starts Claude Code, such as npx: it has versions of its own. */
 async function versionAt(path: string): Promise<string | undefined> {
   const ask = async () => {
@@ -76,7 +79,8 @@ async function versionAt(path: string): Promise<string | undefined> {
     return version ?? (out && code === 0 ? '' : undefined)
   }
   // Volta, asdf and the like put a program in its place that stays the same when Claude Code is updated.
-  const mayBeOld = (version: string) => missingIn(version).length > 0
+  const isItself = ITSELF.test(await realpath(path).catch(() => path))
+  const mayBeOld = (version: string) => !isItself && missingIn(version).length > 0
   return answerOf(path, 'version', ask, mayBeOld).catch(() => undefined) // it is just being replaced
 }
 
