@@ -68,6 +68,20 @@ test.each<[string, (endpoint: ExecutorEndpoint) => string]>([
   expect(await talk(endpoint, [first(endpoint)])).toEqual({ state: 'closed', answers: [] })
 })
 
+test('a hello that came while the executor stood still is heard', async () => {
+  const { endpoint } = await listen()
+  const socket = connect(endpoint.port, endpoint.host)
+  onTestFinished(() => void socket.destroy())
+  await once(socket, 'connect')
+  // It has begun to wait, and what runs next are timers.
+  await new Promise(setImmediate)
+  await new Promise(setImmediate)
+  const outcome = Promise.race([once(socket, 'data'), once(socket, 'close').then(() => 'closed')])
+  socket.write(hello(endpoint))
+  vi.advanceTimersByTime(3000)
+  expect(await outcome).toEqual([expect.any(Buffer)])
+})
+
 test.each([
   ['eight requests at once are answered', '', 8, 'open'],
   ['a ninth closes the connection', '', 9, 'closed'],

@@ -109,7 +109,9 @@ export class ExecutionServer {
     this.sockets.add(socket)
     const frames = new Frames()
     const connection = { isKnown: false, inFlight: 0 }
-    const deadline = setTimeout(() => socket.destroy(), HELLO_MS)
+    // After a time in which this process stood still the hello may be there, and is read only behind the timers.
+    const refuse = () => setImmediate(() => connection.isKnown || socket.destroy())
+    const deadline = setTimeout(refuse, HELLO_MS)
     socket.on('close', () => {
       clearTimeout(deadline)
       this.sockets.delete(socket)

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -158,6 +158,8 @@ async function startClient(
   const pushed: unknown[] = []
   const sent: unknown[][] = []
   const deps = {
+    // On a busy machine the executor may seem away: then another is started, here in vain, and this one is reached.
+    dist: data,
     settings,
     shell: { broadcast: (...message: unknown[]) => sent.push(message) },
     network: { waysLeft() {}, getPolicy: () => ({ mode: 'system' }) },
@@ -176,7 +178,7 @@ async function startClient(
     await client.quit.kills[0]?.run()
     await server.close()
     vi.unstubAllEnvs()
-    rmSync(data, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(data)
   })
   return { ...client, settings, library, store, pushed, sent }
 }

@@ -1,5 +1,4 @@
 import { connect, type Socket } from 'node:net'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord, withDeadline } from '#shared/base'
 import {
   type ExecutionEvents,
@@ -96,19 +95,12 @@ class Link {
 
 async function openSocket({ host, port }: ExecutorEndpoint): Promise<Socket> {
   const socket = connect({ host, port, noDelay: true })
-  const abort = new AbortController()
-  try {
-    await new Promise<void>((resolve, reject) => {
-      socket.once('connect', resolve).on('error', reject)
-      sleep(CONNECT_MS, undefined, { signal: abort.signal }).then(reject, () => {})
-    })
-    return socket
-  } catch {
-    socket.destroy()
-    throw new Error('Исполнитель недоступен')
-  } finally {
-    abort.abort()
-  }
+  const connected = new Promise<boolean>((resolve) => {
+    socket.once('connect', () => resolve(true)).on('error', () => resolve(false))
+  })
+  if (await withDeadline(connected, CONNECT_MS, () => false)) return socket
+  socket.destroy()
+  throw new Error('Исполнитель недоступен')
 }
 
 function checkEndpoint({ version, host, port, token }: ExecutorEndpoint) {
