@@ -479,17 +479,28 @@ test('a task whose turn comes while the VPN is away tries again by itself', asyn
   await reaches(id, 'done')
 })
 
-test('a task that waits for its place, and whose agent can not start then, needs the user at once', async () => {
+test.each([
+  ['goes on when it starts the next time', 1, 'done'],
+  ['needs the user when it still can not', 2, 'paused'],
+] as const)('a task that waits for its place, and whose agent can not start then, %s', async (_, failing, stands) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   let hasPlace = false
+  let turns = 0
   const project = taskProject()
-  const send = async () => ({ ok: false, error: 'Claude Code не установлен.' })
-  const { service, until } = taskService(project, () => undefined, { hasPlace: () => hasPlace, send })
+  const begin = () => {
+    if (++turns <= failing) throw new Error('Claude Code не запустился.')
+  }
+  const { service, until } = taskService(project, begin, { hasPlace: () => hasPlace })
   const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
   await service.start(id)
   hasPlace = true
-  expect(await until(id, ({ error }) => error !== undefined)).toMatchObject({ status: 'paused' })
-  const task = (await service.afterChanges(id)).tasks[0]
-  expect([task?.status, task?.waits, task?.error]).toEqual(['paused', undefined, 'Claude Code не установлен.'])
+  await vi.advanceTimersByTimeAsync(5000)
+  await until(id, ({ outages }) => outages === 1)
+  await vi.advanceTimersByTimeAsync(65_000)
+  const { error } = await until(id, ({ status, waits }) => status === stands && !waits)
+  const { tasks } = await service.afterChanges(id)
+  expect([tasks[0]?.status, error]).toEqual([stands, stands === 'paused' ? 'Claude Code не запустился.' : undefined])
 })
 
 test('a task that is stopped and resumed before its agent has stopped takes up its work, and is not just checked', async () => {

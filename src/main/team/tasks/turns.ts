@@ -211,7 +211,9 @@ export class TaskTurns {
     const refused = await this.records.note(running, stands, error, { error, runId: undefined, ...left })
     if (!hasPlace) return this.waitForPlace(refused)
     // Whoever has just pressed the button reads it at once.
-    return record.outages === undefined ? refused : this.waitOut(refused, sent.failure)
+    if (record.outages === undefined) return refused
+    // A start that fails for another reason is tried once more: the machine may have been too busy for it.
+    return this.waitOut(refused, sent.failure ?? (record.outages === 0 ? { kind: 'overload' } : undefined))
   }
 
   /** Others take their copies from this one: it goes on to the project's present state before its own first turn. */
