@@ -572,6 +572,9 @@ test('a task that waits for the VPN calls the user, and takes that back when it 
   expect(user.cards()).toEqual([])
   await become({ status: 'queued', waits: true, error: 'Нужен VPN.' })
   expect(user.cards()).toMatchObject([{ text: message, reason: 'error', target: { id: 'c' } }])
+  const events = [{ seq: 2, at: 1, type: 'queued' as const, message: 'Копируются пакеты' }]
+  await become({ status: 'queued', waits: true, error: 'Нужен VPN.', events })
+  expect([user.cards().length, user.dropped()]).toEqual([1, []])
   await become({ status: 'running' })
   expect(user.dropped()).toEqual([user.cards()[0]?.id])
   await become({ status: 'done', result: 'Сделано' })

@@ -45,6 +45,8 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
   /** The busy tasks, and whether their agents have worked since the user last heard of them. */
   const busy = new Map<string, { chatId?: string; hasWorked: boolean; preparesSince?: number }>()
   const settling = new Map<string, { cancel(): void }>()
+  /** Tasks that have called the user because of what they wait for. */
+  const called = new Set<string>()
 
   /** What its agent has said is on the list already; why the task doesn't go on may not be. */
   function list({ chatId: refId = '', title }: TaskRecord, text: string) {
@@ -59,6 +61,7 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
     const text = (reason === 'done' && result) || last || (error ?? '')
     if (reason === 'error' && error) list(task, text)
     busy.delete(id)
+    if (task.waits) called.add(id)
     const isStep = ownerTeamId !== undefined && ownerTeamId !== id
     if (reason === 'error' ? !error : isStep || cutOff) return
     // Its agent is started on the board, to which a place without a chat leads.
@@ -69,6 +72,9 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
 
   function changed(task: TaskRecord) {
     const { id, status, chatId, ownerTeamId } = task
+    // Its packages may be renewed, for instance, before it goes on.
+    if (called.has(id) && mayNeedUser(task)) return
+    called.delete(id)
     settling.get(id)?.cancel()
     settling.delete(id)
     const known = busy.get(id)
