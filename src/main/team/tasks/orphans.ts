@@ -14,7 +14,7 @@ import {
   worktreesDirOf,
 } from '#main/base/git'
 import { pathKey, sha256 } from '#shared/platform'
-import type { CandidateCleanup, OrphanCandidate, TaskWorkspace } from '#shared/team/tasks'
+import type { CandidateCleanup, OrphanCandidate, TaskRecord, TaskWorkspace } from '#shared/team/tasks'
 import { isCandidatePath, isOfOtherProfile, retainedRefOf } from './candidates.ts'
 import { lostWith, named, type TaskCopy } from './worktrees.ts'
 
@@ -105,21 +105,24 @@ export async function removeTaskCopy(repo: string, { worktree, branch }: TaskWor
   return { retainedRef: `refs/heads/${branch}`, commit }
 }
 
+/** `endWork`: of the agents of a finished task, before its copy is removed. */
 export const cleanupOrphanCandidate = (
   root: string,
   path: string,
   digest: string,
   protectedPaths: readonly string[],
   finished: readonly TaskCopy[] = [],
+  endWork?: (task: TaskRecord) => Promise<void>,
 ): Promise<CandidateCleanup> =>
   withGitTurn(root, async (repo) => {
     const [found] = await candidatesIn(repo, protectedPaths, finished, path)
     if (!found?.removable || found.digest !== digest) {
       throw new Error('Кандидат изменился, используется задачей или содержит файлы. Просмотрите список снова.')
     }
+    const copy = finished.find(({ workspace }) => pathKey(workspace.worktree) === pathKey(path))
+    if (copy) await endWork?.(copy.task)
     await requireUnused(path)
-    const task = finished.find(({ workspace }) => pathKey(workspace.worktree) === pathKey(path))
-    if (task) return removeTaskCopy(repo, task.workspace)
+    if (copy) return removeTaskCopy(repo, copy.workspace)
     const { commit } = found
     const retainedRef = retainedRefOf(found.path)
     const before = await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', retainedRef])

@@ -107,9 +107,8 @@ test('a task whose copy a program works in can be removed once that has ended, a
 test.each(['removed', 'cleaned up'])('copies in which agents still rest after an analysis can be %s', async (way) => {
   const project = taskProject()
   const ends = new Map<string, () => Promise<unknown>>()
-  const { service, reaches } = taskService(project, () => undefined, {
-    endWork: async (chatId) => ends.get(chatId)?.(),
-  })
+  const endWork = vi.fn(async (chatId: string) => ends.get(chatId)?.())
+  const { service, reaches } = taskService(project, () => undefined, { endWork })
   const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
   const copies: string[] = []
   const analyse = async () => {
@@ -131,7 +130,11 @@ test.each(['removed', 'cleaned up'])('copies in which agents still rest after an
     expect(service.list()).toEqual([])
   } else {
     for (const { path, digest } of await service.orphanCandidates(project.root)) {
-      await service.cleanupCandidate({ root: project.root, path, digest, confirmed: true })
+      const cleanup = { root: project.root, path, confirmed: true }
+      endWork.mockClear()
+      await expect(service.cleanupCandidate({ ...cleanup, digest: 'другое' })).rejects.toThrow('Кандидат изменился')
+      expect(endWork).not.toHaveBeenCalled()
+      await service.cleanupCandidate({ ...cleanup, digest })
     }
   }
   expect(copies.map((copy) => existsSync(copy))).toEqual([false, false])

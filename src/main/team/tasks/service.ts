@@ -1,5 +1,4 @@
 import { serialQueues } from '#shared/base'
-import { pathKey } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
 import type {
   CandidateCleanup,
@@ -302,14 +301,12 @@ export class TaskService {
     const { root = '', path = '', digest = '', confirmed } = input
     if (confirmed !== true) throw new Error('Подтвердите удаление чистой временной копии')
     await this.init()
-    return this.records.serialIn(root, async () => {
+    return this.records.serialIn(root, () => {
       if (this.list().some(({ id, status }) => isBusy(status) || this.records.isOccupied(id))) {
         throw new Error('Остановите задачи и preview перед очисткой')
       }
       const { used, finished } = this.copies()
-      const owner = finished.find(({ workspace }) => pathKey(workspace.worktree) === pathKey(path))
-      if (owner) await this.removals.endWork(owner.task)
-      return cleanupOrphanCandidate(root, path, digest, used, finished)
+      return cleanupOrphanCandidate(root, path, digest, used, finished, (task) => this.removals.endWork(task))
     })
   }
 
