@@ -31,6 +31,7 @@ const OF_OLD_COPY = {
   preview: undefined,
   allocatedPorts: undefined,
   order: undefined,
+  heard: undefined,
   result: undefined,
   error: undefined,
   fixAttempts: 0,

@@ -1,12 +1,29 @@
 import { expect, test } from 'vitest'
 import { folderAt } from '#main/base/git/testing'
 import { refusalOf, type TaskRecord, withoutRules } from '#shared/team/tasks'
+import type { TaskService } from './service.ts'
 import { type AgentTurn, taskInput, taskProject, taskService } from './testing.ts'
 import { inspectWorkspace } from './workspace/profile.ts'
 
 const quality = { commands: ['true'], timeoutMs: 60_000, maxFixAttempts: 0 }
 /** Its turn goes on until it is stopped. */
 const NO_END = { turnId: 'none' }
+
+/** The task goes on in another mode. */
+async function writeTests(service: TaskService, id: string) {
+  const { events } = await service.get(id)
+  const { digest } = await service.modeProfile(id, 'tests')
+  await service.changeMode({
+    id,
+    mode: 'tests',
+    instruction: 'Напиши тесты',
+    quality,
+    autoMerge: true,
+    confirmed: true,
+    expectedSequence: events.length,
+    workspaceConsent: { digest, privateData: false },
+  })
+}
 
 test.each(['agent', 'plan'] as const)(
   'in the mode %s a finished result stays until something comes of the next message',
@@ -99,7 +116,7 @@ test.each([1, 2])('a message that was stopped goes on with its task, over %i sto
   expect(project.has('2.txt')).toBe(true)
 })
 
-test('an agent that was cut off hears that it may have done a part already, and with a new order it does not', async () => {
+test('an agent that was cut off hears that it may have done a part already, and with a new order or mode it does not', async () => {
   const project = taskProject()
   const { service, reaches, prompts } = taskService(project, (copy) => {
     copy.commit({ [`${prompts.length}.txt`]: '' })
@@ -113,8 +130,11 @@ test('an agent that was cut off hears that it may have done a part already, and 
     await reaches(id, 'ready')
     if (message) await service.say(id, message)
   }
+  await writeTests(service, id)
+  await reaches(id, 'queued')
+  await service.start(id)
   const heard = prompts.map((prompt) => prompt.includes('first see what is done'))
-  expect(heard).toEqual([false, true, false, true])
+  expect(heard).toEqual([false, true, false, true, false])
 })
 
 test('an answer stays when the next question fails', async () => {
@@ -152,18 +172,7 @@ async function withUnheard() {
 
 test('a message that the agent has not got reaches it in the next mode', async () => {
   const { service, id, heard } = await withUnheard()
-  const { events } = await service.get(id)
-  const { digest } = await service.modeProfile(id, 'tests')
-  await service.changeMode({
-    id,
-    mode: 'tests',
-    instruction: 'Напиши тесты',
-    quality,
-    autoMerge: true,
-    confirmed: true,
-    expectedSequence: events.length,
-    workspaceConsent: { digest, privateData: false },
-  })
+  await writeTests(service, id)
   expect(await heard()).toEqual([
     'Напиши тесты\n\nСообщение пользователя, которого агент ещё не получил:\nТолько коротко',
   ])

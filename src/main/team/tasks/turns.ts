@@ -29,7 +29,6 @@ const LOOK_FOR_PLACE_MS = 2000
 const OUTAGES: readonly unknown[] = ['network', 'overload', 'rate', 'region']
 /** After as many vain tries the user hears that the VPN is away: most connect anew by themselves, others want a password. */
 const VPN_TRIES = 2
-const TURN_TAKEN = 'Ход принят движком'
 /** By this entry of the journal a task is known that has only to be checked. */
 export const TURN_ENDED = 'Агент завершил ход; результат ещё не принят'
 
@@ -43,14 +42,6 @@ const HOW_TO_ASK = ` Your team does not wait until the user has read your answer
 
 const MAYBE_BEGUN =
   ' You have been given this before, and may have been cut off in it: first see what is done, and do only the rest.'
-
-/** Whether an agent of the present mode has got what this turn is about. */
-const wasGiven = ({ order, events }: TaskRecord): boolean =>
-  order
-    ? order.heard === true
-    : events
-        .slice(events.findLastIndex(({ type }) => type === 'preparing') + 1)
-        .some(({ message }) => message.startsWith(TURN_TAKEN))
 
 /** Where the agent's own `git commit` would fail for want of a name or a key. */
 async function hintsForCommit(worktree: string): Promise<string> {
@@ -75,7 +66,7 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
     leftBySetup.length > 0 ? ` These files of the set-up are no part of the task: ${named(leftBySetup)}.` : ''
   const forUser = otherBranch && ` Begin your answer by telling the user: «${otherBranch}».`
   // An analysis gives its whole answer once more.
-  const begun = wasGiven(task) ? MAYBE_BEGUN : ''
+  const begun = (order ?? task).heard ? MAYBE_BEGUN : ''
   const hints = isReadOnly ? forUser : `${left}${await hintsForCommit(worktree)}${begun}`
   const asking = ownerTeamId ? HOW_TO_ASK : ''
   const shared = isReadOnly ? '' : `\n${sharedByCopies(basename(worktree))}`
@@ -198,9 +189,9 @@ export class TaskTurns {
       .then((prompt) => this.deps.send(chatId, prompt, order?.messageId))
       .catch((error: unknown) => ({ ok: false, turnId: undefined, error: userMessage(error), failure: undefined }))
     if (sent.ok && sent.turnId) {
-      const heard = order && { order: { ...order, heard: true as const } }
-      const taken = [TURN_TAKEN, otherBranch].filter(Boolean).join('. ')
-      return this.records.note(running, 'running', taken, { turnId: sent.turnId, ...heard })
+      const given = order && { order: { ...order, heard: true as const } }
+      const taken = ['Ход принят движком', otherBranch].filter(Boolean).join('. ')
+      return this.records.note(running, 'running', taken, { turnId: sent.turnId, heard: true, ...given })
     }
     // The end of this process has broken it off: the next start says so.
     if (this.records.isDisposed) return running

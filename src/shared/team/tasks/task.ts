@@ -197,6 +197,8 @@ export interface TaskRecord {
   turnId?: string
   /** of the present turn, or of the next one when this is for the agent to put right */
   order?: TurnOrder
+  /** An agent of the present mode has got the task itself, though the turn may have been cut off since. */
+  heard?: true
   setupChecks?: CommandResult[]
   candidate?: MergeCandidate
   candidateSetup?: CommandResult[]
