@@ -299,6 +299,18 @@ def receive_project(target):
     expect(data.notice.includes('пароли и ключи: version.')).toBe(!got)
   })
 
+  it.concurrent('pages in PHP can read a secret file, which their Apache shows nobody', async () => {
+    const Dockerfile = 'FROM composer AS packages\nFROM php:8.3-apache\nCOPY . /var/www/html'
+    const project = { Dockerfile, version: 'x', 'a/.htaccess': 'Options -Indexes', 'a/my "secrets".yml': 'x' }
+    const { data } = await host('deploy php', pack(project, ['version', 'a/my "secrets".yml']))
+    expect(await version('php')).toBe('x')
+    expect(data.notice).toContain('пароли и ключи: a/my "secrets".yml, version.')
+    const denied = (name: string) => `\n<Files "${name}">\nRequire all denied\n</Files>\n`
+    expect(await shell('cd /srv/yelto/apps/php/releases/*/src; cat .htaccess a/.htaccess')).toBe(
+      `${denied('version')}Options -Indexes${denied('my ?secrets?.yml')}`,
+    )
+  })
+
   it.concurrent('shows nobody the server part of a site, and says that it does not run', async () => {
     const backend = { 'bot.py': 'x', 'backend/requirements.txt': 'flask', 'backend/app.py': 'x', 'backend/a.txt': 'x' }
     const project = { 'index.html': '<script>fetch("data/a.db")</script>', 'data/a.db': 'data', ...backend }

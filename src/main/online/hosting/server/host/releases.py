@@ -38,6 +38,8 @@ GIVEN_RE = re.compile(r"(?i)(\bARG[ \t]+\w+)=.*")
 LONGEST_ARGUMENT = 65_000
 # Such an image runs no program of the project that could need keys, and shows all files that it is given.
 SHOWS_FILES_RE = re.compile(r"(?:--\S+[ \t]+)*(?:\S+/)?(?:nginx|httpd|caddy)\b")
+# This one shows them too, but its pages are programs that may need keys.
+PHP_APACHE_RE = re.compile(r"(?:--\S+[ \t]+)*(?:\S+/)?php:\S*apache\b")
 # What programs and their libraries say when another copy has their database or their bot. Not the names of files.
 TAKEN_RE = re.compile(r"(?i)(?<![\w.-])(?:lock(?:ed)?|conflict)(?![\w-])")
 
@@ -142,10 +144,27 @@ def build_image(name, release, source, plan):
             os.unlink(path)
 
 
-def shows_files(dockerfile):
-    """Of several images the last one gets what the others have built."""
-    images = re.findall(r"(?im)^[ \t]*FROM[ \t]+(.+)", dockerfile)
-    return len(images) == 1 and SHOWS_FILES_RE.match(images[0]) is not None
+def deny(path):
+    """Adds to the rules that Apache reads in the file's own folder. A question mark stands there for any character."""
+    folder, name = os.path.split(path)
+    pattern = re.sub(r'["\\\[\x00-\x1f]', "?", name)
+    with open(os.path.join(folder, ".htaccess"), "a", encoding="utf-8", errors="surrogateescape") as rules:
+        rules.write('\n<Files "{}">\nRequire all denied\n</Files>\n'.format(pattern))
+
+
+def hide_from_visitors(source, secret):
+    """Answers the secret files that the image of a site would otherwise show."""
+    images = re.findall(r"(?im)^[ \t]*FROM[ \t]+(.+)", read_text(source, "Dockerfile"))
+    # Of several images the last one gets what the others have built.
+    if len(images) == 1 and SHOWS_FILES_RE.match(images[0]):
+        hide = os.unlink
+    elif images and PHP_APACHE_RE.match(images[-1]):
+        hide = deny
+    else:
+        return []
+    for path in secret:
+        hide(path)
+    return [os.path.relpath(path, source) for path in secret]
 
 
 def expected_kind(name, plan, wishes):
@@ -322,10 +341,8 @@ def publish(record, release, folder):
         notice = " ".join(filter(None, (told_left(paths, text) for paths, text in lacks)))
         record.update(kind="static", spa=plan["spa"], port=None)
     else:
-        hidden = secret if plan["runtime"] == "docker" and shows_files(read_text(source, "Dockerfile")) else ()
-        for path in hidden:
-            os.unlink(path)
-        keys = told_left([os.path.relpath(path, source) for path in hidden], NO_KEYS)
+        hidden = hide_from_visitors(source, secret) if plan["runtime"] == "docker" else []
+        keys = told_left(hidden, NO_KEYS)
         notice = " ".join(filter(None, [start_release(record, release, plan, wishes), keys]))
     record.update(former, runtime=plan["runtime"], release=release, stopped=False, source=folder)
     left = go_live(record)
