@@ -1,4 +1,4 @@
-import { symlinkSync, utimesSync } from 'node:fs'
+import { rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
 import { openProject, trees } from '../testing.ts'
@@ -73,9 +73,14 @@ test.each<[string, boolean, (copy: TestFolder) => void]>([
   }
   expect(await leftIfUnusedSince(Date.now() - 3_600_000)).toBe(true)
   expect(await leftIfUnusedSince(Date.now() + 1)).toBe(expected)
-  // Whatever the user starts there has them again.
-  await app.launch('pane-b', { agent: 'shell', cwd: copy.root })
-  expect(copy.has('node_modules/one')).toBe(true)
+  const hasInShell = async (pane: string) => {
+    await app.launch(pane, { agent: 'shell', cwd: copy.root })
+    return copy.has('node_modules/one')
+  }
+  // Whatever the user starts there has them again, unless he has deleted them himself.
+  if (!expected) expect(await hasInShell('pane-b')).toBe(true)
+  rmSync(copy.path('node_modules'), { recursive: true })
+  expect(await hasInShell('pane-c')).toBe(false)
 })
 
 test.each<[string, (app: App, copy: string) => unknown]>([

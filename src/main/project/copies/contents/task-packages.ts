@@ -116,14 +116,14 @@ export function taskPackages(calls: TreeCalls) {
     /** Takes them out of a copy in which nobody has worked since then, if the main folder can restore all of them. */
     async saveRoom({ repo, copy }: Places, unusedSince: number): Promise<void> {
       await queues.run(copy, async () => {
-        const { trees, usedAt = 0 } = await broughtInto(copy)
+        const { trees, usedAt = 0, restoredFrom } = await broughtInto(copy)
         const present = trees.filter((tree) => holdsPackages(tree) && existsSync(join(copy, tree.path)))
         // Whoever has needed them again may go on there, and a shell that waits for him shows in no other way.
         if (present.length === 0 || usedAt > unusedSince || present.some(({ at }) => at > unusedSince)) return
         if (await hasChangedSince(copy, unusedSince)) return
         // First, since the removal takes a while and may be cut off.
         await noteInCopy(copy, { restoredFrom: repo })
-        await removePackages(calls, { repo, copy })
+        if (!(await removePackages(calls, { repo, copy }))) await noteInCopy(copy, { restoredFrom })
       })
     },
 
@@ -135,9 +135,13 @@ export function taskPackages(calls: TreeCalls) {
         const packages = trees.filter(holdsPackages)
         if (packages.length === 0) return
         await noteInCopy(copy, { usedAt: Date.now() })
-        const gone = packages.filter(({ path }) => !existsSync(join(copy, path)))
-        if (!repo || gone.length === 0) return
-        await noteBrought(copy, await calls.bringTrees({ repo, copy, trees: gone, isReturn: true }))
+        if (!repo) return
+        const findGone = () => packages.filter(({ path }) => !existsSync(join(copy, path)))
+        const gone = findGone()
+        if (gone.length > 0)
+          await noteBrought(copy, await calls.bringTrees({ repo, copy, trees: gone, isReturn: true }))
+        // What the user deletes there himself must not come back.
+        if (findGone().length === 0) await noteInCopy(copy, { restoredFrom: undefined })
       })
     },
   }
