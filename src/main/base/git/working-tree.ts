@@ -39,7 +39,7 @@ export async function filtersOf(dir: string, paths: readonly string[]): Promise<
   const fields = await gitList(dir, ['check-attr', '-z', '--stdin', 'filter'], { input: paths.join('\0') })
   const named = new Map<string, string>()
   for (let at = 0; at + 2 < fields.length; at += 3) {
-    const [path, , filter] = fields.slice(at) as [string, string, string]
+    const [path, , filter] = fields.slice(at, at + 3) as [string, string, string]
     if (!['unspecified', 'unset', 'set'].includes(filter)) named.set(path, filter)
   }
   return named
