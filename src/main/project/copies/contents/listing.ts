@@ -54,9 +54,11 @@ function isOfLaravel(root: string, path: string): boolean {
   return found !== undefined && existsSync(join(root, project, 'artisan'))
 }
 
+const isOutputByName = (path: string) => OUTPUTS.has(basename(path).toLowerCase())
+
 /** `path`: in the folder `root`. */
 export const isOutput = (root: string, path: string): boolean =>
-  OUTPUTS.has(basename(path).toLowerCase()) ||
+  isOutputByName(path) ||
   OF_BUILDS.test(basename(path)) ||
   isBuildFolder(join(root, path)) ||
   isLibraryOfUnity(join(root, path)) ||
@@ -115,8 +117,10 @@ export async function ignoredIn(dir: string): Promise<string[]> {
   const waiting = withWholeEnvironments(dir, [...folders, ...files]).reverse()
   while (waiting.length > 0) {
     const path = waiting.pop()!
+    // So it would in each of a thousand folders that are something else by their names alone.
+    const mayBeProject = !known.has(path) && !isOutputByName(path) && !PACKAGES.test(basename(path))
     const isProject =
-      !known.has(path) && isNativeProject(join(dir, path)) && !isOutput(dir, path) && !arePackages(dir, path)
+      mayBeProject && isNativeProject(join(dir, path)) && !isOutput(dir, path) && !arePackages(dir, path)
     const hasParts = isProject || (OF_AGENTS.test(path) && !NEVER.test(path))
     if (hasParts && (await entryAt(join(dir, path)))?.isDirectory()) {
       waiting.push(...(await readdir(join(dir, path))).map((name) => `${path}/${name}`))
