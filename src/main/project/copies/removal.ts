@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { cp, readdir, readlink, symlink, unlink } from 'node:fs/promises'
+import { cp, readdir, readlink, rm, symlink, unlink } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import {
   branchOf,
@@ -123,10 +123,15 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
   const { repo, copy, links } = paneCopy
   const keptIn = join(await discardDirOf(repo), keptAs(paneCopy))
   const taken = new Map<string, () => Promise<void>>()
+  const copied: string[] = []
   const { hidden } = await looseIn(paneCopy)
-  // Git would miss them in the copy.
-  for (const path of await notebooksRunIn(paneCopy)) await cp(join(copy, path), join(keptIn, path))
   try {
+    for (const path of await notebooksRunIn(paneCopy)) {
+      const kept = join(keptIn, path)
+      copied.push(kept)
+      // Git would miss it in the copy.
+      await cp(join(copy, path), kept)
+    }
     for (const path of [...(await lostWith(paneCopy, onlyHere)), ...(await overlookedFiles(copy)), ...hidden]) {
       const [own, kept] = [join(copy, path), join(keptIn, path)]
       await moveEntry(own, kept)
@@ -143,7 +148,10 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
     // Never by force: that would take a file written just now, and a repository inside, whose commits lie only here.
     await removeOwnCopy(repo, copy)
   } catch (error) {
-    if (existsSync(copy)) for (const [path, putBack] of taken) if (!existsSync(path)) await putBack()
+    if (existsSync(copy)) {
+      for (const [path, putBack] of taken) if (!existsSync(path)) await putBack()
+      for (const kept of copied) await rm(kept, { force: true })
+    }
     throw error
   }
 }
