@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
+import { lstat } from 'node:fs/promises'
 
 export const sha256 = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex')
 
@@ -8,6 +9,14 @@ export async function fileDigest(path: string): Promise<string> {
   const hash = createHash('sha256')
   for await (const piece of createReadStream(path)) hash.update(piece)
   return hash.digest('hex')
+}
+
+/** Two files with the same content. A link is none. */
+export async function areSameFiles(one: string, other: string): Promise<boolean> {
+  const [entry, twin] = await Promise.all([one, other].map((path) => lstat(path).catch(() => undefined)))
+  if (!entry?.isFile() || !twin?.isFile() || entry.size !== twin.size) return false
+  const [digest, otherDigest] = await Promise.all([fileDigest(one), fileDigest(other)])
+  return digest === otherDigest
 }
 
 /** A whole body; nothing when it is longer than `most` bytes. Leaving the loop ends the transfer. */

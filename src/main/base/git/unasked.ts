@@ -3,7 +3,7 @@
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
-import { fileDigest, hasLostName, isInside, isThere } from '#shared/platform'
+import { areSameFiles, hasLostName, isInside, isThere } from '#shared/platform'
 import { findKeys, isHarmless, isSecretFile, namesServers } from '#shared/secrets'
 import { commitAsAuthor } from './hook-commits.ts'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
@@ -180,13 +180,8 @@ async function hasNewKey(dir: string, path: string, isNew: boolean): Promise<boo
 }
 
 /** Another checkout has the very same file in this place. */
-export async function isSameIn(original: string, dir: string, path: string): Promise<boolean> {
-  const [file, own] = [join(original, path), join(dir, path)]
-  const entries = await Promise.all([file, own].map((each) => lstat(each).catch(() => undefined)))
-  const [there, here] = entries
-  if (!there?.isFile() || !here?.isFile() || there.size !== here.size) return false
-  return (await fileDigest(file)) === (await fileDigest(own))
-}
+export const isSameIn = (original: string, dir: string, path: string): Promise<boolean> =>
+  areSameFiles(join(original, path), join(dir, path))
 
 /** Git should be told to ignore the file, whoever has it. */
 export const isPrivateFile = async (dir: string, path: string): Promise<boolean> =>

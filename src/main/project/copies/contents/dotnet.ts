@@ -1,8 +1,7 @@
 // What .NET builds lies in `bin`, where programs also save files of their own.
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { contentOf } from '../mirror.ts'
-import { entryAt } from '../working-tree.ts'
+import { areSameFiles } from '#shared/platform'
 
 /** Builds write it to `obj`, whose other files are only for them. */
 export const NOTES_OF_DOTNET = 'project.assets.json'
@@ -11,13 +10,6 @@ const ASSEMBLIES = /\.(?:dll|exe|pdb|so|dylib)$|\.(?:deps|runtimeconfig|staticwe
 
 export const isBinOfDotnet = (folder: string): boolean =>
   basename(folder) === 'bin' && existsSync(join(folder, '..', 'obj', NOTES_OF_DOTNET))
-
-async function areSameFiles(...paths: [string, string]): Promise<boolean> {
-  const [one, other] = await Promise.all(paths.map(entryAt))
-  if (!one?.isFile() || !other?.isFile() || one.size !== other.size) return false
-  const [content, otherContent] = await Promise.all(paths.map(contentOf))
-  return content === otherContent
-}
 
 /** Answers a test for files of the copy that its next build writes again. */
 export function builtByDotnet(copy: string, folders: readonly string[]): (file: string) => Promise<boolean> {
