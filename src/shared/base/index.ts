@@ -15,6 +15,7 @@ export {
   sameFolder,
 } from './paths.ts'
 export { extensionOf, IMAGE_EXTS, mimeFromExt } from './pictures.ts'
+export { plainJson } from './plain-json.ts'
 export type * from './result.ts'
 export { serialQueue, serialQueues, stoppableQueues } from './serial-queue.ts'
 export { sharedRun, sharedRuns } from './shared-run.ts'

@@ -1,25 +1,11 @@
 // MCP servers in the configuration files of other programs, which all write them a little differently.
 import { parse } from 'smol-toml'
-import { isRecord, objectOrEmpty, textOnly } from '#shared/base'
+import { isRecord, objectOrEmpty, plainJson, textOnly } from '#shared/base'
 import type { ImportCandidate, ImportServer } from '#shared/library/items'
 import { serverCandidate } from './names.ts'
 
 const WEB = /^https?:\/\//i
-/** A string that is cut off goes to the end: from each quote in it the rest of the text would be searched anew. */
-const STRING = String.raw`"[^"\\]*(?:\\[^][^"\\]*)*(?:"|\\?$)`
-const COMMENTS = new RegExp(String.raw`${STRING}|//[^\n]*|/\*[^]*?(?:\*/|$)`, 'g')
-const LAST_COMMAS = new RegExp(String.raw`${STRING}|,(?=\s*[}\]])`, 'g')
-
-/** Reads JSON also with comments and commas too many, as people and editors write it. */
-export function looseJson(text: string): unknown {
-  const plain = text.replace(/^\uFEFF/, '')
-  try {
-    return JSON.parse(plain)
-  } catch {
-    const keepStrings = (match: string) => (match.startsWith('"') ? match : '')
-    return JSON.parse(plain.replace(COMMENTS, keepStrings).replace(LAST_COMMAS, keepStrings))
-  }
-}
+export const looseJson = (text: string): unknown => JSON.parse(plainJson(text))
 
 function stringMap(value: unknown): Record<string, string> | undefined {
   const entries = Object.entries(isRecord(value) ? value : {}).filter(

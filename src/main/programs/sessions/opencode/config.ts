@@ -1,16 +1,12 @@
 import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { isRecord, parsedOrNothing } from '#shared/base'
+import { isRecord, parsedOrNothing, plainJson } from '#shared/base'
 
 type JsonObject = Record<string, unknown>
 
-/** Texts in quotes come first, and stay. */
-const COMMENTS = /("(?:[^"\\]|\\.)*")|\/\/.*|\/\*[\s\S]*?\*\//g
-const LAST_COMMAS = /("(?:[^"\\]|\\.)*")|,(?=\s*[}\]])/g
-
 /** OpenCode's JSON may hold comments and last commas. Nothing for a text that is no object even without them. */
 export function readOpencodeConfig(text = ''): JsonObject | undefined {
-  const config = parsedOrNothing(text.replace(COMMENTS, '$1').replace(LAST_COMMAS, '$1').trim() || '{}')
+  const config = parsedOrNothing(plainJson(text).trim() || '{}')
   return isRecord(config) ? config : undefined
 }
 
