@@ -9,7 +9,8 @@ import type { Trash } from '#main/project/files'
 import { serialQueues } from '#shared/base'
 import { isInside, pathKey } from '#shared/platform'
 import { harnessOf } from '#shared/programs/harness'
-import { adoptTrust, forgetCopiesForClaude, trustCopyForClaude } from './claude-trust.ts'
+import { trustCopyForClaude } from './claude-trust.ts'
+import { ClosedCopies } from './closed-copies.ts'
 import type { Contents } from './contents/contents.ts'
 import { movedVariables } from './contents/moved-paths.ts'
 import { createPaneCopy, hasBranch, type RepoInfo, repoInfo, whyShared } from './creation.ts'
@@ -24,20 +25,13 @@ import {
 } from './instructions.ts'
 import type { KnownPanes } from './known-panes.ts'
 import { joinMemory, memoryElsewhere } from './memory.ts'
-import { placesOfWork } from './new-work.ts'
 import { beginningOf, copyLocation, inOwnCopy, type PaneCopy } from './pane-copy.ts'
 import { HOW_TO_FOLLOW, isAttached, isOfOtherProject } from './reattachment.ts'
 import type { Registry } from './registry.ts'
-import { removePaneCopy } from './removal.ts'
-import { hasChangedSince } from './working-tree.ts'
 
 /** A closed pane's program ends within moments; one that hangs keeps its copy. */
 const PROGRAM_ENDS_MS = 5000
 const POLL_MS = 100
-/** To look through a copy takes git long in a large project, and hardly anybody changes files there once its pane is closed. */
-const LOOK_AGAIN_MS = 3_600_000
-/** Hundreds of megabytes in each copy. Whoever goes on with the work often does so within days. */
-const PACKAGES_STAY_MS = 7 * 86_400_000
 
 /** Where a program starts: in its copy, or elsewhere and with or without a part in the release queue. */
 type Place = PaneCopy | 'direct' | undefined
@@ -64,15 +58,15 @@ function realKey(folder: string): string {
   }
 }
 
-/** Decides which pane works in a copy, and when a copy goes. */
+/** Decides which pane works in a copy. */
 export class PaneCopies {
   /** A second start of a pane finds the copy that the first one made; one during a removal waits for its end. */
   private readonly turns = serialQueues()
-  private claudeSwept = false
-  /** by the ids of closed panes: when their copies were found to hold work, and `placesOfWork` at that time */
-  private readonly holding = new Map<string, { at: number; places: string }>()
+  readonly closed: ClosedCopies
 
-  constructor(private readonly deps: PaneCopiesDeps) {}
+  constructor(private readonly deps: PaneCopiesDeps) {
+    this.closed = new ClosedCopies({ ...deps, turns: this.turns, register: this.register.bind(this) })
+  }
 
   /** Moves the launch into the pane's copy, which is made first when it has none, and tells the agent how to release. */
   async parallelRouteSpawn(launch: Launch): Promise<undefined> {
@@ -81,7 +75,7 @@ export class PaneCopies {
     const { registry, panes } = this.deps
     await registry.loaded()
     panes.noteStart(paneId)
-    this.holding.delete(paneId)
+    this.closed.noteStart(paneId)
     if (registry.withoutCopy.delete(paneId)) await this.register(paneId, registry.copies.get(paneId))
     const program = harnessOf(options)
     if (program) await this.takeOver(options)
@@ -148,51 +142,6 @@ export class PaneCopies {
       knowsAuthor(place.copy),
     ])
     return copyInstructions(place, leftOut, !isNamed, memory)
-  }
-
-  /** Removes the copies of closed panes, as far as all their work is released. */
-  async cleanupClosed(): Promise<void> {
-    const { registry, panes, terminals } = this.deps
-    await registry.loaded()
-    await registry
-      .takeOverDeleted()
-      .catch((error) => console.warn('[parallel] копии удалённого профиля не приняты:', error))
-    let removed = false
-    for (const paneId of [...registry.withoutCopy.keys(), ...registry.phases.keys()]) {
-      if (panes.has(paneId) || terminals.has(paneId) || registry.copies.has(paneId)) continue
-      registry.withoutCopy.delete(paneId)
-      this.deps.removed(paneId)
-    }
-    for (const paneId of [...registry.copies.keys()]) {
-      await this.turns.run(paneId, async () => {
-        const copy = registry.copies.get(paneId)
-        if (!copy || panes.has(paneId) || terminals.has(paneId) || panes.worksIn(copy.copy)) return
-        const at = Date.now()
-        const places = await placesOfWork(copy).catch(() => '') // then it is looked through
-        const held = this.holding.get(paneId)
-        if (places && held?.places === places && Math.abs(at - held.at) < LOOK_AGAIN_MS) return
-        this.holding.delete(paneId)
-        await adoptTrust([copy])
-        await joinMemory([copy])
-        const { title, closedAt } = copy
-        copy.title ??= panes.titleOf(paneId)
-        copy.closedAt ??= at
-        const outcome = await removePaneCopy(copy, this.deps.contents.onlyHere, this.deps.trash)
-        if (outcome === 'hasWork') {
-          this.holding.set(paneId, { at, places })
-          await this.saveRoom(copy, at)
-        }
-        if (outcome !== 'gone') {
-          // By the title the user knows the work again.
-          return title && closedAt === copy.closedAt ? undefined : this.register(paneId, copy)
-        }
-        removed = true
-        this.deps.removed(paneId)
-        await this.register(paneId, undefined)
-      })
-    }
-    if (removed || !this.claudeSwept) await forgetCopiesForClaude()
-    this.claudeSwept = true
   }
 
   /** What is done for the pane in its project's repository. */
@@ -301,19 +250,6 @@ export class PaneCopies {
     await this.turns.run(left.paneId, async () => {
       if (copies.get(left.paneId) === left && left.isEmptied) await this.fill(left)
     })
-  }
-
-  /** The work of a closed pane stays for as long as the user wants, and he may have dozens of them. */
-  private async saveRoom(copy: PaneCopy, now: number) {
-    if (copy.isEmptied || now - (copy.closedAt ?? now) < PACKAGES_STAY_MS) return
-    // Packages that have to stay are looked at again in a week.
-    copy.closedAt = now
-    try {
-      const isInUse = await hasChangedSince(copy.copy, now - PACKAGES_STAY_MS)
-      copy.isEmptied = !isInUse && (await this.deps.contents.saveRoom(copy))
-    } catch (error) {
-      console.warn(`[parallel] пакеты остались в ${copy.copy}:`, error)
-    }
   }
 
   private async noteFailure(paneId: string, reason: string) {

@@ -148,7 +148,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     queue.forgetPhase(paneId)
   }
 
-  const cleanupClosed = () => copies.cleanupClosed()
+  const cleanupClosed = () => copies.closed.cleanUp()
   const stop = () => clearTimeout(timer)
   /** Only a state starts a clean-up: without one every pane would look closed. */
   function parallelOnState(state: LoadedState) {
