@@ -1,2 +1,4 @@
 export { type BegunTexts, createBegunTexts } from './begun-texts.ts'
-export { createPaneHands, type PaneHands, type SubmitOptions, type WaitOptions } from './subsystem.ts'
+export type { WaitOptions } from './start.ts'
+export type { SubmitOptions } from './submission.ts'
+export { createPaneHands, type PaneHands } from './subsystem.ts'

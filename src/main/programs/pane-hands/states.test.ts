@@ -9,7 +9,8 @@ import { createTestHarness } from '#main/programs/harness/testing'
 import { type TestTerminals, testSettings } from '#main/programs/terminals/testing'
 import { type Delivered, PASTE_END, PASTE_START, type SpawnOptions } from '#shared/programs/terminals'
 import { type AgentHome, createAgentHome } from '../../../../tests/agents/home.ts'
-import { createPaneHands, type PaneHands, type SubmitOptions } from './subsystem.ts'
+import type { SubmitOptions } from './submission.ts'
+import { createPaneHands, type PaneHands } from './subsystem.ts'
 
 const BUSY = { timeout: 60_000, interval: 50 }
 const CLAUDE = { agent: 'claude' }
