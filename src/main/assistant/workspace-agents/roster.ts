@@ -26,8 +26,8 @@ export interface RosterDeps {
   /** What would get a command in place of the terminal's shell: the project's server, say. */
   programIn(paneId: string): Promise<string>
   essence(pane: RosterPane): Promise<Essence>
-  /** Agents get no copies of this project, and see each other's files at once. */
-  sharesFolder(root: string): Promise<boolean>
+  /** New agents get no copies of its project, and see each other's files at once. */
+  sharesFolder(workspace: Pick<RosterWorkspace, 'id' | 'root'>): Promise<boolean>
 }
 
 const STATUS_WORD: Record<AgentStatus, string> = {
@@ -37,7 +37,7 @@ const STATUS_WORD: Record<AgentStatus, string> = {
 }
 
 const NO_PANES = '(терминалов нет)'
-const SHARED = 'Своих копий проекта здесь не бывает: у всех терминалов, и у новых, одна папка на всех.'
+const SHARED = 'Новые терминалы не получают здесь своей копии проекта. Все, у кого её нет, работают в одной папке.'
 
 /** Shells, and the panes whose program is known. */
 export const routablePanes = (panes: readonly RosterPane[]): RosterPane[] =>
@@ -74,7 +74,7 @@ function rosterLine(pane: RosterPane, deps: RosterDeps, { task, answer, program,
 }
 
 export async function rosterOf(
-  { root, panes }: Pick<RosterWorkspace, 'root' | 'panes'>,
+  { id, root, panes }: Pick<RosterWorkspace, 'id' | 'root' | 'panes'>,
   withEssence: boolean,
   deps: RosterDeps,
   lastTask: (paneId: string) => string | undefined,
@@ -87,5 +87,5 @@ export async function rosterOf(
       return rosterLine(pane, deps, { ...known, task, program, folder: pane.cwd === root ? undefined : pane.cwd })
     }),
   )
-  return [...(lines.length > 0 ? lines : [NO_PANES]), ...((await deps.sharesFolder(root)) ? [SHARED] : [])]
+  return [...(lines.length > 0 ? lines : [NO_PANES]), ...((await deps.sharesFolder({ id, root })) ? [SHARED] : [])]
 }

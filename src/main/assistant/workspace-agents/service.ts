@@ -273,9 +273,9 @@ export class WorkspaceAgents {
   }
 
   /** Forgets workspaces that must have been deleted unseen. A damaged file may have cost the user his list for a while. */
-  forgetLost(workspaceIds: ReadonlySet<string>): void {
+  forgetLost(workspaces: Pick<ReadonlySet<string>, 'has'>): void {
     const resting = this.records.restingSince(this.deps.clock.now() - LOST_MS)
-    for (const id of resting) if (!workspaceIds.has(id)) this.forget(id)
+    for (const id of resting) if (!workspaces.has(id)) this.forget(id)
   }
 
   warm(workspaceId: string): void {

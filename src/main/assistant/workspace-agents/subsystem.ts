@@ -11,14 +11,14 @@ import { findEngine } from '#main/programs/one-shot'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { Sleep } from '#main/programs/sleep'
 import type { Terminals } from '#main/programs/terminals'
-import { whyShared } from '#main/project/copies'
+import { sharesFolder } from '#main/project/copies'
 import type { Voice } from '#main/voice'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import type { WorkspaceReport } from '#shared/assistant'
 import { createEvents } from '#shared/base'
 import { harnessCaps, programCan, programCommand } from '#shared/programs/harness'
-import type { LoadedState } from '#shared/window/state'
+import type { LoadedState, Workspace } from '#shared/window/state'
 import type { PaneDeliveries } from './deliveries.ts'
 import { AgentRecords } from './records.ts'
 import { WorkspaceAgents, type WorkspaceAgentsDeps } from './service.ts'
@@ -109,7 +109,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
         const { ask, answer } = await harness.lastExchange(pane.id, pane)
         return { task: ask, answer }
       },
-      sharesFolder: async (root) => (await whyShared(root)) !== '',
+      sharesFolder: ({ id, root }) => sharesFolder({ root, parallel: known.get(id)?.parallel }),
       submit: paneHands.submit,
       emit: (event) => shell.broadcast('yelt:ws', event),
       speak: (reply) => settings.current().yeltVoiceReply && speaker.say(reply, 'high'),
@@ -120,19 +120,19 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     return service
   }
 
-  let workspaceIds: ReadonlySet<string> = new Set()
-  const idsOf = ({ workspaces }: LoadedState) => new Set(workspaces.map(({ id }) => id))
+  let known: ReadonlyMap<string, Pick<Workspace, 'parallel'>> = new Map()
+  const byId = ({ workspaces }: LoadedState) => new Map(workspaces.map((workspace) => [workspace.id, workspace]))
   stored.on('workspacesLoaded', (state) => {
-    workspaceIds = idsOf(state)
+    known = byId(state)
   })
   stored.on('workspacesSaved', (state) => {
-    const before = workspaceIds
-    workspaceIds = idsOf(state)
-    for (const id of before) if (!workspaceIds.has(id) && AgentRecords.isUsed(dir)) agents().forget(id)
+    const before = known
+    known = byId(state)
+    for (const id of before.keys()) if (!known.has(id) && AgentRecords.isUsed(dir)) agents().forget(id)
   })
 
   settings.on('saved', (now, before) => {
-    if (before.yeltEnabled && !now.yeltEnabled) service?.switchOff(workspaceIds)
+    if (before.yeltEnabled && !now.yeltEnabled) service?.switchOff(known.keys())
   })
 
   harness.on('answered', (paneId, answer, endedAt, startedAt) =>
@@ -191,7 +191,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     upkeep: [
       {
         name: 'wsAgents',
-        run: async () => AgentRecords.isUsed(dir) && agents().forgetLost(idsOf(await stored.state.loadState())),
+        run: async () => AgentRecords.isUsed(dir) && agents().forgetLost(byId(await stored.state.loadState())),
       },
     ],
     quit: { kills: [{ name: 'wsAgents', run: () => service?.dispose() }] },

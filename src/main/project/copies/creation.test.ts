@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { gitStatus, listWorktrees } from '#main/base/git'
-import { whyShared } from './creation.ts'
+import { sharesFolder, whyShared } from './creation.ts'
 
 test('a repository that was once begun in the home folder gives a project below it neither copies nor changes', async () => {
   const home = mkdtempSync(join(tmpdir(), 'home-'))
@@ -23,4 +23,24 @@ test('a repository that was once begun in the home folder gives a project below 
   expect(await seen()).toEqual(['папка не под git', false, false])
   git('add', 'course')
   expect(await seen()).toEqual(['', true, true])
+})
+
+test('agents share the folder where there can be no copies, and where the user has switched them off', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'shop-'))
+  expect(await sharesFolder({ root })).toBe(true)
+  execFileSync('git', ['-C', root, 'init', '-q'])
+  execFileSync('git', [
+    '-C',
+    root,
+    '-c',
+    'user.name=a',
+    '-c',
+    'user.email=a@b.c',
+    'commit',
+    '-qm',
+    'a',
+    '--allow-empty',
+  ])
+  expect(await sharesFolder({ root })).toBe(false)
+  expect(await sharesFolder({ root, parallel: false })).toBe(true)
 })

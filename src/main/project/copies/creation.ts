@@ -23,6 +23,7 @@ import {
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
 import { isInside, isMissing, namesIn, pathKey } from '#shared/platform'
+import type { Workspace } from '#shared/window/state'
 import { bringEdits, firstEdits } from './edits.ts'
 import { copyLocation, type PaneCopy } from './pane-copy.ts'
 import { isOfFormerHistory, reattach } from './reattachment.ts'
@@ -75,6 +76,10 @@ export async function whyShared(root: string): Promise<string> {
     ? 'папка сама — дополнительная рабочая копия репозитория (git worktree), или git её не отслеживает'
     : 'папка не под git'
 }
+
+/** New panes of the workspace get no copies: the user has switched them off, or there can be none. */
+export const sharesFolder = async ({ root, parallel }: Pick<Workspace, 'root' | 'parallel'>): Promise<boolean> =>
+  parallel === false || (await whyShared(root)) !== ''
 
 export const hasBranch = async (repo: string, branch: string): Promise<boolean> => !!(await tipOf(repo, branch))
 
