@@ -98,10 +98,13 @@ test('the agent knows what it has given out, and how that stands', async () => {
   const report = { requestId: delegated[0]!.requestId, workspaceId: 'w' }
   await agent.onReport({ ...report, text: 'Почта или Google?', asks: true })
   await eventually(() => expect(prompts).toHaveLength(3))
-  await agent.onReport({ ...report, text: 'Починил' })
+  await agent.onUnasked(report.requestId, true)
+  await agent.submit(id, 'а теперь?')
   await eventually(() => expect(prompts).toHaveLength(4))
+  await agent.onReport({ ...report, text: 'Починил' })
+  await eventually(() => expect(prompts).toHaveLength(5))
   const states = prompts.slice(2).map((prompt) => /"state":"(\w+)"/.exec(prompt)?.[1])
-  expect(states).toEqual(['asks', 'done'])
+  expect(states).toEqual(['asks', 'running', 'done'])
 })
 
 test('a model that is forbidden hears no report, and what it thinks about ends', async () => {

@@ -189,6 +189,11 @@ export class GlobalAgent {
     if (dispatch) void this.goOnAfter(chat.id, messageId, dispatch.signal)
   }
 
+  /** The question with which a task was reported is answered, or gone. `goesOn`: the task will be reported anew. */
+  async onUnasked(taskId: string, goesOn: boolean): Promise<void> {
+    await this.mark([taskId], { asks: undefined, ...(goesOn && { state: 'running', error: undefined }) })
+  }
+
   dispose(): void {
     this.isDisposed = true
     this.turns.close()
@@ -440,7 +445,7 @@ export class GlobalAgent {
   }
 
   /** False when that could not be saved. */
-  private async mark(taskIds: readonly string[], news: Pick<GlobalTask, 'isStopped'> | Pick<GlobalTask, 'state'>) {
+  private async mark(taskIds: readonly string[], news: Partial<GlobalTask>) {
     if (taskIds.length === 0) return true
     const isMeant = ({ id }: GlobalTask) => taskIds.includes(id)
     const marked = (task: GlobalTask): GlobalTask => (isMeant(task) ? { ...task, ...news } : task)

@@ -64,6 +64,7 @@ export function createGlobalAgent({ settings, shell, network, harness, workspace
       .onReport(report)
       .catch((error) => console.error('[YeltoAgent/global] отчёт не сохранён', error))
   })
+  workspaceAgents.on('unasked', (taskId, goesOn) => void global().onUnasked(taskId, goesOn))
 
   return {
     requests: {

@@ -29,7 +29,7 @@ const MOST_LATER_ANSWERS = 5
 const PROGRAM_COMMAND = /^\/[\w:-]+(?:\s|$)/
 const CLOSED = 'Терминал закрыт до ответа'
 const OVERTAKEN = 'там уже другой запрос, итога работы в фоне больше не жду'
-const RECALLED = 'отозвано'
+const RECALLED = 'вы отозвали задачу'
 const ASKS = 'спрашивает вас — ответьте ему там, и я отправлю задачу'
 /** For a failure without a word, which must not pass for a delivery. */
 const NOT_TAKEN = 'терминал не принял текст'
@@ -68,6 +68,8 @@ export interface DeliveriesDeps {
   submit: PaneHands['submit']
   /** A pane has answered; the task is none that only the user waits for. */
   answered(paneId: string, task: PendingPaneTask, answer: string): void
+  /** A job that was reported with a question to the human waits for him no longer. `goesOn`: it will be reported anew. */
+  unasked(requestId: string, goesOn: boolean): void
 }
 
 export class PaneDeliveries {
@@ -171,7 +173,7 @@ export class PaneDeliveries {
     }
     const task = head ?? records.unfinished.get(paneId)
     if (!task || !answer || this.isBefore(task, endedAt) || this.isBefore(task, startedAt)) return
-    this.endWaiting(paneId)
+    this.endWaiting(paneId, !head)
     if (head) this.drop(paneId, head)
     if (!records.has(task.workspaceId)) return
     if (head) this.takeUp(head)
@@ -202,9 +204,11 @@ export class PaneDeliveries {
   }
 
   /** What still comes of it is no longer a part of the task. */
-  private endWaiting(paneId: string) {
-    const { records } = this.deps
+  private endWaiting(paneId: string, goesOn = false) {
+    const { records, unasked } = this.deps
+    const { asks, requestId } = records.unfinished.get(paneId) ?? {}
     if (records.unfinished.delete(paneId)) records.persist()
+    if (asks && requestId && !this.asksAbout(requestId)) unasked(requestId, goesOn)
   }
 
   /**

@@ -41,6 +41,8 @@ const heard: string[] = []
 const typed: string[] = []
 const spoken: string[] = []
 const reports: WorkspaceReport[] = []
+/** The jobs whose question is gone, and whether they go on. */
+const unasked: [string, boolean][] = []
 /** What looking a workspace up waits for, time by time. */
 let lookUps: (Promise<void> | undefined)[]
 
@@ -72,8 +74,10 @@ const hands = () =>
     },
   })
 
-const start = () =>
-  new WorkspaceAgents({
+function start() {
+  const { submit, on } = hands()
+  on('given', (paneId, text) => service.deliveries.onPrompt(paneId, text))
+  return new WorkspaceAgents({
     dir,
     clock: systemClock,
     settings: () => ({ enabled, engine: 'claude', model: 'm', effort: 'medium' }),
@@ -97,10 +101,11 @@ const start = () =>
     programIn: async () => '',
     essence: async () => ({}),
     sharesFolder: async () => false,
-    submit: hands().submit,
+    submit,
     emit: (_event: WorkspaceAgentEvent) => {},
     speak: (reply) => void spoken.push(reply),
     report: (report) => void reports.push(report),
+    unasked: (...news) => void unasked.push(news),
     makeBrain: () => ({
       key: 'k',
       alive: true,
@@ -116,6 +121,7 @@ const start = () =>
       kill() {},
     }),
   })
+}
 
 const kinds = () =>
   service.view('w').log.map((entry) => ('state' in entry ? `${entry.kind} ${entry.state}` : entry.kind))
@@ -163,7 +169,7 @@ beforeEach(() => {
   isOffered = false
   answers = []
   lookUps = []
-  for (const list of [heard, typed, spoken, reports]) list.length = 0
+  for (const list of [heard, typed, spoken, reports, unasked]) list.length = 0
   service = start()
 })
 afterEach(async () => {
@@ -375,7 +381,7 @@ test('an order that the human takes back never reaches its pane, and others do',
   await service.submit({ workspaceId: 'w', text: 'нет, не выкладывай' })
   await until(() => expect(kinds().at(-1)).toBe('reply'))
   expect(heard.at(-1)).toContain(`- id: ${id} | для «Пан a»: выложи`)
-  const withdrawn = expect.objectContaining({ id, state: 'failed', error: 'отозвано' })
+  const withdrawn = expect.objectContaining({ id, state: 'failed', error: 'вы отозвали задачу' })
   expect(service.view('w').log).toContainEqual(withdrawn)
   statuses.a = 'idle'
   await delivered()
@@ -500,6 +506,19 @@ test('after a question of a pane the next step waits for the answer that the hum
   expect(heard.at(-1)).toContain('«через Google»')
   service.deliveries.onCompletion('a', 'выпустил', Date.now())
   await until(() => expect(reports[1]).toEqual({ requestId: 'r', workspaceId: 'w', text: 'Отдаю\nВыпущено' }))
+  expect(unasked).toEqual([['r', true]])
+})
+
+test('a question that the human answers through the agent is not shown as open any more', async () => {
+  answers = [sends('раз'), { reply: 'Почта или Google?', send: [], asks: true }, sends('через Google')]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+  await delivered()
+  statuses.a = 'idle'
+  service.deliveries.onCompletion('a', 'Почта или Google?', Date.now())
+  await until(() => expect(reports).toMatchObject([{ asks: true }]))
+  await service.delegate({ requestId: 's', workspaceId: 'w', text: 'через Google' })
+  await delivered(2)
+  expect(unasked).toEqual([['r', false]])
 })
 
 test('what the user has queued behind a task is not taken for the report of its command', async () => {

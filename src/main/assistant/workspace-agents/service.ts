@@ -23,7 +23,7 @@ import { type RosterDeps, type RosterWorkspace, rosterOf, routablePanes } from '
 
 export interface WorkspaceAgentsDeps
   extends Omit<BrainsDeps, 'records'>,
-    Pick<DeliveriesDeps, 'submit' | 'willContinue' | 'goesOn' | 'leavesWork'>,
+    Pick<DeliveriesDeps, 'submit' | 'willContinue' | 'goesOn' | 'leavesWork' | 'unasked'>,
     RosterDeps {
   /** Nothing for one that is gone or in the archive. */
   workspace(id: string): Promise<RosterWorkspace | undefined>

@@ -50,6 +50,8 @@ export interface WorkspaceAgentsSubsystemDeps {
 interface WorkspaceAgentsEvents {
   /** What became of a task that the global agent gave. */
   report: [report: WorkspaceReport]
+  /** Such a task waits for the user's answer no longer. `goesOn`: it will be reported anew. */
+  unasked: [requestId: string, goesOn: boolean]
 }
 
 export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
@@ -114,6 +116,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       emit: (event) => shell.broadcast('yelt:ws', event),
       speak: (reply) => settings.current().yeltVoiceReply && speaker.say(reply, 'high'),
       report: (report) => events.emit('report', report),
+      unasked: (...news) => events.emit('unasked', ...news),
     })
     early?.forEach(tell)
     early = undefined
