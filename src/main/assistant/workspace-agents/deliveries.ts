@@ -172,6 +172,9 @@ export class PaneDeliveries {
       head = this.head(paneId)
     }
     const task = head ?? records.unfinished.get(paneId)
+    // Whether the answer before was a question, the workspace's agent may still be thinking about.
+    const untold = !task && [...records.unreported].findLast((result) => result.paneId === paneId)
+    if (untold && answer) untold.since = answer
     if (!task || !answer || this.isBefore(task, endedAt) || this.isBefore(task, startedAt)) return
     this.endWaiting(paneId, !head)
     if (head) this.drop(paneId, head)
@@ -192,10 +195,11 @@ export class PaneDeliveries {
   }
 
   /** The pane's answer was a question to the human, who may take his time. */
-  awaitReply({ paneId, task }: TaskAnswer): void {
+  awaitReply({ paneId, task, since }: TaskAnswer): void {
     const { records } = this.deps
     records.unfinished.set(paneId, { ...task, asks: true, reply: undefined, isOvertaken: undefined })
     records.persist()
+    if (since && !this.head(paneId)) this.onCompletion(paneId, since)
   }
 
   /** A pane that has got a part of that task waits for the human's answer. */

@@ -82,6 +82,8 @@ export interface TaskAnswer {
   paneId: string
   task: PendingPaneTask
   answer: string
+  /** What it has answered to the human since. */
+  since?: string
 }
 
 const freshSession = () => ({ sessionId: randomUUID(), sessionStarted: false, sessionLength: 0 })

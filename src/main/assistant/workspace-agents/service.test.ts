@@ -509,6 +509,19 @@ test('after a question of a pane the next step waits for the answer that the hum
   expect(unasked).toEqual([['r', true]])
 })
 
+test('the next step also comes when the human has answered a question before the agent knew of it', async () => {
+  const asking = { reply: 'Почта или Google?', send: [], asks: true }
+  answers = [sends('раз'), asking, sends('выпусти'), { reply: 'Выпущено', send: [] }]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз, потом выпусти' })
+  await delivered()
+  statuses.a = 'idle'
+  for (const answer of ['Почта или Google?', 'готово']) service.deliveries.onCompletion('a', answer, Date.now())
+  await delivered(2)
+  service.deliveries.onCompletion('a', 'выпустил', Date.now())
+  await until(() => expect(reports).toHaveLength(1))
+  expect(reports[0]).toEqual({ requestId: 'r', workspaceId: 'w', text: 'Почта или Google?\nОтдаю\nВыпущено' })
+})
+
 test('a question that the human answers through the agent is not shown as open any more', async () => {
   answers = [sends('раз'), { reply: 'Почта или Google?', send: [], asks: true }, sends('через Google')]
   await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
