@@ -19,7 +19,8 @@ const NEWS_MS = 60_000
 export type CommandSource = 'text' | 'voice'
 
 export type MessageContent =
-  | { kind: 'user'; text: string; source?: CommandSource }
+  /** `beside`: only asked while a command was under way, which goes on. */
+  | { kind: 'user'; text: string; source?: CommandSource; beside?: true }
   | { kind: 'note'; text: string }
   /** `final`: the result of a run. */
   | { kind: 'agent'; text: string; final?: boolean }
@@ -29,6 +30,9 @@ export type MessageContent =
 
 export type YeltChatMessage = MessageContent & { id: number; at: number }
 export type StepMessage = Extract<YeltChatMessage, { kind: 'step' }>
+
+/** What the user has given the agent to do. */
+export const isCommand = ({ kind, beside }: { kind: string; beside?: true }): boolean => kind === 'user' && !beside
 
 export interface YeltChat {
   id: string

@@ -4,7 +4,7 @@ import { AIMED_CLICKS_ONLY, Button, Spinner, tip } from '#pages/kit/ui'
 import type { AgentPlan } from '#shared/assistant'
 import { plural } from '#shared/base'
 import { AgentFailure } from '../failure.tsx'
-import type { StepMessage, YeltChatMessage } from './chats.ts'
+import { isCommand, type StepMessage, type YeltChatMessage } from './chats.ts'
 import { activeChat, useYeltChat } from './store.ts'
 import { TargetChip } from './target-chip.tsx'
 import { describeAction, fmtTime, toolIcon } from './texts.ts'
@@ -51,7 +51,7 @@ export function Messages({ messages, busy }: MessagesProps) {
 }
 
 function repeatLast(): void {
-  const last = activeChat(useYeltChat.getState()).messages.findLast(({ kind }) => kind === 'user')
+  const last = activeChat(useYeltChat.getState()).messages.findLast(isCommand)
   if (last?.kind === 'user') void useYeltChat.getState().submit(last.text)
 }
 

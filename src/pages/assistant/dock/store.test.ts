@@ -8,6 +8,7 @@ import { useChromeStore } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
 import { type AgentAnswer, type AgentPlan, type AgentRunEvent, SAY_PLAN_ID } from '#shared/assistant'
+import { commandOf } from '../flow/command.ts'
 import { loadChats, saveChats, type YeltChat } from './chats.ts'
 import { navigateToTarget } from './navigate.ts'
 import { activeChat, DOCK_INPUT, useYeltChat } from './store.ts'
@@ -128,6 +129,7 @@ test('a question about how things stand leaves the run alone, and any other comm
   await dock().submit('почини кассу')
   await dock().submit('статус')
   expect(said()).toEqual(['почини кассу', 'статус', 'Касса — работает'])
+  expect(commandOf(dock().chats, 'c')).toBe('почини кассу')
   expect(bridge.yeltCancel).not.toHaveBeenCalled()
   dock().onEvent(event({ phase: 'done', text: 'Починил' }))
   expect(said().at(-1)).toBe('Готово: починил')

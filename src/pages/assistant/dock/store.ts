@@ -24,6 +24,7 @@ import {
   type CommandSource,
   followChats,
   freshChat,
+  isCommand,
   lastUsed,
   loadChats,
   loadHistory,
@@ -235,7 +236,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     if (isPopoutWindow() || ofPage.read('yelto.yeltResumed')) return
     ofPage.write('yelto.yeltResumed', '1')
     const [chat] = lastUsed(get().chats, 1)
-    const given = chat?.messages.findLastIndex(({ kind }) => kind === 'user') ?? -1
+    const given = chat?.messages.findLastIndex(isCommand) ?? -1
     if (given < 0 || chat?.messages.slice(given).some(endsCommand)) return
     const text = 'приложение перезапущено — команда прервалась. Если она ещё нужна, повторите её'
     push({ kind: 'note', text }, chat?.id)
@@ -249,7 +250,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     bargeIn()
     setDockVisible(true)
     set({ view: 'chat', history: remember(text) })
-    push({ kind: 'user', text, source }, chatId)
+    push({ kind: 'user', text, source, beside: true }, chatId)
     push({ kind: 'agent', text: answer }, chatId)
     if (source === 'voice') speak(answer, 'ack')
     return true
