@@ -134,7 +134,14 @@ test('a question about how things stand leaves the run alone, and any other comm
   dock().onEvent(event({ phase: 'done', text: 'Починил' }))
   expect(said().at(-1)).toBe('Готово: починил')
 
-  await dock().submit('почини вход')
+  let take: (answer: AgentAnswer) => void = () => {}
+  bridge.yeltSubmit.mockImplementationOnce(() => new Promise((resolve) => (take = resolve)))
+  const thoughtAbout = dock().submit('почини вход')
+  await dock().submit('статус')
+  take({ plan: plan() })
+  await thoughtAbout
+  expect(bridge.yeltCancel).not.toHaveBeenCalled()
+  expect(dock().run?.busy).toBe(true)
   await dock().submit('почини корзину')
   expect(bridge.yeltCancel).toHaveBeenCalledOnce()
 })

@@ -315,7 +315,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       if (!voice || !isWriting()) endTyping()
       // A spoken or repeated command leaves alone what the user is writing.
       dropSent(DOCK_INPUT, text)
-      if (get().run?.busy && knows('yeltBeside') && (await answerBeside(text, source, workspaceId))) return
+      if (yeltBusy(get()) && knows('yeltBeside') && (await answerBeside(text, source, workspaceId))) return
       const own = ++ticket
       const { run: before, thinking, activeChatId: chatId } = get()
       early = []
