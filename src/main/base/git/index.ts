@@ -92,6 +92,7 @@ export {
 } from './working-tree.ts'
 export {
   addWorktree,
+  bringKeysOfGitCrypt,
   foldersOfCommits,
   listWorktrees,
   programsIn,

@@ -2,6 +2,7 @@ import { readdirSync, rmSync, type StatsFs } from 'node:fs'
 import { rename, statfs } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { trustFolder } from '#main/base/trust'
 import { listConfigFiles } from './config-files.ts'
 import { worktreesDirOf } from './repository.ts'
 import { folderAt, initRepo, testRepo } from './testing.ts'
@@ -59,6 +60,33 @@ test('a worktree finds the folders beside the project that its files name, and n
   expect(folderAt(path).read('apps/web/../../../lib/a.js')).toBe('lib')
   const linked = readdirSync(dirname(path)).filter((name) => name !== basename(path))
   expect(linked.sort()).toEqual(['Common', 'api.v2', 'lib'])
+})
+
+test('a worktree has the files that git-crypt keeps encrypted, or there is none', async () => {
+  const repo = testRepo({ '.gitattributes': 'secret.txt filter=git-crypt\n' })
+  await trustFolder(repo.root)
+  // As git-crypt does it, with letters in place of a cipher.
+  const filter = (from: string, to: string) =>
+    `test "$(cat "$(git rev-parse --git-dir)/git-crypt/keys/default")" = key && tr ${from} ${to}`
+  const settings = { clean: filter('a-z', 'b-za'), smudge: filter('b-za', 'a-z'), required: 'true' }
+  for (const [name, value] of Object.entries(settings)) repo.git('config', `filter.git-crypt.${name}`, value)
+  const key = '.git/git-crypt/keys/default'
+  repo.write({ [key]: 'key' })
+  repo.commit({ 'secret.txt': 'password' })
+  repo.hook('post-checkout', 'cat secret.txt > seen.txt')
+
+  const { created, error } = await createWorktrees(repo.root, { count: 1 })
+  const copy = folderAt(created[0]?.path ?? error ?? '')
+  expect([copy.git('show', 'HEAD:secret.txt'), copy.read('seen.txt')]).toEqual(['qbttxpse', 'password'])
+  expect(copy.git('status', '--porcelain')).toBe('?? seen.txt')
+  expect(await removeWorktree(repo.root, { path: copy.root, deleteBranch: true, force: true })).toMatchObject({
+    ok: true,
+  })
+  expect(repo.read(key)).toBe('key')
+
+  repo.write({ [key]: 'another' })
+  expect(await createWorktrees(repo.root, { count: 1 })).toMatchObject({ ok: false, created: [] })
+  expect((await listWorktrees(repo.root)).items).toHaveLength(1)
 })
 
 test('a folder that can take none says why', async () => {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { lstat, mkdir, readdir, realpath, rename, rm, stat, statfs } from 'node:fs/promises'
+import { cp, lstat, mkdir, readdir, realpath, rename, rm, stat, statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fmtSize, type Result } from '#shared/base'
@@ -151,6 +151,31 @@ async function lfsSettings(repo: string, commit: string): Promise<string[]> {
   return WITHOUT_LFS_SERVER.flatMap(([key, value]) => ['-c', `${key}=${value}`])
 }
 
+const keysIn = (gitDir: string) => join(gitDir, 'git-crypt')
+
+/** git-crypt looks for its keys in git's folder for the worktree, where git puts none. */
+export async function bringKeysOfGitCrypt(copy: string): Promise<void> {
+  const keys = keysIn(await commonDirOf(copy))
+  // No link: whoever locks the worktree would delete the keys of the project.
+  if (await isThere(keys)) await cp(keys, keysIn(await gitDirOf(copy)), { recursive: true })
+}
+
+/** The keys have to be there before the first file. Until the last one is, the worktree is locked, as git itself does it. */
+async function addDecrypted(repo: string, copy: string, settings: readonly string[], options: readonly string[]) {
+  await runGit(repo, ['worktree', 'add', '-q', '--no-checkout', ...options])
+  try {
+    await runGit(repo, ['worktree', 'lock', '--reason', 'initializing', copy])
+    await bringKeysOfGitCrypt(copy)
+    await runGit(copy, [...settings, 'reset', '-q', '--hard', '--no-recurse-submodules'], { long: true })
+    await runGit(repo, ['worktree', 'unlock', copy])
+  } catch (error) {
+    await runGit(repo, ['worktree', 'remove', '--force', '--force', '--', copy], { long: true }).catch(() => {}) // it stays locked
+    throw error
+  }
+  // For the project's hook.
+  await runGitWithHooks(copy, ['checkout', '-q'])
+}
+
 /**
  * Runs `git worktree add` with these options, of which the copy's path is one, and its branch or commit the last. The project's
  * hook for checkouts runs when the copy is whole: one that fails there, for want of installed packages, say, takes nothing away
@@ -162,7 +187,8 @@ export async function addWorktree(repo: string, copy: string, options: readonly 
   await requireRoom(repo, dirname(copy))
   const settings = [...SAFE_WRITE, ...(await lfsSettings(repo, options.at(-1) ?? ''))]
   try {
-    await runGitWithHooks(repo, [...settings, 'worktree', 'add', '-q', ...options])
+    if (await isThere(keysIn(await commonDirOf(repo)))) await addDecrypted(repo, copy, settings, options)
+    else await runGitWithHooks(repo, [...settings, 'worktree', 'add', '-q', ...options])
   } catch (error) {
     const { items } = await listWorktrees(repo)
     const made = items.find(({ path }) => pathKey(path) === pathKey(copy))

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, unlink } from 'node:fs/promises'
 import { basename, join, relative, resolve, sep } from 'node:path'
 import {
+  bringKeysOfGitCrypt,
   gitLine,
   gitLineOrEmpty,
   gitList,
@@ -92,6 +93,7 @@ async function adoptFiles(repo: string, copy: string, branch: string): Promise<v
     await rename(join(aside, '.git'), join(copy, '.git'))
   }
   await runGit(repo, ['worktree', 'repair', copy])
+  await bringKeysOfGitCrypt(copy)
   await runGit(copy, ['read-tree', 'HEAD'])
   if (wasKnown) {
     // `git worktree remove` forgets also a copy that it could delete only in part: a release would delete the rest.
