@@ -141,7 +141,7 @@ export const withFound = (
 
 /** What makes the main folder differ from the copy in which the agent has checked its work. */
 function differences({ left, submodules, undone }: Released, contents: ReleasedContents, failure: string): string[] {
-  const { settingsInTheWay, settingsKept, packages, staying } = contents
+  const { settingsInTheWay, settingsKept, packages, environments, staying } = contents
   const suspected = staying.filter(isSecretFile)
   const others = staying.filter((path) => !isSecretFile(path))
   const installed = packages.map(({ folder, packages }) => `${folder}: ${named(packages)}`)
@@ -163,6 +163,10 @@ function differences({ left, submodules, undone }: Released, contents: ReleasedC
     [
       packages,
       `Этих пакетов в основной папке ещё нет, установи там зависимости перед сборкой (${installed.join('; ')}).`,
+    ],
+    [
+      environments,
+      `Terraform в основной папке настроен на другое окружение (${named(environments, '; ')}). До apply спроси пользователя, куда применять, и задай это явно, не меняя его выбор: TF_WORKSPACE или init с нужным backend-config и своим TF_DATA_DIR. План построй заново.`,
     ],
     [
       settingsInTheWay,
@@ -196,7 +200,14 @@ function whatToCheck({ incoming, differs }: Released, isNamed: boolean): string 
   return isNamed ? `Кроме названного выше, в основной папке ${same}` : `В основной папке ${same}`
 }
 
-const NOTHING: ReleasedContents = { settings: [], settingsInTheWay: [], settingsKept: [], packages: [], staying: [] }
+const NOTHING: ReleasedContents = {
+  settings: [],
+  settingsInTheWay: [],
+  settingsKept: [],
+  packages: [],
+  environments: [],
+  staying: [],
+}
 
 const aboutPush = (target: string, upstream: string) =>
   followsOther(target, upstream)

@@ -227,6 +227,30 @@ test('a release names what git ignores and only the copy has, a folder as a whol
   )
 })
 
+test('an agent hears when Terraform would build elsewhere from the main folder than it has planned', async () => {
+  const { main, app } = await openProject({ '.gitignore': '**/.terraform/*\n' })
+  const backend = (config: object) => JSON.stringify({ version: 3, backend: { type: 's3', config } })
+  const chosen = (workspace: string, config: object) => ({
+    'infra/.terraform/environment': workspace,
+    'infra/.terraform/terraform.tfstate': backend({ path: main.root, ...config }),
+  })
+  main.write(chosen('staging', { bucket: 'one' }))
+  const copy = await app.launch('pane-a')
+  const heard = async () => {
+    const { text } = await app.ask('pane-a', 'start')
+    return [/другое окружение \((.*?)\)/.exec(text)?.[1], text.includes('осталось только в твоей копии')]
+  }
+  expect(await heard()).toEqual([undefined, false])
+  main.write(chosen('prod', { bucket: 'one' }))
+  expect(await heard()).toEqual(['infra: workspace prod, в копии staging', false])
+  main.write(chosen('staging', { bucket: 'two' }))
+  expect(await heard()).toEqual(['infra: другой backend', false])
+  main.write(chosen('staging', { bucket: 'one', region: null }))
+  expect(await heard()).toEqual([undefined, false])
+  copy.write({ 'infra/.terraform/environment': 'trial' })
+  expect(await heard()).toEqual(['infra: workspace staging, в копии trial', false])
+})
+
 test('a copy follows the packages of the main folder until its agent installs its own', async () => {
   const { main, app } = await openProject({ '.gitignore': 'node_modules/\n' })
   const install = (folder: typeof main | Awaited<ReturnType<typeof app.launch>>, name: string, version: string) =>

@@ -14,6 +14,7 @@ import { isOfMissingProject } from './native-projects.ts'
 import { type NewPackages, newPackages, removePackages } from './own-packages.ts'
 import { CopySettings, isFollowing, isSettings, textsIn } from './settings.ts'
 import { releaseKeys } from './signing-keys.ts'
+import { isNoteOfTerraform, otherEnvironments } from './terraform.ts'
 import type { TreeCalls } from './thread.ts'
 
 export interface ReleasedContents {
@@ -25,6 +26,8 @@ export interface ReleasedContents {
   settingsKept: string[]
   /** installed in the copy and not in the main folder */
   packages: NewPackages[]
+  /** where Terraform would build elsewhere from the main folder */
+  environments: string[]
   /** other files and folders that git ignores and the agent has changed: they stay in the copy */
   staying: string[]
 }
@@ -114,7 +117,7 @@ export function createContents(calls: TreeCalls) {
     async release(paneCopy: PaneCopy): Promise<ReleasedContents> {
       const ignored = await ignoredIn(paneCopy.copy)
       const { released, inTheWay, kept } = await new CopySettings(paneCopy).release(ignored)
-      const told = ignored.filter((path) => !isOfMemory(path))
+      const told = ignored.filter((path) => !isOfMemory(path) && !isNoteOfTerraform(path))
       const [installed, own] = await Promise.all([newPackages(calls, paneCopy, ignored), ownData(paneCopy, told)])
       const keys = await releaseKeys(paneCopy, own)
       // There may be tens of thousands of both.
@@ -132,6 +135,7 @@ export function createContents(calls: TreeCalls) {
         settingsInTheWay: inTheWay,
         settingsKept: kept,
         packages,
+        environments: await otherEnvironments(paneCopy, ignored),
         staying: [...data, ...generated],
       }
     },
