@@ -16,7 +16,16 @@ const OWN_KEYS = [
   /(?:_accesskeys|^rootkey)\.csv$/,
 ]
 /** Others that are known by name alone. */
-const SECRET_NAMES = [/\.env(?:$|[._-])/, /^service[-_]?account.*\.json$/, /token\.(?:json|txt|pickle)$/]
+const SECRET_NAMES = [
+  /\.env(?:$|[._-])/,
+  /^service[-_]?account.*\.json$/,
+  /token\.(?:json|txt|pickle)$/,
+  // A plan of Terraform holds all passwords of what it builds.
+  /tfplan(?:\.(?:out|bin))?$/,
+  /^\.?vault[._-]?pass(?:word)?(?:[._-]file)?(?:\.txt)?$/,
+  // What tools for sops write beside an encrypted file.
+  /\.(?:ya?ml|json|ini)\.dec$/,
+]
 /** Such a file may also be a page, a picture or an encrypted one: only in data the word means a secret. */
 const SECRET_WORD = /secret|credential/
 const DATA =
@@ -64,6 +73,14 @@ const KEYS = [
   ACCESS_TOKEN.re,
   // Not the end of a word such as "task-management-overview".
   /(?<![\w-])sk-(?:proj-)?(?=[\w-]{0,99}\d)(?=[\w-]{0,99}[A-Z])[\w-]{20,99}/g,
+  // The same in base64, as Kubernetes and Talos have it.
+  /\bLS0tLS1CRUdJTiB(?:SU0EgUFJJ|QUklW|FQyBQ|FRDI1|PUEVO|FTkNS)[\w+/=]{20,9999}/g,
+  // A cluster's, in the settings of kubectl.
+  /(?<=\buser:\s{1,9}token: ?)(?=\S{0,999}\d)[\w.~+/=-]{20,999}/g,
+  /(?<=^PrivateKey ?= ?)[A-Za-z\d+/]{43}=/gm,
+  // Terraform's plans, and its state, whatever the file is called: both have passwords in clear.
+  /^PK\x03\x04[\s\S]{0,26}tfplan/g,
+  /^[^{]{0,3}\{\s{0,9}"(?:format_)?version":(?=\s?[\d."]{1,9},\s{0,9}"terraform_version":)/g,
   ...SECRET_PATTERNS.filter(({ id }) => UNMISTAKABLE.includes(id)).map(({ re }) => re),
 ]
 

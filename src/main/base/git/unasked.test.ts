@@ -97,6 +97,44 @@ test('the settings of servers are committed without a key, also where git has th
   ])
 })
 
+test('the ways into servers are never committed: plans of Terraform, settings of clusters, what an agent has decrypted', async () => {
+  const sops = (password: string) => `db:\n  password: ${password}\nsops:\n  version: 3.9.0\n`
+  const vault = (text: string) => `$ANSIBLE_VAULT;1.1;AES256\n${text}\n`
+  const files = { 'prod.yaml': sops('ENC[AES256_GCM,data:a]'), 'vars.yml': vault('61'), 'edited.yml': vault('61') }
+  const repo = testRepo({ ...files, 'dev.yaml': sops('ENC[AES256_GCM,data:a]'), 'plain.yaml': 'a' })
+  const key = Buffer.from(PEM).toString('base64')
+  const byContent = {
+    'k3s.yaml': `users:\n- name: x\n  user:\n    client-key-data: ${key}`,
+    kubeconfig: 'users:\n- name: x\n  user:\n    token: abcdef.0123456789abcdef',
+    'wg0.conf': `[Interface]\nPrivateKey = ${'a'.repeat(43)}=\n`,
+    'plan.out': 'PK\x03\x04\x14\0\x08\0\x08\0\xa2\x2b\0\0\0\0\0\0\0\0\0\0\0\0\0\0\x06\0\x09\0tfplan',
+    'plan.json': '{"format_version":"1.2","terraform_version":"1.11.4","planned_values":{}}',
+    'backup.json': '{\n  "version": 4,\n  "terraform_version": "1.11.4",\n  "serial": 1\n}',
+  }
+  const byName = ['tfplan', 'prod.tfplan', '.vault_pass', 'vault-password.txt', 'prod.yaml.dec']
+  repo.write({ ...byContent, ...Object.fromEntries(byName.map((name) => [name, 'x'])) })
+  repo.write({ 'prod.yaml': 'db:\n  password: correcthorse\n', 'vars.yml': 'password: correcthorse\n' })
+  const fits = {
+    'edited.yml': vault('62'),
+    'dev.yaml': sops('ENC[AES256_GCM,data:b]'),
+    'plain.yaml': 'b',
+    'tasks/kubeconfig.yml': '- copy: { src: admin.conf, dest: ~/.kube/config }',
+    'vault_passwords.yml': vault('61'),
+    'ca.yaml': `ca: ${Buffer.from('-----BEGIN CERTIFICATE-----\nb3BlbnNzaC1rZXk').toString('base64')}`,
+    'schema.json': '{"format_version":"1.0","provider_schemas":{}}',
+  }
+  repo.write(fits)
+  const { left } = await commitUnasked(repo.root, 'работа')
+  expect(Object.fromEntries(left.map(({ path, reason }) => [path, reason]))).toEqual({
+    ...Object.fromEntries(Object.keys(byContent).map((path) => [path, 'внутри ключ или токен'])),
+    ...Object.fromEntries(byName.map((path) => [path, 'похоже на секрет'])),
+    'prod.yaml': 'был зашифрован, сейчас открыт',
+    'vars.yml': 'был зашифрован, сейчас открыт',
+  })
+  expect(repo.git('status', '--porcelain', ...Object.keys(fits))).toBe('')
+  expect(repo.git('show', 'HEAD:vars.yml')).toBe(vault('61').trim())
+})
+
 test('of more than anybody would commit unasked the largest folders stay out', async () => {
   const repo = testRepo({ 'uploads/.keep': '' })
   const photo = Buffer.alloc(2_000_000)

@@ -179,6 +179,17 @@ async function hasNewKey(dir: string, path: string, isNew: boolean): Promise<boo
   return keys.some((key) => !before.includes(key))
 }
 
+/** By sops or Ansible Vault. */
+const ENCRYPTED = String.raw`ENC\[AES256_GCM,|^\$ANSIBLE_VAULT;`
+
+/** Tracked files that lie open now: an agent was stopped while it edited them, say. No form tells a password in them. */
+async function decryptedIn(dir: string): Promise<Set<string>> {
+  const which = ['--name-only', '-z', '--no-renames', '--diff-filter=M', `-G${ENCRYPTED}`, 'HEAD', '--']
+  const changed = await gitList(dir, ['diff-index', ...which]).catch(() => []) // there may be no commit
+  const texts = await Promise.all(changed.map((path) => readFile(join(dir, path), 'latin1')))
+  return new Set(changed.filter((_, at) => !new RegExp(ENCRYPTED, 'm').test(texts[at] ?? '')))
+}
+
 /** Another checkout has the very same file in this place. */
 export const isSameIn = (original: string, dir: string, path: string): Promise<boolean> =>
   areSameFiles(join(original, path), join(dir, path))
@@ -263,9 +274,11 @@ export async function committable(dir: string, original?: string): Promise<Commi
 
   const paths: string[] = []
   const changed = entries.filter((entry) => !isNew(entry)).map(({ path }) => path)
+  const decrypted = merging ? new Set() : await decryptedIn(dir)
   // What was taken out of git and is still on the disk is among both. A file comes before what is in the folder in its place.
   for (const path of [...new Set([...added, ...changed])].sort()) {
-    if (!merging && !moved.has(path) && (await hasNewKey(dir, path, added.has(path))))
+    if (decrypted.has(path)) left.push({ path, reason: 'был зашифрован, сейчас открыт' })
+    else if (!merging && !moved.has(path) && (await hasNewKey(dir, path, added.has(path))))
       left.push({ path, reason: 'внутри ключ или токен' })
     else paths.push(path)
   }
