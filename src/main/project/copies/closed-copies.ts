@@ -9,6 +9,7 @@ import { placesOfWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import type { Registry } from './registry.ts'
 import { removePaneCopy } from './removal.ts'
+import { isScheduled } from './schedules.ts'
 import { hasChangedSince } from './working-tree.ts'
 
 /** To look through a copy takes git long in a large project, and hardly anybody changes files there once its pane is closed. */
@@ -109,7 +110,7 @@ export class ClosedCopies {
     // Packages that have to stay are looked at again in a week.
     copy.closedAt = now
     try {
-      const isInUse = await hasChangedSince(copy.copy, now - PACKAGES_STAY_MS)
+      const isInUse = (await hasChangedSince(copy.copy, now - PACKAGES_STAY_MS)) || (await isScheduled(copy.copy))
       copy.isEmptied = !isInUse && (await this.deps.contents.saveRoom(copy))
     } catch (error) {
       console.warn(`[parallel] пакеты остались в ${copy.copy}:`, error)

@@ -180,6 +180,26 @@ test('a released copy stays for as long as a program goes on there without its p
   expect(await leftAfter(1)).toBe(false)
 })
 
+test.each(['cron', 'systemd'])('a released copy stays for as long as %s starts something there', async (scheduler) => {
+  const { main, app } = await openProject({ '.gitignore': 'node_modules/\n' })
+  main.write({ 'node_modules/dump/index.js': '' })
+  const home = folderAt(main.home)
+  home.write({ 'bin/crontab': '#!/bin/sh\n[ "$1" = -l ] && cat ~/cron' }, 0o755)
+  vi.stubEnv('PATH', `${home.path('bin')}:${process.env.PATH}`)
+  onTestFinished(() => void vi.useRealTimers())
+  const copy = await app.launch('pane-a')
+  const file = scheduler === 'cron' ? 'cron' : '.config/systemd/user/backup.service'
+  home.write({ cron: '', [file]: `0 3 * * * "${copy.root}/backup.sh"\n` })
+  const leftAfter = async (days: number) => {
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + days * 86_400_000 })
+    await app.closeAll()
+    return copy.has('node_modules/dump/index.js')
+  }
+  expect([await leftAfter(0), await leftAfter(8)]).toEqual([true, true])
+  home.write({ [file]: `0 3 * * * "${main.root}/backup.sh"\n` })
+  expect([await leftAfter(1), copy.has('.')]).toEqual([false, false])
+})
+
 test('the copy of a closed pane goes when a server has its work, and the user can check out that branch', async () => {
   const { main, app } = await openProject()
   const server = initRepo(main.path('../server'))

@@ -27,6 +27,7 @@ import { notebooksRunIn } from './filters.ts'
 import { newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
+import { isScheduled } from './schedules.ts'
 import { entryAt, moveEntry } from './working-tree.ts'
 
 /** How many of the copy's loose files are work. `hidden`: those that are none, since the rules of a former branch ignore them. */
@@ -158,7 +159,7 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
 
 /**
  * A copy of which it is not certain that all its work is released stays. `hasWork`: until that is released, and no program is at
- * work there; `kept`: it couldn't be looked through or removed now.
+ * work there or to be started; `kept`: it couldn't be looked through or removed now.
  */
 export async function removePaneCopy(
   paneCopy: PaneCopy,
@@ -175,7 +176,8 @@ export async function removePaneCopy(
   try {
     await requireAttached(paneCopy)
     await excludeServiceFiles(repo)
-    if (!(await isReleased(paneCopy)) || (await programsIn(copy)).length > 0) return 'hasWork'
+    if (!(await isReleased(paneCopy)) || (await programsIn(copy)).length > 0 || (await isScheduled(copy)))
+      return 'hasWork'
     await withGitWrite(repo, async () => {
       // The wait for the lock may have been long.
       if (!(await isReleased(paneCopy))) return
