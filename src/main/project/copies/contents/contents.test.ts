@@ -24,9 +24,9 @@ import { copyDatabase, databasesInUse } from './databases.ts'
 import { entriesOf } from './entries.ts'
 import { taskPackages } from './task-packages.ts'
 
-test('packages and data are the copy’s own, and a build folder of the main folder stays out', async () => {
+test('packages and data are the copy’s own; a build folder and the virtual machine of the main folder are not', async () => {
   const { main, app } = await openProject({
-    '.gitignore': 'node_modules/\ndata/\npublic/\ncmake-*/\n',
+    '.gitignore': 'node_modules/\ndata/\npublic/\ncmake-*/\n.vagrant/\n',
     'lib/a.js': '1',
   })
   main.write({
@@ -36,6 +36,7 @@ test('packages and data are the copy’s own, and a build folder of the main fol
     'data/dev.sqlite': 'данные',
     'public/index.html': 'сайт',
     'cmake-debug/CMakeCache.txt': main.root,
+    'box/.vagrant/machines/default/virtualbox/id': '1',
   })
   mkdirSync(main.path('../outside'))
   symlinkSync('../lib', main.path('node_modules/lib'))
@@ -49,7 +50,7 @@ test('packages and data are the copy’s own, and a build folder of the main fol
   expect(copy.read('node_modules/.bin/dep')).toContain(
     `exec ${copy.root}/node_modules/dep ${main.root}-old ${main.root}.bak`,
   )
-  expect([copy.has('cmake-debug'), copy.has('data/outside')]).toEqual([false, false])
+  expect(['cmake-debug', 'data/outside', 'box'].map(copy.has)).toEqual([false, false, false])
   expect(['node_modules/dep/index.js', 'data/dev.sqlite', 'public/index.html'].map(main.read)).toEqual([
     'dep',
     'данные',

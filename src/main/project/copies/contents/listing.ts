@@ -29,8 +29,12 @@ const OF_BUILDS =
   /\.(?:o|obj|pyc|tsbuildinfo|log)$|^(?:CMakeCache\.txt|\.DS_Store|\.eslintcache|\.ninja_\w+|\.[\w.-]+[._]cache)$/i
 const PACKAGES = /^(?:node_modules|bower_components|vendor|Pods|\.yarn|\.bundle)$/
 const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)(?:\/|$)/i
-/** Git's own, DVC's cache, Claude Code's worktrees and locks, and the copies of a repository inside this one. */
-const NEVER = /(?:^|\/)(?:\.git(?:\/|$)|\.dvc\/cache$|\.claude\/(?:worktrees|[^/]*\.lock)$|[^/]+-worktrees$)/i
+/**
+ * Git's own, DVC's cache, Claude Code's worktrees and locks, and the copies of a repository inside this one. By what Vagrant and
+ * Test Kitchen note, an agent that begins anew would destroy the user's virtual machine.
+ */
+const NEVER =
+  /(?:^|\/)(?:\.(?:git|vagrant|kitchen)(?:\/|$)|\.dvc\/cache$|\.claude\/(?:worktrees|[^/]*\.lock)$|[^/]+-worktrees$)/i
 
 /** `folders`: a path's folders, from the top. One that the copy has already holds tracked files, and is no output. */
 const inOutputFolder = (copy: string, folders: readonly string[]) =>
