@@ -225,11 +225,22 @@ async function unpackModules() {
   rmSync(next, { recursive: true })
 }
 
+/**
+ * Most installations of Node.js bring the headers for compiling. Unless told where, node-gyp fetches them from nodejs.org, which a
+ * company's network may not reach.
+ */
+function headersOfNode() {
+  const prefix = dirname(dirname(process.execPath))
+  const header = readOr(join(prefix, 'include', 'node', 'node_version.h'), '')
+  const numbers = ['MAJOR', 'MINOR', 'PATCH'].map((part) => header.match(`NODE_${part}_VERSION (\\d+)`)?.[1])
+  return numbers.join('.') === process.versions.node ? { npm_config_nodedir: prefix } : {}
+}
+
 /** Runs the packages' own scripts of installation. */
 async function compileModules(folder) {
   console.log('Компилирую пакеты…')
   // On all cores, and SQLite's one large file in three quarters of the time.
-  const env = { JOBS: 'max', CFLAGS: '-O2', ...process.env }
+  const env = { JOBS: 'max', CFLAGS: '-O2', ...headersOfNode(), ...process.env }
   // The links to the packages' programs are there, and in use by what runs at the same time.
   await run('npm', ['rebuild', '--no-bin-links', '--loglevel=error'], { cwd: folder, env })
   const modules = join(folder, 'node_modules')

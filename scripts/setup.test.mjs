@@ -6,9 +6,11 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   realpathSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -20,6 +22,7 @@ import { expect, onTestFinished, test } from 'vitest'
 const NPM = `#!/bin/sh
 if [ "$1" = rebuild ]; then
   [ "$(cat package-lock.json)" != broken ] || exit 1
+  echo "$npm_config_nodedir" > headers
   echo "export default '$(cat package-lock.json)'" > node_modules/package/index.js
   exit
 fi
@@ -132,6 +135,28 @@ test.skipIf(process.platform === 'win32')('packages that failed to compile are n
   update('one', '1')
   expect(await (await start()).useAll()).toBe('one 1')
 })
+
+test.skipIf(process.platform === 'win32')(
+  'packages are compiled with the headers of this Node.js, if it has any',
+  async () => {
+    const { root, update, start } = checkout()
+    const node = join(root, 'node/bin/node')
+    const header = join(root, 'node/include/node/node_version.h')
+    for (const file of [node, header]) mkdirSync(dirname(file), { recursive: true })
+    symlinkSync(process.execPath, node)
+    const moved = `data:text/javascript,${encodeURIComponent(`process.execPath=${JSON.stringify(node)}`)}`
+    const usedFor = async (modules, [major, minor, patch]) => {
+      const parts = [`MAJOR_VERSION ${major}`, `MINOR_VERSION ${minor}`, `PATCH_VERSION ${patch}`]
+      writeFileSync(header, parts.map((part) => `#define NODE_${part}\n`).join(''))
+      update('one', modules)
+      rmSync(join(root, 'node_modules'), { recursive: true, force: true })
+      await (await start({ NODE_OPTIONS: `--import=${moved}`, npm_config_nodedir: undefined })).useAll()
+      return readFileSync(join(root, 'headers'), 'utf8').trim()
+    }
+    expect(await usedFor('1', process.versions.node.split('.'))).toBe(join(root, 'node'))
+    expect(await usedFor('2', [1, 2, 3])).toBe('')
+  },
+)
 
 test.skipIf(process.platform === 'win32')('starts at the same time set up one after the other', async () => {
   const { update, start } = checkout()
