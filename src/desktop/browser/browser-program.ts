@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs'
+import { accessSync, constants, existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { basename, delimiter, join } from 'node:path'
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
@@ -40,19 +40,35 @@ function isSnap(path: string): boolean {
   return statSync(real).size < SCRIPT_BYTES && /^\s*exec \/snap\/bin\//m.test(readFileSync(real, 'latin1'))
 }
 
+/** Browsers that an administrator lets no program steer. */
+const forbidden = new Set<string>()
+
+/** From now on `findBrowser` answers another one: Chromium, Chrome and Edge have rules of their own. */
+export function forbidBrowser(program: string): void {
+  forbidden.add(program)
+  // One program often has several names. That of a chosen one may be found only on PATH.
+  if (existsSync(program)) forbidden.add(realpathSync(program))
+}
+
 /** The Chromium, Chrome or Edge that draws our windows. */
 export function findBrowser(): string {
   const chosen = process.env.YELTO_BROWSER_PATH
-  if (chosen) return chosen
+  if (chosen && !forbidden.has(chosen)) return chosen
   let hasSnap = false
   for (const path of candidates()) {
     try {
       accessSync(path, constants.X_OK)
+      if (forbidden.has(realpathSync(path))) continue
       if (!isSnap(path)) return path
       hasSnap = true
     } catch {
       // Not installed there; the next place may have it.
     }
+  }
+  if (forbidden.size > 0) {
+    throw new Error(
+      `Политика компании запрещает программам управлять браузером (${[...forbidden][0]}), а без этого YeltoCode не работает. Установите другой — Chromium, Chrome или Edge — или укажите его в YELTO_BROWSER_PATH.`,
+    )
   }
   if (hasSnap) {
     throw new Error(

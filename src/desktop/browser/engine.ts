@@ -9,7 +9,7 @@ import { withDeadline } from '#shared/base'
 import { socketTmpdir } from '#shared/platform'
 import { connectDevTools, type DevTools, type Session } from '../protocol/devtools.ts'
 import { ASSUMED_SIZE } from '../system/displays.ts'
-import { findBrowser, passToUsersBrowser } from './browser-program.ts'
+import { findBrowser, forbidBrowser, passToUsersBrowser } from './browser-program.ts'
 import { takeTestPort } from './driver-port.ts'
 import { scriptFrames } from './frames.ts'
 import { ORIGIN } from './origin.ts'
@@ -74,6 +74,9 @@ export const ENVIRONMENT = {
   // The language of the browser's own texts.
   LANGUAGE: 'ru',
 }
+
+/** All that a browser says when its administrator lets no program steer it: it goes on, and answers nothing. */
+const FORBIDDEN = 'remote debugging is disallowed'
 
 /** A busy machine takes long, and a window that comes later is closed as one that nobody has asked for. */
 const OPEN_TIMEOUT_MS = 60_000
@@ -162,17 +165,26 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
       ...(testPort ? [`--remote-debugging-port=${testPort}`] : []),
     ],
     // In a process group of its own: Ctrl+C in the terminal is for the application, which ends the browser itself.
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env, detached: true },
+    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env, detached: true },
   )
   if (child.pid) noteBrowser(dataFolder, child.pid)
   onLaunch?.()
+  let isForbidden = false
+  const forbidden = new Promise<void>((resolve) => {
+    // Read to the end: a full pipe would hold the browser up.
+    ;(child.stdio[2] as Readable).on('data', (bytes: Buffer) => {
+      if (!bytes.includes(FORBIDDEN)) return
+      isForbidden = true
+      resolve()
+    })
+  })
   const goneListeners = new Map<string, (died: boolean) => void>()
   const ended = new Promise<void>((resolve) => {
     child.once('exit', (code, signal) => {
       release()
       resolve()
       for (const gone of goneListeners.values()) gone(true)
-      onExit({ code, signal })
+      if (!isForbidden) onExit({ code, signal })
     })
   })
   const failed = new Promise<never>((_, reject) => {
@@ -222,7 +234,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     gone?.(false)
   })
 
-  await devtools
+  const answered = devtools
     .send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -231,6 +243,15 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     })
     // The pipe breaks before the exit code is known, which makes the better message.
     .catch(() => failed)
+  await Promise.race([answered, forbidden])
+  if (isForbidden) {
+    if (child.pid) killBrowser(child.pid)
+    await ended
+    // The next browser's window has the same mark.
+    await Promise.all([...coming.values()].map(({ claim }) => claim()))
+    forbidBrowser(program)
+    return startEngine(options)
+  }
   // Not awaited: it is done long before a page needs a permission.
   devtools
     .send('Browser.grantPermissions', {

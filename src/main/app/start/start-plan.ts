@@ -34,7 +34,9 @@ export const startPlan = (
     limitMs,
     run: () =>
       withDeadline(shell.openDesktop(openDesktop), DESKTOP_LIMIT_MS, () => {
-        throw new Error('Браузер, который рисует окна, не ответил за минуту. Попробуйте ещё раз.')
+        throw new Error(
+          'Браузер, который рисует окна, не ответил за минуту. Попробуйте ещё раз. Если не поможет, возможно, политика компании запрещает программам управлять им: укажите другой в YELTO_BROWSER_PATH.',
+        )
       }),
   },
   { name: 'environment', run: () => platform.prepareEnvironment() },
