@@ -84,6 +84,17 @@ const KEYS = [
   ...SECRET_PATTERNS.filter(({ id }) => UNMISTAKABLE.includes(id)).map(({ re }) => re),
 ]
 
+/**
+ * For a company's mirrors and proxies, mostly with the password that opens all the rest. Programs print them with their settings,
+ * and pip-compile writes them down. The made-up ones of tests and manuals are shorter.
+ */
+const LOGINS = [
+  /https?:\/\/[^\s:@/"'<>]{1,99}:(?!\\?[${<*]|%\w{1,99}%|x{4}|your|password@)[^\s:@/"'<>]{8,99}@(?!localhost|127\.|[\w.-]{0,99}\bexample\b)/gi,
+  // Maven's and NuGet's.
+  /<\/username>\s{0,99}<password>(?!\\?[${<*%])[^<]{8,99}/gi,
+  /"ClearTextPassword"\s{1,99}value="(?!%)[^"]{8,99}/gi,
+]
+
 /** Agent programs and editors find the servers of their tools there, and most instructions on the web put the keys in too. */
 export const namesServers = (path: string): boolean => /(?:^|\/)(?:\.?mcp|opencode)\.jsonc?$/i.test(path)
 
@@ -106,5 +117,5 @@ const KEYS_OF_SERVERS = [
  */
 export function findKeys(text: string, path = ''): string[] {
   const plain = text.replaceAll('\0', '')
-  return [...KEYS, ...(namesServers(path) ? KEYS_OF_SERVERS : [])].flatMap((key) => plain.match(key) ?? [])
+  return [...KEYS, ...LOGINS, ...(namesServers(path) ? KEYS_OF_SERVERS : [])].flatMap((key) => plain.match(key) ?? [])
 }

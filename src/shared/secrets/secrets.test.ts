@@ -245,6 +245,22 @@ test.each([
   expect(findKeys(`{ ${withKey} }`, 'src/data.json')).toEqual([])
 })
 
+test.each([
+  ['index-url = https://ivanov:Zima2024@nexus.corp.ru/simple', 'index-url = https://nexus.corp.ru/simple'],
+  ['ENV HTTPS_PROXY=http://CORP%5Civanov:Zima%212024@proxy:3128', 'ENV HTTPS_PROXY=http://$LOGIN:$PASSWORD@proxy:3128'],
+  ['RUN pip install -i https://ci:Zima2024@10.0.0.7/', `RUN pip install -i "https://\${LOGIN}:\${PASSWORD}@10.0.0.7/"`],
+  ["proxies = {'https': 'http://ivanov:Zima2024@proxy'}", "proxies = {'https': f'http://{login}:{password}@proxy'}"],
+  ['git clone https://ivanov:Zima2024@git.corp.ru/a', 'git clone https://username:password123@git.example.com/a'],
+  ['fetch("http://ivanov:Zima2024@jira")', 'expect(parse("http://user:pass@host/?a=http://x:80/b@c")).toEqual(url)'],
+  [
+    '<username>ivanov</username>\n  <password>Zima2024</password>',
+    `<username>ivanov</username><password>\${env.PASSWORD}</password>`,
+  ],
+  ['<add key="ClearTextPassword" value="Zima2024" />', '<add key="ClearTextPassword" value="%NEXUS_PASSWORD%" />'],
+])('a login for a mirror or a proxy stays out of commits: %s, but not %s', (withLogin, without) => {
+  expect([withLogin, without].map((text) => findKeys(text, 'Dockerfile').length)).toEqual([1, 0])
+})
+
 test("a stranger's settings with a megabyte of blanks don't hold anybody up", () => {
   const blanks = ' '.repeat(1_000_000)
   expect([`${blanks}!`, `${blanks}registry = x`].map((text) => isHarmless('.npmrc', text))).toEqual([false, true])
