@@ -48,9 +48,10 @@ test.each([
   expect(await guard(network).grant({ root }, 'claude')).toMatchObject({ background, needsVpn, root })
 })
 
-test('each program is planned once, with the proxies of this process, and what is forbidden is not granted', async () => {
+test('each program is planned once, with the proxies and certificates of this process, and what is forbidden is not granted', async () => {
   const { root } = taskProject()
-  vi.stubEnv('Https_Proxy', 'http://proxy.invalid')
+  const outward = { Https_Proxy: 'http://proxy.invalid', REQUESTS_CA_BUNDLE: '/etc/corp.pem' }
+  for (const [name, value] of Object.entries(outward)) vi.stubEnv(name, value)
   const { grant, planSpawn } = guard({ env: { A: '1' } })
   const { plans } = await grant({ root }, 'claude', 'claude', 'opencode')
   expect(planSpawn.mock.calls.map(([{ paneId }]) => paneId)).toEqual([
@@ -58,7 +59,7 @@ test('each program is planned once, with the proxies of this process, and what i
     `executor:${ID}:opencode`,
   ])
   expect(plans).toMatchObject({
-    claude: { env: { Https_Proxy: 'http://proxy.invalid', A: '1', LIBRARY: 'ключ сервера' } },
+    claude: { env: { ...outward, A: '1', LIBRARY: 'ключ сервера' } },
     opencode: { env: { A: '1', KEY: 'ключ' }, model: 'openai/m' },
   })
   const closed = await guard({ block: 'Нет VPN' }).grant({ root }, 'claude')

@@ -18,8 +18,16 @@ export interface GrantDeps {
 
 export type GrantedTask = Pick<Partial<TaskCreateInput>, 'id' | 'root' | 'folder' | 'mode' | 'workspaceConsent'>
 
-const PROXIES_AND_CERTIFICATES =
-  /^(?:https?_proxy|all_proxy|no_proxy|node_extra_ca_certs|ssl_cert_file|ssl_cert_dir|xdg_\w+_home)$/i
+/** Without its certificates an agent's programs fail at a company's mirrors, and the agent would turn the check off. */
+const PROXIES_AND_CERTIFICATES = new RegExp(
+  `^(?:${[
+    'https?_proxy|all_proxy|no_proxy',
+    'node_extra_ca_certs|node_use_system_ca|node_tls_reject_unauthorized|ssl_cert_file|ssl_cert_dir',
+    'requests_ca_bundle|curl_ca_bundle|git_ssl_cainfo|pip_cert',
+    'xdg_\\w+_home',
+  ].join('|')})$`,
+  'i',
+)
 
 const ownVariables = (isWanted: (name: string) => boolean) =>
   Object.fromEntries(Object.entries(ownEnvironment()).filter(([name]) => isWanted(name)))
