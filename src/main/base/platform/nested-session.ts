@@ -56,13 +56,13 @@ export function leavePane(env: Record<string, string | undefined>): void {
 const OF_SCRIPTS =
   /^(?:npm_(?!config_)|INIT_CWD$|npm_config_(?:(?:global_|local_)?prefix|globalconfig|node_gyp|npm_version|user_agent)$)/
 
-/** The variables in which npm hands on what stands in the user's own `.npmrc`. */
-function settingsIn(npmrc: string): ReadonlySet<string> {
+/** The variables in which npm hands on what stands in this file. */
+function settingsIn(npmrc: string): string[] {
   try {
     const names = readFileSync(npmrc, 'utf8').matchAll(/^\s*([\w-]+)\s*=/gm)
-    return new Set([...names].map(([, name = '']) => `npm_config_${name.replaceAll('-', '_').toLowerCase()}`))
+    return [...names].map(([, name = '']) => `npm_config_${name.replaceAll('-', '_').toLowerCase()}`)
   } catch {
-    return new Set() // he has none
+    return [] // there is none
   }
 }
 
@@ -71,13 +71,15 @@ function settingsIn(npmrc: string): ReadonlySet<string> {
  * than what the user's project says.
  */
 export function leaveNpm(env: Record<string, string | undefined>): void {
-  const { npm_package_json: ours, npm_config_userconfig: npmrc = '', npm_node_execpath: node } = env
+  const { npm_package_json: ours, npm_node_execpath: node } = env
   if (!ours) return
   const isOurs = (folder: string) =>
     /[\\/]node-gyp-bin$/.test(folder) ||
     (/[\\/]node_modules[\\/]\.bin$/.test(folder) && isInside(dirname(dirname(folder)), ours))
   const withoutOurs = (path = '') => path.split(delimiter).filter((folder) => !isOurs(folder))
-  const settings = settingsIn(npmrc)
+  // The user's own, and those that a company has set for the whole computer.
+  const files = [env.npm_config_userconfig ?? '', env.npm_config_globalconfig ?? '']
+  const settings = new Set(files.flatMap(settingsIn))
   if (env.NODE === node) delete env.NODE
   // Npm's word for a user who has chosen none: git would open his system's editor, and not this one.
   if (env.EDITOR === 'vi') delete env.EDITOR

@@ -276,12 +276,16 @@ test('what npm adds for its start is no part of the user’s environment', async
   const { leaveNpm } = await import('./nested-session.ts')
   const npmrc = join(home, '.npmrc')
   put(npmrc, 'legacy-peer-deps = true\n')
+  const ofCompany = join(home, 'etc/npmrc')
+  put(ofCompany, 'registry=https://npm.corp.test/\n')
   const own = { npm_config_userconfig: npmrc, npm_config_offline: 'true' }
   const his = ['/a/shop/node_modules/.bin', '/bin']
   const env: Record<string, string> = {
     ...own,
     npm_package_json: '/a/yelto/package.json',
     npm_config_legacy_peer_deps: 'true',
+    npm_config_globalconfig: ofCompany,
+    npm_config_registry: 'https://npm.corp.test/',
     npm_config_prefix: '/usr',
     INIT_CWD: '/a/yelto',
     EDITOR: 'vi',
