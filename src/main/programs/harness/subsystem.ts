@@ -30,6 +30,7 @@ import { paneServersFile, paneSettingsFile } from './pane-claude-settings.ts'
 import { isShellPane, isUnknownProgram, paneHarness } from './pane-harness.ts'
 import { firstProcessNote, folderInPane, programInShell } from './prompts/waiting-shell.ts'
 import type { AutoContinueDeps } from './resume/auto-continue.ts'
+import { ownService } from './resume/own-service.ts'
 import { createVendorOnline, type VendorOnlineDeps } from './resume/vendor-online.ts'
 import { claudeInputEmpty } from './screens/claude.ts'
 import { screenOf } from './screens/programs.ts'
@@ -64,7 +65,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
   const events = createEvents<HarnessEvents>('harness')
   const statuses = new AgentStatuses()
   const titles = createPaneTitles({ settings, inPage: shell.inPage, links })
-  const online = createVendorOnline({ networkUp, network, endpoints: configuration.modelServices })
+  const online = createVendorOnline({ networkUp, network, endpoints: configuration.modelServices, ownService })
   const { prompts, starts, autoContinue }: ReturnType<typeof createAgentControl> = createAgentControl({
     settings,
     terminals,

@@ -1,5 +1,16 @@
-import { expect, test, vi } from 'vitest'
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { ownService } from './own-service.ts'
 import { createVendorOnline, type VendorOnlineDeps } from './vendor-online.ts'
+
+let home = ''
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'home-'))
+  for (const name of ['CLAUDE_CONFIG_DIR', 'CODEX_HOME']) vi.stubEnv(name, home)
+  vi.stubEnv('ANTHROPIC_BASE_URL', undefined)
+})
 
 test.each([
   { name: 'on an account of its own', harness: 'claude', used: 'claude:two', asked: 'claude:two' },
@@ -12,6 +23,7 @@ test.each([
     networkUp: () => true,
     network: { accountOfPane: () => used, getAccount, fetchForProvider } as unknown as VendorOnlineDeps['network'],
     endpoints: { claude: 'http://claude.test', codex: 'http://codex.test' },
+    ownService,
   })
   expect(await online('p', harness)).toBe(true)
   const request = [harness, `http://${harness}.test`, expect.objectContaining({ method: 'HEAD' }), asked]
@@ -27,8 +39,35 @@ test('of a program that may use any service nobody can tell while no known one a
     networkUp: () => true,
     network: { fetchForService } as unknown as VendorOnlineDeps['network'],
     endpoints: { claude: 'http://claude.test', codex: 'http://codex.test' },
+    ownService,
   })
   expect(await online('p', 'opencode')).toBe(true)
   up.clear()
   expect(await online('p', 'opencode')).toBeUndefined()
+})
+
+test.each([
+  ['claude', 'claude:default', 'settings.json', '{"env":{"ANTHROPIC_BASE_URL":"https://gate.corp/llm"}}', true],
+  ['claude', 'claude:default', 'settings.json', '{"env":{"ANTHROPIC_BASE_URL":"http://127.0.0.1:4000"}}', false],
+  ['claude', 'claude:two', 'settings.json', '{"env":{"ANTHROPIC_BASE_URL":"https://gate.corp/llm"}}', false],
+  [
+    'codex',
+    'codex:default',
+    'config.toml',
+    'model_provider = "corp"\n[model_providers.corp]\nbase_url = "https://gate.corp/llm"',
+    true,
+  ],
+] as const)("%s on %s is looked for at the company's gateway: %s %s → %s", async (harness, used, file, text, isOwn) => {
+  writeFileSync(join(home, file), text)
+  const fetchForProvider = vi.fn(async (): Promise<Response | null> => new Response(''))
+  const getAccount = (id: string) => ({ id, provider: harness })
+  const online = createVendorOnline({
+    networkUp: () => true,
+    network: { accountOfPane: () => used, getAccount, fetchForProvider } as unknown as VendorOnlineDeps['network'],
+    endpoints: { claude: 'http://vendor.test', codex: 'http://vendor.test' },
+    ownService,
+  })
+  await online('p', harness)
+  const [[, asked]] = fetchForProvider.mock.calls as unknown as [[string, string]]
+  expect(asked).toBe(isOwn ? 'https://gate.corp/llm' : 'http://vendor.test')
 })

@@ -10,13 +10,15 @@ export interface VendorOnlineDeps {
   network: Pick<Network, 'accountOfPane' | 'getAccount' | 'fetchForProvider' | 'fetchForService'>
   /** Any HTTP response from these addresses shows that the program's model service can be reached. */
   endpoints: Readonly<Record<AccountProvider, string>>
+  /** The service that the user has set in the program itself; that of its vendor may be shut off, or there without it. */
+  ownService(program: AccountProvider): Promise<string | undefined>
 }
 
 /**
  * Whether the model service of a pane's agent program can be reached now, on the route of the account that it uses.
  * `undefined`: only the program itself can tell.
  */
-export function createVendorOnline({ networkUp, network, endpoints }: VendorOnlineDeps) {
+export function createVendorOnline({ networkUp, network, endpoints, ownService }: VendorOnlineDeps) {
   const answers = (request: Promise<Response | null>): Promise<boolean> =>
     request.then(
       (response) => response !== null,
@@ -34,6 +36,7 @@ export function createVendorOnline({ networkUp, network, endpoints }: VendorOnli
     const account = network.getAccount(network.accountOfPane(paneId) ?? '')
     // A program that the user has started by hand in the pane of another one uses its own sign-in.
     const accountId = account?.provider === harness ? account.id : builtinAccountId(harness)
-    return answers(network.fetchForProvider(harness, endpoints[harness], init, accountId))
+    const own = accountId === builtinAccountId(harness) ? await ownService(harness) : undefined
+    return answers(network.fetchForProvider(harness, own ?? endpoints[harness], init, accountId))
   }
 }
