@@ -179,6 +179,8 @@ it.each<[what: string, script: () => string, args: string[], post: object]>([
     `delete globalThis.performance // as in the Node 14 that a project may ask for
     delete Array.prototype.at
     delete String.prototype.replaceAll
+    // With NODE_USE_ENV_PROXY this agent asks a company's proxy, also for this computer.
+    require('http').globalAgent.createConnection = () => require('net').connect(1, '127.0.0.1')
     const plan = setTimeout
     globalThis.setTimeout = (action, ms) => {
       const timer = plan(action, ms)

@@ -114,6 +114,8 @@ try {
       port: control.port,
       method: 'POST',
       path: '/hook/claude',
+      // Node's own agent could take the request, and with it the token, to the proxy of the user's company.
+      agent: false,
       timeout: IDLE_MS,
       headers: {
         'Content-Type': 'application/json',

@@ -22,10 +22,10 @@ try {
   const controlFile = process.env.YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json')
   const { port, token } = JSON.parse(readFileSync(controlFile, 'utf8'))
   const headers = { 'content-type': 'application/json', 'x-yelto-token': token }
+  // Node's own agent could take the request, and with it the token, to the proxy of the user's company.
+  const place = { host: '127.0.0.1', port, method: 'POST', path: '/hook/codex', headers, agent: false }
   // Codex waits for this script, and `fetch` takes longer to load than all the rest together.
-  const post = request({ host: '127.0.0.1', port, method: 'POST', path: '/hook/codex', headers }, (answer) =>
-    answer.on('end', end).resume(),
-  )
+  const post = request(place, (answer) => answer.on('end', end).resume())
   post.on('error', end)
   post.end(JSON.stringify({ paneId, type: 'hook', event }))
   // A busy machine may let the limit pass while this script stands still: what is ready by then is still sent.

@@ -60,9 +60,9 @@ function report() {
   const controlFile = process.env.YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json')
   const { port, token } = JSON.parse(readFileSync(controlFile, 'utf8'))
   const headers = { 'content-type': 'application/json', 'x-yelto-token': token }
-  const post = request({ host: '127.0.0.1', port, method: 'POST', path: '/hook/codex', headers }, (answer) =>
-    answer.on('error', () => {}).resume(),
-  )
+  // Node's own agent could take the request, and with it the token, to the proxy of the user's company.
+  const place = { host: '127.0.0.1', port, method: 'POST', path: '/hook/codex', headers, agent: false }
+  const post = request(place, (answer) => answer.on('error', () => {}).resume())
   post.on('error', () => {})
   const body = {
     paneId,
