@@ -301,6 +301,30 @@ test.each(['a release', 'a closed pane'])(
   },
 )
 
+test.each(['a release', 'a closed pane'])(
+  'what an agent has built with Terraform is known in the project after %s',
+  async (way) => {
+    const { main, app } = await openProject({ '.gitignore': '*.tfstate\n*.tfstate.*\n' })
+    const states = (serial: number) =>
+      Object.fromEntries(
+        ['terraform.tfstate.d/dev/terraform.tfstate', 'infra/prod.tfstate'].map((path) => [
+          path,
+          `{"serial":${serial}}`,
+        ]),
+      )
+    main.write(states(1))
+    const copy = await app.launch('pane-a')
+    main.write(states(2))
+    await app.refreshSettings(copy.root)
+    expect(Object.keys(states(2)).map(copy.read)).toEqual(Object.values(states(2)))
+    const built = { ...states(3), 'terraform.tfstate.d/new/terraform.tfstate': '{"serial":1}' }
+    copy.write(built)
+    if (way === 'a release') await app.ask('pane-a', 'start')
+    else await app.closeAll()
+    expect(Object.keys(built).map(main.read)).toEqual(Object.values(built))
+  },
+)
+
 test('a key that belongs to a pull request reaches the project, where nobody commits it or its passwords', async () => {
   const { main, app } = await openProject({ 'android/build.gradle': '' })
   const server = initRepo(main.path('../server'))

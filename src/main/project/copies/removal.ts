@@ -18,7 +18,7 @@ import {
 import { excludeServiceFiles, type Trash } from '#main/project/files'
 import { isOwnKey } from '#shared/secrets'
 import type { Contents } from './contents/contents.ts'
-import { CopySettings } from './contents/settings.ts'
+import { CopySettings, isStateOfTerraform } from './contents/settings.ts'
 import { releaseKeys } from './contents/signing-keys.ts'
 import { forgetWorktree } from './creation.ts'
 import { forgetEdits, givenFiles, removeGiven } from './edits.ts'
@@ -108,14 +108,18 @@ async function overlookedFiles(copy: string): Promise<string[]> {
   return there
 }
 
-/** Keys for signing reach the project, with their passwords: nobody would look for them in the trash before he needs them. */
+/**
+ * Keys for signing reach the project, with their passwords, and so does what Terraform has built: nobody would look for them in
+ * the trash before he needs them.
+ */
 async function lostWith(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']): Promise<string[]> {
   const files = await onlyHere(paneCopy)
   const keys = await releaseKeys(paneCopy, files)
   // The key itself may have gone there with a release before.
-  const passwords = files.filter((path) => path.endsWith('.properties') && (keys.length > 0 || isOwnKey(path)))
-  if (keys.length + passwords.length === 0) return files
-  await new CopySettings(paneCopy).release([...(await hiddenIn(paneCopy.repo, passwords))])
+  const arePasswords = (path: string) => path.endsWith('.properties') && (keys.length > 0 || isOwnKey(path))
+  const settings = files.filter((path) => arePasswords(path) || isStateOfTerraform(path))
+  if (keys.length + settings.length === 0) return files
+  await new CopySettings(paneCopy).release([...(await hiddenIn(paneCopy.repo, settings))])
   return onlyHere(paneCopy)
 }
 

@@ -29,6 +29,8 @@ const OF_BUILDS =
   /\.(?:o|obj|pyc|tsbuildinfo|log)$|^(?:CMakeCache\.txt|\.DS_Store|\.eslintcache|\.ninja_\w+|\.[\w.-]+[._]cache)$/i
 const PACKAGES = /^(?:node_modules|bower_components|vendor|Pods|\.yarn|\.bundle)$/
 const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)(?:\/|$)/i
+/** Terraform has the states of its workspaces there, each in a folder. */
+const STATES = /(?:^|\/)terraform\.tfstate\.d(?:\/[^/]+)?$/
 /**
  * Git's own, DVC's cache, Claude Code's worktrees and locks, and the copies of a repository inside this one. By what Vagrant and
  * Test Kitchen note, an agent that begins anew would destroy the user's virtual machine.
@@ -110,8 +112,8 @@ function withWholeEnvironments(dir: string, ignored: readonly string[]): string[
 }
 
 /**
- * With what is in agents' folders one by one: some files are settings, and some never belong into a copy. So it is with native
- * projects, which have their outputs among their sources.
+ * With what is in agents' folders one by one: some files are settings, and some never belong into a copy. So it is with states
+ * of Terraform, and with native projects, which have their outputs among their sources.
  */
 export async function ignoredIn(dir: string): Promise<string[]> {
   const found: string[] = []
@@ -125,7 +127,7 @@ export async function ignoredIn(dir: string): Promise<string[]> {
     const mayBeProject = !known.has(path) && !isOutputByName(path) && !PACKAGES.test(basename(path))
     const isProject =
       mayBeProject && isNativeProject(join(dir, path)) && !isOutput(dir, path) && !arePackages(dir, path)
-    const hasParts = isProject || (OF_AGENTS.test(path) && !NEVER.test(path))
+    const hasParts = isProject || STATES.test(path) || (OF_AGENTS.test(path) && !NEVER.test(path))
     if (hasParts && (await entryAt(join(dir, path)))?.isDirectory()) {
       waiting.push(...(await readdir(join(dir, path))).map((name) => `${path}/${name}`))
     } else found.push(path)

@@ -30,7 +30,7 @@ type Place = Pick<PaneCopy, 'repo' | 'copy' | 'createdAt'>
  * the key by which an application is signed is of no use.
  */
 const SETTINGS =
-  /(?:^|\/)(?:[^/]*\.env(?:[._-][^/]*)?|\.envrc|\.npmrc|(?<!\.terraform\/)terraform\.tfstate(?:\.backup)?|(?:CLAUDE|AGENTS|GEMINI)(?:\.\w+)?\.md|[^/]*[._-]local(?:\.\w+)?|local[._-][^/]+|(?:key|keystore|signing)\.properties|CMakeUserPresets\.json)$/i
+  /(?:^|\/)(?:[^/]*\.env(?:[._-][^/]*)?|\.envrc|\.npmrc|(?<!\.terraform\/)[^/]+\.tfstate(?:\.backup)?|(?:CLAUDE|AGENTS|GEMINI)(?:\.\w+)?\.md|[^/]*[._-]local(?:\.\w+)?|local[._-][^/]+|(?:key|keystore|signing)\.properties|CMakeUserPresets\.json)$/i
 
 /** In these he sets keys too. They only follow him: what an agent sets there may be for its tests alone. */
 const FOLLOWING = /(?:^|\/)(?:[^/]*(?:config|settings|secret|credential|token|keys?(?=\.))[^/]*\.\w+|[^/]+\.tfvars)$/i
@@ -42,6 +42,7 @@ export const isSettings = (path: string): boolean =>
   (SETTINGS.test(path) || OF_AGENTS.test(path)) && !WORKTREES.test(path)
 
 const OF_TERRAFORM = /\.tfstate(?:\.backup)?$/i
+export const isStateOfTerraform = (path: string): boolean => OF_TERRAFORM.test(path) && isSettings(path)
 /** Some kilobytes for each thing that it has built. Whatever else is so long is data. */
 const MOST_BYTES_OF_STATE = 32 * 1024 * 1024
 
