@@ -497,6 +497,32 @@ describe('actions', () => {
     expect((await act(repo, { kind: 'push' })).error).toMatch(/ git push -u fork feature$/)
   })
 
+  test.each([
+    ['may be changed', 'refs/heads/feature', / git push$/],
+    ['only its author may change', 'refs/pull/341/head', /автор не разрешил/],
+  ])(
+    'nobody is sent to the common repository with the branch of a stranger’s pull request that %s',
+    async (_who, ref, advice) => {
+      const repo = withIdentity(testRepo(A))
+      const common = publish(repo)
+      await trustFolder(repo.root)
+      const fork = folderAt(join(repo.home, 'fork.git'))
+      repo.git('clone', '-q', '--bare', common.root, fork.root)
+      repo.git('switch', '-q', '-c', 'feature')
+      const address = ref.startsWith('refs/heads/') ? fork.root : 'origin'
+      for (const [name, value] of Object.entries({ remote: address, pushRemote: address, merge: ref })) {
+        repo.git('config', `branch.feature.${name}`, value)
+      }
+      repo.commit({ 'b.txt': '' })
+      const { error = '' } = await act(repo, { kind: 'push' })
+      expect(error).toMatch(advice)
+      expect(error).not.toContain('origin')
+      if (!error.endsWith('git push')) return
+      repo.git('push', '-q')
+      expect([fork.git('rev-parse', 'feature'), common.git('branch', '--list', 'feature')]).toEqual([repo.head(), ''])
+    },
+  )
+
   test('a branch that follows another one of the repository is not published there', async () => {
     const repo = testRepo(A)
     await trustFolder(repo.root)

@@ -65,7 +65,19 @@ export async function preparePush(repo: string): Promise<Push> {
   const remote = settings.get(`branch.${branch}.remote`)
   // Who works in a fork follows the common repository, and has git publish in the fork.
   const own = settings.get(`branch.${branch}.pushremote`) || settings.get('remote.pushdefault') || ''
+  const target = settings.get(`branch.${branch}.merge`) ?? ''
   const upstream = await gitLineOrEmpty(repo, ['rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}'])
+  // From a contributor's fork, as `gh pr checkout` leaves it. In the common repository its tests would run with the secrets.
+  if (!upstream && target.startsWith('refs/') && !target.startsWith('refs/heads/')) {
+    throw new Error(
+      'Это ветка чужого pull request, и менять её автор не разрешил: публиковать её некуда. Предложите правку в самом запросе.',
+    )
+  }
+  if (!upstream && remote && remote !== '.' && !settings.has(`remote.${remote}.url`)) {
+    throw new Error(
+      'Ветка связана не с remote, а прямо с адресом, обычно с форком автора pull request. Выполните в терминале: git push',
+    )
+  }
   // "." is this repository: the push would move another of its branches, and reach no server.
   if (!upstream || remote === '.') {
     throw new Error(
@@ -77,7 +89,6 @@ export async function preparePush(repo: string): Promise<Push> {
       `Ветка связана с ${upstream}, а публиковать её ваш Git настроен в ${own}. Выполните в терминале: git push`,
     )
   }
-  const target = settings.get(`branch.${branch}.merge`) ?? ''
   if (!remote || /[\r\n\0]/.test(remote) || !target.startsWith('refs/heads/'))
     throw new Error('Проверьте upstream ветки')
   await runGit(repo, ['check-ref-format', target])
