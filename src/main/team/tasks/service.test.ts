@@ -167,6 +167,15 @@ test.each<[string, (copy: TestFolder) => void]>([
   ['a branch of its own', (copy) => copy.git('checkout', '-qb', 'feature/hello')],
   ['no branch', (copy) => copy.git('checkout', '-q', '--detach')],
   ['a renamed branch', (copy) => copy.git('branch', '-m', 'feature/hello')],
+  [
+    'a branch to which it has come back',
+    (copy) => {
+      copy.git('checkout', '-qb', 'feature/hello')
+      copy.commit({ 'begun.txt': '' })
+      copy.git('checkout', '-q', '-')
+      copy.git('checkout', '-q', '-')
+    },
+  ],
 ])('an agent that leaves its work on %s is told where it belongs', async (_name, leave) => {
   const project = taskProject()
   const { service, reaches, prompts } = taskService(project, (copy, prompt) => {
@@ -179,6 +188,27 @@ test.each<[string, (copy: TestFolder) => void]>([
   await service.start(id)
   await reaches(id, 'done')
   expect([prompts.length, project.has('hello.txt')]).toEqual([2, true])
+})
+
+test.each<[string, (copy: TestFolder) => void]>([
+  ['leaves its branch for it', (copy) => copy.git('checkout', '-q', 'pr-341')],
+  ['takes its branch there', (copy) => copy.git('reset', '-q', '--hard', 'pr-341')],
+])('a stranger’s pull request is not merged unasked by an agent that looks at it and %s', async (_how, look) => {
+  const project = taskProject()
+  project.git('checkout', '-qb', 'pr-341')
+  project.commit({ 'hello.txt': '', 'theirs.txt': '' }, 'от незнакомца')
+  project.git('checkout', '-q', 'main')
+  const { service, reaches } = taskService(project, (copy, prompt) => {
+    const [command = ''] = /git (checkout -B \S+\w)/.exec(prompt)?.slice(1) ?? []
+    if (command) copy.git(...command.split(' '))
+    else look(copy)
+  })
+  const { id } = await service.create(taskInput(project.root))
+  await service.start(id)
+  const { candidate } = await reaches(id, 'ready')
+  expect([candidate?.doubt, project.has('theirs.txt')]).toEqual([expect.stringContaining('«от незнакомца»'), false])
+  await service.merge(id)
+  expect(project.has('theirs.txt')).toBe(true)
 })
 
 test('checks of one project never run side by side, and each result is merged after its first check', async () => {

@@ -22,6 +22,7 @@ import { withCheckTurn } from './check-turn.ts'
 import type { runQualityCommand } from './commands/command.ts'
 import { enterOldContainer } from './commands/containers.ts'
 import { portsNamedIn, watchServers } from './commands/other-servers.ts'
+import { othersWorkIn } from './others-work.ts'
 import type { CopyPackages } from './packages.ts'
 import type { TaskPatch, TaskRecords } from './records.ts'
 import { TaskRefusal } from './refusal.ts'
@@ -100,7 +101,10 @@ const isVerified = ({ checks = [], quality: { commands } }: TaskRecord) =>
   checks.length === commands.length && checks.every(({ ok, command }, i) => ok && command === commands[i])
 
 /** Why the user should look at a result that has passed its checks before it counts as accepted. */
-function doubtOf(task: TaskRecord, ports: readonly number[]): string | undefined {
+function doubtOf(task: TaskRecord, ports: readonly number[], othersWork: string): string | undefined {
+  if (othersWork) {
+    return `Проверки прошли, но в результате есть коммиты, которые сделал не агент: «${othersWork}». Если вы не просили их влить, не принимайте его, а прочитайте ответ агента.`
+  }
   if (ports.length > 0) {
     return `Проверки прошли, но на порту ${ports.join(', ')} отвечал сервер, запущенный раньше: тесты могли проверить его, а не код задачи. Остановите его и повторите проверку или примите результат сами.`
   }
@@ -204,7 +208,8 @@ export class TaskValidation {
         await run.save('checking', again, UNCHECKED)
         continue
       }
-      const doubt = doubtOf(record, ports)
+      const othersWork = workspace && candidate ? await othersWorkIn(workspace, candidate) : ''
+      const doubt = doubtOf(record, ports, othersWork)
       const message = doubt ?? PASSED
       if (!(autoMerge || isAccepted) || (doubt && !isSettled)) {
         const judged = candidate && { ...candidate, doubt }
