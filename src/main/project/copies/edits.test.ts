@@ -531,6 +531,26 @@ test.each<[string, number, (main: TestFolder) => void]>([
   if (code === 5) expect((await app.ask('pane-a', 'start')).text).not.toContain('прогони в ней')
 })
 
+test.each(['released', 'in conflict'])(
+  'an agent that tags a version in its copy hears, when that is %s, which tags would publish the user’s edits',
+  async (state) => {
+    const { main, app } = await openProject()
+    main.git('tag', 'v1')
+    main.write({ 'half.txt': 'не дописано' })
+    const copy = await app.launch('pane-a')
+    copy.commit({ 'a.txt': '2\n' }, 'версия 2')
+    copy.git('tag', '-a', 'v2', '-m', 'версия 2')
+    copy.git('tag', 'latest')
+    if (state === 'in conflict') main.commit({ 'a.txt': 'моё\n' })
+    const { code, text } = await app.ask('pane-a', 'start')
+    expect([code, text]).toEqual([state === 'released' ? 0 : 4, expect.stringContaining('Метки latest, v2 ты')])
+    if (code > 0) return
+    for (const tag of ['v2', 'latest']) main.git('tag', '-f', tag)
+    copy.commit({ 'b.txt': '' })
+    expect((await app.ask('pane-a', 'start')).text).not.toContain('Метки')
+  },
+)
+
 test('an agent that has missed the answer to a release hears with the next one that others’ work has come', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')

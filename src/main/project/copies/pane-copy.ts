@@ -23,6 +23,8 @@ export interface Found {
   incoming: string[]
   /** subjects of what was released before and taken out of the branch since: it is not brought back */
   takenOut: string[]
+  /** those that he has set on commits with the user's loose edits */
+  tags?: string[]
 }
 
 /** A linked worktree on a branch of its own, in which one pane's agent works. */

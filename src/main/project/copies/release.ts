@@ -66,7 +66,7 @@ export interface ReleaseOrder {
   isWanted(): boolean
 }
 
-export interface Released extends Pick<Found, 'differs' | 'undone' | 'incoming' | 'takenOut'> {
+export interface Released extends Pick<Found, 'differs' | 'undone' | 'incoming' | 'takenOut' | 'tags'> {
   kind: 'released'
   commit: string
   /** the main folder's branch */
@@ -261,6 +261,18 @@ const tellLeftOut =
     )
   }
 
+/** Tags stay on the commits that a lift has replaced. Whoever sends one publishes the user's loose edits. */
+async function tagsLeft(copy: string, lifted: ReadonlyMap<string, string>): Promise<string[]> {
+  const replaced = new Set([...lifted].flatMap(([before, now]) => (before === now ? [] : [before])))
+  if (replaced.size === 0) return []
+  const format = '--format=%(refname:strip=2) %(objectname) %(*objectname)'
+  const tags = (await gitLineOrEmpty(copy, ['for-each-ref', format, 'refs/tags'])).split('\n')
+  return tags.flatMap((tag) => {
+    const [name = '', ...commits] = tag.split(' ')
+    return commits.some((commit) => replaced.has(commit)) ? [name] : []
+  })
+}
+
 /** Commits the copy's work. The project's hooks don't see what the user is just writing, which they might refuse. */
 async function commitWork(paneCopy: PaneCopy, { note, save }: ReleaseOrder, found: Found): Promise<LeftOut[]> {
   const { repo, copy } = paneCopy
@@ -277,7 +289,8 @@ async function commitWork(paneCopy: PaneCopy, { note, save }: ReleaseOrder, foun
       await save()
     }
     found.undone = [...new Set([...found.undone, ...(await undoneIn(paneCopy))])]
-    await liftEdits(paneCopy).catch(tellLeftOut(left))
+    const lifted = await liftEdits(paneCopy).catch(tellLeftOut(left))
+    found.tags = [...(found.tags ?? []), ...(await tagsLeft(copy, lifted))]
   } finally {
     // Also after a failure: the agent's next commit would stand on one that no hook has seen.
     if (inSteps) unchecked = await takeBackUnchecked(copy)

@@ -125,16 +125,20 @@ const sayUndone = (undone: readonly string[]) =>
 const sayTakenOut = (takenOut: readonly string[]) =>
   `Выпущенное раньше из основной папки убрали, снова оно не выпущено: ${named(takenOut, '; ')}. Если пользователь хочет его вернуть: git cherry-pick в копии и снова start.`
 
+const sayTags = (tags: readonly string[]) =>
+  `Метки ${named(tags)} ты поставил в копии, и с ними на сервер ушли бы незакоммиченные правки пользователя. Не отправляй эти метки, а после «ГОТОВО» поставь их заново в основной папке на те же коммиты (git tag -f).`
+
 /** For a release that has not come through. The next one takes the copy for checked as it is then. */
 export const withFound = (
   { code, text }: ReleaseReply,
-  { undone = [], takenOut = [], differs }: Partial<Found> = {},
+  { undone = [], takenOut = [], tags = [], differs }: Partial<Found> = {},
 ): ReleaseReply =>
   reply(
     code,
     text,
     takenOut.length > 0 && sayTakenOut(takenOut),
     undone.length > 0 && sayUndone(undone),
+    tags.length > 0 && sayTags(tags),
     differs &&
       'В твоей копии теперь и чужие изменения: перед следующим start прогони в ней проверки проекта (типы, тесты).',
   )
@@ -223,7 +227,7 @@ export function releasedReply(
 ) {
   const [beside, failure] = typeof contents === 'string' ? [NOTHING, contents] : [contents, '']
   const { commit, target, upstream, otherBranch, unreleasedBranch, incoming, fresh, withoutHooks } = released
-  const { takenOut, taken, undone, edits, unsent } = released
+  const { takenOut, taken, undone, edits, unsent, tags = [] } = released
   const cmd = releaseCommand()
   const differing = differences(released, beside, failure)
   return reply(
@@ -247,6 +251,7 @@ export function releasedReply(
       `Твоя работа продолжает правки, которые пользователь не закоммитил; теперь они в её коммитах: ${named(taken)}. Скажи ему об этом.`,
     edits.length > 0 &&
       `В основной папке есть незакоммиченные правки пользователя, в сборку попадут и они: ${named(edits)}. Сам их не коммить.`,
+    tags.length > 0 && sayTags(tags),
     incoming.length > 0 &&
       `Вместе с твоей работой в копию пришли выпуски других окон (${incoming.length}): ${incoming.slice(0, MOST_TOLD).join('; ')}. Сборка/тесты при выкатке проверят и их.`,
     unsent.length > 0 &&
