@@ -281,8 +281,10 @@ test('who deploys an agent’s work hears what else goes live with it, and of no
   main.commit({ 'report.txt': '' }, 'отчёт не готов')
   main.git('switch', '-q', 'main')
   main.git('merge', '-q', '--no-ff', '--no-edit', 'report')
+  main.write({ 'a.txt': 'не дописано' })
   copy.commit({ 'next.txt': '' }, 'ещё правка')
   const { text } = await app.ask('pane-a', 'start')
+  expect(text).toMatch(/попадут и они: a\.txt\. .*спроси его/)
   expect(text).toMatch(/ нет в origin\/main: отчёт не готов\. .*спроси его/)
 
   // The user may answer tomorrow.
