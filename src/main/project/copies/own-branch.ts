@@ -26,8 +26,10 @@ export async function unreleasedBeside(paneCopy: PaneCopy): Promise<string> {
     const [, left = ''] = /^checkout: moving from (?![0-9a-f]{40,64} )(\S+) to /.exec(said) ?? []
     const tip = left && left !== branch && (await tipOf(copy, left))
     if (!tip) continue
-    const isOnlySeen = tip === (await entriesOf(copy, left)).at(-1)
-    return !isOnlySeen && (await newWork(paneCopy, tip, 'inTarget')).commits.length > 0 ? left : ''
+    const isNew = async (commit: string) => (await newWork(paneCopy, commit, 'inTarget')).commits.length > 0
+    // What is begun on another branch, such as a fix for an older version, is for that one.
+    const begunAt = (await entriesOf(copy, left)).at(-1)
+    return (!begunAt || !(await isNew(begunAt))) && (await isNew(tip)) ? left : ''
   }
   return ''
 }

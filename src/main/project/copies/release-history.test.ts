@@ -455,6 +455,11 @@ test('an agent that has come back from its pull request doesn’t hear that this
   copy.git('branch', 'release-1.0', copy.git('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'релиз'))
   for (const branch of ['release-1.0', own]) copy.git('switch', '-q', branch)
   expect((await app.ask('pane-a', 'start')).text).toMatch(isThere)
+  // Nor does a fix for it belong in the main folder.
+  copy.git('switch', '-q', '-c', 'backport', 'release-1.0')
+  copy.commit({ 'fix.txt': '' }, 'исправление')
+  copy.git('switch', '-q', own)
+  expect((await app.ask('pane-a', 'start')).text).toMatch(isThere)
 })
 
 test('after its pull request was squashed a copy follows the user to his next branch', async () => {
