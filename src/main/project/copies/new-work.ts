@@ -99,6 +99,17 @@ export async function placesOfWork({ repo, copy }: PaneCopy): Promise<string> {
   return sha256([await branchOf(repo), await headOf(repo), await lastCommitOf(copy), ...branches].join('\n'))
 }
 
+/**
+ * The commits at which the agent has chosen a branch, or what the copy stands on now, the latest first: he may have come back
+ * to it.
+ */
+export async function entriesOf(copy: string, branch?: string): Promise<string[]> {
+  const moves = (await reflogOf(copy, 'HEAD')).filter(({ said }) => said.startsWith('checkout: moving '))
+  const placeIn = (said: string) => said.slice(said.lastIndexOf(' ') + 1)
+  const place = branch ?? placeIn(moves[0]?.said ?? '')
+  return moves.filter(({ said }) => placeIn(said) === place).map(({ commit }) => commit)
+}
+
 /** Of the project, with the places of the branch that the copy's work was begun for. */
 async function knownCommits(paneCopy: PaneCopy) {
   const { repo, base, cameFrom, lastRelease } = paneCopy

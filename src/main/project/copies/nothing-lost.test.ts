@@ -216,6 +216,19 @@ test('the copy of a closed pane goes when a server has its work, and the user ca
   expect(main.has('new.txt')).toBe(true)
 })
 
+test('the copy of a closed pane goes when its agent has only looked at a pull request, which the user can check out', async () => {
+  const { main, app } = await openProject()
+  main.git('branch', 'pr-341', main.git('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'от незнакомца'))
+  const [looked, mended] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  looked.git('switch', '-q', 'pr-341')
+  mended.git('switch', '-q', '-c', 'mended', 'pr-341')
+  mended.commit({ 'mended.txt': '' }, 'правка')
+  await app.closeAll()
+  expect([looked.has('.'), mended.has('.')]).toEqual([false, true])
+  main.git('switch', '-q', 'pr-341')
+  expect(main.git('log', '-1', '--format=%s')).toBe('от незнакомца')
+})
+
 test('a released copy stays while it holds a repository of its own, or another pane works in it', async () => {
   const { app } = await openProject()
   const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]

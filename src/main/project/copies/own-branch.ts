@@ -4,20 +4,9 @@ import { mkdir } from 'node:fs/promises'
 import { branchOf, chosenBranch, fillSubmodules, headOf, keepRules, reflogOf, runGit, tipOf } from '#main/base/git'
 import { platform } from '#shared/platform'
 import { newFor, takeUp } from './edits.ts'
-import { hasMore, newWork } from './new-work.ts'
+import { entriesOf, hasMore, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { releasableWork, unreleasedWork } from './removal.ts'
-
-/**
- * The commits at which the agent has chosen a branch, or what the copy stands on now, the latest first: he may have come back
- * to it.
- */
-async function entriesOf(copy: string, branch?: string): Promise<string[]> {
-  const moves = (await reflogOf(copy, 'HEAD')).filter(({ said }) => said.startsWith('checkout: moving '))
-  const placeIn = (said: string) => said.slice(said.lastIndexOf(' ') + 1)
-  const place = branch ?? placeIn(moves[0]?.said ?? '')
-  return moves.filter(({ said }) => placeIn(said) === place).map(({ commit }) => commit)
-}
 
 /** The branch from which the agent has come back last, if he has worked there and the project lacks it, as a pull request. */
 export async function unreleasedBeside(paneCopy: PaneCopy): Promise<string> {

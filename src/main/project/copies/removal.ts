@@ -24,7 +24,7 @@ import { forgetWorktree } from './creation.ts'
 import { forgetEdits, givenFiles, removeGiven } from './edits.ts'
 import { hiddenIn } from './excludes.ts'
 import { notebooksRunIn } from './filters.ts'
-import { newWork } from './new-work.ts'
+import { entriesOf, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
 import { isScheduled } from './schedules.ts'
@@ -52,8 +52,12 @@ export async function unreleasedWork(
   const { copy, branch } = paneCopy
   // Empty when the agent has renamed it. When git fails, so does this: it must not look like no work.
   const own = await referenceAt(copy, `refs/heads/${branch}`)
+  const [current, head] = [await branchOf(copy), await lastCommitOf(copy)]
+  const isOther = own !== '' && current !== '' && current !== branch
+  // Nothing is his on a branch at which he has only looked, as of a stranger's pull request. It stays when the copy goes.
+  const isOnlySeen = isOther && head === (await entriesOf(copy, current)).at(-1)
   // Each by itself: what the agent has picked for a pull request stands on both.
-  const heads = new Set([await lastCommitOf(copy), own].filter(Boolean))
+  const heads = new Set([isOnlySeen ? '' : head, own].filter(Boolean))
   const found = await Promise.all([...heads].map((head) => newWork(paneCopy, head, serversCount)))
   const commits = new Set(found.flatMap((work) => work.commits))
   const { files } = await looseIn(paneCopy)
