@@ -581,6 +581,18 @@ test('a task that waits for the VPN calls the user, and takes that back when it 
   expect(user.cards()[1]).toMatchObject({ text: 'Сделано', reason: 'done' })
 })
 
+test('a task that has called for the VPN calls again when it does not go on after all', async () => {
+  const become = async (message: string, more: Partial<TaskRecord>) => {
+    const task = { id: 't', title: 'Вход', chatId: 'c', events: [{ message }], ...more }
+    user.tasks.emit('taskChanged', task as unknown as TaskRecord)
+    await wait()
+  }
+  await become('Нужен VPN. Задача продолжится сама.', { status: 'queued', waits: true, error: 'Нужен VPN.' })
+  // What lies between may have been too short to be told.
+  await become('Войдите в аккаунт.', { status: 'paused', error: 'Войдите в аккаунт.' })
+  expect(user.cards().map(({ text }) => text)).toEqual(['Нужен VPN. Задача продолжится сама.', 'Войдите в аккаунт.'])
+})
+
 test('a task that took long to prepare calls the user to start it', async () => {
   const task = { id: 't', title: 'Вход', chatId: 'c', events: [{ message: 'Можно запускать' }], result: 'Старое' }
   const become = (status: TaskRecord['status']) =>

@@ -42,11 +42,12 @@ export interface TaskCallsDeps {
 
 /** Calls the user when a task is through or can't go on: the turns of its agent are only steps on the way there. */
 export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps) {
-  /** The busy tasks, and whether their agents have worked since the user last heard of them. */
-  const busy = new Map<string, { chatId?: string; hasWorked: boolean; preparesSince?: number }>()
+  /**
+   * The busy tasks, and whether their agents have worked since the user last heard of them. `hasCalled`: because of what the
+   * task waits for.
+   */
+  const busy = new Map<string, { chatId?: string; hasWorked: boolean; preparesSince?: number; hasCalled?: true }>()
   const settling = new Map<string, { cancel(): void }>()
-  /** Tasks that have called the user because of what they wait for. */
-  const called = new Set<string>()
 
   /** What its agent has said is on the list already; why the task doesn't go on may not be. */
   function list({ chatId: refId = '', title }: TaskRecord, text: string) {
@@ -60,8 +61,8 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
     // The error of a failed check is the end of its output, which says nothing by itself.
     const text = (reason === 'done' && result) || last || (error ?? '')
     if (reason === 'error' && error) list(task, text)
-    busy.delete(id)
-    if (task.waits) called.add(id)
+    if (task.waits) busy.set(id, { chatId, hasWorked: false, hasCalled: true })
+    else busy.delete(id)
     const isStep = ownerTeamId !== undefined && ownerTeamId !== id
     if (reason === 'error' ? !error : isStep || cutOff) return
     // Its agent is started on the board, to which a place without a chat leads.
@@ -72,12 +73,11 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
 
   function changed(task: TaskRecord) {
     const { id, status, chatId, ownerTeamId } = task
+    const known = busy.get(id)
     // Its packages may be renewed, for instance, before it goes on.
-    if (called.has(id) && mayNeedUser(task)) return
-    called.delete(id)
+    if (known?.hasCalled && mayNeedUser(task)) return
     settling.get(id)?.cancel()
     settling.delete(id)
-    const known = busy.get(id)
     const callFor = (reason: NoticeReason) => {
       const tell = () => {
         settling.delete(id)
@@ -86,7 +86,7 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
       settling.set(id, clock.after(SETTLES_MS, tell))
     }
     if (goesOnByItself(task)) {
-      if (!known) for (const place of [id, chatId ?? '']) calls.settle(place)
+      if (!known || known.hasCalled) for (const place of [id, chatId ?? '']) calls.settle(place)
       const preparesSince = status === 'preparing' ? (known?.preparesSince ?? clock.now()) : undefined
       busy.set(id, { chatId, hasWorked: known?.hasWorked || WORK.includes(status), preparesSince })
       if (mayNeedUser(task)) callFor('error')
