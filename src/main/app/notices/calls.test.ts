@@ -574,8 +574,12 @@ test('a task that waits for the VPN calls the user, and takes that back when it 
   expect(user.cards()).toMatchObject([{ text: message, reason: 'error', target: { id: 'c' } }])
   const events = [{ seq: 2, at: 1, type: 'queued' as const, message: 'Копируются пакеты' }]
   await become({ status: 'queued', waits: true, error: 'Нужен VPN.', events })
+  // The next try is in vain, too.
+  user.tasks.emit('taskChanged', { ...task, status: 'running' })
+  user.tasks.emit('taskChanged', { ...task, status: 'paused', error: 'Нужен VPN.' })
+  await become({ status: 'queued', waits: true })
   expect([user.cards().length, user.dropped()]).toEqual([1, []])
-  await become({ status: 'running' })
+  await become({ status: 'running', turnId: 'n' })
   expect(user.dropped()).toEqual([user.cards()[0]?.id])
   await become({ status: 'done', result: 'Сделано' })
   expect(user.cards()[1]).toMatchObject({ text: 'Сделано', reason: 'done' })

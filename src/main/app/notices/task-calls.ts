@@ -25,6 +25,10 @@ const ENDS: Partial<Record<TaskStatus, NoticeReason>> = {
 /** It goes on by itself, but perhaps not without the user: the VPN may wait for its password. */
 const mayNeedUser = ({ status, waits, error }: TaskRecord) => status === 'queued' && waits === true && Boolean(error)
 
+/** Its agent has no turn yet: the next start may be as vain as the one before. */
+const waitsOn = ({ status, waits, turnId }: TaskRecord) =>
+  (status === 'queued' && waits === true) || (status === 'running' && !turnId)
+
 export interface TaskEvents {
   taskChanged: [task: TaskRecord]
   /** With a team its first task goes, which has the same id. */
@@ -74,10 +78,9 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
   function changed(task: TaskRecord) {
     const { id, status, chatId, ownerTeamId } = task
     const known = busy.get(id)
-    // Its packages may be renewed, for instance, before it goes on.
-    if (known?.hasCalled && mayNeedUser(task)) return
     settling.get(id)?.cancel()
     settling.delete(id)
+    if (known?.hasCalled && waitsOn(task)) return
     const callFor = (reason: NoticeReason) => {
       const tell = () => {
         settling.delete(id)
