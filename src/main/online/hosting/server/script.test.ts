@@ -300,11 +300,12 @@ def receive_project(target):
   })
 
   it.concurrent('pages in PHP can read a secret file, which their Apache shows nobody', async () => {
-    const Dockerfile = 'FROM composer AS packages\nFROM php:8.3-apache\nCOPY . /var/www/html'
+    const Dockerfile = 'FROM composer AS packages\nFROM php:8.3-apache AS Base\nFROM base\nCOPY . .'
     const project = { Dockerfile, version: 'x', 'a/.htaccess': 'Options -Indexes', 'a/my "secrets".yml': 'x' }
     const { data } = await host('deploy php', pack(project, ['version', 'a/my "secrets".yml']))
     expect(await version('php')).toBe('x')
-    expect(data.notice).toContain('пароли и ключи: a/my "secrets".yml, version.')
+    // Under another name visitors could read them.
+    expect(data.notice).toMatch(/пароли и ключи: a\/my "secrets"\.yml, version\. Страницы на PHP могут их читать\.$/)
     const denied = (name: string) => `\n<Files "${name}">\nRequire all denied\n</Files>\n`
     expect(await shell('cd /srv/yelto/apps/php/releases/*/src; cat .htaccess a/.htaccess')).toBe(
       `${denied('version')}Options -Indexes${denied('my ?secrets?.yml')}`,

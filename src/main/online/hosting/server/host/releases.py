@@ -36,10 +36,12 @@ ARGUMENT_RE = re.compile(r"(?im)^[ \t]*ARG[ \t]+([a-z_][a-z0-9_]*)[ \t]*(?:=[^\n
 GIVEN_RE = re.compile(r"(?i)(\bARG[ \t]+\w+)=.*")
 # Docker refuses a Dockerfile with a longer line.
 LONGEST_ARGUMENT = 65_000
+# The image with which a stage begins, and the stage's own name.
+STAGE_RE = re.compile(r"(?im)^[ \t]*FROM[ \t]+(?:--\S+[ \t]+)*(\S+)(?:[ \t]+AS[ \t]+(\S+))?")
 # Such an image runs no program of the project that could need keys, and shows all files that it is given.
-SHOWS_FILES_RE = re.compile(r"(?:--\S+[ \t]+)*(?:\S+/)?(?:nginx|httpd|caddy)\b")
+SHOWS_FILES_RE = re.compile(r"(?:\S+/)?(?:nginx|httpd|caddy)\b")
 # This one shows them too, but its pages are programs that may need keys.
-PHP_APACHE_RE = re.compile(r"(?:--\S+[ \t]+)*(?:\S+/)?php:\S*apache\b")
+PHP_APACHE_RE = re.compile(r"(?:\S+/)?php:\S*apache\b")
 # What programs and their libraries say when another copy has their database or their bot. Not the names of files.
 TAKEN_RE = re.compile(r"(?i)(?<![\w.-])(?:lock(?:ed)?|conflict)(?![\w-])")
 
@@ -152,19 +154,29 @@ def deny(path):
         rules.write('\n<Files "{}">\nRequire all denied\n</Files>\n'.format(pattern))
 
 
+def images_in(dockerfile):
+    """One for each stage. A stage may go on from an earlier one, by its name."""
+    images = []
+    stages = {}
+    for image, stage in STAGE_RE.findall(dockerfile):
+        images.append(stages.get(image.lower(), image))
+        stages[stage.lower()] = images[-1]
+    return images
+
+
 def hide_from_visitors(source, secret):
-    """Answers the secret files that the image of a site would otherwise show."""
-    images = re.findall(r"(?im)^[ \t]*FROM[ \t]+(.+)", read_text(source, "Dockerfile"))
+    """Secret files that the image of a site would otherwise show. Answers what the developer has to know of it."""
+    images = images_in(read_text(source, "Dockerfile"))
     # Of several images the last one gets what the others have built.
     if len(images) == 1 and SHOWS_FILES_RE.match(images[0]):
-        hide = os.unlink
+        hide, notice = os.unlink, NO_KEYS
     elif images and PHP_APACHE_RE.match(images[-1]):
-        hide = deny
+        hide, notice = deny, KEYS_FOR_PHP
     else:
-        return []
+        return ""
     for path in secret:
         hide(path)
-    return [os.path.relpath(path, source) for path in secret]
+    return told_left([os.path.relpath(path, source) for path in secret], notice)
 
 
 def expected_kind(name, plan, wishes):
@@ -229,6 +241,8 @@ NO_KEYS = (
     "Посетителям не показаны файлы, в которых обычно лежат пароли и ключи: {}. Если такой файл нужен странице, назовите"
     " его иначе."
 )
+
+KEYS_FOR_PHP = "Посетителям не показаны файлы, в которых обычно лежат пароли и ключи: {}. Страницы на PHP могут их читать."
 
 NOT_SHOWN = (
     "Не опубликованы программы и базы данных, которые не загружает ни одна страница: {}. На этом сайте они не работают."
@@ -341,8 +355,7 @@ def publish(record, release, folder):
         notice = " ".join(filter(None, (told_left(paths, text) for paths, text in lacks)))
         record.update(kind="static", spa=plan["spa"], port=None)
     else:
-        hidden = hide_from_visitors(source, secret) if plan["runtime"] == "docker" else []
-        keys = told_left(hidden, NO_KEYS)
+        keys = hide_from_visitors(source, secret) if plan["runtime"] == "docker" else ""
         notice = " ".join(filter(None, [start_release(record, release, plan, wishes), keys]))
     record.update(former, runtime=plan["runtime"], release=release, stopped=False, source=folder)
     left = go_live(record)
