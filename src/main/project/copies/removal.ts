@@ -160,6 +160,9 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
     if (existsSync(copy)) {
       for (const [path, putBack] of taken) if (!existsSync(path)) await putBack()
       for (const kept of copied) await rm(kept, { force: true })
+      // Empty folders would come into the trash with what the next copy leaves.
+      const left = await readdir(keptIn, { recursive: true, withFileTypes: true }).catch(() => undefined)
+      if (left?.every((entry) => entry.isDirectory())) await rm(keptIn, { recursive: true, force: true })
     }
     throw error
   }
