@@ -40,6 +40,7 @@ export {
   topLevelOf,
   topLevelOrNone,
   worktreesDirOf,
+  worktreesDirsOf,
 } from './repository.ts'
 export { gitRevision, repoPath, safeFile } from './revisions.ts'
 export {

@@ -3,7 +3,7 @@ import { lstat, readFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { globalPath } from '#main/base/platform'
-import { isInside, isThere, platform } from '#shared/platform'
+import { isInside, isThere, namesIn, platform } from '#shared/platform'
 import { settingsInForce } from './own-settings.ts'
 import { placeAround } from './place.ts'
 import { GitError, isFolder } from './process.ts'
@@ -187,14 +187,21 @@ const awayFrom = (repo: string): string => globalPath('worktrees', repo.replace(
 /** A theme or plugin in the folder of a WordPress site. What lies beside it is opened to visitors, and deployed with the site. */
 const isInSite = (repo: string) => /[\\/]wp-content(?:[\\/]|$)/.test(repo) && !isInside(globalPath('worktrees'), repo)
 
+/** Both places in which worktrees of the repository may lie, or have lain: their conversations are known by them. */
+export function worktreesDirsOf(repo: string): [beside: string, away: string] {
+  const top = resolve(repo)
+  return [`${top}-worktrees`, `${awayFrom(top)}-worktrees`]
+}
+
 /**
  * The folder of the panes' copies and of all other worktrees that the application makes: beside the repository, or in our own
- * data where the user may not write there, as in /var/www, or where others would read it.
+ * data where the user may not write there, as in /var/www, or where others would read it. Those that lie beside it already
+ * stay together.
  */
 export function worktreesDirOf(repo: string): string {
-  const beside = `${resolve(repo)}-worktrees`
-  const canBeside = existsSync(beside) ? mayWriteIn(beside) : !isInSite(resolve(repo)) && mayWriteIn(dirname(beside))
-  return canBeside ? beside : `${awayFrom(resolve(repo))}-worktrees`
+  const [beside, away] = worktreesDirsOf(repo)
+  if (isInSite(resolve(repo)) && namesIn(beside).length === 0) return away
+  return mayWriteIn(existsSync(beside) ? beside : dirname(beside)) ? beside : away
 }
 
 /** The repository to which a folder of worktrees belongs, by its path without the ending. */

@@ -41,6 +41,12 @@ test('worktrees of a WordPress theme lie where no visitor of the site can open t
   const away = `${theme.home}/.data/worktrees${theme.root}-worktrees/yelto-wt-1`
   expect((await createWorktrees(theme.root, { count: 1 })).created).toMatchObject([{ path: away }])
   expect(worktreesDirOf(away)).toBe(`${away}-worktrees`)
+  // As earlier versions made them.
+  const former = join(`${theme.root}-worktrees`, 'p-0123456789ab')
+  theme.git('worktree', 'add', former)
+  expect(worktreesDirOf(theme.root)).toBe(dirname(former))
+  await removeWorktree(theme.root, { path: former, deleteBranch: false, force: true })
+  expect(worktreesDirOf(theme.root)).toBe(dirname(away))
 })
 
 test('a worktree finds the folders beside the project that its files name, and no others', async () => {

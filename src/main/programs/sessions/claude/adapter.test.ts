@@ -2,9 +2,11 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
+import { worktreesDirsOf } from '#main/base/git'
 import { blocksText, type CanonSession, HANDOFF_MARKER } from '#shared/programs/canon'
 import { conversationOf, createStore, jsonLines, linesOfFile, refTo, said } from '../testing.ts'
 import { claudeAdapter } from './adapter.ts'
+import { projectKey } from './project-key.ts'
 import { cleanClaudeTitle } from './titles.ts'
 
 const ID = '11111111-2222-4333-8444-555555555555'
@@ -300,6 +302,18 @@ describe('listing', () => {
     expect((await rows())[0]).toEqual(['named', 'Новое', 'первый', undefined])
     expect(await claudeAdapter.locate?.('other', ctx)).toBe(other)
     expect(await claudeAdapter.locate?.('other', createStore().ctx), "another account's store").toBeUndefined()
+  })
+
+  it('names the sessions of worktrees in both places where the application makes them', async () => {
+    const { ctx, put } = createStore()
+    const cwd = '/site/wp-content/themes/acme'
+    for (const [at, folder] of worktreesDirsOf(cwd).entries()) {
+      put(`projects/${projectKey(join(folder, 'p-1'))}/${at}.jsonl`, jsonLines([user('a', null, 'привет')]))
+    }
+    expect((await claudeAdapter.discover({ ...ctx, cwd })).map(({ sessionId }) => sessionId).toSorted()).toEqual([
+      '0',
+      '1',
+    ])
   })
 
   it('tells folders apart whose names give the same key, as long as both are there', async () => {

@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { promisify } from 'node:util'
-import { worktreesDirOf } from '#main/base/git'
+import { worktreesDirsOf } from '#main/base/git'
 import { sharedRuns } from '#shared/base'
 import { noteUnreadable } from '#shared/programs/canon'
 import { known, NO_TITLE } from '../fields.ts'
@@ -101,7 +101,8 @@ export async function ranElsewhere(
 ): Promise<boolean> {
   if (!began || projectKey(began) !== basename(dirname(path))) return false
   const place = comparablePath(began)
-  if (place === comparablePath(cwd) || place.startsWith(`${comparablePath(worktreesDirOf(cwd))}/`)) return false
+  const isInWorktree = worktreesDirsOf(cwd).some((folder) => place.startsWith(`${comparablePath(folder)}/`))
+  if (place === comparablePath(cwd) || isInWorktree) return false
   return statOf(began).then(
     (folder) => folder.isDirectory(),
     () => false,
@@ -115,7 +116,7 @@ async function keysFor(projects: string, cwd?: string): Promise<string[]> {
   if (cwd === undefined) return keys
   const own = projectKey(cwd || '.')
   // Ours, and those that Claude Code makes itself.
-  const worktrees = cwd ? [worktreesDirOf(cwd), join(cwd, '.claude', 'worktrees')] : []
+  const worktrees = cwd ? [...worktreesDirsOf(cwd), join(cwd, '.claude', 'worktrees')] : []
   const starts = worktrees.map((folder) => `${projectKey(folder)}-`.toLowerCase())
   return [own, ...keys.filter((key) => starts.some((start) => key.toLowerCase().startsWith(start)))]
 }

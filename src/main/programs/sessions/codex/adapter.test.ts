@@ -2,6 +2,7 @@ import { appendFileSync, readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { describe, expect, it } from 'vitest'
+import { worktreesDirsOf } from '#main/base/git'
 import { blocksText, HANDOFF_MARKER } from '#shared/programs/canon'
 import { conversationOf, createStore, jsonLines, linesOfFile, refTo, said } from '../testing.ts'
 import type { AdapterWriteRequest } from '../types.ts'
@@ -272,7 +273,7 @@ it('lists the sessions of a folder and its worktrees under the best name that Co
   session('stored', { cwd: '/p-worktrees/a' })
   session('handed', {}, message('user', HANDOFF_MARKER), message('user', 'перенесённый'))
   session('deep', {}, message('developer', 'x'.repeat(300_000)), message('user', 'глубоко'))
-  session('headless', { source: 'exec' })
+  session('headless', { source: 'exec', cwd: join(worktreesDirsOf('/p')[1], 'a') })
   const inTask = { cwd: '/p-worktrees/t-0123456789ab', git: { branch: 'yelto/task-01234567' } }
   session('task', { ...inTask, originator: 'yeltocode', source: 'vscode' })
   session('review', { ...inTask, source: 'cli' }, message('user', 'проверь'))

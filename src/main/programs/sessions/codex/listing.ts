@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { sep } from 'node:path'
-import { worktreesDirOf } from '#main/base/git'
+import { worktreesDirsOf } from '#main/base/git'
 import { sharedRuns } from '#shared/base'
 import { noteUnreadable } from '#shared/programs/canon'
 import { known, NO_TITLE } from '../fields.ts'
@@ -37,10 +37,10 @@ function forgetGone(home: string, paths: readonly string[]) {
 /** In the folder itself or in one of its worktrees. */
 function ranIn(folder: string): (head: CodexHead) => boolean {
   const own = comparablePath(folder)
-  const worktrees = `${comparablePath(worktreesDirOf(folder))}/`
+  const worktrees = worktreesDirsOf(folder).map((each) => `${comparablePath(each)}/`)
   return ({ cwd }) => {
     const path = cwd && comparablePath(cwd)
-    return path === own || Boolean(path?.startsWith(worktrees))
+    return path === own || worktrees.some((start) => path?.startsWith(start))
   }
 }
 
