@@ -150,6 +150,11 @@ const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
     'Сервер не принял ваш SSH-ключ. Если ключ защищён паролем, выполните в терминале git push: там ssh его спросит.',
   ],
   [
+    /Too many authentication failures/,
+    'Ssh предложил серверу слишком много ключей, и тот прервал вход. Назовите нужный ключ для этого сервера в ~/.ssh/config ' +
+      '(IdentityFile и IdentitiesOnly yes).',
+  ],
+  [
     /^Host key verification failed/m,
     'Ssh не доверяет ключу сервера: сервер новый для этого компьютера, или его ключ изменился. ' +
       'Выполните в терминале git fetch: там ssh покажет ключ и скажет, что делать.',

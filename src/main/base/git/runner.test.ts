@@ -35,12 +35,17 @@ test('a git that does not know an option yet is told as old', async () => {
 })
 
 test.each([
-  ['a server whose key ssh was never told to trust', 'Host key verification failed.', 'git fetch'],
-  ['a key whose password ssh would have to ask for', 'git@github.com: Permission denied (publickey).', 'git push'],
-])('%s is a matter for the terminal', async (_, said, command) => {
+  ['a server whose key ssh was never told to trust', 'Host key verification failed.', 'в терминале git fetch'],
+  [
+    'a key whose password ssh would have to ask for',
+    'git@github.com: Permission denied (publickey).',
+    'в терминале git push',
+  ],
+  ['a key that is one of too many', 'Received disconnect: Too many authentication failures', 'IdentitiesOnly yes'],
+])('the user reads what to do about %s', async (_, said, advice) => {
   const env = { GIT_SSH_COMMAND: `echo "${said}" >&2; exit 255 #` }
   const failure = await runGit(testRepo().root, ['ls-remote', 'ssh://git@example.invalid/x'], { env }).catch(gitFailure)
-  expect(failure).toContain(`ыполните в терминале ${command}`)
+  expect(failure).toContain(advice)
 })
 
 test('a git that is stopped leaves no lock to the user', async () => {

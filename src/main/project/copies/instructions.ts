@@ -41,6 +41,12 @@ export function installReleaseScript(): void {
   }
 }
 
+/** Of the project's version, for one command. On Windows nvm knows only one version at a time, for all projects. */
+export const howToChooseNode = (): string =>
+  platform.isWindows
+    ? 'папка этой версии (у nvm — %NVM_HOME%\\v<версия>) первой в её PATH, а не nvm use, который переключит все проекты'
+    : '«NVM_DIR=~/.nvm; . ~/.nvm/nvm.sh; nvm use &&» в её начале (если нет nvm — fnm exec, mise exec и т.п.)'
+
 /**
  * What an agent shares with the user and with the agents in all other copies and worktrees of the project. `name`: for its
  * containers, so that it neither replaces nor ends those of others.
@@ -52,7 +58,7 @@ export const sharedByCopies = (name: string): string =>
     `- docker compose up запускай с -p ${name}: иначе он может подменить контейнеры пользователя. Тесты и команды проекта — через docker compose -p ${name} run --rm, а не в уже запущенном контейнере пользователя (exec): в нём обычно основная папка проекта. Свои контейнеры, когда они больше не нужны, убери: docker compose -p ${name} down, но без -v: тома могут быть общими.`,
     '- ddev и lando узнают сайт по имени: в копии дай ему другое (.ddev/config.local.yaml), а сайт пользователя не останавливай и не снимай с учёта (--unlist).',
     '- Магазин, аккаунт, проект и кластер, выбранные в shopify, gh, gcloud, kubectl и т.п., и версия PHP в valet — одни на весь компьютер: не переключай их, а называй в самой команде (--store, --project, --context). Вместо shopify theme dev, который заменит пробную тему пользователя, — theme push --unpublished --theme <имя>.',
-    '- Если node не той версии, что в .nvmrc, проект под неё не подстраивай, а начни команду с «NVM_DIR=~/.nvm; . ~/.nvm/nvm.sh; nvm use &&».',
+    `- Если node не той версии, что в .nvmrc, проект под неё не подстраивай, а выбери нужную для одной команды: ${howToChooseNode()}.`,
     '- Окружения вне проекта (conda, ~/.virtualenvs, ~/.m2) тоже общие. Проект туда не ставь (pip install -e, npm link, mvn install): это подменит код пользователя. Если он там уже стоит, импорт берёт код основной папки: запускай с PYTHONPATH на код своей.',
     '- go.work выше папки проекта тоже общий: go work use не запускай, это сломает сборку пользователя. Ставь перед командой GOWORK=off, а если нужны соседние модули — GOWORK= с полным путём к своему go.work вне проекта (в нём тоже полные пути).',
     '- Телефоны и эмуляторы тоже общие: установка приложения заменяет чужую сборку. Свою проверяй на своём эмуляторе или под другим id приложения, а с телефона пользователя приложение и его данные без просьбы не удаляй.',

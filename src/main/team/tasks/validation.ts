@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path'
 import { commonDirOf, gitFailure, worktreesDirOf } from '#main/base/git'
-import { ReleaseLocks } from '#main/project/copies'
+import { howToChooseNode, ReleaseLocks } from '#main/project/copies'
 import { pathKey } from '#shared/platform'
 import { howToFreeQueue } from '#shared/project/git'
 import {
@@ -56,8 +56,8 @@ const freshCopy = (setup: readonly string[], leftOut: readonly string[], { owner
   `${setup.length > 0 ? OWN_PACKAGES : COPIED_PACKAGES} ` +
   `Собранного (dist) и сгенерированного там нет${leftOut.length > 0 ? `, как и этих пакетов: ${named(leftOut)}` : ''}. ` +
   'Из переменных окружения там только PATH, HOME и подобные и те, что названы под env в .yelto/workspace.json: других (JAVA_HOME, DOCKER_HOST, прокси) нет. ' +
-  'Node.js там та, что у пользователя по умолчанию, а не из .nvmrc: нужную выберет начало команды ' +
-  '«NVM_DIR=~/.nvm; . ~/.nvm/nvm.sh; nvm use &&». ' +
+  'Node.js там той версии, что у пользователя по умолчанию, а не из .nvmrc. Нужную выбирают в самой команде: ' +
+  `${howToChooseNode()}. ` +
   'Если дело только в этом, код и версии инструментов не меняй (и NODE_OPTIONS не добавляй), такие файлы не коммить, ' +
   'а напиши пользователю, ' +
   `${HOW_TO_MEND_CHECKS[ownerTeamId ? 'team' : 'task']}, и закончи ответ строкой «${ASKS_USER}». ` +
