@@ -1,8 +1,10 @@
 // A project may name folders beside it, as `"lib": "file:../lib"` does. Its worktrees lie one folder deeper, and have links
 // to them there.
 import { readdir, symlink } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
+import { isInside, namesIn } from '#shared/platform'
 import { TEXT_GREP } from './process.ts'
+import { worktreesDirsOf } from './repository.ts'
 import { gitLineOrEmpty } from './runner.ts'
 
 const escaped = (name: string) => name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
@@ -34,5 +36,21 @@ export async function linkNeighbours(repo: string, worktree: string): Promise<vo
     }
   } catch (error) {
     console.warn(`[git] копия ${worktree} без папок рядом с проектом:`, error)
+  }
+}
+
+/** Claude Code obeys these in all folders above a project too, such as that of a customer. */
+const INSTRUCTIONS = ['CLAUDE.md', 'CLAUDE.local.md']
+
+/** Worktrees in our own data have other folders above them. Those repeat the project's path, so each gets links to what it has. */
+export async function linkInstructions(repo: string, worktree: string): Promise<void> {
+  const [, away] = worktreesDirsOf(repo)
+  if (dirname(worktree) !== away) return
+  let [from, to] = [dirname(resolve(repo)), dirname(away)]
+  while (!isInside(from, worktree) && dirname(from) !== from) {
+    for (const name of namesIn(from).filter((name) => INSTRUCTIONS.includes(name))) {
+      await symlink(join(from, name), join(to, name)).catch(() => {}) // it is there, or Windows forbids links to files
+    }
+    ;[from, to] = [dirname(from), dirname(to)]
   }
 }

@@ -1,4 +1,4 @@
-import { accessSync, constants, existsSync, statSync } from 'node:fs'
+import { accessSync, constants, existsSync, lstatSync, statSync } from 'node:fs'
 import { lstat, readFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, relative, resolve, sep } from 'node:path'
@@ -187,6 +187,10 @@ const awayFrom = (repo: string): string => globalPath('worktrees', repo.replace(
 /** A theme or plugin in the folder of a WordPress site. What lies beside it is opened to visitors, and deployed with the site. */
 const isInSite = (repo: string) => /[\\/]wp-content(?:[\\/]|$)/.test(repo) && !isInside(globalPath('worktrees'), repo)
 
+/** Not the links to its neighbours, which stay there. */
+const holdsCopies = (folder: string) =>
+  namesIn(folder).some((name) => lstatSync(join(folder, name), { throwIfNoEntry: false })?.isDirectory())
+
 /** Both places in which worktrees of the repository may lie, or have lain: their conversations are known by them. */
 export function worktreesDirsOf(repo: string): [beside: string, away: string] {
   const top = resolve(repo)
@@ -200,7 +204,7 @@ export function worktreesDirsOf(repo: string): [beside: string, away: string] {
  */
 export function worktreesDirOf(repo: string): string {
   const [beside, away] = worktreesDirsOf(repo)
-  if (isInSite(resolve(repo)) && namesIn(beside).length === 0) return away
+  if (isInSite(resolve(repo)) && !holdsCopies(beside)) return away
   return mayWriteIn(existsSync(beside) ? beside : dirname(beside)) ? beside : away
 }
 
