@@ -1,5 +1,6 @@
 import { renameSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { trustFolder } from '#main/base/trust'
 import { initRepo, ODD_NAMES, testRepo } from './testing.ts'
 import { commitUnasked } from './unasked.ts'
 
@@ -133,6 +134,17 @@ test('the ways into servers are never committed: plans of Terraform, settings of
   })
   expect(repo.git('status', '--porcelain', ...Object.keys(fits))).toBe('')
   expect(repo.git('show', 'HEAD:vars.yml')).toBe(vault('61').trim())
+})
+
+test('what a filter encrypts with each commit is committed, though it lies open', async () => {
+  const repo = testRepo({ '.gitattributes': '*.yaml filter=sops\n' })
+  await trustFolder(repo.root)
+  repo.git('config', 'filter.sops.clean', 'sed s/^/ENC[AES256_GCM,/')
+  repo.git('config', 'filter.sops.smudge', 'sed s/^ENC.AES256_GCM,//')
+  repo.commit({ 'prod.yaml': 'password: old' })
+  repo.write({ 'prod.yaml': 'password: correcthorse' })
+  expect((await commitUnasked(repo.root, 'работа')).left).toEqual([])
+  expect(repo.git('show', 'HEAD:prod.yaml')).toBe('ENC[AES256_GCM,password: correcthorse')
 })
 
 test('of more than anybody would commit unasked the largest folders stay out', async () => {

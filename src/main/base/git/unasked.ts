@@ -182,12 +182,23 @@ async function hasNewKey(dir: string, path: string, isNew: boolean): Promise<boo
 /** By sops or Ansible Vault. */
 const ENCRYPTED = String.raw`ENC\[AES256_GCM,|^\$ANSIBLE_VAULT;`
 
-/** Tracked files that lie open now: an agent was stopped while it edited them, say. No form tells a password in them. */
-async function decryptedIn(dir: string): Promise<Set<string>> {
-  const which = ['--name-only', '-z', '--no-renames', '--diff-filter=M', `-G${ENCRYPTED}`, 'HEAD', '--']
-  const changed = await gitList(dir, ['diff-index', ...which]).catch(() => []) // there may be no commit
-  const texts = await Promise.all(changed.map((path) => readFile(join(dir, path), 'latin1')))
-  return new Set(changed.filter((_, at) => !new RegExp(ENCRYPTED, 'm').test(texts[at] ?? '')))
+/**
+ * Those of the changed files that lie open now: an agent was stopped while it edited them, say. No form tells a password in them.
+ * Where a filter stores them, it encrypts them itself, and it would take minutes for what git-lfs has.
+ */
+async function decryptedIn(dir: string, changed: readonly string[]): Promise<Set<string>> {
+  const filters = await filtersOf(dir, changed)
+  const plain = changed.filter((path) => !filters.has(path))
+  const which = words('diff-index --name-only -z --no-renames --diff-filter=M --pickaxe-regex')
+  const found = new Set<string>()
+  for (let at = 0; at < plain.length; at += MOST_NAMED) {
+    const asked = [`-S${ENCRYPTED}`, 'HEAD', '--', ...plain.slice(at, at + MOST_NAMED)]
+    const paths = await gitList(dir, [...which, ...asked]).catch(() => []) // there may be no commit
+    for (const path of paths) {
+      if (!new RegExp(ENCRYPTED, 'm').test(await readFile(join(dir, path), 'latin1'))) found.add(path)
+    }
+  }
+  return found
 }
 
 /** Another checkout has the very same file in this place. */
@@ -274,7 +285,7 @@ export async function committable(dir: string, original?: string): Promise<Commi
 
   const paths: string[] = []
   const changed = entries.filter((entry) => !isNew(entry)).map(({ path }) => path)
-  const decrypted = merging ? new Set() : await decryptedIn(dir)
+  const decrypted = merging ? new Set() : await decryptedIn(dir, changed)
   // What was taken out of git and is still on the disk is among both. A file comes before what is in the folder in its place.
   for (const path of [...new Set([...added, ...changed])].sort()) {
     if (decrypted.has(path)) left.push({ path, reason: 'был зашифрован, сейчас открыт' })
