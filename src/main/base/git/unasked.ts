@@ -32,10 +32,10 @@ const OUTPUTS = words('dist build coverage')
 export const OUTPUT_FOLDERS: readonly string[] = [...DEPENDENCIES, ...OUTPUTS]
 export const isOutputFolder = (name: string): boolean => OUTPUT_FOLDERS.includes(name.toLowerCase())
 const PERSONAL =
-  /(?:^|\/)(?:\.DS_Store|CLAUDE\.local\.md|AGENTS\.override\.md|\.claude\/(?:settings\.local\.json|worktrees\/.*|[^/]*\.lock))$/i
+  /(?:^|\/)(?:\.DS_Store|CLAUDE\.local\.md|AGENTS\.override\.md|\.(?:vagrant|kitchen)\/.*|\.claude\/(?:settings\.local\.json|worktrees\/.*|[^/]*\.lock))$/i
 /**
- * For this user, his Finder and his agents alone: agents' settings name each command that he has allowed, some with a
- * password.
+ * For this user, his Finder, his virtual machines and his agents alone: agents' settings name each command that he has allowed,
+ * some with a password.
  */
 export const isPersonalFile = (path: string): boolean => PERSONAL.test(path)
 

@@ -37,6 +37,8 @@ test('packages and data are the copy’s own; a build folder and the virtual mac
     'public/index.html': 'сайт',
     'cmake-debug/CMakeCache.txt': main.root,
     'box/.vagrant/machines/default/virtualbox/id': '1',
+    // Not every project has a rule for it.
+    'server/.kitchen/default-ubuntu.yml': 'server_id: 1',
   })
   mkdirSync(main.path('../outside'))
   symlinkSync('../lib', main.path('node_modules/lib'))
@@ -50,7 +52,7 @@ test('packages and data are the copy’s own; a build folder and the virtual mac
   expect(copy.read('node_modules/.bin/dep')).toContain(
     `exec ${copy.root}/node_modules/dep ${main.root}-old ${main.root}.bak`,
   )
-  expect(['cmake-debug', 'data/outside', 'box'].map(copy.has)).toEqual([false, false, false])
+  expect(['cmake-debug', 'data/outside', 'box', 'server'].filter(copy.has)).toEqual([])
   expect(['node_modules/dep/index.js', 'data/dev.sqlite', 'public/index.html'].map(main.read)).toEqual([
     'dep',
     'данные',
