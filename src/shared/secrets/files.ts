@@ -15,14 +15,18 @@ const OWN_KEYS = [
   // As Amazon hands them out.
   /(?:_accesskeys|^rootkey)\.csv$/,
 ]
-/** Others that are known by name alone. */
-const SECRET_NAMES = [
-  /\.env(?:$|[._-])/,
-  /^service[-_]?account.*\.json$/,
-  /token\.(?:json|txt|pickle)$/,
+/** Or a program of that name: one that calls Terraform, or asks a keychain for the password. */
+const SECRETS_OR_PROGRAMS = [
   // A plan of Terraform holds all passwords of what it builds.
   /tfplan(?:\.(?:out|bin))?$/,
   /^\.?vault[._-]?pass(?:word)?(?:[._-]file)?(?:\.txt)?$/,
+]
+/** Others that are known by name alone. */
+const SECRET_NAMES = [
+  ...SECRETS_OR_PROGRAMS,
+  /\.env(?:$|[._-])/,
+  /^service[-_]?account.*\.json$/,
+  /token\.(?:json|txt|pickle)$/,
   // What tools for sops write beside an encrypted file.
   /\.(?:ya?ml|json|ini)\.dec$/,
 ]
@@ -62,6 +66,7 @@ const NPM_SETTING = /^(?:[#;].*|(?!.*(?:auth|password|token|user|email|cert|key|
 /** The name says that the file holds secrets, and its text that it certainly doesn't. */
 export function isHarmless(path: string, text: string): boolean {
   if (/(?:^|\/)\.npmrc$/i.test(path)) return text.split(/\r?\n/).every((line) => NPM_SETTING.test(line.trim()))
+  if (isOneOf(tellingName(path), SECRETS_OR_PROGRAMS)) return text.startsWith('#!')
   return /\.pem$/i.test(path) && PUBLIC_HALF.test(text)
 }
 

@@ -123,6 +123,8 @@ test('the ways into servers are never committed: plans of Terraform, settings of
     'vault_passwords.yml': vault('61'),
     'ca.yaml': `ca: ${Buffer.from('-----BEGIN CERTIFICATE-----\nb3BlbnNzaC1rZXk').toString('base64')}`,
     'schema.json': '{"format_version":"1.0","provider_schemas":{}}',
+    'bin/tfplan': '#!/bin/sh\nterraform plan "$@"\n',
+    'ansible/.vault_pass': '#!/bin/sh\npass show ansible\n',
   }
   repo.write(fits)
   const { left } = await commitUnasked(repo.root, 'работа')
