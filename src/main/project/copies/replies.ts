@@ -170,7 +170,7 @@ function differences({ left, submodules, undone }: Released, contents: ReleasedC
     ],
     [
       environments,
-      `Terraform в основной папке настроен на другое окружение (${named(environments, '; ')}). До apply спроси пользователя, куда применять, и задай это явно, не меняя его выбор: TF_WORKSPACE или init с нужным backend-config и своим TF_DATA_DIR. План построй заново.`,
+      `Terraform в основной папке настроен на другое окружение (${named(environments, '; ')}). До apply спроси пользователя, куда применять, и задай это явно, не меняя его выбор: TF_WORKSPACE или init с нужным backend-config и своим TF_DATA_DIR вне проекта. План построй заново.`,
     ],
     [
       settingsInTheWay,
