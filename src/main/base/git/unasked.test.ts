@@ -138,15 +138,19 @@ test('the ways into servers are never committed: plans of Terraform, settings of
   expect(repo.git('show', 'HEAD:vars.yml')).toBe(vault('61').trim())
 })
 
-test('what a filter encrypts with each commit is committed, though it lies open', async () => {
-  const repo = testRepo({ '.gitattributes': '*.yaml filter=sops\n' })
+test('what a filter encrypts with each commit is committed, though it lies open, but not without that filter', async () => {
+  const repo = testRepo({ '.gitattributes': '*.yaml filter=git-crypt\n' })
   await trustFolder(repo.root)
-  repo.git('config', 'filter.sops.clean', 'sed s/^/ENC[AES256_GCM,/')
-  repo.git('config', 'filter.sops.smudge', 'sed s/^ENC.AES256_GCM,//')
-  repo.commit({ 'prod.yaml': 'password: old' })
-  repo.write({ 'prod.yaml': 'password: correcthorse' })
+  repo.git('config', 'filter.git-crypt.clean', String.raw`printf '\0GITCRYPT\0'; tr a-z b-za`)
+  repo.commit({ 'prod.yaml': 'old' })
+  repo.write({ 'prod.yaml': 'password' })
   expect((await commitUnasked(repo.root, 'работа')).left).toEqual([])
-  expect(repo.git('show', 'HEAD:prod.yaml')).toBe('ENC[AES256_GCM,password: correcthorse')
+  expect(repo.git('show', 'HEAD:prod.yaml')).toBe('\0GITCRYPT\0qbttxpse')
+
+  repo.git('config', '--remove-section', 'filter.git-crypt')
+  repo.write({ 'prod.yaml': 'new password' })
+  const left = [{ path: 'prod.yaml', reason: 'был зашифрован, сейчас открыт' }]
+  expect(await commitUnasked(repo.root, 'работа')).toEqual({ committed: false, left })
 })
 
 test('of more than anybody would commit unasked the largest folders stay out', async () => {

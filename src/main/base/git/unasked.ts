@@ -179,16 +179,26 @@ async function hasNewKey(dir: string, path: string, isNew: boolean): Promise<boo
   return keys.some((key) => !before.includes(key))
 }
 
-/** By sops or Ansible Vault. */
-const ENCRYPTED = String.raw`ENC\[AES256_GCM,|^\$ANSIBLE_VAULT;`
+/** By sops, Ansible Vault or git-crypt. */
+const ENCRYPTED = String.raw`ENC\[AES256_GCM,|^\$ANSIBLE_VAULT;|GITCRYPT`
+
+/** Those that git stores by way of a filter which it has: `git-crypt lock` takes its own away, also from other worktrees. */
+async function filteredAmong(dir: string, paths: readonly string[]): Promise<Set<string>> {
+  const filters = await filtersOf(dir, paths)
+  if (filters.size === 0) return new Set()
+  const set = ['config', '-z', '--name-only', '--get-regexp', String.raw`^filter\..*\.(clean|process)$`]
+  const known = await gitList(dir, set).catch((): string[] => []) // there may be none
+  const isKnown = (filter = '') => ['clean', 'process'].some((way) => known.includes(`filter.${filter}.${way}`))
+  return new Set(paths.filter((path) => isKnown(filters.get(path))))
+}
 
 /**
  * Those of the changed files that lie open now: an agent was stopped while it edited them, say. No form tells a password in them.
  * Where a filter stores them, it encrypts them itself, and it would take minutes for what git-lfs has.
  */
 async function decryptedIn(dir: string, changed: readonly string[]): Promise<Set<string>> {
-  const filters = await filtersOf(dir, changed)
-  const plain = changed.filter((path) => !filters.has(path))
+  const filtered = await filteredAmong(dir, changed)
+  const plain = changed.filter((path) => !filtered.has(path))
   const which = words('diff-index --name-only -z --no-renames --diff-filter=M --pickaxe-regex')
   const found = new Set<string>()
   for (let at = 0; at < plain.length; at += MOST_NAMED) {
