@@ -90,15 +90,22 @@ const KEYS = [
 ]
 
 /**
+ * Neither a variable, as each language writes it, nor mere words: manuals, translations and the databases of a developer's own
+ * computer have those. The text may have been read byte by byte, so a Russian word consists of other signs than letters.
+ */
+const NO_WORDS = String.raw`(?!\\?[$<{([*#]|%(?:\(|[a-z_]{3,99}%)|[a-z_-]{1,99}[@<"])`
+const ASCII_BUT = (signs: string) => String.raw`[^\s${signs}\u0080-\uffff]`
+/**
  * For a company's mirrors and proxies, mostly with the password that opens all the rest. Programs print them with their settings,
- * and pip-compile writes them down. The made-up ones of tests and manuals are shorter.
+ * and pip-compile writes them down. The made-up ones of tests are shorter.
  */
 const LOGINS = [
-  /https?:\/\/[^\s:@/"'<>]{1,99}:(?!\\?[${<*]|%\w{1,99}%|x{4}|your|password@)[^\s:@/"'<>]{8,99}@(?!localhost|127\.|[\w.-]{0,99}\bexample\b)/gi,
+  // What has one of the other signs is a port, and the "@" belongs to somebody's mail.
+  `https?://${ASCII_BUT(`:@/"'<>`)}{1,99}:${NO_WORDS}${ASCII_BUT(`:@/"'<>?#,;|`)}{8,99}@(?!localhost|127\\.|[\\w.-]{0,99}\\bexample\\b)`,
   // Maven's and NuGet's.
-  /<\/username>\s{0,99}<password>(?!\\?[${<*%])[^<]{8,99}/gi,
-  /"ClearTextPassword"\s{1,99}value="(?!%)[^"]{8,99}/gi,
-]
+  String.raw`</username>\s{0,99}<password>${NO_WORDS}${ASCII_BUT('<')}{8,99}<`,
+  String.raw`"ClearTextPassword"\s{1,99}value="${NO_WORDS}${ASCII_BUT('"')}{8,99}"`,
+].map((form) => new RegExp(form, 'gi'))
 
 /** Agent programs and editors find the servers of their tools there, and most instructions on the web put the keys in too. */
 export const namesServers = (path: string): boolean => /(?:^|\/)(?:\.?mcp|opencode)\.jsonc?$/i.test(path)

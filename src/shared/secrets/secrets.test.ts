@@ -261,6 +261,21 @@ test.each([
   expect([withLogin, without].map((text) => findKeys(text, 'Dockerfile').length)).toEqual([1, 0])
 })
 
+test.each([
+  '"https://#{user}:#{password}@git.corp.ru"',
+  "'https://%(user)s:%(password)s@git.corp.ru' % login",
+  String.raw`"https://\(user):\(password)@git.corp.ru"`,
+  'Укажите прокси: http://логин:пароль@proxy:3128',
+  'HTTPS_PROXY=http://LOGIN:PROXY_PASSWORD@proxy:3128',
+  'ELASTIC_URL: http://elastic:changeme@elasticsearch:9200',
+  'Заказы;https://shop.ru:8443;orders@shop.ru',
+  'open("http://shop.test:3000?mail=anna@shop.ru")',
+  '<username>Имя пользователя</username><password>Пароль</password>',
+  '<username>admin</username>\n<password>password</password>',
+])('what only looks like a login does not keep a file out of commits: %s', (text) => {
+  expect(findKeys(Buffer.from(text).toString('latin1'), 'README.md')).toEqual([])
+})
+
 test("a stranger's settings with a megabyte of blanks don't hold anybody up", () => {
   const blanks = ' '.repeat(1_000_000)
   expect([`${blanks}!`, `${blanks}registry = x`].map((text) => isHarmless('.npmrc', text))).toEqual([false, true])

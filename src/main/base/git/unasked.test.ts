@@ -71,7 +71,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
   expect(
     Object.fromEntries(left.filter(({ isPrivate }) => !isPrivate).map(({ path, reason }) => [path, reason])),
   ).toEqual({
-    ...Object.fromEntries(Object.keys(withKeys).map((path) => [path, 'внутри ключ или токен'])),
+    ...Object.fromEntries(Object.keys(withKeys).map((path) => [path, 'внутри ключ, токен или пароль'])),
     'web/dist/': 'похоже на сборку',
     'film.bin': 'больше 8 МБ',
     'nested/': 'отдельный репозиторий',
@@ -94,7 +94,7 @@ test('the settings of servers are committed without a key, also where git has th
   expect(repo.git('show', 'HEAD:opencode.json')).toBe(settings(''))
   expect(left).toEqual([
     { path: '.cursor/mcp.json', reason: 'похоже на секрет', isPrivate: true },
-    { path: 'opencode.json', reason: 'внутри ключ или токен' },
+    { path: 'opencode.json', reason: 'внутри ключ, токен или пароль' },
   ])
 })
 
@@ -129,7 +129,7 @@ test('the ways into servers are never committed: plans of Terraform, settings of
   repo.write(fits)
   const { left } = await commitUnasked(repo.root, 'работа')
   expect(Object.fromEntries(left.map(({ path, reason }) => [path, reason]))).toEqual({
-    ...Object.fromEntries(Object.keys(byContent).map((path) => [path, 'внутри ключ или токен'])),
+    ...Object.fromEntries(Object.keys(byContent).map((path) => [path, 'внутри ключ, токен или пароль'])),
     ...Object.fromEntries(byName.map((path) => [path, 'похоже на секрет'])),
     'prod.yaml': 'был зашифрован, сейчас открыт',
     'vars.yml': 'был зашифрован, сейчас открыт',

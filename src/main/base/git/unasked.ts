@@ -300,7 +300,7 @@ export async function committable(dir: string, original?: string): Promise<Commi
   for (const path of [...new Set([...added, ...changed])].sort()) {
     if (decrypted.has(path)) left.push({ path, reason: 'был зашифрован, сейчас открыт' })
     else if (!merging && !moved.has(path) && (await hasNewKey(dir, path, added.has(path))))
-      left.push({ path, reason: 'внутри ключ или токен' })
+      left.push({ path, reason: 'внутри ключ, токен или пароль' })
     else paths.push(path)
   }
   const staged = new Set(entries.filter(({ letters }) => letters[1] === ' ').map(({ path }) => path))

@@ -168,7 +168,7 @@ test('after a release that failed halfway an agent’s next commit stands on non
   const before = copy.head()
   const { code, text } = await app.ask('pane-a', 'start')
   expect([code, copy.head()]).toEqual([1, before])
-  expect(text).toContain('a.txt (внутри ключ или токен)')
+  expect(text).toContain('a.txt (внутри ключ, токен или пароль)')
   copy.write({ 'a.txt': main.read('a.txt') })
   main.hook('pre-commit', 'exit 1')
   const refused = await app.ask('pane-a', 'start')
@@ -190,7 +190,7 @@ test('a file with a key that has changed in the project too holds up the release
   utimesSync(copy.path('win.txt'), 1, 1)
   const { code, text } = await app.ask('pane-a', 'start')
   expect([code, copy.read('a.txt')]).toEqual([1, work])
-  expect(text).toContain('a.txt (внутри ключ или токен)')
+  expect(text).toContain('a.txt (внутри ключ, токен или пароль)')
 })
 
 test('the work of a pane that is closed while a hook runs stays in its copy', async () => {
