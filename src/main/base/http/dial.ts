@@ -57,6 +57,9 @@ export function networkReason(error: unknown): string {
   return NETWORK_ERRORS[code] ?? (cause ? networkReason(cause) : fileFailure(error))
 }
 
+/** By its certificate nobody can tell who has answered. */
+export const isUntrusted = (error: unknown): boolean => networkReason(error) === NOT_TRUSTED
+
 export const authorization = ({ login }: ProxyServer): Record<string, string> =>
   login ? { 'proxy-authorization': `Basic ${Buffer.from(`${login.user}:${login.password}`).toString('base64')}` } : {}
 

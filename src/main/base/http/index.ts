@@ -1,4 +1,4 @@
-export { authorization, connectToProxy, dial, networkReason } from './dial.ts'
+export { authorization, connectToProxy, dial, isUntrusted, networkReason } from './dial.ts'
 export { downloadChecked } from './download.ts'
 export { NAME_LENGTH, type ParsedText, parseProxyText } from './links/parse.ts'
 export {

@@ -65,6 +65,7 @@ function startGuard({ keys = keychain, keysSettled = settled, release }: Start =
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'network-'))
   vi.stubEnv('HOME', folder)
+  for (const name of ['CLAUDE_CONFIG_DIR', 'ANTHROPIC_BASE_URL']) vi.stubEnv(name, undefined)
   vpn = []
   target = await startTarget()
   ends = [target.close]
@@ -325,6 +326,14 @@ test('a program is served unless its way is closed, its tunnel is down or its ve
   expect(await guard.reachOf('claude')).toBe('closed')
   vpn = ['wg0']
   expect(await guard.reachOf('claude')).toBe('served')
+})
+
+test("a program that works at its user's gateway is served by that one, while it uses his own sign-in", async () => {
+  configuration.modelServices.claude = DEAD_PROXY
+  vi.stubEnv('ANTHROPIC_BASE_URL', target.url)
+  expect(await guard.reachOf('claude')).toBe('served')
+  const accountId = await guard.addAccount('claude', '')
+  expect(await guard.reachOf('claude', { accountId })).toBe('unserved')
 })
 
 test('subscriptions are followed, and their failures name no key', async () => {

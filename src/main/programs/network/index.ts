@@ -3,6 +3,7 @@ export { WITHOUT_CLOUDS, withoutVendor } from './accounts/other-sign-in.ts'
 export { readClaudeOauth } from './accounts/sign-ins.ts'
 
 export { createOstrelRequest } from './ostrel.ts'
+export { isInReach, ownService } from './own-service.ts'
 export type { RouterHooks, RouterLaunch } from './router.ts'
 
 export { createNetwork, type Network } from './subsystem.ts'

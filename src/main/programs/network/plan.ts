@@ -5,6 +5,7 @@ import { harnessOf, NO_WAY_OUT, type ProgramFailure } from '#shared/programs/har
 import { type AccountProvider, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import { type Accounts, signsIn } from './accounts/accounts.ts'
 import type { LoginWatch } from './accounts/login-watch.ts'
+import { ownService } from './own-service.ts'
 import type { PaneStart } from './pane-starts.ts'
 import type { NetAccount, PolicyFile } from './policy-file.ts'
 import { accountFor, type Route } from './route.ts'
@@ -179,9 +180,10 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     async reachOf(program: AccountProvider, { accountId = '', proxy }: Partial<PaneStart> = {}): Promise<Reach> {
       const way = await wayForRunning(program, accountId)
       if (!way) return 'closed'
-      const isRouter = accountFor(file.read(), program, accountId)?.id === CLAUDE_ROUTER_ID
-      const isServed = isRouter ? await router()?.reachable() : await serves(proxy ? { tunnel: proxy } : way, program)
-      return isServed ? 'served' : 'unserved'
+      const account = accountFor(file.read(), program, accountId)
+      if (account?.id === CLAUDE_ROUTER_ID) return (await router()?.reachable()) ? 'served' : 'unserved'
+      const own = account?.builtin ? await ownService(program) : undefined
+      return (await serves(proxy ? { tunnel: proxy } : way, program, own)) ? 'served' : 'unserved'
     },
 
     /**

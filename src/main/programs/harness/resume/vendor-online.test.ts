@@ -2,7 +2,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { ownService } from './own-service.ts'
+import { ownService } from '#main/programs/network'
 import { createVendorOnline, type VendorOnlineDeps } from './vendor-online.ts'
 
 let home = ''
@@ -70,4 +70,23 @@ test.each([
   await online('p', harness)
   const [[, asked]] = fetchForProvider.mock.calls as unknown as [[string, string]]
   expect(asked).toBe(isOwn ? 'https://gate.corp/llm' : 'http://vendor.test')
+})
+
+test.each([
+  [undefined, 'SELF_SIGNED_CERT_IN_CHAIN', false],
+  ['https://gate.corp', 'SELF_SIGNED_CERT_IN_CHAIN', true],
+  ['https://gate.corp', 'ENOTFOUND', false],
+])('a gateway whose certificate the company has signed is in reach: %s, %s → %s', async (own, code, isOnline) => {
+  const failure = new TypeError('fetch failed', { cause: Object.assign(new Error(), { code }) })
+  const online = createVendorOnline({
+    networkUp: () => true,
+    network: {
+      accountOfPane: () => 'claude:default',
+      getAccount: (id: string) => ({ id, provider: 'claude' }),
+      fetchForProvider: () => Promise.reject(failure),
+    } as unknown as VendorOnlineDeps['network'],
+    endpoints: { claude: 'http://vendor.test', codex: 'http://vendor.test' },
+    ownService: async () => own,
+  })
+  expect(await online('p', 'claude')).toBe(isOnline)
 })

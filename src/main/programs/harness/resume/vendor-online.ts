@@ -1,4 +1,4 @@
-import type { Network } from '#main/programs/network'
+import { isInReach, type Network } from '#main/programs/network'
 import { type HarnessId, programCan } from '#shared/programs/harness'
 import { type AccountProvider, builtinAccountId } from '#shared/programs/network'
 
@@ -19,15 +19,16 @@ export interface VendorOnlineDeps {
  * `undefined`: only the program itself can tell.
  */
 export function createVendorOnline({ networkUp, network, endpoints, ownService }: VendorOnlineDeps) {
-  const answers = (request: Promise<Response | null>): Promise<boolean> =>
+  const answers = (request: Promise<Response | null>, own?: string): Promise<boolean> =>
     request.then(
       (response) => response !== null,
-      () => false,
+      (error) => isInReach(own, error),
     )
 
   return async (paneId: string, harness: HarnessId): Promise<boolean | undefined> => {
     if (!networkUp()) return false
-    const init = { method: 'HEAD', signal: AbortSignal.timeout(TIMEOUT_MS) }
+    // A gateway may lead to a page for signing in, which is none of its own.
+    const init: RequestInit = { method: 'HEAD', redirect: 'manual', signal: AbortSignal.timeout(TIMEOUT_MS) }
     if (!programCan(harness, 'accounts')) {
       // OpenCode may use any service, one on this machine too. Where no other answers either, it may be the connection.
       const others = Object.values(endpoints).map((url) => answers(network.fetchForService(url, init)))
@@ -37,6 +38,6 @@ export function createVendorOnline({ networkUp, network, endpoints, ownService }
     // A program that the user has started by hand in the pane of another one uses its own sign-in.
     const accountId = account?.provider === harness ? account.id : builtinAccountId(harness)
     const own = accountId === builtinAccountId(harness) ? await ownService(harness) : undefined
-    return answers(network.fetchForProvider(harness, own ?? endpoints[harness], init, accountId))
+    return answers(network.fetchForProvider(harness, own ?? endpoints[harness], init, accountId), own)
   }
 }

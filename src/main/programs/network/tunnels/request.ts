@@ -4,6 +4,7 @@ import { configuration } from '#main/base/platform'
 import { idOrNothing, objectOrEmpty } from '#shared/base'
 import { NOT_SERVED, OF_REGION } from '#shared/programs/harness'
 import type { AccountProvider, Probe } from '#shared/programs/network'
+import { isInReach } from '../own-service.ts'
 
 const PROBE_MS = 10_000
 /** Who only waits for the network asks again soon. */
@@ -73,12 +74,15 @@ async function refusesAll(ask: Fetch, service: string, withinMs: number): Promis
   return status === 403 && refusesCountry(await ask(service, { redirect: 'manual', signal }))
 }
 
-/** Whether a program that goes out this way gets through to its model service, and is not refused for its country. */
-export function serves({ tunnel }: Way, program: AccountProvider): Promise<boolean> {
+/**
+ * Whether a program that goes out this way gets through to its model service, and is not refused for its country. `own`: the service
+ * that the user has set in the program.
+ */
+export function serves({ tunnel }: Way, program: AccountProvider, own?: string): Promise<boolean> {
   const ask: Fetch = tunnel ? (address, init) => fetchThrough(tunnel, address, init) : fetchAsPrograms
-  return refusesAll(ask, configuration.modelServices[program], SERVES_MS).then(
+  return refusesAll(ask, own ?? configuration.modelServices[program], SERVES_MS).then(
     (isRefused) => !isRefused,
-    () => false,
+    (error) => isInReach(own, error),
   )
 }
 

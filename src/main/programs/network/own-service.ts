@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parse } from 'smol-toml'
+import { isUntrusted } from '#main/base/http'
 import { claudeHome, codexHome, readForeignObject } from '#main/base/platform'
 import { objectOrEmpty } from '#shared/base'
 import { isLoopbackEndpoint } from '#shared/programs/harness'
@@ -27,3 +28,9 @@ export async function ownService(program: AccountProvider): Promise<string | und
   const address = String(await ADDRESSES[program]().catch(() => ''))
   return URL.canParse(address) && !isLoopbackEndpoint(address) ? address : undefined
 }
+
+/**
+ * Companies sign their gateways' certificates themselves. Agent programs trust these by the system's settings or their own, and the
+ * application may not: a gateway that it only doesn't trust is in reach.
+ */
+export const isInReach = (own: string | undefined, error: unknown): boolean => own !== undefined && isUntrusted(error)
