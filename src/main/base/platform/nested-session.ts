@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { delimiter, dirname } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { isInside, namesIn } from '#shared/platform'
 import { isHarnessId } from '#shared/programs/harness'
 import { globalPath, profilesDir } from './data-roots.ts'
@@ -77,9 +77,10 @@ export function leaveNpm(env: Record<string, string | undefined>): void {
     /[\\/]node-gyp-bin$/.test(folder) ||
     (/[\\/]node_modules[\\/]\.bin$/.test(folder) && isInside(dirname(dirname(folder)), ours))
   const withoutOurs = (path = '') => path.split(delimiter).filter((folder) => !isOurs(folder))
+  const { npm_config_userconfig: ofUser = '', npm_config_globalconfig: ofAll = '' } = env
+  const usual = join(env.npm_config_global_prefix ?? '', 'etc', 'npmrc')
   // The user's own, and those that a company has set for the whole computer.
-  const files = [env.npm_config_userconfig ?? '', env.npm_config_globalconfig ?? '']
-  const settings = new Set(files.flatMap(settingsIn))
+  const settings = new Set([ofUser, ofAll].flatMap(settingsIn))
   if (env.NODE === node) delete env.NODE
   // Npm's word for a user who has chosen none: git would open his system's editor, and not this one.
   if (env.EDITOR === 'vi') delete env.EDITOR
@@ -87,6 +88,8 @@ export function leaveNpm(env: Record<string, string | undefined>): void {
     if (/^path$/i.test(name)) env[name] = withoutOurs(env[name]).join(delimiter)
     else if (OF_SCRIPTS.test(name) || settings.has(name)) delete env[name]
   }
+  // The company has put them elsewhere, where npm finds them only by this variable.
+  if (ofAll && ofAll !== usual) env.npm_config_globalconfig = ofAll
 }
 
 /**

@@ -285,14 +285,18 @@ test('what npm adds for its start is no part of the user’s environment', async
     npm_package_json: '/a/yelto/package.json',
     npm_config_legacy_peer_deps: 'true',
     npm_config_globalconfig: ofCompany,
+    npm_config_global_prefix: home,
     npm_config_registry: 'https://npm.corp.test/',
     npm_config_prefix: '/usr',
     INIT_CWD: '/a/yelto',
     EDITOR: 'vi',
     PATH: ['/a/yelto/node_modules/.bin', '/a/node_modules/.bin', '/npm/node-gyp-bin', ...his].join(delimiter),
   }
+  const elsewhere: Record<string, string> = { ...env, npm_config_global_prefix: '/usr' }
   leaveNpm(env)
   expect(env).toEqual({ ...own, PATH: his.join(delimiter) })
+  leaveNpm(elsewhere)
+  expect(elsewhere).toEqual({ ...env, npm_config_globalconfig: ofCompany })
 })
 
 test('the Node.js that nvm was to start the application with is not forced on projects, unless agents need it', async () => {
