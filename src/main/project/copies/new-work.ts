@@ -99,15 +99,10 @@ export async function placesOfWork({ repo, copy }: PaneCopy): Promise<string> {
   return sha256([await branchOf(repo), await headOf(repo), await lastCommitOf(copy), ...branches].join('\n'))
 }
 
-/**
- * The commits at which the agent has chosen a branch, or what the copy stands on now, the latest first: he may have come back
- * to it.
- */
-export async function entriesOf(copy: string, branch?: string): Promise<string[]> {
-  const moves = (await reflogOf(copy, 'HEAD')).filter(({ said }) => said.startsWith('checkout: moving '))
-  const placeIn = (said: string) => said.slice(said.lastIndexOf(' ') + 1)
-  const place = branch ?? placeIn(moves[0]?.said ?? '')
-  return moves.filter(({ said }) => placeIn(said) === place).map(({ commit }) => commit)
+/** Whether the agent has only come upon this commit, as on the branch of a stranger's pull request, and not made it here. */
+export async function isOnlyFound(copy: string, commit: string): Promise<boolean> {
+  const places = (await reflogOf(copy, 'HEAD')).filter((place) => place.commit === commit)
+  return places.length > 0 && places.every(({ said }) => said.startsWith('checkout: moving '))
 }
 
 /** Of the project, with the places of the branch that the copy's work was begun for. */

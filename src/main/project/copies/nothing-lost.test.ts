@@ -229,6 +229,34 @@ test('the copy of a closed pane goes when its agent has only looked at a pull re
   expect(main.git('log', '-1', '--format=%s')).toBe('от незнакомца')
 })
 
+test.each<[string, (copy: TestFolder) => void]>([
+  [
+    'made without a branch',
+    (copy) => {
+      copy.git('switch', '-q', '--detach')
+      copy.commit({ 'new.txt': '' }, 'работа')
+      copy.git('switch', '-q', '-c', 'feature')
+    },
+  ],
+  [
+    'taken from the branch of the copy',
+    (copy) => {
+      copy.commit({ 'new.txt': '' }, 'работа')
+      copy.git('branch', 'feature')
+      copy.git('reset', '-q', '--hard', 'main')
+      copy.git('switch', '-q', 'feature')
+    },
+  ],
+])('the user hears of unreleased work on a branch that the agent has begun with commits %s', async (_how, begin) => {
+  const { app } = await openProject()
+  const copy = await app.launch('pane-a')
+  begin(copy)
+  const amount = { files: 0, commits: 1 }
+  expect(await app.requests['parallel:unreleased'](['pane-a'])).toEqual([{ paneId: 'pane-a', amount }])
+  copy.git('switch', '-q', BRANCH)
+  expect((await app.ask('pane-a', 'start')).text).toContain('git merge feature')
+})
+
 test('a released copy stays while it holds a repository of its own, or another pane works in it', async () => {
   const { app } = await openProject()
   const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]

@@ -4,9 +4,20 @@ import { mkdir } from 'node:fs/promises'
 import { branchOf, chosenBranch, fillSubmodules, headOf, keepRules, reflogOf, runGit, tipOf } from '#main/base/git'
 import { platform } from '#shared/platform'
 import { newFor, takeUp } from './edits.ts'
-import { entriesOf, hasMore, newWork } from './new-work.ts'
+import { hasMore, isOnlyFound, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { releasableWork, unreleasedWork } from './removal.ts'
+
+/**
+ * The commits at which the agent has chosen a branch, or what the copy stands on now, the latest first: he may have come back
+ * to it.
+ */
+async function entriesOf(copy: string, branch?: string): Promise<string[]> {
+  const moves = (await reflogOf(copy, 'HEAD')).filter(({ said }) => said.startsWith('checkout: moving '))
+  const placeIn = (said: string) => said.slice(said.lastIndexOf(' ') + 1)
+  const place = branch ?? placeIn(moves[0]?.said ?? '')
+  return moves.filter(({ said }) => placeIn(said) === place).map(({ commit }) => commit)
+}
 
 /** The branch from which the agent has come back last, if he has worked there and the project lacks it, as a pull request. */
 export async function unreleasedBeside(paneCopy: PaneCopy): Promise<string> {
@@ -17,8 +28,9 @@ export async function unreleasedBeside(paneCopy: PaneCopy): Promise<string> {
     if (!tip) continue
     const isNew = async (commit: string) => (await newWork(paneCopy, commit, 'inTarget')).commits.length > 0
     // What is begun on another branch, such as a fix for an older version, is for that one.
-    const begunAt = (await entriesOf(copy, left)).at(-1)
-    return (!begunAt || !(await isNew(begunAt))) && (await isNew(tip)) ? left : ''
+    const begunAt = (await entriesOf(copy, left)).at(-1) ?? ''
+    const isForOther = (await isOnlyFound(copy, begunAt)) && (await isNew(begunAt))
+    return !isForOther && (await isNew(tip)) ? left : ''
   }
   return ''
 }

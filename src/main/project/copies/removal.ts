@@ -24,7 +24,7 @@ import { forgetWorktree } from './creation.ts'
 import { forgetEdits, givenFiles, removeGiven } from './edits.ts'
 import { hiddenIn } from './excludes.ts'
 import { notebooksRunIn } from './filters.ts'
-import { entriesOf, newWork } from './new-work.ts'
+import { isOnlyFound, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
 import { isScheduled } from './schedules.ts'
@@ -55,7 +55,7 @@ export async function unreleasedWork(
   const [current, head] = [await branchOf(copy), await lastCommitOf(copy)]
   const isOther = own !== '' && current !== '' && current !== branch
   // Nothing is his on a branch at which he has only looked, as of a stranger's pull request. It stays when the copy goes.
-  const isOnlySeen = isOther && head === (await entriesOf(copy, current)).at(-1)
+  const isOnlySeen = isOther && (await isOnlyFound(copy, head))
   // Each by itself: what the agent has picked for a pull request stands on both.
   const heads = new Set([isOnlySeen ? '' : head, own].filter(Boolean))
   const found = await Promise.all([...heads].map((head) => newWork(paneCopy, head, serversCount)))
