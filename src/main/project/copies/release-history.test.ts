@@ -500,6 +500,21 @@ test('an agent that commits and begins a pull request while its copy is looked a
   expect([copy.git('branch', '--show-current'), subjects(main, own)]).toEqual(['PROJ-1', ['работа', 'начало']])
 })
 
+test('an agent stays on the branch of a pull request that it looks at once more, after others have gone on with it', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  const own = copy.git('branch', '--show-current')
+  for (const before of ['main', 'pr-341']) {
+    copy.git('switch', '-q', own)
+    main.git('branch', '-f', 'pr-341', main.git('commit-tree', 'main^{tree}', '-p', before, '-m', 'от незнакомца'))
+    copy.git('switch', '-q', 'pr-341')
+  }
+  main.commit({ 'next.txt': '' })
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort')
+  expect(copy.git('branch', '--show-current')).toBe('pr-341')
+})
+
 test.each([true, false])(
   'a conflict with a commit that the user amends is resolved once (amended before: %s)',
   async (before) => {
