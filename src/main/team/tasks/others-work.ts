@@ -1,6 +1,8 @@
-import { gitLine, reflogOf } from '#main/base/git'
+import { gitLine, gitLineOrEmpty, reflogOf } from '#main/base/git'
 import type { MergeCandidate, TaskWorkspace } from '#shared/team/tasks'
 
+/** By custom those of the project itself. Others are forks, whose branch of the same name is as much a stranger's as any. */
+const OWN_SERVERS = ['origin', 'upstream']
 const CHOSEN = /^(?:checkout|reset): moving /
 
 /**
@@ -13,8 +15,11 @@ export async function othersWorkIn(
 ): Promise<string> {
   const places = await reflogOf(worktree, 'HEAD')
   const made = new Set(places.flatMap(({ commit, said }) => (CHOSEN.test(said) ? [] : [commit])))
-  const known = [checkpoint, baseCommit, `--remotes=*/${targetBranch}`]
-  const result = (await gitLine(worktree, ['rev-list', sourceCommit, '--not', ...known, '--'])).split('\n')
+  const followed = ['for-each-ref', '--format=%(upstream)', `refs/heads/${targetBranch}`]
+  const onServers = OWN_SERVERS.map((server) => `refs/remotes/${server}/${targetBranch}`)
+  const known = [checkpoint, baseCommit, await gitLineOrEmpty(worktree, followed), ...onServers].filter(Boolean)
+  const list = ['rev-list', '--ignore-missing', sourceCommit, '--not', ...known, '--']
+  const result = (await gitLine(worktree, list)).split('\n')
   const found = places.find(({ commit }) => !made.has(commit) && result.includes(commit))
   return found ? gitLine(worktree, ['log', '-1', '--no-show-signature', '--format=%s', found.commit, '--']) : ''
 }

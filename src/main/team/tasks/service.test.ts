@@ -168,6 +168,14 @@ test.each<[string, (copy: TestFolder) => void]>([
   ['no branch', (copy) => copy.git('checkout', '-q', '--detach')],
   ['a renamed branch', (copy) => copy.git('branch', '-m', 'feature/hello')],
   [
+    'one begun with what a colleague has sent',
+    (copy) => {
+      const colleague = copy.git('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'от коллеги')
+      copy.git('update-ref', 'refs/remotes/origin/main', colleague)
+      copy.git('checkout', '-qb', 'feature/hello', '--no-track', 'origin/main')
+    },
+  ],
+  [
     'a branch to which it has come back',
     (copy) => {
       copy.git('checkout', '-qb', 'feature/hello')
@@ -197,6 +205,7 @@ test.each<[string, (copy: TestFolder) => void]>([
   const project = taskProject()
   project.git('checkout', '-qb', 'pr-341')
   project.commit({ 'hello.txt': '', 'theirs.txt': '' }, 'от незнакомца')
+  project.git('update-ref', 'refs/remotes/his-fork/main', 'pr-341')
   project.git('checkout', '-q', 'main')
   const { service, reaches } = taskService(project, (copy, prompt) => {
     const [command = ''] = /git (checkout -B \S+\w)/.exec(prompt)?.slice(1) ?? []
