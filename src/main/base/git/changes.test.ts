@@ -499,6 +499,7 @@ describe('actions', () => {
 
   test.each([
     ['may be changed', 'refs/heads/feature', / git push$/],
+    ['may be changed, and is `main` there', 'refs/heads/main', / git .*push$/],
     ['only its author may change', 'refs/pull/341/head', /автор не разрешил/],
   ])(
     'nobody is sent to the common repository with the branch of a stranger’s pull request that %s',
@@ -517,9 +518,10 @@ describe('actions', () => {
       const { error = '' } = await act(repo, { kind: 'push' })
       expect(error).toMatch(advice)
       expect(error).not.toContain('origin')
-      if (!error.endsWith('git push')) return
-      repo.git('push', '-q')
-      expect([fork.git('rev-parse', 'feature'), common.git('branch', '--list', 'feature')]).toEqual([repo.head(), ''])
+      const [, command] = /: git (.*push)$/.exec(error) ?? []
+      if (!command) return
+      repo.git(...command.split(' '), '-q')
+      expect([fork.git('rev-parse', ref), common.git('branch', '--list', 'feature')]).toEqual([repo.head(), ''])
     },
   )
 

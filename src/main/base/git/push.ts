@@ -74,8 +74,10 @@ export async function preparePush(repo: string): Promise<Push> {
     )
   }
   if (!upstream && remote && remote !== '.' && !settings.has(`remote.${remote}.url`)) {
+    // By itself git refuses where the names differ: the author's `main` is mostly another branch here.
+    const push = target === `refs/heads/${branch}` ? 'git push' : 'git -c push.default=upstream push'
     throw new Error(
-      'Ветка связана не с remote, а прямо с адресом, обычно с форком автора pull request. Выполните в терминале: git push',
+      `Ветка связана не с remote, а прямо с адресом, обычно с форком автора pull request. Выполните в терминале: ${push}`,
     )
   }
   // "." is this repository: the push would move another of its branches, and reach no server.
