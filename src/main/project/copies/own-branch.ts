@@ -86,7 +86,7 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   const { repo, copy, cwd, branch, target, base } = paneCopy
   const [{ branch: current, tip }, own, stood] = await Promise.all([chosenBranch(repo), branchOf(copy), headOf(copy)])
   if (!current || !tip || !own) return
-  // Another one with nothing new is only begun, or looked at; with commits of its own it was a pull request, and is merged by now.
+  // Another one with nothing new is only begun, or looked at. With commits of its own it was a pull request, merged by now.
   if (own !== branch && (stood === (await entriesOf(copy)).at(-1) || (await isOnlyFound(copy, stood)))) return
   const { files, commits } = await unreleasedWork(paneCopy)
   if (files + commits > 0) return

@@ -290,7 +290,7 @@ async function commitWork(paneCopy: PaneCopy, { note, save }: ReleaseOrder, foun
     }
     found.undone = [...new Set([...found.undone, ...(await undoneIn(paneCopy))])]
     const lifted = await liftEdits(paneCopy).catch(tellLeftOut(left))
-    found.tags = [...(found.tags ?? []), ...(await tagsLeft(copy, lifted))]
+    found.tags = [...new Set([...(found.tags ?? []), ...(await tagsLeft(copy, lifted))])]
   } finally {
     // Also after a failure: the agent's next commit would stand on one that no hook has seen.
     if (inSteps) unchecked = await takeBackUnchecked(copy)
