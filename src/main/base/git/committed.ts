@@ -1,10 +1,11 @@
 import type { ChangedFile, CommitRange, CommittedChanges, FileStatus, GitDiffRecord } from '#shared/project/git'
 import { BINARY_LINE, clipDiff } from './diff.ts'
+import { readableText } from './encodings.ts'
 import { TEXT_DIFF_ARGS } from './hunks.ts'
 import { parseNumstat, STATUS_OF } from './porcelain.ts'
 import { topLevelOrNone } from './repository.ts'
 import { repoPath } from './revisions.ts'
-import { gitLine, gitLineOrEmpty, gitList, runGit } from './runner.ts'
+import { gitLine, gitLineOrEmpty, gitList, runGit, runGitBytes } from './runner.ts'
 import { errText, READ } from './status.ts'
 
 const COMMIT = /^[0-9a-f]{40,64}$/
@@ -62,7 +63,7 @@ export async function committedDiff(
     const repo = await repoOf(root)
     const ends = await endsOf(repo, range)
     const args = [...TEXT_DIFF_ARGS, '--find-renames', ...ends, '--', ...paths.map(repoPath)]
-    const text = await runGit(repo, args, READ)
+    const text = readableText(await runGitBytes(repo, args, READ))
     return { ...record, ok: true, ...clipDiff(text), binary: BINARY_LINE.test(text) }
   } catch (error) {
     return { ...record, error: errText(error) }

@@ -1,6 +1,7 @@
 import { lstat, readFile } from 'node:fs/promises'
 import { sha256 } from '#shared/platform'
 import type { GitDiffRecord } from '#shared/project/git'
+import { readableText } from './encodings.ts'
 import { DIFF_LIMIT, gitHunkPatches, textDiff } from './hunks.ts'
 import { topLevelOrNone } from './repository.ts'
 import { gitFileRevision, gitRevision, pathIn, repoPath, safeFile } from './revisions.ts'
@@ -37,7 +38,7 @@ async function readUntracked(repo: string, path: string): Promise<DiffBody> {
   if (entry.size > DIFF_LIMIT) return { diff: '', truncated: true, error: 'файл больше 2 МБ' }
   const bytes = await readFile(file)
   if (bytes.subarray(0, BINARY_PROBE_BYTES).includes(0)) return { diff: '', binary: true }
-  return clipDiff(untrackedDiffText(path, bytes.toString()))
+  return clipDiff(untrackedDiffText(path, readableText(bytes)))
 }
 
 async function readDiff(repo: string, path: string, staged: boolean): Promise<DiffBody> {

@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import { sha256 } from '#shared/platform'
+import { readableText } from './encodings.ts'
 import type { GitOptions } from './process.ts'
 import { runGitBytes } from './runner.ts'
 
@@ -43,9 +44,9 @@ export interface HunkPatch {
 export async function textDiff(repo: string, path: string, staged: boolean, options?: GitOptions): Promise<TextDiff> {
   const read = (...side: string[]) => runGitBytes(repo, [...TEXT_DIFF_ARGS, ...side, '--', path], options)
   const bytes = await read(...(staged ? ['--cached'] : []))
-  const text = bytes.toString()
+  const text = readableText(bytes)
   if (!text.startsWith('diff --cc ')) return { text, exact: isUtf8(bytes) }
-  return { text: (await read('--ours')).toString().replace(UNMERGED, ''), exact: false }
+  return { text: readableText(await read('--ours')).replace(UNMERGED, ''), exact: false }
 }
 
 /** No hunks unless the diff is that of one changed text file. A change anywhere in the diff changes every id. */
