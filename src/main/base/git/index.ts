@@ -7,6 +7,7 @@ export {
   type Version,
 } from './commits.ts'
 export { committedChanges, committedDiff } from './committed.ts'
+export { howToRestoreLetters, lostLetters } from './encodings.ts'
 export { whenUnlocked, withGitTurn } from './git-turn.ts'
 export { agentGitEnvironment, guardFor, leavesOutHooks, type OwnStep } from './guard.ts'
 export { commitAsAuthor } from './hook-commits.ts'

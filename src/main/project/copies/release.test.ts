@@ -290,6 +290,24 @@ test('a release that cannot go on says why, frees the queue and leaves the main 
   expect([main.read('a.txt'), (await app.view('pane-a'))?.phase]).toEqual(['руками\n', 'blocked'])
 })
 
+test('a text in Windows-1251 of which the agent has lost all Russian letters is not released, committed or not', async () => {
+  const price = Buffer.from([0xd6, 0xe5, 0xed, 0xe0, 10])
+  const { main, app } = await openProject()
+  main.commit({ 'cart.php': price, 'menu.php': price })
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'cart.php': `${price}Ещё\n`, 'menu.php': Buffer.concat([price, price]) })
+  for (const note of ['раз', 'снова']) {
+    const { code, text } = await app.ask('pane-a', 'start', { note })
+    expect([code, text]).toEqual([1, expect.stringMatching(/теперь «\uFFFD».* Файлы: cart.php\n.*Исправь причину/s)])
+    const restore = /git (checkout \w+ --) /.exec(text)?.[1]?.split(' ') ?? []
+    copy.git(...restore, 'cart.php')
+    if (note === 'раз') copy.write({ 'cart.php': `${price}Ещё\n` })
+  }
+  copy.write({ 'cart.php': 'Цена\n' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.read('cart.php'), main.read('menu.php')]).toEqual(['Цена\n', `${price}${price}`])
+})
+
 test('a link or a file in the place of a folder is released, unless the user has something of his own in that', async () => {
   const { main, app } = await openProject({ '.claude/skills/a.md': 'раз', 'bin/run.sh': '' })
   const copy = await app.launch('pane-a')

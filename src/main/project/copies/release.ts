@@ -15,12 +15,14 @@ import {
   gitLineOrEmpty,
   gitList,
   headOf,
+  howToRestoreLetters,
   isGitLocked,
   isMerging,
   keepRules,
   keepTakenOut,
   type LeftOut,
   leavesOutHooks,
+  lostLetters,
   runGit,
   runGitWithHooks,
   sayLeftOut,
@@ -332,6 +334,11 @@ async function carryOver(
     // Renamed, or merged into this one and deleted.
     const hasBecome = !isNamed && !isThere && work.since !== '' && (await isOn(repo, target, work.since))
     if (!hasBecome) return { kind: 'other-branch', wanted, current: target, isNamed, isThere }
+  }
+  const lost = work.since && work.commits.length > 0 ? await lostLetters(copy, work.since, 'HEAD') : []
+  if (lost.length > 0) {
+    const files = lost.slice(0, MOST_NAMED).join(', ')
+    throw new Error(`вместо русских букв теперь «�». ${howToRestoreLetters(work.since)} Файлы: ${files}`)
   }
 
   const hasMoved = work.since !== tip

@@ -13,10 +13,12 @@ import {
   gitLine,
   gitLineOrEmpty,
   headOf,
+  howToRestoreLetters,
   isGitLocked,
   isMerging,
   keepTakenOut,
   looseEntries,
+  lostLetters,
   recordedAt,
   removeOwnCopy,
   requireUnused,
@@ -102,6 +104,20 @@ function requireSaved(unsaved: readonly string[], head: string) {
     `В копии задачи остались незакоммиченные изменения. Сохраните результат в её ветке и повторите проверку. Файлы: ${files}.`,
     { instruction, unsavedAt: head },
     'Агент закоммитит оставшиеся изменения',
+  )
+}
+
+/** No check notices it, and the merge would bring it to the user unasked. */
+async function requireLetters(repo: string, begunAt: string, { baseCommit, sourceCommit }: MergeCandidate) {
+  const since = (await gitLineOrEmpty(repo, ['merge-base', baseCommit, sourceCommit])) || begunAt
+  const lost = await lostLetters(repo, since, sourceCommit)
+  if (lost.length === 0) return
+  const instruction = `В твоём результате вместо русских букв теперь «�». Файлы: ${named(lost)}.
+${howToRestoreLetters(since)} Потом повтори свой последний ответ целиком: пользователь увидит в задаче только новый.`
+  throw new MendableError(
+    `Агент испортил русские буквы: вместо них теперь «�». Попросите его вернуть их и повторите проверку. Файлы: ${named(lost)}.`,
+    { instruction },
+    'Агент вернёт испорченные русские буквы',
   )
 }
 
@@ -269,6 +285,7 @@ export const prepareMergeCandidate = (
     const sourceCommit = task.head
     const worktree = join(dirname(copy), `check-${shortCopyName(randomUUID())}`)
     const candidate = { worktree, commit: baseCommit, sourceCommit, baseCommit, targetBranch }
+    await requireLetters(repo, begunAt, candidate)
     const isRewritten = await isTargetRewritten(repo, candidate, begunAt)
     await addWorktree(repo, worktree, ['--detach', worktree, baseCommit])
     try {

@@ -256,6 +256,20 @@ test('what the user has taken back while a task ran does not return with it', as
   expect([project.read('a.txt'), project.has('secret.txt')]).toEqual(['четыре\n', false])
 })
 
+test('no result in which Russian letters were lost is merged, since no check notices it', async () => {
+  const price = Buffer.from([0xd6, 0xe5, 0xed, 0xe0, 10])
+  const project = taskProject({ 'cart.php': price })
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  const copy = folderAt(workspace.worktree)
+  copy.commit({ 'cart.php': `${price}Ещё\n` })
+  const refused: unknown = await prepareMergeCandidate(workspace).catch((error) => error)
+  const order = refused instanceof MendableError ? refused.order.instruction : expect.fail(String(refused))
+  copy.git(...(/git (checkout \w+ --) /.exec(order)?.[1]?.split(' ') ?? []), 'cart.php')
+  copy.commit({ 'b.txt': '' })
+  await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+  expect([project.read('cart.php'), project.has('b.txt')]).toEqual([price.toString(), true])
+})
+
 test.each([
   ['folders', ['--cone', 'web']],
   ['patterns', ['--no-cone', '/web/']],
