@@ -31,6 +31,12 @@ const SHARED_SERVER = new RegExp(
 )
 
 /**
+ * Its next build may be that of another terminal or of the user's editor, and runs in programs below it. When whoever has begun
+ * a build is gone, it ends that by itself.
+ */
+const BUILD_DAEMON = /\bjava .*\b(?:org\.gradle\.launcher\.daemon\S*\.GradleDaemon|KotlinCompileDaemon)\b/
+
+/**
  * A program of an application's bundle on macOS. Every `python3` that came as a framework runs in one too, and whoever drives
  * a browser names it among its arguments.
  */
@@ -65,7 +71,10 @@ export function signsOnMac(rows: ReadonlyMap<number, string>): ProgramSigns {
 
 /** Whether it serves the user beyond the pane and the folder in which it was started. */
 export const servesBeyond = ({ commandOf, hasWindows }: ProgramSigns, { pid, name }: RunningProcess): boolean =>
-  SHARED.test(name) || CONTAINER_MACHINE.has(name) || SHARED_SERVER.test(commandOf(pid)) || hasWindows(pid)
+  SHARED.test(name) ||
+  CONTAINER_MACHINE.has(name) ||
+  [SHARED_SERVER, BUILD_DAEMON].some((kind) => kind.test(commandOf(pid))) ||
+  hasWindows(pid)
 
 /**
  * The programs among these that serve the user beyond the pane, and all that they run: what all terminals share, and what has

@@ -267,6 +267,14 @@ test.each([
   ['qemu-system-x86', '-hda /home/me/.minikube/machines/minikube/disk.qcow2 -daemonize', true],
   ['qemu-system-x86', '-kernel bzImage -nographic', false],
   ['podman', 'run node npm run dev', false],
+  // The builds of all terminals and of IDEA.
+  ['java', '-Xmx2g -cp gradle-daemon-main-8.5.jar org.gradle.launcher.daemon.bootstrap.GradleDaemon 8.5', true],
+  [
+    'java',
+    '-cp kotlin-daemon.jar org.jetbrains.kotlin.daemon.KotlinCompileDaemon --daemon-autoshutdownIdleSeconds',
+    true,
+  ],
+  ['java', '-cp gradle/wrapper/gradle-wrapper.jar org.gradle.wrapper.GradleWrapperMain bootRun', false],
 ])('what all terminals share outlives the pane that has started it: %s %s', (name, args, outlives) => {
   const readTextSync = (path: string) =>
     path === '/proc/7/cmdline' ? `/bin/${name} ${args}`.replaceAll(' ', '\0') : null
