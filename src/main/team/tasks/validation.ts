@@ -58,6 +58,8 @@ const freshCopy = (setup: readonly string[], leftOut: readonly string[], { owner
   'Из переменных окружения там только PATH, HOME и подобные и те, что названы под env в .yelto/workspace.json: других (JAVA_HOME, DOCKER_HOST, прокси) нет. ' +
   'Node.js там той версии, что у пользователя по умолчанию, а не из .nvmrc. Нужную выбирают в самой команде: ' +
   `${howToChooseNode()}. ` +
+  'Плагины сборки на Java со старым JGit не находят там git: их шаг пропускают в самой команде ' +
+  '(-x generateGitProperties, -Dmaven.gitcommitid.skip). ' +
   'Если дело только в этом, код и версии инструментов не меняй (и NODE_OPTIONS не добавляй), такие файлы не коммить, ' +
   'а напиши пользователю, ' +
   `${HOW_TO_MEND_CHECKS[ownerTeamId ? 'team' : 'task']}, и закончи ответ строкой «${ASKS_USER}». ` +
