@@ -184,8 +184,13 @@ function mayWriteIn(folder: string): boolean {
 /** Names the repository by its whole path, so that it can be told from the folder. */
 const awayFrom = (repo: string): string => globalPath('worktrees', repo.replace(/^([a-z]):/i, '$1'))
 
-/** A theme or plugin in the folder of a WordPress site. What lies beside it is opened to visitors, and deployed with the site. */
-const isInSite = (repo: string) => /[\\/]wp-content(?:[\\/]|$)/.test(repo) && !isInside(globalPath('worktrees'), repo)
+/** The folder holds a site with 1C-Bitrix, of which mostly only a part is in git. */
+const isBitrixSite = (folder: string): boolean =>
+  existsSync(join(folder, 'bitrix', 'modules')) || (dirname(folder) !== folder && isBitrixSite(dirname(folder)))
+
+/** A theme, plugin or template in the folder of a site. What lies beside it is opened to visitors, and deployed with the site. */
+const isInSite = (repo: string) =>
+  !isInside(globalPath('worktrees'), repo) && (/[\\/]wp-content(?:[\\/]|$)/.test(repo) || isBitrixSite(dirname(repo)))
 
 /** Not the links to its neighbours, which stay there. */
 const holdsCopies = (folder: string) =>

@@ -36,21 +36,28 @@ test('worktrees take free names, and their panes the workspace’s own subfolder
   ])
 })
 
-test('worktrees of a WordPress theme lie where no visitor of the site can open them, and so do their own', async () => {
-  const theme = testRepo({ 'style.css': '' }, 'site/wp-content/themes/acme')
-  folderAt(theme.home).write({ 'site/CLAUDE.md': 'правила заказчика' })
-  const away = `${theme.home}/.data/worktrees${theme.root}-worktrees/yelto-wt-1`
-  expect((await createWorktrees(theme.root, { count: 1 })).created).toMatchObject([{ path: away }])
-  expect(worktreesDirOf(away)).toBe(`${away}-worktrees`)
-  expect(folderAt(away).read('../../../../CLAUDE.md'), 'what holds above the theme').toBe('правила заказчика')
-  // As earlier versions made them.
-  const former = join(`${theme.root}-worktrees`, 'p-0123456789ab')
-  theme.git('worktree', 'add', former)
-  symlinkSync(theme.home, join(dirname(former), 'lib'))
-  expect(worktreesDirOf(theme.root)).toBe(dirname(former))
-  await removeWorktree(theme.root, { path: former, deleteBranch: false, force: true })
-  expect(worktreesDirOf(theme.root)).toBe(dirname(away))
-})
+test.each([
+  ['WordPress', 'site/wp-content/themes/acme'],
+  ['1C-Bitrix', 'site/local/templates/acme'],
+])(
+  'worktrees of a theme for %s lie where no visitor of the site can open them, and so do their own',
+  async (_, path) => {
+    const theme = testRepo({ 'style.css': '' }, path)
+    folderAt(theme.home).write({ 'site/bitrix/modules/main/start.php': '' })
+    folderAt(theme.home).write({ 'site/CLAUDE.md': 'правила заказчика' })
+    const away = `${theme.home}/.data/worktrees${theme.root}-worktrees/yelto-wt-1`
+    expect((await createWorktrees(theme.root, { count: 1 })).created).toMatchObject([{ path: away }])
+    expect(worktreesDirOf(away)).toBe(`${away}-worktrees`)
+    expect(folderAt(away).read('../../../../CLAUDE.md'), 'what holds above the theme').toBe('правила заказчика')
+    // As earlier versions made them.
+    const former = join(`${theme.root}-worktrees`, 'p-0123456789ab')
+    theme.git('worktree', 'add', former)
+    symlinkSync(theme.home, join(dirname(former), 'lib'))
+    expect(worktreesDirOf(theme.root)).toBe(dirname(former))
+    await removeWorktree(theme.root, { path: former, deleteBranch: false, force: true })
+    expect(worktreesDirOf(theme.root)).toBe(dirname(away))
+  },
+)
 
 test('a worktree finds the folders beside the project that its files name, and no others', async () => {
   const repo = testRepo({
