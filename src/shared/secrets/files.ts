@@ -58,13 +58,22 @@ export function isSecretFile(path: string): boolean {
   return isOneOf(name, OWN_KEYS) || isOneOf(name, SECRET_NAMES) || (SECRET_WORD.test(name) && DATA.test(name))
 }
 
+/** Of WordPress, Joomla and 1C-Bitrix: mostly with the login of the live site's database, from which they were fetched. */
+const SETTINGS_OF_SITE = /(?:^|\/)(?:wp-config|configuration|dbconn|\.settings(?:_extra)?)\.php$/i
+const PASSWORD_OF_SITE =
+  /(?:(['"])(?:DB_PASSWORD\1\s{0,9},|password\1\s{0,9}=>)|\$(?:DBPassword|password|smtppass)\s{0,9}=)\s{0,9}(['"])(?!wordpress|\w{0,40}password)(?:(?!\2).){6,99}\2/i
+
+/** The name alone says so, or `isHarmless` tells by the text. */
+export const mayHoldSecrets = (path: string): boolean => isSecretFile(path) || SETTINGS_OF_SITE.test(path)
+
 const PUBLIC_HALF =
   /^(?:[^-]*-----BEGIN (?:CERTIFICATE|(?:[A-Z]+ )?PUBLIC KEY)-----[\w+/=\s]+-----END [A-Z ]+-----)+\s*$/
 /** Of a line without blanks around it: a search that began anew behind each of them would take hours in a long one. */
 const NPM_SETTING = /^(?:[#;].*|(?!.*(?:auth|password|token|user|email|cert|key|:\/\/[^/]*@))[\w:@./[\]-]+\s*=.*)?$/i
 
-/** The name says that the file holds secrets, and its text that it certainly doesn't. */
+/** The name says that the file may hold secrets, and its text that it certainly doesn't. */
 export function isHarmless(path: string, text: string): boolean {
+  if (SETTINGS_OF_SITE.test(path)) return !PASSWORD_OF_SITE.test(text)
   if (/(?:^|\/)\.npmrc$/i.test(path)) return text.split(/\r?\n/).every((line) => NPM_SETTING.test(line.trim()))
   if (isOneOf(tellingName(path), SECRETS_OR_PROGRAMS)) return text.startsWith('#!')
   return /\.pem$/i.test(path) && PUBLIC_HALF.test(text)

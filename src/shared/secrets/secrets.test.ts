@@ -6,6 +6,7 @@ import {
   isHarmless,
   maskSecrets,
   maskText,
+  mayHoldSecrets,
   SECRET_PATTERNS,
   scrubPaths,
   scrubWorkCard,
@@ -274,6 +275,21 @@ test.each([
   '<username>admin</username>\n<password>password</password>',
 ])('what only looks like a login does not keep a file out of commits: %s', (text) => {
   expect(findKeys(Buffer.from(text).toString('latin1'), 'README.md')).toEqual([])
+})
+
+test.each([
+  [
+    'wp-config.php',
+    "define( 'DB_PASSWORD', 'Zima2024' );",
+    "define('DB_PASSWORD', getenv_docker('WORDPRESS_DB_PASSWORD', 'example'));",
+  ],
+  ['site/wp-config.php', 'define("DB_PASSWORD","Zi\'ma24");', "define( 'DB_PASSWORD', 'password_here' );"],
+  ['bitrix/.settings.php', "'login' => 'shop',\n'password' => 'Zima2024',", "'login' => 'root',\n'password' => '',"],
+  ['bitrix/php_interface/dbconn.php', '$DBPassword = "Zima2024";', '$DBPassword = getenv("DB_PASSWORD");'],
+  ['configuration.php', "public $password = 'Zima2024';", "public $password = '';\npublic $db = 'joomla_shop';"],
+])('the settings of a site hold a secret once its password is filled in: %s', (path, filledIn, empty) => {
+  expect(mayHoldSecrets(path)).toBe(true)
+  expect([filledIn, empty].map((text) => isHarmless(path, `<?php\n${text}\n`))).toEqual([false, true])
 })
 
 test("a stranger's settings with a megabyte of blanks don't hold anybody up", () => {

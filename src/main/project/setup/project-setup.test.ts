@@ -17,6 +17,7 @@ import { initializeProject } from './initialize.ts'
 import { inspectProjectSetup } from './inspect.ts'
 
 const FILES = {
+  'site/wp-config.php': "define( 'DB_PASSWORD', 'Zima2024' );",
   '.env': 'A=1',
   '.env.example': 'A=',
   '.env.mysample': 'A=1',
@@ -77,6 +78,7 @@ test('only harmless files are offered, and the first commit holds what was chose
     'node_modules/x.js': 'Зависимости,',
     'src/build/x.js': 'Зависимости,',
     'a.txt': 'Обнаружен',
+    'site/wp-config.php': 'Возможные',
     'web/.claude/settings.local.json': 'Личные',
   })
 
