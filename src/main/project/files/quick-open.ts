@@ -1,8 +1,9 @@
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { gitList } from '#main/base/git'
 import { assertPlainPath, realpathDeepest } from '#main/base/path-guards'
 import { forEachPaced } from '#main/base/timing'
-import { searchable } from '#shared/base'
+import { searchable, words } from '#shared/base'
 import { fuzzyScore } from './fuzzy.ts'
 import { walkFiles } from './walk.ts'
 
@@ -25,8 +26,17 @@ interface Index {
 const indexCache = new Map<string, Index>()
 const building = new Map<string, Promise<Index>>()
 
+/** The walk takes them for outputs. In Java they are packages too, such as `adapter/out`, and then git has their files. */
+const ALSO_SOURCES = words('out build release target').map((name) => `:(glob)**/${name}/**`)
+
+async function listFiles(top: string): Promise<string[]> {
+  const tracked = gitList(top, ['--no-literal-pathspecs', 'ls-files', '-z', '--', ...ALSO_SOURCES])
+  const [found, sources] = await Promise.all([walkFiles(top, INDEX_CAP), tracked.catch(() => [])]) // it may be no repository
+  return found.concat(sources)
+}
+
 async function buildIndex(root: string): Promise<Index> {
-  const paths = await walkFiles(await realpathDeepest(root), INDEX_CAP)
+  const paths = await listFiles(await realpathDeepest(root))
   const lower: string[] = []
   await forEachPaced(paths, (path) => lower.push(searchable(path)))
   const index = { paths, lower, builtAt: Date.now() }

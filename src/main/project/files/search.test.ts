@@ -149,6 +149,14 @@ test('quick open puts the best and then the shortest first, and sees a new file 
   expect(await fsFindFiles(at(), 'app', 1)).toEqual([at('app')])
 })
 
+test('the name of a source is found in a package that is called as an output, and none that was built', async () => {
+  const source = 'src/adapter/out/OrderAdapter.java'
+  const repo = testRepo({ '.gitignore': '/out/\n', [source]: '' })
+  repo.write({ 'out/adapter/OrderAdapter.class': '' })
+  expect(await fsFindFiles(repo.root, 'orderadapter', 50)).toEqual([repo.path(source)])
+  expect(await fsFindFiles(repo.path('src'), 'orderadapter', 50)).toEqual([repo.path(source)])
+})
+
 test('a search fetches nothing that a stranger’s repository lacks: it names the program for that', async () => {
   const { home } = testRepo()
   const repo = hostileRepository(join(home, 'evil'), join(home, 'marks'), ['partialClone'])
