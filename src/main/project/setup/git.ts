@@ -32,6 +32,10 @@ export function git(folder: string, args: readonly string[], input: string | Buf
   })
 }
 
+/** Git had more to say than an answer may hold. */
+export const isTooLong = ({ cause }: Error): boolean =>
+  (cause as NodeJS.ErrnoException | undefined)?.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER'
+
 export const gitId = async (...call: Parameters<typeof git>): Promise<string> => (await git(...call)).trim()
 
 /** A repository of its own, which is gone once the work has ended. */

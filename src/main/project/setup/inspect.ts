@@ -5,9 +5,10 @@ import { objectOrEmpty, parsedOrNothing } from '#shared/base'
 import { orMissing, sha256 } from '#shared/platform'
 import type { ProjectSetupFile, ProjectSetupPreview } from '#shared/team/tasks'
 import { candidateAt } from './candidates.ts'
-import { git, inTemporaryRepository } from './git.ts'
+import { git, inTemporaryRepository, isTooLong } from './git.ts'
 
 const MOST_FILES = 10_000
+const TOO_MANY = 'Больше 10 000 файлов. Исключите зависимости и сборки в .gitignore.'
 const MOST_BYTES = 128 * 1024 * 1024
 
 /** In the new `.git` folder: tells a set-up that was cut off. */
@@ -45,12 +46,15 @@ const pathsIn = (root: string): Promise<string[]> =>
       return (await git(repository, others)).split('\0').filter(Boolean)
     }
     const all = await list().catch(() => undefined) // longer than an answer may be
-    return all && all.length <= MOST_FILES ? all : list(...OUTPUT_FOLDERS.map((name) => `--exclude=${name}/`))
+    if (all && all.length <= MOST_FILES) return all
+    return list(...OUTPUT_FOLDERS.map((name) => `--exclude=${name}/`)).catch((error) => {
+      throw isTooLong(error) ? new Error(TOO_MANY) : error
+    })
   })
 
 async function candidates(root: string): Promise<ProjectSetupFile[]> {
   const paths = await pathsIn(root)
-  if (paths.length > MOST_FILES) throw new Error('Больше 10 000 файлов. Исключите зависимости и сборки в .gitignore.')
+  if (paths.length > MOST_FILES) throw new Error(TOO_MANY)
   const files: ProjectSetupFile[] = []
   let total = 0
   for (const path of paths.sort((a, b) => (a < b ? -1 : 1))) {

@@ -117,6 +117,13 @@ test('installed packages are no reason to refuse a project that has no .gitignor
   expect(files).toContainEqual(expect.objectContaining({ path: 'run.sh', size: 10 }))
 })
 
+test('a project with too many files to list says how to leave some out', async () => {
+  const folder = join(root, 'upload', ...Array<string>(4).fill('x'.repeat(210)))
+  mkdirSync(folder, { recursive: true })
+  for (let file = 0; file <= 10_000; file++) writeFileSync(join(folder, `${file}.jpg`), '')
+  await expect(inspectProjectSetup(root)).rejects.toThrow('.gitignore')
+})
+
 test.each([
   ['what changed since', () => write('new.txt', ''), {}, 'Папка изменилась'],
   ['an excluded file', () => {}, { paths: ['.env'] }, 'исключённый файл'],
