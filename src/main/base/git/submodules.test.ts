@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
 import { fillSubmodules, requireKnownSubmodules } from './submodules.ts'
-import { initRepo, testRepo } from './testing.ts'
+import { folderAt, initRepo, testRepo } from './testing.ts'
 import { removeWorktree } from './worktrees.ts'
 
 test('a worktree has the submodules of its project, in both directions, and can be removed again', async () => {
@@ -62,6 +64,42 @@ test.each(['on a branch', 'on none'])(
     expect(main.read('lib/.env')).toBe('свой')
   },
 )
+
+/** Does for files what git-lfs does without a server. */
+const LFS = `#!/bin/sh
+store=$(git rev-parse --git-dir)/lfs/objects
+mkdir -p "$store/ab"
+if [ "$1" = smudge ]; then exec cat "$store/ab/$(cat)"; fi
+cat > "$store/new"
+id=$(git hash-object --no-filters "$store/new")
+mv "$store/new" "$store/ab/$id"
+echo "$id"
+`
+
+test('a picture that git-lfs keeps arrives with its submodule, and takes no room twice', async () => {
+  const main = testRepo({ 'a.txt': '' })
+  folderAt(main.home).write({ 'bin/git-lfs': LFS }, 0o755)
+  vi.stubEnv('PATH', `${main.home}/bin:${process.env.PATH}`)
+  const art = initRepo(main.path('../source'), { '.gitattributes': '*.png filter=lfs\n' })
+  main.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', art.root, 'art')
+  const settings = { clean: 'git-lfs clean -- %f', smudge: 'git-lfs smudge -- %f', required: 'true' }
+  for (const [name, value] of Object.entries(settings)) main.git('-C', 'art', 'config', `filter.lfs.${name}`, value)
+  folderAt(main.path('art')).commit({ 'old.png': 'old' })
+  main.commit({})
+  main.git('worktree', 'add', '-q', '../copy', '-b', 'work')
+  const copy = main.path('../copy')
+  await fillSubmodules({ from: main.root, to: copy })
+  expect(main.read('../copy/art/old.png')).toBe('old')
+  const store = main.path('.git/modules/art/lfs/objects/ab')
+  expect(readdirSync(store).map((name) => statSync(join(store, name)).nlink)).toEqual([2])
+
+  folderAt(join(copy, 'art')).commit({ 'icon.png': 'icon' })
+  main.git('-C', '../copy', 'commit', '-aqm', 'значок')
+  const before = main.head()
+  main.git('merge', '-q', '--ff-only', 'work')
+  await fillSubmodules({ from: copy, to: main.root, before })
+  expect([main.read('art/icon.png'), main.git('status', '--porcelain')]).toEqual(['icon', ''])
+})
 
 test('a submodule on a branch also goes back with its project, and the branch keeps its commits', async () => {
   const main = testRepo({ 'a.txt': '' })

@@ -4,6 +4,7 @@
 import { existsSync } from 'node:fs'
 import { cp, link, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
+import { copyFileAtomic } from '#shared/platform'
 import { plainFilesIn } from './index-file.ts'
 import { wholly } from './moves.ts'
 import { branchOf, gitDirOf, headOf } from './repository.ts'
@@ -19,6 +20,7 @@ interface Submodule {
 /** Of one checkout alone, or of what is done in it at the moment. */
 const NOT_COPIED = new Set([
   'index',
+  'lfs',
   'logs',
   'modules',
   'objects',
@@ -45,13 +47,13 @@ async function submodulesOf(checkout: string): Promise<Submodule[]> {
 const commitIn = (checkout: string, { path }: Submodule, commit: string) =>
   gitLineOrEmpty(checkout, ['rev-parse', '--verify', '-q', `${commit}:${path}`])
 
-/** Git never changes such a file, so several repositories can have the same one. */
+/** Git and git-lfs never change such a file, so several repositories can have the same one. */
 async function bringObjects(from: string, to: string): Promise<void> {
   await mkdir(to, { recursive: true })
   for (const entry of await readdir(from, { withFileTypes: true })) {
     const [source, target] = [join(from, entry.name), join(to, entry.name)]
     if (entry.isDirectory()) await bringObjects(source, target)
-    else if (!existsSync(target)) await link(source, target).catch(() => cp(source, target))
+    else if (!existsSync(target)) await link(source, target).catch(() => copyFileAtomic(source, target))
   }
 }
 
@@ -101,6 +103,9 @@ async function fill(submodule: Submodule, { from, to, before = 'HEAD', after = '
     if (!(await gitLineOrEmpty(source, ['rev-parse', '--verify', '-q', `${wanted}^{commit}`]))) return
     const repository = isNew ? join(await gitDirOf(to), 'modules', submodule.name) : await gitDirOf(target)
     const other = await gitDirOf(source)
+    // First: whoever has a commit has its files too.
+    const inLfs = join('lfs', 'objects')
+    if (existsSync(join(other, inLfs))) await bringObjects(join(other, inLfs), join(repository, inLfs))
     await bringObjects(join(other, 'objects'), join(repository, 'objects'))
     if (isNew) await bringRepository(other, repository, target)
     else await bringEnds(other, repository, target)
