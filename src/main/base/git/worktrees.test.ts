@@ -122,8 +122,10 @@ test('a commit in a task’s copy finds its table where git keeps all references
   expect(await foldersOfCommits(copy)).toEqual(folders.map((folder) => repo.path(`.git/${folder}`)))
 })
 
-test('a project that would fill the disk gets no worktree', async () => {
-  const repo = testRepo({ 'scene.unity': 'x'.repeat(100) })
+test('a project that would fill the disk, together with its submodules, gets no worktree', async () => {
+  const repo = testRepo({ 'scene.unity': 'x'.repeat(50) })
+  initRepo(repo.path('art'), { 'tree.png': 'x'.repeat(50) })
+  repo.commit({})
   vi.mocked(statfs).mockResolvedValueOnce({ bavail: 100, bsize: 1 } as StatsFs)
   expect(await createWorktrees(repo.root, { count: 1 })).toMatchObject({
     created: [],

@@ -118,13 +118,17 @@ async function hideFromProjectAround(folder: string): Promise<void> {
   await writeIfMissing(join(folder, '.gitignore'), '*\n').catch(() => {}) // they then show there as new files
 }
 
-/** By the files as they are: of those in git-lfs git itself has only some lines. */
+/** By the files as they are, also those of submodules: of those in git-lfs git itself has only some lines. */
 async function sizeOf(repo: string): Promise<number> {
-  const paths = await filesOf(repo).catch(() => []) // a bare one has no files
+  const paths = (await filesOf(repo).catch(() => [])).map((path) => join(repo, path)) // a bare one has no files
   let bytes = 0
   for (let at = 0; at < paths.length; at += FACTS_AT_ONCE) {
-    const facts = paths.slice(at, at + FACTS_AT_ONCE).map((path) => lstat(join(repo, path)).catch(() => undefined))
-    for (const entry of await Promise.all(facts)) if (entry?.isFile()) bytes += entry.size
+    const some = paths.slice(at, at + FACTS_AT_ONCE)
+    const facts = await Promise.all(some.map((path) => lstat(path).catch(() => undefined)))
+    for (const [nth, entry] of facts.entries()) {
+      if (entry?.isFile()) bytes += entry.size
+      else if (entry?.isDirectory() && existsSync(join(some[nth]!, '.git'))) bytes += await sizeOf(some[nth]!)
+    }
   }
   return bytes
 }
