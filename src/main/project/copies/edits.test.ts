@@ -1,5 +1,5 @@
 import { existsSync, linkSync, rmSync, utimesSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { commitUnasked, runGit } from '#main/base/git'
 import { cutOffAt, folderAt, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
@@ -208,6 +208,43 @@ test('what an agent commits while its copy is taken to the project’s last comm
   const edits = await newFor(place, main.head())
   await takeUp(place, main.head(), stood, edits!)
   expect([own.git('log', '-1', '--format=%s'), own.has('new.ts')]).toEqual(['уже работает', true])
+})
+
+/** In its copy the agent saves this file each time when git writes the large one there. */
+async function savesMeanwhile({ main, own }: Record<'main' | 'own', TestFolder>, file: string) {
+  await trustFolder(main.root)
+  main.write({ '.git/info/attributes': 'art.bin filter=slow\n' })
+  main.git('config', 'filter.slow.smudge', `echo agent >> '${own.path(file)}'; cat`)
+}
+
+test('what an agent saves while large files come into its copy stays, and those come only once', async () => {
+  const all = await project({})
+  const { main, own, place } = all
+  await savesMeanwhile(all, 'price.ts')
+  main.write({ 'art.bin': 'x'.repeat(200_000), 'price.ts': 'a\nb\nc\nmine\n' })
+  const follow = async () => takeUp(place, main.head(), own.head(), (await newFor(place, main.head()))!)
+  await expect(follow()).rejects.toThrow('price.ts')
+  expect([own.read('price.ts'), own.git('status', '--porcelain')]).toEqual(['a\nb\nc\nagent\n', ' M price.ts'])
+
+  own.git('checkout', 'price.ts')
+  await follow()
+  main.commit({ 'other.ts': '2\n' })
+  await follow()
+  expect([own.read('price.ts'), own.read('other.ts')]).toEqual(['a\nb\nc\nmine\n', '2\n'])
+  await liftEdits(place)
+  expect(own.head()).toBe(main.head())
+})
+
+test('an agent that saves a file while its copy gets what the user has pulled releases just that beside it', async () => {
+  const { main, app } = await openProject({ 'b.txt': 'one\ntwo\nthree\n' })
+  const own = await app.launch('pane-a')
+  main.commit({ 'a.txt': '', 'art.bin': 'x'.repeat(200_000), 'b.txt': 'ONE\ntwo\nthree\n' })
+  await savesMeanwhile({ main, own }, 'b.txt')
+  app.beginTurn('pane-a')
+  await vi.waitFor(() => expect(own.has('art.bin')).toBe(true), 20_000)
+  expect((await app.ask('pane-a', 'start', { note: 'работа' })).code).toBe(0)
+  expect([main.read('a.txt'), main.read('b.txt')]).toEqual(['', 'ONE\ntwo\nthree\nagent\n'])
+  expect(main.git('log', '-1', '--format=', '--name-only', '--grep=работа')).toBe('b.txt')
 })
 
 test('an edit that the copy was never given stays loose too, once nobody writes in the file', async () => {

@@ -4,7 +4,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import {
   authorIn,
@@ -59,6 +59,8 @@ const REBASE_UNFINISHED =
 const RESTS_MS = 2 * 60_000
 /** A model of the user's that git-lfs keeps: each copy would have it once more, at each change. */
 const MOST_EDIT_BYTES = 512 * 1024 * 1024
+/** What an agent writes in is smaller. */
+const LARGE_BYTES = 128 * 1024
 const UPDATE_INDEX = [...SAFE_WRITE, 'update-index', '--add', '--remove', '--replace', '-z']
 
 const treeOf = async (dir: string, commit?: string) => (await commitAt(dir, commit)).tree
@@ -192,23 +194,74 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   })
 }
 
-/** What is loose in the main folder, whose last commit is `tip`; nothing when a copy without work of its own has it all. */
-export async function newFor({ repo, copy }: Place, tip: string): Promise<Committable | undefined> {
-  const edits = await looseEdits(repo)
-  const { paths } = edits
-  const wanted = paths.length > 0 ? await changedTree(repo, tip, paths.join('\0'), '--stdin') : await treeOf(repo, tip)
-  const isThere = wanted === (await treeOf(copy)) && [await headOf(copy), (await parentsOf(copy))[0]].includes(tip)
-  return isThere ? undefined : edits
+/** What a copy without work of its own is to have. */
+interface Wanted {
+  tree: string
+  /** files in it that are new in the main folder, and in no commit there */
+  added: ReadonlySet<string>
 }
 
-/** Makes such a copy, which stands at `stood`, like the main folder. `edits`: from `newFor`. */
-export async function takeUp(place: Place, tip: string, stood: string, edits: Committable): Promise<void> {
-  const { copy } = place
-  await clearGiven(place, 'HEAD', tip)
-  const lifted = await liftEdits(place)
-  // On a busy machine the agent may have committed something by now, which would go from its branch.
-  if ((await headOf(copy)) === (lifted.get(stood) ?? stood)) await moveTo(copy, tip)
-  await bringEdits(place, edits)
+/** The main folder, whose last commit is `tip`, with all that is loose there; nothing when such a copy has it already. */
+export async function newFor({ repo, copy }: Place, tip: string): Promise<Wanted | undefined> {
+  const { paths, added } = await looseEdits(repo)
+  const tree = paths.length > 0 ? await changedTree(repo, tip, paths.join('\0'), '--stdin') : await treeOf(repo, tip)
+  const isThere = tree === (await treeOf(copy)) && [await headOf(copy), (await parentsOf(copy))[0]].includes(tip)
+  return isThere ? undefined : { tree, added }
+}
+
+/** What its agent has by the name of one of the user's new files stays as it is. */
+async function besideOwn({ repo, copy }: Place, stood: string, { tree, added }: Wanted): Promise<string> {
+  const kept: string[] = []
+  for (const [path, [before]] of await differences(copy, stood, tree)) {
+    const isOwn = !before && added.has(path) && (await entryAt(join(copy, path)))
+    if (isOwn && !(await isSameIn(repo, copy, path))) kept.push(indexEntry(stood, path, ''))
+  }
+  return kept.length > 0 ? changedTree(copy, tree, kept.join(''), '--index-info') : tree
+}
+
+/** The tree of `stood` with the large files that come with the other one; nothing when none do. */
+async function largeFirst({ repo, copy }: Place, stood: string, tree: string): Promise<string | undefined> {
+  const coming = [...(await differences(copy, stood, tree))].filter(([, [, after]]) => after)
+  const entries = await Promise.all(coming.map(([path]) => entryAt(join(repo, path))))
+  const isLarge = coming.map((_, at) => (entries[at]?.size ?? 0) > LARGE_BYTES)
+  if (!isLarge.includes(true)) return undefined
+  // By the attributes git knows what of them git-lfs has.
+  const first = coming.filter(([path], at) => isLarge[at] || basename(path) === '.gitattributes')
+  const input = first.map(([path, [, after]]) => indexEntry(stood, path, after)).join('')
+  return changedTree(copy, stood, input, '--index-info')
+}
+
+/**
+ * Makes such a copy, which stands at `stood`, like the main folder. Its agent may save a file meanwhile, and git looks only once
+ * whether that is in the way, before it writes all of them: so it writes only what differs, and what takes long in a step before.
+ */
+export async function takeUp(place: Place, tip: string, stood: string, wanted: Wanted): Promise<void> {
+  const { repo, copy } = place
+  const tree = await besideOwn(place, stood, wanted)
+  const former = await editsOf(place)
+  const [start = stood] = former ? await parentsOf(copy, former) : []
+  const large = await largeFirst(place, stood, tree)
+  const steps = [
+    ...(large ? [await commitEdits(repo, large, [start])] : []),
+    tree === (await treeOf(repo, tip)) ? tip : await commitEdits(repo, tree, [tip]),
+  ]
+  // Wherever this is cut off, no release takes these files for the agent's.
+  await writeEdits(place, tree, [start, ...steps, ...(await editsWithin(place))])
+  let [stands, given] = [stood, former]
+  const bringBack = await clearGiven(place, stood, tree)
+  try {
+    for (const step of steps) {
+      // On a busy machine the agent may have committed something by now, which would go from its branch.
+      if ((await headOf(copy)) !== stands) return
+      await moveTo(copy, step)
+      stands = given = step
+    }
+    await forget(place, 'built-on')
+  } finally {
+    await bringBack()
+    if (given && given !== tip) await noteEdits(place, given)
+    else await forget(place, 'edits')
+  }
 }
 
 async function commitEdits(repo: string, tree: string, parents: readonly string[]): Promise<string> {
@@ -219,9 +272,11 @@ async function commitEdits(repo: string, tree: string, parents: readonly string[
   return (await runGit(repo, [...identity, 'commit-tree', tree, ...onto, '-m', MESSAGE], { env })).trim()
 }
 
+const noteEdits = (place: Place, commit: string) => runGit(place.repo, ['update-ref', refOf(place, 'edits'), commit])
+
 async function writeEdits(place: Place, tree: string, parents: readonly string[]): Promise<string> {
   const commit = await commitEdits(place.repo, tree, parents)
-  await runGit(place.repo, ['update-ref', refOf(place, 'edits'), commit])
+  await noteEdits(place, commit)
   return commit
 }
 
@@ -464,15 +519,22 @@ export async function removeGiven({ copy }: Pick<Place, 'copy'>, given: readonly
   await runGit(copy, [...SAFE_WRITE, 'checkout-index', '-u', '-f', '-z', '--stdin'], { input: tracked.join('\0') })
 }
 
-/** Git writes over no file that it doesn't know, not even with the same one: what comes with these commits makes room. */
-export async function clearGiven(place: Place, from: string, to: string): Promise<void> {
+/**
+ * Git writes over no file that it doesn't know, not even with the same one: what comes with these commits makes room. Answers
+ * what brings back those that are still missing.
+ */
+export async function clearGiven(place: Place, from: string, to: string): Promise<() => Promise<void>> {
+  const { repo, copy } = place
   const given = await givenFiles(place)
-  if (given.length === 0) return
-  const coming = await differences(place.copy, from, to)
-  await removeGiven(
-    place,
-    given.filter(({ path, isTracked }) => isTracked || coming.get(path)?.[1]),
-  )
+  const coming = given.length > 0 ? await differences(copy, from, to) : new Map()
+  const cleared = given.filter(({ path, isTracked }) => isTracked || coming.get(path)?.[1])
+  await removeGiven(place, cleared)
+  return async () => {
+    for (const { path, isTracked } of cleared) {
+      const [own, twin] = [join(repo, path), join(copy, path)]
+      if (!isTracked && !(await entryAt(twin))) await copyFileAtomic(own, twin)
+    }
+  }
 }
 
 export interface Way {
