@@ -235,6 +235,41 @@ test('what an agent saves while large files come into its copy stays, and those 
   expect(own.head()).toBe(main.head())
 })
 
+test('git reads a large new picture once, and again when it is another one or stored in another way', async () => {
+  const { main, own, place } = await project({})
+  await trustFolder(main.root)
+  const store = (clean: string, filter = 'art') => {
+    main.write({ '.git/info/attributes': `art.bin filter=${filter}\n` })
+    const note = `case "$GIT_INDEX_FILE" in *yelto-index*) echo >> '${main.path('../read')}';; esac`
+    main.git('config', `filter.${filter}.clean`, `${note}; ${clean}`)
+  }
+  const reads = () => main.read('../read').length
+  const draw = (size: number) => {
+    main.write({ 'art.bin': 'x'.repeat(size) })
+    // Of what was saved within the same second git is not sure.
+    utimesSync(main.path('art.bin'), 0, 0)
+  }
+  const follow = async () => {
+    const wanted = await newFor(place, main.head())
+    if (wanted) await takeUp(place, main.head(), own.head(), wanted)
+    return [!!wanted, reads(), own.git('cat-file', '-s', 'HEAD:art.bin')]
+  }
+  store('cat')
+  draw(200_000)
+  expect(await follow()).toEqual([true, 1, '200000'])
+  expect(await follow()).toEqual([false, 1, '200000'])
+  main.write({ 'price.ts': 'mine' })
+  expect(await follow()).toEqual([true, 1, '200000'])
+  draw(200_001)
+  expect(await follow()).toEqual([true, 2, '200001'])
+  store('head -c 9', 'short')
+  expect(await follow()).toEqual([true, 3, '9'])
+
+  const id = own.git('rev-parse', 'HEAD:art.bin')
+  rmSync(main.path(`.git/objects/${id.slice(0, 2)}/${id.slice(2)}`))
+  expect(await follow()).toEqual([false, 4, '9'])
+})
+
 test('an agent that saves a file while its copy gets what the user has pulled releases just that beside it', async () => {
   const { main, app } = await openProject({ 'b.txt': 'one\ntwo\nthree\n' })
   const own = await app.launch('pane-a')

@@ -2,7 +2,6 @@
 // nothing that he hasn't committed himself. A release lifts that commit out of the copy's history before it carries the
 // work over, and brings the edits anew afterwards.
 
-import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
@@ -19,7 +18,6 @@ import {
   type Differences,
   differences,
   differing,
-  gitDirOf,
   gitLine,
   gitLineOrEmpty,
   gitList,
@@ -43,6 +41,7 @@ import {
 } from '#main/base/git'
 import { plural } from '#shared/base'
 import { copyFileAtomic } from '#shared/platform'
+import { changedTree, indexEntry, LARGE_BYTES, treeWithFiles, UPDATE_INDEX } from './changed-tree.ts'
 import { excludeGenerated, excludeLocalFiles, showSources } from './excludes.ts'
 import { contentOf, filteredAmong, withUnknown } from './filters.ts'
 import type { PaneCopy } from './pane-copy.ts'
@@ -59,9 +58,6 @@ const REBASE_UNFINISHED =
 const RESTS_MS = 2 * 60_000
 /** A model of the user's that git-lfs keeps: each copy would have it once more, at each change. */
 const MOST_EDIT_BYTES = 512 * 1024 * 1024
-/** What an agent writes in is smaller. */
-const LARGE_BYTES = 128 * 1024
-const UPDATE_INDEX = [...SAFE_WRITE, 'update-index', '--add', '--remove', '--replace', '-z']
 
 const treeOf = async (dir: string, commit?: string) => (await commitAt(dir, commit)).tree
 
@@ -106,19 +102,6 @@ export async function hidePrivateIn(repo: string): Promise<Committable> {
   await hidePrivate(repo, edits.left)
   await excludeGenerated(repo)
   return edits
-}
-
-/** The tree of a commit after changes that are made in an index of its own; `dir` has the files that they name. */
-async function changedTree(dir: string, commit: string, input: string, ...how: string[]): Promise<string> {
-  const index = join(await gitDirOf(dir), `yelto-index-${randomUUID()}`)
-  const env = { GIT_INDEX_FILE: index }
-  try {
-    await runGit(dir, ['read-tree', commit], { env })
-    await runGit(dir, [...UPDATE_INDEX, ...how], { env, input, long: true })
-    return (await runGit(dir, ['write-tree'], { env })).trim()
-  } finally {
-    await rm(index, { force: true })
-  }
 }
 
 /** What is loose in the main folder, for a copy. Throws while nobody could work with it. */
@@ -177,7 +160,7 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
     brought.push(path)
   }
   const head = await headOf(copy)
-  const tree = brought.length > 0 && (await changedTree(repo, head, brought.join('\0'), '--stdin'))
+  const tree = brought.length > 0 && (await treeWithFiles(repo, head, brought))
   if (!tree || tree === (await treeOf(copy, head))) {
     return void (await forget(place, 'edits'))
   }
@@ -204,7 +187,7 @@ interface Wanted {
 /** The main folder, whose last commit is `tip`, with all that is loose there; nothing when such a copy has it already. */
 export async function newFor({ repo, copy }: Place, tip: string): Promise<Wanted | undefined> {
   const { paths, added } = await looseEdits(repo)
-  const tree = paths.length > 0 ? await changedTree(repo, tip, paths.join('\0'), '--stdin') : await treeOf(repo, tip)
+  const tree = paths.length > 0 ? await treeWithFiles(repo, tip, paths) : await treeOf(repo, tip)
   const isThere = tree === (await treeOf(copy)) && [await headOf(copy), (await parentsOf(copy))[0]].includes(tip)
   return isThere ? undefined : { tree, added }
 }
@@ -694,9 +677,6 @@ async function takeBack(repo: string, tip: string, written: readonly Rewrite[], 
   }
 }
 
-/** Without a version the file goes. `commit`: some digests are longer than others. */
-const indexEntry = (commit: string, path: string, version: Version) =>
-  `${version || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`
 const pathIn = (entry: string) => entry.slice(entry.indexOf('\t') + 1, -1)
 
 async function stage(repo: string, entries: readonly string[]): Promise<void> {
