@@ -418,8 +418,13 @@ test('what an agent’s notebook has shown is in the trash when the copy goes, w
   expect([readdirSync(kept.root), kept.read('run.ipynb')]).toEqual([['run.ipynb'], 'код\nновый\nвывод\n'])
 })
 
-test('environments of conda and what Unity imports are no data of an agent, and go with its copy', async () => {
-  const { main, app } = await openProject({ '.gitignore': 'Library/\n', 'game/ProjectSettings/ProjectVersion.txt': '' })
+test('environments of conda and what game engines make are no data of an agent, and go with its copy', async () => {
+  const { main, app } = await openProject({
+    '.gitignore': 'Library/\nIntermediate/\n.godot/\n',
+    'game/ProjectSettings/ProjectVersion.txt': '',
+    'shooter/Shooter.uproject': '',
+    'pong/project.godot': '',
+  })
   const environment = { '.conda/.gitignore': '*', '.conda/conda-meta/history': '', '.conda/lib/python3/os.py': '' }
   main.write({ ...environment, 'Library/книга.txt': '' })
   const copy = await app.launch('pane-a')
@@ -427,10 +432,11 @@ test('environments of conda and what Unity imports are no data of an agent, and 
   const torch = '.conda/lib/python3/site-packages/torch'
   copy.write({ [`${torch}/nn.py`]: '', [`${torch}-2.4.0.dist-info/METADATA`]: '' })
   copy.write({ 'game/Library/ArtifactDB': '', 'game/Library/PackageCache/a.pdf': '', 'Library/книга.txt': 'текст' })
+  copy.write({ 'shooter/Intermediate/Build/a.bin': '', 'pong/.godot/imported/a.ctex': '' })
   copy.write({ 'a.txt': 'работа' })
   const { text } = await app.ask('pane-a', 'start')
   expect(text).toContain('(.conda: torch@2.4.0)')
-  expect(text).not.toMatch(/libssl|os\.py|conda-meta|game\/Library/)
+  expect(text).not.toMatch(/libssl|os\.py|conda-meta|game\/Library|Intermediate|godot/)
   await app.closeAll()
   expect(copy.has('.')).toBe(false)
   const kept = readdirSync(join(main.home, 'trash'), { recursive: true, withFileTypes: true })

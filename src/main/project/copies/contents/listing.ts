@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
-import { basename, join, posix, relative, sep } from 'node:path'
+import { basename, dirname, join, posix, relative, sep } from 'node:path'
 import { filesOf, safeFile } from '#main/base/git'
 import { hasOutsideEnvironments } from '#main/base/processes'
 import { isInstalled } from '../installed.ts'
@@ -48,6 +48,17 @@ const isBuildFolder = (folder: string) => BUILD_NOTES.some((note) => existsSync(
 const isLibraryOfUnity = (folder: string) =>
   basename(folder) === 'Library' && existsSync(join(folder, '..', 'ProjectSettings', 'ProjectVersion.txt'))
 
+/** Other engines make these anew too; with the project's file that stands beside them. */
+const OF_ENGINES: readonly (readonly [folder: RegExp, project: RegExp])[] = [
+  [/^(?:Binaries|DerivedDataCache|Intermediate)$/, /\.u(?:project|plugin)$/],
+  [/^\.godot$/, /^project\.godot$/],
+]
+
+function isOfEngine(folder: string): boolean {
+  const [, project] = OF_ENGINES.find(([name]) => name.test(basename(folder))) ?? []
+  return project !== undefined && readdirSync(dirname(folder)).some((name) => project.test(name))
+}
+
 /**
  * Laravel makes these anew. Brought into a copy, they would lead its pages to the scripts of the user's Vite, and each command
  * to his database, whatever it is told.
@@ -68,6 +79,7 @@ export const isOutput = (root: string, path: string): boolean =>
   OF_BUILDS.test(basename(path)) ||
   isBuildFolder(join(root, path)) ||
   isLibraryOfUnity(join(root, path)) ||
+  isOfEngine(join(root, path)) ||
   isOfLaravel(root, path)
 
 export const arePackages = (root: string, path: string): boolean =>
