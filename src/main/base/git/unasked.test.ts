@@ -1,7 +1,7 @@
 import { renameSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
-import { initRepo, ODD_NAMES, testRepo } from './testing.ts'
+import { folderAt, initRepo, ODD_NAMES, testRepo } from './testing.ts'
 import { commitUnasked } from './unasked.ts'
 
 const KEY = `AKIA${'Q'.repeat(16)}`
@@ -166,6 +166,17 @@ test('of more than anybody would commit unasked the largest folders stay out', a
     'uploads/ слишком много: новых файлов 40, 77 МБ',
   ])
   expect(repo.committed()).toHaveLength(21)
+})
+
+test('pictures that git-lfs keeps are committed, however large they are together', async () => {
+  const repo = testRepo({ '.gitattributes': '*.png filter=lfs\n' })
+  folderAt(repo.home).write({ 'bin/git-lfs': '#!/bin/sh\nwc -c\n' }, 0o755)
+  vi.stubEnv('PATH', `${repo.home}/bin:${process.env.PATH}`)
+  repo.git('config', 'filter.lfs.clean', 'git-lfs clean -- %f')
+  const sizes = [9_000_000, ...Array(35).fill(2_000_000)]
+  repo.write(Object.fromEntries(sizes.map((size, at) => [`art/${at}.png`, Buffer.alloc(size)])))
+  expect((await commitUnasked(repo.root, 'картинки')).left).toEqual([])
+  expect(repo.committed()).toHaveLength(37)
 })
 
 test('a file that was moved is no new one, whatever its size and name', async () => {

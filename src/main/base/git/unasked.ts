@@ -135,12 +135,6 @@ async function reasonAgainst(dir: string, file: NewFile, original = dir): Promis
   return undefined
 }
 
-/** Git keeps only their digests: git-lfs has the files. */
-async function keptByLfs(dir: string, paths: readonly string[]): Promise<Set<string>> {
-  const filters = await filtersOf(dir, paths)
-  return new Set(paths.filter((path) => filters.get(path) === 'lfs'))
-}
-
 /** Leaves out the largest folders until nobody would have to be asked about the rest. */
 function withinLimits(files: readonly NewFile[], left: LeftOut[]): string[] {
   const groups = new Map<string, { path: string; paths: string[]; bytes: number }>()
@@ -284,14 +278,16 @@ export async function committable(dir: string, original?: string): Promise<Commi
   }
   const ignoredFolders = new Set(found.filter(({ path }) => ignored.has(path)).map(({ group }) => group))
   left.push(...[...ignoredFolders].map((path) => ({ path, reason: 'в проекте не под Git' })))
-  const isLarge = ({ size }: NewFile) => size > FILE_MAX_BYTES
-  const large = files.filter(isLarge).map(({ path }) => path)
-  const inLfs = await keptByLfs(dir, large)
-  left.push(
-    ...large.filter((path) => !inLfs.has(path)).map((path) => ({ path, reason: `больше ${FILE_MAX_BYTES / MB} МБ` })),
+  const filters = await filtersOf(
+    dir,
+    files.map(({ path }) => path),
   )
-  const inGit = files.filter((file) => !isLarge(file))
-  const added = new Set([...withinLimits(inGit, left), ...inLfs, ...moved])
+  // Git keeps only their digests: git-lfs has the files.
+  for (const file of files) if (filters.get(file.path) === 'lfs') file.size = 0
+  const isLarge = ({ size }: NewFile) => size > FILE_MAX_BYTES
+  left.push(...files.filter(isLarge).map(({ path }) => ({ path, reason: `больше ${FILE_MAX_BYTES / MB} МБ` })))
+  const fitting = files.filter((file) => !isLarge(file))
+  const added = new Set([...withinLimits(fitting, left), ...moved])
 
   const paths: string[] = []
   const changed = entries.filter((entry) => !isNew(entry)).map(({ path }) => path)
@@ -304,7 +300,7 @@ export async function committable(dir: string, original?: string): Promise<Commi
     else paths.push(path)
   }
   const staged = new Set(entries.filter(({ letters }) => letters[1] === ' ').map(({ path }) => path))
-  return { paths, added, staged, newFiles: inGit.length, left }
+  return { paths, added, staged, newFiles: fitting.length, left }
 }
 
 const MOST_TOLD = 6
