@@ -1,7 +1,7 @@
 import { existsSync, linkSync, rmSync, utimesSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { commitUnasked, runGit } from '#main/base/git'
-import { cutOffAt, folderAt, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/testing'
+import { cutOffAt, folderAt, initRepo, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import { bringEdits, hidePrivateIn, liftEdits, MovedOnError, moveBeside, newFor, takeUp } from './edits.ts'
 import { copyLocation } from './pane-copy.ts'
@@ -233,6 +233,17 @@ test('what an agent saves while large files come into its copy stays, and those 
   expect([own.read('price.ts'), own.read('other.ts')]).toEqual(['a\nb\nc\nmine\n', '2\n'])
   await liftEdits(place)
   expect(own.head()).toBe(main.head())
+})
+
+test('a submodule that stands elsewhere in the main folder is no edit for a copy that follows it', async () => {
+  const { main, own, place } = await project({})
+  const lib = initRepo(main.path('lib'), { 'a.c': '' })
+  main.git('add', 'lib')
+  main.git('commit', '-q', '-m', 'lib')
+  lib.commit({ 'b.c': '' })
+  await takeUp(place, main.head(), own.head(), (await newFor(place, main.head()))!)
+  expect(own.git('rev-parse', 'HEAD:lib')).toBe(main.git('rev-parse', 'HEAD:lib'))
+  expect(await newFor(place, main.head())).toBeUndefined()
 })
 
 test('git reads a large new picture once, and again when it is another one or stored in another way', async () => {

@@ -112,8 +112,10 @@ async function looseEdits(repo: string): Promise<Committable> {
   const edits = await hidePrivateIn(repo)
   const paths: string[] = []
   for (const path of edits.paths) {
-    const { size = 0 } = (await entryAt(join(repo, path))) ?? {}
-    if (size > MOST_EDIT_BYTES) edits.left.push({ path, reason: 'больше 512 МБ' })
+    const entry = await entryAt(join(repo, path))
+    // A release moves a submodule's entry and not its checkout: taken from there, it would take the release back.
+    if (entry?.isDirectory()) continue
+    if (entry && entry.size > MOST_EDIT_BYTES) edits.left.push({ path, reason: 'больше 512 МБ' })
     else paths.push(path)
   }
   return { ...edits, paths }
@@ -150,9 +152,7 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   const brought: string[] = []
   const present: string[] = []
   for (const path of paths) {
-    // A release moves a submodule's entry and not its checkout: taken from there, it would take the release back.
-    const isSubmodule = (await entryAt(join(repo, path)))?.isDirectory()
-    if (own.has(path) || isSubmodule || (await replacesOwn(path))) continue
+    if (own.has(path) || (await replacesOwn(path))) continue
     if (added.has(path) && (await entryAt(join(copy, path)))) {
       if (!(await isSameIn(repo, copy, path))) continue
       present.push(path)
@@ -241,9 +241,9 @@ export async function takeUp(place: Place, tip: string, stood: string, wanted: W
     }
     await forget(place, 'built-on')
   } finally {
-    await bringBack()
     if (given && given !== tip) await noteEdits(place, given)
     else await forget(place, 'edits')
+    await bringBack()
   }
 }
 
