@@ -4,6 +4,7 @@
 import { isAbsolute, join } from 'node:path'
 import { isTrusted } from '#main/base/trust'
 import { shellWord } from '#shared/platform'
+import { hooksOfProject } from './hooks-of-project.ts'
 import { type Checkout, checkoutsIn, mayExist, type Setting } from './own-settings.ts'
 import { NO_TEXT } from './place.ts'
 import type { GitGuard } from './process.ts'
@@ -151,19 +152,28 @@ export async function guardFor(folder: string): Promise<GitGuard | undefined> {
   }
 }
 
+/** For commits with the project's hooks, where git by itself would find none. What `guard` says of hooks holds. */
+export async function hooksEnvironment(folder: string, guard: GitGuard = {}): Promise<GitGuard> {
+  const settings = await hooksOfProject(folder)
+  if (settings.length === 0) return {}
+  const { GIT_CONFIG_PARAMETERS } = laidOver(settings)
+  return { GIT_CONFIG_PARAMETERS: [GIT_CONFIG_PARAMETERS, guard.GIT_CONFIG_PARAMETERS].filter(Boolean).join(' ') }
+}
+
 /**
  * For the git of an agent program, which looks at status, changes and history without a question. Its commits have the
  * project's hooks.
  */
 export async function agentGitEnvironment(folder: string): Promise<GitGuard> {
   const checkouts = (await untrustedIn(folder)) ?? []
-  if (checkouts.length === 0) return {}
+  if (checkouts.length === 0) return hooksEnvironment(folder)
   const settings = settingsOf(checkouts)
   const isClosed = isClosedBy(settings)
   return {
     ...laidOver([
       ['core.fsmonitor', 'false'],
       ['protocol.ext.allow', 'never'],
+      ...(await hooksOfProject(folder)),
       ...((await hooksOfLooking(checkouts)).length > 0 ? [withoutHooks(checkouts)] : []),
       ...standInsFor(checkouts),
       ...(isClosed ? WITHOUT_LFS_SERVER : []),

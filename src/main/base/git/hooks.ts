@@ -3,11 +3,11 @@ import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve, sep } from 'node:path'
 import { reviseForeignText } from '#main/base/platform'
 import { platform, shellWord } from '#shared/platform'
-import { untrustedIn } from './guard.ts'
+import { hooksEnvironment, untrustedIn } from './guard.ts'
 import { checkoutAround } from './own-settings.ts'
 import type { GitOptions } from './process.ts'
 import { commonDirOf } from './repository.ts'
-import { gitLine, runGitWithHooks } from './runner.ts'
+import { runGit, runGitWithHooks } from './runner.ts'
 
 const HOOK_NAME = /^[a-z][a-z-]*$/
 
@@ -17,7 +17,9 @@ export async function hooksDirOf(root: string): Promise<string> {
   const checkout = (await untrustedIn(root)) ? undefined : await checkoutAround(root)
   // A file that the settings include may name another one since.
   const isCertain = checkout && ![...checkout.inForce.keys()].some((key) => key.startsWith('include'))
-  return isCertain ? checkout.hooks : resolve(root, await gitLine(root, ['rev-parse', '--git-path', 'hooks']))
+  if (isCertain) return checkout.hooks
+  const asked = ['rev-parse', '--git-path', 'hooks']
+  return resolve(root, (await runGit(root, asked, { env: await hooksEnvironment(root) })).replace(/\r?\n$/, ''))
 }
 
 /**

@@ -3,9 +3,10 @@
 
 import { lstat, readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { basename, dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, relative, resolve } from 'node:path'
 import { versionOf } from '#main/base/platform'
 import { serialQueues } from '#shared/base'
+import { isInside } from '#shared/platform'
 import { GitError, isOfAnotherUser, spawnGit } from './process.ts'
 
 export interface Place {
@@ -16,7 +17,7 @@ export interface Place {
   gitDir: string
   /** shared with the repository's other worktrees */
   common: string
-  /** where it looks for hooks */
+  /** where its hooks are */
   hooks: string
 }
 
@@ -65,6 +66,13 @@ async function lines(folder: string, ...questions: string[]): Promise<string[]> 
   return said.split('\n')
 }
 
+/** Settings may name `.git/hooks`. In a worktree `.git` is a file, so that git itself finds no hooks there. */
+function withHooks(place: Place): Place {
+  const mark = join(place.top, '.git')
+  if (place.common === mark || !isInside(mark, place.hooks)) return place
+  return { ...place, hooks: join(place.common, relative(mark, place.hooks)) }
+}
+
 /** Nothing outside of repositories. `folder` has no links. */
 export async function askForPlace(folder: string): Promise<Place | undefined> {
   await refuseOddFiles(folder)
@@ -77,7 +85,7 @@ export async function askForPlace(folder: string): Promise<Place | undefined> {
     const [isInside, toplevel = '', ...paths] = answers
     if (isInside === 'true' && paths.length === 3) {
       const [gitDir, common, hooks] = paths.map((path) => resolve(folder, path)) as [string, string, string]
-      return { top: resolve(toplevel), toplevel, gitDir, common, hooks }
+      return withHooks({ top: resolve(toplevel), toplevel, gitDir, common, hooks })
     }
     // One question at a time: the name of a folder may have line ends.
     const answer = async (...question: string[]) => resolve(folder, (await lines(folder, ...question)).join('\n'))
@@ -87,7 +95,7 @@ export async function askForPlace(folder: string): Promise<Place | undefined> {
       answer('--git-path', 'hooks'),
       answer('--show-cdup'),
     ])
-    return { top, gitDir, common, hooks }
+    return withHooks({ top, gitDir, common, hooks })
   } catch (error) {
     if (isNoRepository(error)) return undefined
     throw error

@@ -1,7 +1,7 @@
 import { StringDecoder } from 'node:string_decoder'
 import { messageOf } from '#shared/base'
 import { pathFailure } from '#shared/platform'
-import { guardFor } from './guard.ts'
+import { guardFor, hooksEnvironment } from './guard.ts'
 import { GitError, type GitOptions, inWords, spawnGit } from './process.ts'
 
 /** What git said about its failure, else the error's own message. That of a file is in English, and gets our words. */
@@ -38,8 +38,10 @@ export const runGitOnPaths = (
   runGit(root, [...args, '--pathspec-from-file=-', '--pathspec-file-nul'], { ...options, input: paths.join('\0') })
 
 /** Hooks inherit our options: with literal paths their own `git diff -- '*.ts'` would find nothing to check. */
-export const runGitWithHooks = (root: string, args: readonly string[], options?: GitOptions): Promise<string> =>
-  runGit(root, ['--no-literal-pathspecs', ...args], { ...options, long: true })
+export const runGitWithHooks = async (root: string, args: readonly string[], options?: GitOptions): Promise<string> => {
+  const env = { ...(await hooksEnvironment(root)), ...options?.env }
+  return runGit(root, ['--no-literal-pathspecs', ...args], { ...options, env, long: true })
+}
 
 /** An answer of one line. Only the line end is cut: a folder's name may end with a blank. */
 export const gitLine = async (root: string, args: readonly string[]): Promise<string> =>

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import {
   chmodSync,
   existsSync,
@@ -59,6 +60,16 @@ test('Codex keeps the user’s own instructions, and OpenCode is told how to rel
     return app.requests['parallel:instructions']('pane-a')
   }
   expect([await untold('custom', 'gemini'), await untold('codex', '')]).toEqual([expect.stringContaining(told), ''])
+})
+
+test('the project’s hooks check the agent’s own commits also where its settings name .git/hooks', async () => {
+  const { main, app } = await openProject()
+  main.git('config', 'core.hooksPath', '.git/hooks')
+  main.hook('pre-commit', 'echo "не проверено" >&2; exit 1')
+  const { root, extras } = await app.launch('pane-a')
+  const commit = ['-c', 'user.name=x', '-c', 'user.email=x@example.invalid', 'commit', '--allow-empty', '-m', 'x']
+  const { stderr } = spawnSync('git', commit, { cwd: root, env: { ...process.env, ...extras.env }, encoding: 'utf8' })
+  expect(stderr).toBe('не проверено\n')
 })
 
 test('a project that other users of the computer can’t open has copies that they can’t open either', async () => {

@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import { bringBackTakenOut, whenUnlocked } from '#main/base/git'
+import { bringBackTakenOut, hooksEnvironment, whenUnlocked } from '#main/base/git'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
 import type { Harness } from '#main/programs/harness'
@@ -204,7 +204,9 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     worktree: {
       name: 'worktree',
       async run(launch) {
-        await restorePackages(packages, launch.options.cwd)
+        const { cwd } = launch.options
+        await restorePackages(packages, cwd)
+        Object.assign(launch.extras.env, await hooksEnvironment(cwd, launch.extras.env))
         return joinProject(launch, panes)
       },
     },
