@@ -13,6 +13,7 @@ export { agentGitEnvironment, guardFor, hooksEnvironment, leavesOutHooks, type O
 export { commitAsAuthor } from './hook-commits.ts'
 export { ignoredAmong, ignoredBefore, keepRules } from './ignored.ts'
 export { openJournal } from './journal.ts'
+export { keepToFiles } from './moved-branch.ts'
 export { moveTo, pastUntouched, wholly } from './moves.ts'
 export { gitToTrust, obstacleTo } from './obstacles.ts'
 export { requireOwnRepository } from './ownership.ts'

@@ -1,7 +1,17 @@
 // Agents check out branches in their copies: a new one for a pull request, or one of the user's. What the application does in
 // a copy it does on the copy's own branch.
 import { mkdir } from 'node:fs/promises'
-import { branchOf, chosenBranch, fillSubmodules, headOf, keepRules, reflogOf, runGit, tipOf } from '#main/base/git'
+import {
+  branchOf,
+  chosenBranch,
+  fillSubmodules,
+  headOf,
+  keepRules,
+  keepToFiles,
+  reflogOf,
+  runGit,
+  tipOf,
+} from '#main/base/git'
 import { platform } from '#shared/platform'
 import { newFor, takeUp } from './edits.ts'
 import { hasMore, isOnlyFound, newWork } from './new-work.ts'
@@ -84,6 +94,7 @@ export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
  */
 export async function followProject(paneCopy: PaneCopy, save: () => Promise<void>): Promise<void> {
   const { repo, copy, cwd, branch, target, base } = paneCopy
+  await keepToFiles(copy, branch)
   const [{ branch: current, tip }, own, stood] = await Promise.all([chosenBranch(repo), branchOf(copy), headOf(copy)])
   if (!current || !tip || !own) return
   // Another one with nothing new is only begun, or looked at. With commits of its own it was a pull request, merged by now.

@@ -213,6 +213,29 @@ test('after a pull with rebase the agent resolves only what it has changed since
   expect(copy.read('draft.txt')).toBe('не дописа')
 })
 
+test.each([
+  ['without work', ''],
+  ['with work of its own', 'работа'],
+  ['with loose work in the same file', 'правка'],
+])('what the user amends stays in the project where his tool has moved the branch of a copy %s', async (_, work) => {
+  const { main, app } = await openProject()
+  main.commit({ 'b.txt': 'начато\n' }, 'его')
+  const copy = await app.launch('pane-a')
+  if (work === 'работа') copy.commit({ 'new.txt': '' }, work)
+  if (work === 'правка') copy.write({ 'b.txt': 'начато\nагентом\n' })
+  main.write({ 'b.txt': 'его строка\nи ещё\nи ещё\nначато\n' })
+  main.git('commit', '-q', '-a', '--amend', '-m', 'его, исправлено')
+  const rebased = folderAt(`${main.home}/rebased`)
+  main.git('worktree', 'add', '-q', '--detach', rebased.root)
+  if (work === 'работа') rebased.git('cherry-pick', copy.git('rev-parse', 'HEAD'))
+  main.git('update-ref', `refs/heads/${copy.git('branch', '--show-current')}`, rebased.git('rev-parse', 'HEAD'))
+
+  expect((await app.ask('pane-a', 'start', { note: work })).code).toBe(0)
+  expect(main.read('b.txt')).toBe(`его строка\nи ещё\nи ещё\nначато\n${work === 'правка' ? 'агентом\n' : ''}`)
+  expect(subjects(main)).toEqual([...(work ? [work] : []), 'его, исправлено', 'начало'])
+  expect(copy.git('status', '--porcelain')).toBe('')
+})
+
 test('for which branch the copy of an older version was begun, git’s journal tells', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')

@@ -20,6 +20,7 @@ import {
   isMerging,
   keepRules,
   keepTakenOut,
+  keepToFiles,
   type LeftOut,
   leavesOutHooks,
   lostLetters,
@@ -193,6 +194,7 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
   if (await isRebasing(copy)) {
     throw new Error('В копии не закончен git rebase: заверши его (--continue) или отмени (--abort).')
   }
+  await keepToFiles(copy, paneCopy.branch)
   await takeBackUnchecked(copy)
   const otherBranch = await returnToOwnBranch(paneCopy)
   paneCopy.found ??= { given: [], differs: false, undone: [], incoming: [], takenOut: [] }

@@ -17,6 +17,7 @@ import {
   isGitLocked,
   isMerging,
   keepTakenOut,
+  keepToFiles,
   looseEntries,
   lostLetters,
   recordedAt,
@@ -264,6 +265,7 @@ export const prepareMergeCandidate = (
 ): Promise<MergeCandidate> =>
   withGitTurn(workspace.root, async (repo) => {
     const { worktree: copy } = workspace
+    await keepToFiles(copy, workspace.branch)
     const targetBranch = await targetOf(workspace)
     const unsaved = unsavedIn(workspace)
     const author = authorIn(repo)

@@ -13,7 +13,7 @@ import {
 } from './candidates.ts'
 import { cleanupOrphanCandidate, inspectOrphanCandidates, removeTaskCopy } from './orphans.ts'
 import { type TaskProject, taskProject } from './testing.ts'
-import { continueTaskWorkspace, createTaskWorkspace } from './worktrees.ts'
+import { continueTaskWorkspace, createTaskWorkspace, followTarget } from './worktrees.ts'
 
 async function taskCopy() {
   const project = taskProject()
@@ -226,6 +226,17 @@ test('a merge in whose midst git was cut off leaves nothing in the project, and 
   expect([project.git('status', '--porcelain'), project.read('README.md')]).toEqual(['', 'проект\n'])
   goOn()
   expect(await acceptMergeCandidate(workspace, candidate)).toBe(project.head())
+})
+
+test('a task goes on with what the user has amended where his tool has moved its branch', async () => {
+  const project = taskProject({ 'a.txt': 'начато\n' })
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  project.write({ 'a.txt': 'исправлено\n' })
+  project.git('commit', '-q', '-a', '--amend', '-m', 'иначе')
+  project.git('update-ref', `refs/heads/${workspace.branch}`, project.head())
+  expect(await followTarget(workspace)).toMatchObject({ checkpoint: project.head() })
+  const copy = folderAt(workspace.worktree)
+  expect([copy.read('a.txt'), copy.git('status', '--porcelain')]).toEqual(['исправлено\n', ''])
 })
 
 test('what the user has taken back while a task ran does not return with it', async () => {

@@ -14,6 +14,7 @@ import {
   gitLineOrEmpty,
   headOf,
   isOutputFolder,
+  keepToFiles,
   type LeftOut,
   lastCommitOf,
   listWorktrees,
@@ -313,6 +314,7 @@ export async function targetOf({ root, targetBranch }: Pick<TaskWorkspace, 'root
  */
 export async function followTarget(given: TaskWorkspace, begunAt = given.checkpoint): Promise<TaskWorkspace> {
   const { root, worktree, branch, checkpoint } = given
+  await keepToFiles(worktree, branch)
   const targetBranch = await targetOf(given)
   const workspace = targetBranch === given.targetBranch ? given : { ...given, targetBranch }
   const target = await tipOf(worktree, targetBranch)
