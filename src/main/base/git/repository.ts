@@ -181,6 +181,12 @@ function mayWriteIn(folder: string): boolean {
   }
 }
 
+/** Obsidian shows each note in the folders of a vault, links to it, and sends it to the user's other devices. */
+const isInVault = (path: string): boolean => {
+  const folder = dirname(path)
+  return folder !== path && (existsSync(join(folder, '.obsidian')) || isInVault(folder))
+}
+
 /** Names the repository by its whole path, so that it can be told from the folder. */
 const awayFrom = (repo: string): string => globalPath('worktrees', repo.replace(/^([a-z]):/i, '$1'))
 
@@ -204,12 +210,12 @@ export function worktreesDirsOf(repo: string): [beside: string, away: string] {
 
 /**
  * The folder of the panes' copies and of all other worktrees that the application makes: beside the repository, or in our own
- * data where the user may not write there, as in /var/www, or where others would read it. Those that lie beside it already
- * stay together.
+ * data where the user may not write there, as in /var/www, or where visitors of a site or his own notes would get them. Those
+ * that lie beside it already stay together.
  */
 export function worktreesDirOf(repo: string): string {
   const [beside, away] = worktreesDirsOf(repo)
-  if (isInSite(resolve(repo)) && !holdsCopies(beside)) return away
+  if ((isInSite(resolve(repo)) || isInVault(resolve(repo))) && !holdsCopies(beside)) return away
   return mayWriteIn(existsSync(beside) ? beside : dirname(beside)) ? beside : away
 }
 

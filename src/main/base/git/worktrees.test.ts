@@ -211,6 +211,13 @@ test('a lock keeps a worktree, and so does a repository inside whose commits lie
   expect(folderAt(path).has('inner/x.txt')).toBe(true)
 })
 
+test('worktrees of a repository in an Obsidian vault lie outside of it, those of the vault itself beside it', () => {
+  const site = testRepo({ 'index.md': '' }, 'vault/site')
+  folderAt(site.home).write({ 'vault/.obsidian/app.json': '{}' })
+  expect(worktreesDirOf(site.root)).toBe(`${site.home}/.data/worktrees${site.root}-worktrees`)
+  expect(worktreesDirOf(dirname(site.root))).toBe(`${dirname(site.root)}-worktrees`)
+})
+
 test('the list of configuration files tells which are there', async () => {
   const repo = testRepo({ '.claude/settings.json': '{}' })
   expect((await listConfigFiles(repo.root)).filter(({ exists }) => exists)).toMatchObject([
