@@ -1,4 +1,4 @@
-import { renameSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { chmodSync, renameSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
 import { folderAt, initRepo, ODD_NAMES, testRepo } from './testing.ts'
@@ -41,7 +41,10 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'ios/AuthKey_1.p8',
   ]
   const dependencies = ['node_modules/', 'web/node_modules/']
-  const personal = ['.claude/settings.local.json', 'CLAUDE.local.md', 'web/.DS_Store']
+  const personal = [
+    ...['.claude/settings.local.json', 'CLAUDE.local.md', 'web/.DS_Store'],
+    ...['~$Глава 3.docx', 'текст/.~lock.Глава 3.odt#'],
+  ]
   const withKeys = {
     'src/config.ts': `id: '${KEY}'`,
     'a.txt': `token gh${'p_'}${'a1'.repeat(18)}`,
@@ -202,6 +205,19 @@ test('to find a file that was moved no large data beside it are read', async () 
   truncateSync(repo.path('data/train.bin'), 2 ** 40) // takes no room, and hours to read
   const { left } = await commitUnasked(repo.root, 'переезд')
   expect([left, repo.committed()]).toEqual([[{ path: 'data/train.bin', reason: 'больше 8 МБ' }], ['b.ipynb']])
+})
+
+/** Root may read everything. */
+test.runIf(process.getuid?.())('a file that can’t be read stays out and holds up none', async () => {
+  const repo = testRepo({ 'a.txt': 'a', 'gone.txt': 'b' })
+  repo.write({ 'a.txt': 'b', 'locked.txt': 'x', 'large.bin': Buffer.alloc(1_000_000) })
+  repo.git('rm', '-q', 'gone.txt')
+  for (const name of ['locked.txt', 'large.bin']) chmodSync(repo.path(name), 0)
+  const { left } = await commitUnasked(repo.root, 'работа')
+  expect([repo.committed(), left.map(({ path, reason }) => `${path}: ${reason}`)]).toEqual([
+    ['a.txt'],
+    ['large.bin: не читается', 'locked.txt: не читается'],
+  ])
 })
 
 test.runIf(process.platform === 'linux')('a file whose name is no UTF-8 stays out and holds up none', async () => {

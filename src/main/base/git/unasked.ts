@@ -1,6 +1,6 @@
 // What the application may commit without being asked: one rule for the main folder and for the copies of panes and tasks.
 
-import { lstat, readFile, readlink } from 'node:fs/promises'
+import { lstat, open, readFile, readlink } from 'node:fs/promises'
 import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
 import { areSameFiles, hasLostName, isInside, isThere } from '#shared/platform'
@@ -32,9 +32,9 @@ const OUTPUTS = words('dist build coverage')
 export const OUTPUT_FOLDERS: readonly string[] = [...DEPENDENCIES, ...OUTPUTS]
 export const isOutputFolder = (name: string): boolean => OUTPUT_FOLDERS.includes(name.toLowerCase())
 const PERSONAL =
-  /(?:^|\/)(?:\.DS_Store|CLAUDE\.local\.md|AGENTS\.override\.md|\.(?:vagrant|kitchen)\/.*|\.claude\/(?:settings\.local\.json|worktrees\/.*|[^/]*\.lock))$/i
+  /(?:^|\/)(?:\.DS_Store|~\$[^/]*|\.~lock\.[^/]*#|CLAUDE\.local\.md|AGENTS\.override\.md|\.(?:vagrant|kitchen)\/.*|\.claude\/(?:settings\.local\.json|worktrees\/.*|[^/]*\.lock))$/i
 /**
- * For this user, his Finder, his virtual machines and his agents alone: agents' settings name each command that he has allowed,
+ * For this user, his Finder, Office, virtual machines and agents alone: agents' settings name each command that he has allowed,
  * some with a password.
  */
 export const isPersonalFile = (path: string): boolean => PERSONAL.test(path)
@@ -163,11 +163,21 @@ function withinLimits(files: readonly NewFile[], left: LeftOut[]): string[] {
   return kept.flatMap(({ paths }) => paths)
 }
 
+/** Git would take none of the others with it. Programs on Windows lock what they have open, and containers leave files of root's. */
+async function isUnreadable(file: string): Promise<boolean> {
+  const entry = await lstat(file).catch(() => undefined)
+  if (!entry?.isFile()) return false
+  return open(file).then(
+    (handle) => handle.close().then(() => false),
+    () => true,
+  )
+}
+
 /** In a tracked file a key counts only when it is new there: what the history has is published with it anyway. */
 async function hasNewKey(dir: string, path: string, isNew: boolean): Promise<boolean> {
   const entry = await lstat(join(dir, path)).catch(() => undefined)
   if (!entry?.isFile() || entry.size > SEARCHED_MAX_BYTES) return false
-  const keys = findKeys(await readFile(join(dir, path), 'latin1'), path)
+  const keys = findKeys(await readFile(join(dir, path), 'latin1').catch(() => ''), path)
   if (keys.length === 0 || isNew) return keys.length > 0
   const before = findKeys(await runGit(dir, ['cat-file', 'blob', `HEAD:${path}`]).catch(() => ''), path)
   return keys.some((key) => !before.includes(key))
@@ -233,7 +243,7 @@ async function movedIn(dir: string, files: readonly NewFile[], isAnyGone: boolea
   for (const { path } of files) {
     // Git ends at what is no file.
     const entry = fitsOnLine(path) ? await lstat(join(dir, path)).catch(() => undefined) : undefined
-    if (!entry?.isFile() || entry.size === 0) continue
+    if (!entry?.isFile() || entry.size === 0 || (await isUnreadable(join(dir, path)))) continue
     const mayBe = entry.size <= SEARCHED_MAX_BYTES || isLike(entry.size)
     ;(mayBe ? paths : unlike).push(path)
   }
@@ -295,6 +305,7 @@ export async function committable(dir: string, original?: string): Promise<Commi
   // What was taken out of git and is still on the disk is among both. A file comes before what is in the folder in its place.
   for (const path of [...new Set([...added, ...changed])].sort()) {
     if (decrypted.has(path)) left.push({ path, reason: 'был зашифрован, сейчас открыт' })
+    else if (await isUnreadable(join(dir, path))) left.push({ path, reason: 'не читается' })
     else if (!merging && !moved.has(path) && (await hasNewKey(dir, path, added.has(path))))
       left.push({ path, reason: 'внутри ключ, токен или пароль' })
     else paths.push(path)
