@@ -24,9 +24,17 @@ const OUTPUTS = new Set(
 )
 /** In such a folder a build tool has noted where the sources lie: it would go on with those of the main folder. */
 const BUILD_NOTES = ['CMakeCache.txt', 'build.ninja', 'config.status', 'meson-info', NOTES_OF_DOTNET]
-/** Compilers make them anew, as Finder does its own, or with these would take missing outputs for up to date. */
-const OF_BUILDS =
-  /\.(?:o|obj|pyc|tsbuildinfo|log)$|^(?:CMakeCache\.txt|\.DS_Store|\.eslintcache|\.ninja_\w+|\.[\w.-]+[._]cache)$/i
+/**
+ * Compilers and LaTeX make them anew, as Finder and Office do their own, or with these would take missing outputs for up to
+ * date.
+ */
+const OF_BUILDS = new RegExp(
+  [
+    String.raw`\.(?:o|obj|pyc|tsbuildinfo|log|aux|bbl|bcf|blg|fls|fdb_latexmk|lof|lot|toc|synctex\.gz)$`,
+    String.raw`^(?:CMakeCache\.txt|\.DS_Store|~\$.*|\.~lock\..*#|\.eslintcache|\.ninja_\w+|\.[\w.-]+[._]cache)$`,
+  ].join('|'),
+  'i',
+)
 const PACKAGES = /^(?:node_modules|bower_components|vendor|Pods|\.yarn|\.bundle)$/
 const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)(?:\/|$)/i
 /** Terraform has the states of its workspaces there, each in a folder. */
