@@ -30,8 +30,13 @@ const SECRET_NAMES = [
   // What tools for sops write beside an encrypted file.
   /\.(?:ya?ml|json|ini)\.dec$/,
 ]
-/** Such a file may also be a page, a picture or an encrypted one: only in data the word means a secret. */
-const SECRET_WORD = /secret|credential/
+/**
+ * Such a file may also be a page, a picture or an encrypted one: only in data the word means a secret. Not in that of a
+ * secretary, or about secretion.
+ */
+const SECRET_WORD = /secret(?!a(?:ry|ri|se|go)|ed|ion|iv|ly|om|ory)|credential/
+/** By its title. Of a secret itself such a name tells in up to three words, of which it is the last. */
+const PAPER = /^(?!(?:[^\s_-]+[\s_-]+){0,2}[^\s_-]*(?:secret|credential)s?[^\p{L}]*\.pdf).*\.pdf$/u
 const DATA =
   /^\.?[^.]+$|\.(?:json5?|ya?ml|toml|ini|cfg|conf(?:ig)?|properties|plist|xml|tfvars|txt|rtf|csv|tsv|xlsx?|ods|docx?|odt|pdf|zip|7z|rar|t?gz|tar|db|sqlite3?|dat|bin|bak|old|orig|local|gpg|asc|secrets?|credentials?|prod(?:uction)?|staging|dev(?:elopment)?|test)$/
 const TEMPLATE = /\.(?:example|sample|template)$/
@@ -55,7 +60,8 @@ export const isOwnKey = (path: string): boolean => isOneOf(tellingName(path), OW
 export function isSecretFile(path: string): boolean {
   const name = tellingName(path)
   if (name === KEY_FOR_TRIALS) return false
-  return isOneOf(name, OWN_KEYS) || isOneOf(name, SECRET_NAMES) || (SECRET_WORD.test(name) && DATA.test(name))
+  if (isOneOf(name, OWN_KEYS) || isOneOf(name, SECRET_NAMES)) return true
+  return SECRET_WORD.test(name) && DATA.test(name) && !PAPER.test(name)
 }
 
 /** Of WordPress, Joomla and 1C-Bitrix: mostly with the login of the live site's database, from which they were fetched. */
@@ -76,6 +82,8 @@ export function isHarmless(path: string, text: string): boolean {
   if (SETTINGS_OF_SITE.test(path)) return !PASSWORD_OF_SITE.test(text)
   if (/(?:^|\/)\.npmrc$/i.test(path)) return text.split(/\r?\n/).every((line) => NPM_SETTING.test(line.trim()))
   if (isOneOf(tellingName(path), SECRETS_OR_PROGRAMS)) return text.startsWith('#!')
+  // Keynote's presentations have the ending of keys.
+  if (/\.key$/i.test(path)) return text.startsWith('PK\x03\x04')
   return /\.pem$/i.test(path) && PUBLIC_HALF.test(text)
 }
 

@@ -14,6 +14,11 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'src/secret-santa.md': '',
     'config/credentials.yml.enc': 'x',
     'infra/secrets.tf': '',
+    'data/insulin_secretion.csv': '',
+    'Shamir 1979 How to share a secret.pdf': '',
+    'Secretary letters.docx': '',
+    'Защита.key': 'PK\x03\x04',
+    'Доклад.key': Buffer.alloc(300_000),
     'web/.npmrc': 'engine-strict=true\n',
     'tests/cert.pem': '-----BEGIN CERTIFICATE-----\nMIIB+/=\n-----END CERTIFICATE-----\n',
     '.env.example': 'KEY=',
@@ -39,6 +44,9 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'android/app/upload.keystore',
     'android/keystore.properties',
     'ios/AuthKey_1.p8',
+    'tls/server.key',
+    'Client secrets (1).pdf',
+    'db_secretAccessKey.txt',
   ]
   const dependencies = ['node_modules/', 'web/node_modules/']
   const personal = [

@@ -104,7 +104,9 @@ async function isSecretIn(dir: string, path: string): Promise<boolean> {
   if (namesServers(path)) return hasNewKey(dir, path, true)
   if (!mayHoldSecrets(path)) return false
   const entry = await lstat(join(dir, path)).catch(() => undefined)
-  if (!entry?.isFile() || entry.size > SEARCHED_MAX_BYTES) return true
+  if (!entry?.isFile()) return true
+  // Only a presentation with the ending of a key is that long.
+  if (entry.size > SEARCHED_MAX_BYTES) return !/\.key$/i.test(path)
   const text = await readFile(join(dir, path), 'latin1').catch(() => undefined)
   return text === undefined || !isHarmless(path, text)
 }
