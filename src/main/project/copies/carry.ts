@@ -4,11 +4,13 @@ import {
   changedEntries,
   commitAsAuthor,
   commitAt,
+  committedChanges,
   conflictedFiles,
   gitDirOf,
   gitLine,
   gitLineOrEmpty,
   gitList,
+  headOf,
   moveTo,
   pastUntouched,
   runAsAuthor,
@@ -35,6 +37,14 @@ const REBASE = [
   ...['autoStash', 'autoSquash', 'updateRefs', 'rebaseMerges'].flatMap((setting) => ['-c', `rebase.${setting}=false`]),
   ...['rebase', '--quiet'],
 ]
+
+/** Of the files in conflict those, such as Word's, in which git marks no lines: the copy has only its agent's version there. */
+export async function unmarkedAmong(copy: string, files: readonly string[]): Promise<string[]> {
+  const [from, to] = [await headOf(copy), await gitLineOrEmpty(copy, ['rev-parse', '-q', '--verify', 'MERGE_HEAD'])]
+  const { files: differing } = await committedChanges(copy, { from, to })
+  const unmarked = differing.filter(({ status, binary }) => binary && status === 'modified').map(({ path }) => path)
+  return files.filter((path) => unmarked.includes(path))
+}
 
 interface Carrying {
   note: string

@@ -2,6 +2,7 @@ import { gitFailure, knowsAuthor, whenUnlocked } from '#main/base/git'
 import { objectOrEmpty, serialQueues, textOrEmpty } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import type { ReleasePhase } from '#shared/project/git'
+import { unmarkedAmong } from './carry.ts'
 import { adoptTrust } from './claude-trust.ts'
 import type { Contents } from './contents/contents.ts'
 import { repoInfo } from './creation.ts'
@@ -196,7 +197,8 @@ export class ReleaseQueue {
     await this.locks.touch(key, paneId)
     if (outcome.kind === 'conflict') {
       this.setPhase(paneId, 'conflict')
-      return withFound(conflictReply(copy.copy, outcome.files, note), { ...copy.found, differs: true })
+      const unmarked = await unmarkedAmong(copy.copy, outcome.files)
+      return withFound(conflictReply(copy.copy, outcome.files, unmarked, note), { ...copy.found, differs: true })
     }
     copy.lastRelease = { at: Date.now(), commit: outcome.commit, ...(note && { note }) }
     this.setPhase(paneId, 'deploy', note)

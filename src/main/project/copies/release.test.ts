@@ -128,6 +128,17 @@ test('a conflict stays in the copy and keeps the turn until it is resolved, and 
   expect(main.git('log', '-1', '--format=%s')).toBe('Выпущенное другими окнами — в копию')
 })
 
+test('of a document that git can’t join the agent hears that its copy lacks the user’s version', async () => {
+  const { main, app } = await openProject({ 'Глава 3.docx': 'PK\0было', 'a.txt': 'было' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'Глава 3.docx': 'PK\0агент', 'a.txt': 'агент' })
+  main.commit({ 'Глава 3.docx': 'PK\0автор', 'a.txt': 'автор' })
+  const { code, text } = await app.ask('pane-a', 'start')
+  expect([code, text]).toEqual([4, expect.stringContaining('только твоя версия: Глава 3.docx. Возьми версию проекта')])
+  copy.git('checkout', '--theirs', '--', 'Глава 3.docx')
+  expect(copy.read('Глава 3.docx')).toBe('PK\0автор')
+})
+
 test('an agent that is done hears of what it has changed in its copy since the release', async () => {
   const { app } = await openProject()
   const copy = await app.launch('pane-a')

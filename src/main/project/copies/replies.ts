@@ -73,12 +73,15 @@ export const failedReply = (reason: string) =>
 /** The agent repeats this in a shell, where these characters would run commands. */
 const quoted = (text: string) => `"${text.replace(/["$`\\]/g, '')}"`
 
-export function conflictReply(copy: string, files: readonly string[], note: string) {
+/** `unmarked`: those of the files that have only the agent's version. */
+export function conflictReply(copy: string, files: readonly string[], unmarked: readonly string[], note: string) {
   return reply(
     4,
     'КОНФЛИКТ: твоя работа и уже выпущенная работа других окон задели одни и те же места.',
     `Файлы (в твоей копии ${copy}):`,
     ...listed(files),
+    unmarked.length > 0 &&
+      `Такие файлы git не объединяет, и в копии лежит только твоя версия: ${named(unmarked)}. Возьми версию проекта (git checkout --theirs -- файл) и внеси в неё свои изменения заново, иначе чужие пропадут.`,
     `Объедини обе версии в этих файлах (сохрани и чужие правки, и свои), затем git add + git commit в копии и снова: ${releaseCommand()} start ${quoted(note)}. Очередь пока держится за тобой.`,
   )
 }
