@@ -56,21 +56,18 @@ const isOneOf = (name: string, patterns: readonly RegExp[]) => patterns.some((pa
 
 export const isOwnKey = (path: string): boolean => isOneOf(tellingName(path), OWN_KEYS)
 
-/** The file's name says that it holds passwords or keys. */
-export function isSecretFile(path: string): boolean {
-  const name = tellingName(path)
-  if (name === KEY_FOR_TRIALS) return false
-  if (isOneOf(name, OWN_KEYS) || isOneOf(name, SECRET_NAMES)) return true
-  return SECRET_WORD.test(name) && DATA.test(name) && !PAPER.test(name)
-}
-
 /** Of WordPress, Joomla and 1C-Bitrix: mostly with the login of the live site's database, from which they were fetched. */
 const SETTINGS_OF_SITE = /(?:^|\/)(?:wp-config|configuration|dbconn|\.settings(?:_extra)?)\.php$/i
 const PASSWORD_OF_SITE =
   /(?:(['"])(?:DB_PASSWORD\1\s{0,9},|password\1\s{0,9}=>)|\$(?:DBPassword|password|smtppass)\s{0,9}=)\s{0,9}(['"])(?!wordpress|\w{0,40}password)(?:(?!\2).){6,99}\2/i
 
-/** The name alone says so, or `isHarmless` tells by the text. */
-export const mayHoldSecrets = (path: string): boolean => isSecretFile(path) || SETTINGS_OF_SITE.test(path)
+/** The file's name says that it holds passwords or keys. Of some, `isHarmless` tells by the text that they don't. */
+export function isSecretFile(path: string): boolean {
+  const name = tellingName(path)
+  if (name === KEY_FOR_TRIALS) return false
+  if (SETTINGS_OF_SITE.test(path) || isOneOf(name, OWN_KEYS) || isOneOf(name, SECRET_NAMES)) return true
+  return SECRET_WORD.test(name) && DATA.test(name) && !PAPER.test(name)
+}
 
 const PUBLIC_HALF =
   /^(?:[^-]*-----BEGIN (?:CERTIFICATE|(?:[A-Z]+ )?PUBLIC KEY)-----[\w+/=\s]+-----END [A-Z ]+-----)+\s*$/

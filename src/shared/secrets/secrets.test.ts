@@ -4,9 +4,9 @@ import {
   findKeys,
   findSecrets,
   isHarmless,
+  isSecretFile,
   maskSecrets,
   maskText,
-  mayHoldSecrets,
   SECRET_PATTERNS,
   scrubPaths,
   scrubWorkCard,
@@ -288,7 +288,7 @@ test.each([
   ['bitrix/php_interface/dbconn.php', '$DBPassword = "Zima2024";', '$DBPassword = getenv("DB_PASSWORD");'],
   ['configuration.php', "public $password = 'Zima2024';", "public $password = '';\npublic $db = 'joomla_shop';"],
 ])('the settings of a site hold a secret once its password is filled in: %s', (path, filledIn, empty) => {
-  expect(mayHoldSecrets(path)).toBe(true)
+  expect(isSecretFile(path)).toBe(true)
   expect([filledIn, empty].map((text) => isHarmless(path, `<?php\n${text}\n`))).toEqual([false, true])
 })
 

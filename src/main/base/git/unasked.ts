@@ -4,7 +4,7 @@ import { lstat, open, readFile, readlink } from 'node:fs/promises'
 import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
 import { areSameFiles, hasLostName, isInside, isThere } from '#shared/platform'
-import { findKeys, isHarmless, mayHoldSecrets, namesServers } from '#shared/secrets'
+import { findKeys, isHarmless, isSecretFile, namesServers } from '#shared/secrets'
 import { commitAsAuthor } from './hook-commits.ts'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
 import { gitDirOf } from './repository.ts'
@@ -102,7 +102,7 @@ async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]
 
 async function isSecretIn(dir: string, path: string): Promise<boolean> {
   if (namesServers(path)) return hasNewKey(dir, path, true)
-  if (!mayHoldSecrets(path)) return false
+  if (!isSecretFile(path)) return false
   const entry = await lstat(join(dir, path)).catch(() => undefined)
   if (!entry?.isFile()) return true
   // Only a presentation with the ending of a key is that long.

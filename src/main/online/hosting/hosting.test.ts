@@ -569,6 +569,7 @@ test('what is hidden from agents alone is sent or told, as before their first co
   const { root, path, write, git } = testRepo({ 'bot/main.py': '' })
   write({
     'bot/service_account.json': '{}',
+    'bot/wp-config.php': "define('DB_PASSWORD', 'Zima2024');",
     'bot/[1] token.txt': 'x',
     'bot/old_token.txt': 'x',
     'bot/mine_secret.txt': 'x',
@@ -577,7 +578,7 @@ test('what is hidden from agents alone is sent or told, as before their first co
     'token.json': '{}',
   })
   chmodSync(path('bot/main.py'), 0o600)
-  const sent = ['[1] token.txt', 'main.py', 'service_account.json']
+  const sent = ['[1] token.txt', 'main.py', 'service_account.json', 'wp-config.php']
   await hidePrivateIn(root)
   expect(git('status', '--porcelain')).toBe('')
   rmSync(path('bot/old_token.txt'))
@@ -597,7 +598,9 @@ test('what is hidden from agents alone is sent or told, as before their first co
   })
   list.end(await buffer(packProject(bundle)))
   // A site shows them to nobody.
-  await expect.poll(() => secret).toEqual(['bot/[1] token.txt', 'bot/service_account.json', 'token.json'])
+  await expect
+    .poll(() => secret)
+    .toEqual(['bot/[1] token.txt', 'bot/service_account.json', 'bot/wp-config.php', 'token.json'])
 })
 
 test.each([
