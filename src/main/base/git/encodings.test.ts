@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { committedDiff } from './committed.ts'
 import { gitDiff } from './diff.ts'
+import { lostLetters } from './encodings.ts'
 import { testRepo } from './testing.ts'
 
 /** «Цена», in the encoding of Russian Windows. */
@@ -18,4 +19,18 @@ test('a diff of Windows-1251 can be read, and shows where letters were lost', as
   expect(await diffOf('cart.php')).toEqual(changes)
   repo.commit({})
   expect(changesIn((await committedDiff(repo.root, { to: repo.head() }, ['cart.php'])).diff)).toEqual(changes)
+})
+
+test('letters were lost only where a text had them: not in data that tells of such, however long, or in a picture', async () => {
+  const long = 'a;b\n'.repeat(5_000_000)
+  const picture = Buffer.from([0x89, 0x50, 0xff, 0xd8])
+  const repo = testRepo({ 'cart.php': PRICE, 'data.csv': long, 'logo.png': picture, 'decoder.js': '' })
+  const from = repo.head()
+  repo.commit({
+    'cart.php': SPOILED,
+    'data.csv': `${long}\uFFFD`,
+    'logo.png': Buffer.concat([picture, Buffer.from('\uFFFD')]),
+    'decoder.js': "const LOST = '\uFFFD'",
+  })
+  expect(await lostLetters(repo.root, from, repo.head())).toEqual(['cart.php'])
 })

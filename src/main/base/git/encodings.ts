@@ -18,18 +18,38 @@ export function readableText(bytes: Buffer): string {
 const LOST = '\uFFFD'
 
 /**
+ * Whether a text in UTF-8 says that letters were lost; nothing for all else. A project's data and pictures may be long, so they
+ * are read as they come.
+ */
+async function saysLost(dir: string, blob: string): Promise<boolean | undefined> {
+  const decoder = new TextDecoder('utf-8', { fatal: true })
+  let isText = true
+  let found = false
+  const read = (chunk?: Buffer) => {
+    if (!isText) return
+    try {
+      found = decoder.decode(chunk, { stream: chunk !== undefined }).includes(LOST) || found
+    } catch {
+      isText = false
+    }
+  }
+  await runGitBytes(dir, ['cat-file', 'blob', blob], { onOutput: read })
+  read()
+  return isText ? found : undefined
+}
+
+/**
  * The files of which letters were lost between two commits: a program has read such a text as UTF-8 and written back all of it.
  * No test of a site notices that.
  */
 export async function lostLetters(dir: string, from: string, to: string): Promise<string[]> {
-  const which = ['-r', '-z', '--no-renames', '--no-textconv', '--diff-filter=M', `-G${LOST}`]
+  // `-S` only counts. To compare the lines, as `-G` does, git may need minutes for one long table.
+  const which = ['-r', '-z', '--no-renames', '--no-textconv', '--diff-filter=M', `-S${LOST}`]
   const records = await gitList(dir, ['diff-tree', ...which, from, to, '--'])
   const lost: string[] = []
   for (let at = 0; at < records.length; at += 2) {
     const [, , before = '', now = ''] = records[at]!.split(' ')
-    const textOf = (blob: string) => runGitBytes(dir, ['cat-file', 'blob', blob])
-    const text = await textOf(now)
-    if (isUtf8(text) && text.includes(LOST) && !isUtf8(await textOf(before))) lost.push(records[at + 1]!)
+    if ((await saysLost(dir, now)) && (await saysLost(dir, before)) === undefined) lost.push(records[at + 1]!)
   }
   return lost
 }
