@@ -26,12 +26,27 @@ interface Index {
 const indexCache = new Map<string, Index>()
 const building = new Map<string, Promise<Index>>()
 
-/** The walk takes them for outputs. In Java they are packages too, such as `adapter/out`, and then git has their files. */
-const ALSO_SOURCES = words('out build release target').map((name) => `:(glob)**/${name}/**`)
+/** The walk takes them for outputs. In Java they are packages too, such as `adapter/out`, and then git has files of them. */
+const ALSO_SOURCES = words('out build release target')
+const PACKAGE = new RegExp(`^(?:.*?/)?(?:${ALSO_SOURCES.join('|')})/`)
+const packageOf = (path: string) => PACKAGE.exec(path)?.[0]
+
+/** With those that git doesn't have yet, such as an agent's new ones. */
+async function sourcesIn(top: string): Promise<string[]> {
+  const places = ALSO_SOURCES.map((name) => `:(glob)**/${name}/**`)
+  const list = (...which: string[]) =>
+    gitList(top, ['--no-literal-pathspecs', 'ls-files', '-z', ...which, '--', ...places])
+  const tracked = await list()
+  if (tracked.length === 0) return []
+  const packages = new Set(tracked.map(packageOf))
+  const others = await list('--others', '--exclude-standard')
+  // In a conflict git names a file once for each side.
+  return [...new Set(tracked), ...others.filter((path) => packages.has(packageOf(path)))]
+}
 
 async function listFiles(top: string): Promise<string[]> {
-  const tracked = gitList(top, ['--no-literal-pathspecs', 'ls-files', '-z', '--', ...ALSO_SOURCES])
-  const [found, sources] = await Promise.all([walkFiles(top, INDEX_CAP), tracked.catch(() => [])]) // it may be no repository
+  const ofGit = sourcesIn(top).catch(() => []) // it may be no repository
+  const [found, sources] = await Promise.all([walkFiles(top, INDEX_CAP), ofGit])
   return found.concat(sources)
 }
 

@@ -152,9 +152,10 @@ test('quick open puts the best and then the shortest first, and sees a new file 
 test('the name of a source is found in a package that is called as an output, and none that was built', async () => {
   const source = 'src/adapter/out/OrderAdapter.java'
   const repo = testRepo({ '.gitignore': '/out/\n', [source]: '' })
-  repo.write({ 'out/adapter/OrderAdapter.class': '' })
-  expect(await fsFindFiles(repo.root, 'orderadapter', 50)).toEqual([repo.path(source)])
-  expect(await fsFindFiles(repo.path('src'), 'orderadapter', 50)).toEqual([repo.path(source)])
+  const fresh = 'src/adapter/out/mail/NewOrderAdapter.java'
+  repo.write({ 'out/adapter/OrderAdapter.class': '', 'web/build/OrderAdapter.js': '', [fresh]: '' })
+  expect(await fsFindFiles(repo.root, 'orderadapter', 50)).toEqual([source, fresh].map(repo.path))
+  expect(await fsFindFiles(repo.path('src'), 'orderadapter', 50)).toEqual([source, fresh].map(repo.path))
 })
 
 test('a search fetches nothing that a stranger’s repository lacks: it names the program for that', async () => {
