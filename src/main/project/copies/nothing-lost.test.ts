@@ -420,7 +420,7 @@ test('what an agent’s notebook has shown is in the trash when the copy goes, w
 
 test('environments of conda and what game engines make are no data of an agent, and go with its copy', async () => {
   const { main, app } = await openProject({
-    '.gitignore': 'Library/\nIntermediate/\n.godot/\n',
+    '.gitignore': 'Library/\nshooter/Intermediate/*\n.godot/\n',
     'game/ProjectSettings/ProjectVersion.txt': '',
     'shooter/Shooter.uproject': '',
     'pong/project.godot': '',
@@ -432,7 +432,7 @@ test('environments of conda and what game engines make are no data of an agent, 
   const torch = '.conda/lib/python3/site-packages/torch'
   copy.write({ [`${torch}/nn.py`]: '', [`${torch}-2.4.0.dist-info/METADATA`]: '' })
   copy.write({ 'game/Library/ArtifactDB': '', 'game/Library/PackageCache/a.pdf': '', 'Library/книга.txt': 'текст' })
-  copy.write({ 'shooter/Intermediate/Build/a.bin': '', 'pong/.godot/imported/a.ctex': '' })
+  copy.write({ 'shooter/Intermediate/ProjectFiles/a.vcxproj': '', 'pong/.godot/imported/a.ctex': '' })
   copy.write({ 'a.txt': 'работа' })
   const { text } = await app.ask('pane-a', 'start')
   expect(text).toContain('(.conda: torch@2.4.0)')

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
-import { basename, dirname, join, posix, relative, sep } from 'node:path'
+import { basename, join, posix, relative, sep } from 'node:path'
 import { filesOf, safeFile } from '#main/base/git'
 import { hasOutsideEnvironments } from '#main/base/processes'
 import { isInstalled } from '../installed.ts'
@@ -62,9 +62,15 @@ const OF_ENGINES: readonly (readonly [folder: RegExp, project: RegExp])[] = [
   [/^\.godot$/, /^project\.godot$/],
 ]
 
-function isOfEngine(folder: string): boolean {
-  const [, project] = OF_ENGINES.find(([name]) => name.test(basename(folder))) ?? []
-  return project !== undefined && readdirSync(dirname(folder)).some((name) => project.test(name))
+/** Unreal's usual rules ignore what is in such a folder, and not the folder itself. */
+function isOfEngine(root: string, path: string): boolean {
+  const names = path.split('/')
+  return names.some((name, at) => {
+    const [, project] = OF_ENGINES.find(([folder]) => folder.test(name)) ?? []
+    return (
+      project !== undefined && readdirSync(join(root, ...names.slice(0, at))).some((beside) => project.test(beside))
+    )
+  })
 }
 
 /**
@@ -87,7 +93,7 @@ export const isOutput = (root: string, path: string): boolean =>
   OF_BUILDS.test(basename(path)) ||
   isBuildFolder(join(root, path)) ||
   isLibraryOfUnity(join(root, path)) ||
-  isOfEngine(join(root, path)) ||
+  isOfEngine(root, path) ||
   isOfLaravel(root, path)
 
 export const arePackages = (root: string, path: string): boolean =>
