@@ -235,6 +235,22 @@ test('what an agent saves while large files come into its copy stays, and those 
   expect(own.head()).toBe(main.head())
 })
 
+const NEW_NAMES = ['art.bin', 'new/art.bin']
+
+test.each(NEW_NAMES)('a large file that the user renames to %s is never in a copy twice', async (name) => {
+  const { main, own, place } = await project({})
+  main.commit({ 'Art.bin': 'x'.repeat(200_000), 'new/a.txt': '' })
+  const follow = async () => takeUp(place, main.head(), own.head(), (await newFor(place, main.head()))!)
+  await follow()
+  main.git('mv', 'Art.bin', name)
+  main.commit({ 'price.ts': '' })
+  await follow()
+  const pictures = ['HEAD', 'HEAD@{1}', 'HEAD@{2}'].map((commit) =>
+    own.git('ls-tree', '-r', '--name-only', commit, 'Art.bin', name),
+  )
+  expect(pictures).toEqual([name, name, 'Art.bin'])
+})
+
 test('a submodule that stands elsewhere in the main folder is no edit for a copy that follows it', async () => {
   const { main, own, place } = await project({})
   const lib = initRepo(main.path('lib'), { 'a.c': '' })

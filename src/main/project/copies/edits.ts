@@ -202,14 +202,19 @@ async function besideOwn({ repo, copy }: Place, stood: string, { tree, added }: 
   return kept.length > 0 ? changedTree(copy, tree, kept.join(''), '--index-info') : tree
 }
 
-/** The tree of `stood` with the large files that come with the other one; nothing when none do. */
+/** The tree of `stood` with the large files of the other one, where some differ. Those that go make room for those that come. */
 async function largeFirst({ repo, copy }: Place, stood: string, tree: string): Promise<string | undefined> {
-  const coming = [...(await differences(copy, stood, tree))].filter(([, [, after]]) => after)
-  const entries = await Promise.all(coming.map(([path]) => entryAt(join(repo, path))))
-  const isLarge = coming.map((_, at) => (entries[at]?.size ?? 0) > LARGE_BYTES)
-  if (!isLarge.includes(true)) return undefined
-  // By the attributes git knows what of them git-lfs has.
-  const first = coming.filter(([path], at) => isLarge[at] || basename(path) === '.gitattributes')
+  const changed = [...(await differences(copy, stood, tree))]
+  const sizeOf = async ([path, [, after]]: (typeof changed)[number]) => {
+    const entry = await entryAt(join(after ? repo : copy, path))
+    return entry?.isFile() ? entry.size : 0
+  }
+  const sizes = await Promise.all(changed.map(sizeOf))
+  const large = new Set(changed.flatMap(([path], at) => (sizes[at]! > LARGE_BYTES ? [path.toLowerCase()] : [])))
+  if (large.size === 0) return undefined
+  // By the attributes git knows what of them git-lfs has. A name that only changes its case goes in the same step: where the disk
+  // sees no difference, a later one would remove the new file.
+  const first = changed.filter(([path]) => large.has(path.toLowerCase()) || basename(path) === '.gitattributes')
   const input = first.map(([path, [, after]]) => indexEntry(stood, path, after)).join('')
   return changedTree(copy, stood, input, '--index-info')
 }
