@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { commitUnasked, runGit } from '#main/base/git'
 import { cutOffAt, folderAt, initRepo, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
-import { bringEdits, hidePrivateIn, liftEdits, MovedOnError, moveBeside, newFor, takeUp } from './edits.ts'
+import { bringEdits, hidePrivateIn, liftEdits, MovedOnError, moveBeside, newFor, noteGiven, takeUp } from './edits.ts'
 import { copyLocation } from './pane-copy.ts'
 import { openProject, startCopies } from './testing.ts'
 
@@ -233,6 +233,24 @@ test('what an agent saves while large files come into its copy stays, and those 
   expect([own.read('price.ts'), own.read('other.ts')]).toEqual(['a\nb\nc\nmine\n', '2\n'])
   await liftEdits(place)
   expect(own.head()).toBe(main.head())
+})
+
+test('what the user changes for his agents while large files come into a copy is no work of its agent', async () => {
+  const { main, own, place } = await project({})
+  await trustFolder(main.root)
+  main.write({ '.git/info/attributes': 'art.bin filter=slow\n' })
+  const smudge = `touch '${main.path('../begun')}'; until [ -e '${main.path('../noted')}' ]; do sleep 0.05; done; cat`
+  main.git('config', 'filter.slow.smudge', smudge)
+  main.write({ 'art.bin': 'x'.repeat(200_000) })
+  const following = takeUp(place, main.head(), own.head(), (await newFor(place, main.head()))!)
+  await vi.waitFor(() => expect(main.has('../begun')).toBe(true), 20_000)
+  for (const folder of [main, own]) folder.write({ 'other.ts': 'skill' })
+  await noteGiven(place, ['other.ts'])
+  main.write({ '../noted': '' })
+  await following
+  own.commit({ 'new.ts': '' }, 'работа')
+  await liftEdits(place)
+  expect(own.git('diff', '--name-only', main.head(), 'HEAD')).toBe('new.ts')
 })
 
 const NEW_NAMES = ['art.bin', 'new/art.bin']

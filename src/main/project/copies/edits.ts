@@ -234,7 +234,7 @@ export async function takeUp(place: Place, tip: string, stood: string, wanted: W
     tree === (await treeOf(repo, tip)) ? tip : await commitEdits(repo, tree, [tip]),
   ]
   // Wherever this is cut off, no release takes these files for the agent's.
-  await writeEdits(place, tree, [start, ...steps, ...(await editsWithin(place))])
+  const note = await writeEdits(place, tree, [start, ...steps, ...(await editsWithin(place))])
   let [stands, given] = [stood, former]
   const bringBack = await clearGiven(place, stood, tree)
   try {
@@ -246,8 +246,11 @@ export async function takeUp(place: Place, tip: string, stood: string, wanted: W
     }
     await forget(place, 'built-on')
   } finally {
-    if (given && given !== tip) await noteEdits(place, given)
-    else await forget(place, 'edits')
+    // Else it has grown: the user has changed a skill, say, which was written into the copy at once.
+    if ((await editsOf(place)) === note) {
+      if (given && given !== tip) await noteEdits(place, given)
+      else await forget(place, 'edits')
+    }
     await bringBack()
   }
 }
