@@ -1,5 +1,5 @@
 import { appendFileSync, mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
 import { parseUnifiedDiff } from '#shared/project/diff'
@@ -268,6 +268,27 @@ describe('actions', () => {
     expect(await discard(repo, 'keep.txt')).toEqual({ ok: true })
     expect(repo.git('status', '--porcelain')).toBe('R  a.txt -> b.txt')
   })
+
+  test.skipIf(!process.getuid)(
+    'each account that works in the repository keeps what it discards in a folder of its own',
+    async () => {
+      const repo = testRepo(A)
+      const account = process.getuid!()
+      const discardNew = async () => {
+        repo.write({ 'new.txt': 'новое' })
+        return (await discard(repo, 'new.txt')).backup ?? ''
+      }
+      const first = await discardNew()
+      const getuid = vi.spyOn(process, 'getuid').mockReturnValue(account + 1)
+      onTestFinished(() => getuid.mockRestore())
+      const others = await discardNew()
+      getuid.mockRestore()
+      const folders = [first, others, await discardNew()].map((backup) =>
+        relative(repo.path('.git'), dirname(dirname(backup))),
+      )
+      expect(folders).toEqual(['yelto-discard', `yelto-discard-${account + 1}`, 'yelto-discard'])
+    },
+  )
 
   test('a new file that was only announced to git is discarded as a whole', async () => {
     const repo = testRepo({ ...A, 'new.txt': '' })

@@ -247,5 +247,13 @@ export function placeAfterCopy(path: string): string | undefined {
   return placeAfterCopy(place) ?? place
 }
 
-/** Where files are kept that the application took away. Nothing there is ever removed. */
-export const discardDirOf = async (repo: string): Promise<string> => join(await commonDirOf(repo), 'yelto-discard')
+/**
+ * Where files are kept that the application took away. Nothing there is ever removed. Several accounts of one computer may work
+ * in the same repository: the first has the folder for itself, and each other one gets its own.
+ */
+export async function discardDirOf(repo: string): Promise<string> {
+  const folder = join(await commonDirOf(repo), 'yelto-discard')
+  const account = process.getuid?.()
+  const owner = statSync(folder, { throwIfNoEntry: false })?.uid
+  return owner === undefined || owner === account || account === undefined ? folder : `${folder}-${account}`
+}
