@@ -4,10 +4,12 @@ import { readdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { isTrusted } from '#main/base/trust'
 import { isAboutFiles, leftOutOf, type OwnStep, settingsOf, untrustedIn } from './guard.ts'
-import { mayExist } from './own-settings.ts'
+import { mayExist, settingsInForce } from './own-settings.ts'
 import { ofAnother, ownerOf } from './ownership.ts'
 import { isFolder } from './process.ts'
 import { commonDirOf, topLevelOf } from './repository.ts'
+import { gitList } from './runner.ts'
+import { filesOf } from './working-tree.ts'
 
 /** Git only reads the first two, and names the files in the others by their content. */
 const HARMLESS_LINKS = new Set(['hooks', 'config', 'lfs', 'objects'])
@@ -29,6 +31,31 @@ async function oddFileIn(gitDir: string): Promise<string | undefined> {
   return found && relative(gitDir, join(found.parentPath, found.name))
 }
 
+/** So many files tell how a checkout was written: to read all of them may take minutes. */
+const MOST_READ = 100
+const PLAIN_TEXT = /^i\/lf +w\/(crlf|lf) +attr\/ *\t/
+
+/**
+ * Git for Windows writes files with line ends that its commits don't have, and says so in no setting of the repository. To another
+ * git, as in WSL, all of them are changed, and each commit would rewrite whole files.
+ */
+async function isWrittenByWindows(top: string): Promise<boolean> {
+  const settings = await settingsInForce(top)
+  if (settings.get('core.filemode') !== 'false' || settings.has('core.autocrlf')) return false
+  const files = await filesOf(top)
+  const some = files.filter((_, at) => at % Math.ceil(files.length / MOST_READ) === 0)
+  const ends = (await gitList(top, ['ls-files', '--eol', '-z', '--', ...some])).map(
+    (file) => PLAIN_TEXT.exec(file)?.[1],
+  )
+  return ends.filter((end) => end === 'crlf').length > ends.filter((end) => end === 'lf').length
+}
+
+const OF_WINDOWS: Obstacle = {
+  reason:
+    'у файлов переводы строк Windows, и git считает все их изменёнными. ' +
+    'Выполните в папке проекта git config core.autocrlf true и повторите',
+}
+
 /** Why the application makes no commits and copies in a folder. */
 export interface Obstacle {
   reason: string
@@ -41,6 +68,7 @@ export async function obstacleTo(folder: string): Promise<Obstacle | undefined> 
   const common = await commonDirOf(top)
   const owner = await ownerOf(folder, top, common)
   if (owner === 'another') return { reason: ofAnother(common) }
+  if (await isWrittenByWindows(top)) return OF_WINDOWS
 
   const checkouts = await untrustedIn(top)
   if (!checkouts?.[0]) return undefined

@@ -9,6 +9,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -245,6 +246,34 @@ test.each<[string, (main: TestFolder) => unknown]>([
   expect((await app.launch('pane-a')).root).toBe(main.root)
   expect(app.notes.at(-1)).toContain(`Своя копия проекта не получилась (${reason}`)
   expect(state()).toEqual(before)
+})
+
+test('work on a project that was cloned on Windows changes no line ends once the user has done as its first pane says', async () => {
+  const { main, app } = await openProject()
+  const cloned = 'one\r\ntwo\r\nthree\r\n'
+  rmSync(main.path('a.txt'))
+  rmSync(main.path('.gitignore'))
+  main.git('-c', 'core.autocrlf=true', 'checkout', '--', '.')
+  // On another system git reads the files anew.
+  for (const file of ['a.txt', '.gitignore']) utimesSync(main.path(file), 1, 1)
+  main.git('config', 'core.filemode', 'false')
+  expect(main.git('status', '--porcelain')).toBe(' M .gitignore\n M a.txt')
+  expect((await app.launch('pane-a')).root).toBe(main.root)
+  const [, command = ''] = /Выполните в папке проекта git (.+) и повторите/.exec(app.notes.join()) ?? []
+  main.git(...command.split(' '))
+  const copy = await app.launch('pane-b')
+  expect(copy.read('a.txt')).toBe(cloned)
+  copy.write({ 'a.txt': cloned.replace('two', 'два') })
+  expect(await app.ask('pane-b', 'start')).toMatchObject({ code: 0 })
+  expect(main.git('diff', '--numstat', 'HEAD~', 'HEAD')).toBe('1\t1\ta.txt')
+  expect([main.read('a.txt'), main.git('status', '--porcelain')]).toEqual(['one\r\nдва\r\nthree\r\n', ''])
+})
+
+test('a file that the user has given Windows’ line ends himself is in each copy, also on a disk without modes', async () => {
+  const { main, app } = await openProject({ 'b.txt': 'b\n', 'run.bat': 'dir\n' })
+  main.git('config', 'core.filemode', 'false')
+  main.write({ 'run.bat': 'dir\r\n' })
+  expect((await app.launch('pane-a')).read('run.bat')).toBe('dir\r\n')
 })
 
 test('a pane in a folder of another user tells why it has no copy', async () => {
