@@ -1,8 +1,9 @@
-import { readdirSync, rmSync, type StatsFs, symlinkSync } from 'node:fs'
+import { chmodSync, readdirSync, rmSync, type StatsFs, statSync, symlinkSync } from 'node:fs'
 import { rename, statfs } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
+import { platform } from '#shared/platform'
 import { listConfigFiles } from './config-files.ts'
 import { worktreesDirOf } from './repository.ts'
 import { folderAt, initRepo, testRepo } from './testing.ts'
@@ -121,6 +122,22 @@ test('a commit in a task’s copy finds its table where git keeps all references
   const folders = ['worktrees/t-1', 'objects', 'reftable']
   expect(await foldersOfCommits(copy)).toEqual(folders.map((folder) => repo.path(`.git/${folder}`)))
 })
+
+test.skipIf(platform.isWindows)(
+  'other accounts that share the repository may make branches beside that of a task',
+  async () => {
+    const repo = testRepo({ 'a.txt': '' })
+    const copy = `${repo.root}-worktrees/t-1`
+    repo.git('worktree', 'add', '-q', '-b', 'yelto/task-1', copy)
+    repo.git('pack-refs', '--all')
+    for (const folder of ['refs/heads', 'logs/refs/heads']) {
+      rmSync(repo.path(`.git/${folder}/yelto`), { recursive: true, force: true })
+      chmodSync(repo.path(`.git/${folder}`), 0o2775)
+    }
+    const made = (await foldersOfCommits(copy)).slice(2)
+    expect(made.map((folder) => statSync(folder).mode & 0o7777)).toEqual([0o2775, 0o2775])
+  },
+)
 
 test('a project that would fill the disk, together with its submodules, gets no worktree', async () => {
   const repo = testRepo({ 'scene.unity': 'x'.repeat(50) })

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { cp, lstat, mkdir, readdir, realpath, rename, rm, stat, statfs } from 'node:fs/promises'
+import { chmod, cp, lstat, mkdir, readdir, realpath, rename, rm, stat, statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fmtSize, type Result } from '#shared/base'
@@ -325,9 +325,13 @@ export async function foldersOfCommits(copy: string): Promise<string[]> {
   if (await isThere(tableIn(common))) return [...always, tableIn(common)]
   const refs = dirname(`refs/heads/${branch}`)
   // Git takes away a folder whose branches it has packed.
-  await mkdir(join(common, refs), { recursive: true })
-  await mkdir(join(common, 'logs', refs), { recursive: true })
-  return [...always, join(common, refs), join(common, 'logs', refs)]
+  const folders = [join(common, refs), join(common, 'logs', refs)]
+  for (const folder of folders) {
+    const made = await mkdir(folder, { recursive: true })
+    // In a project that several accounts share, the others make branches there too.
+    if (made) await chmod(made, (await stat(dirname(made))).mode & 0o7777)
+  }
+  return [...always, ...folders]
 }
 
 const branchName = (wanted: string) =>
