@@ -326,6 +326,19 @@ test('what is installed for a project changes files that git knows, and is no wo
   expect([main.read(settings), main.has(skill)]).toEqual(['{"enabledPlugins":{}}', false])
 })
 
+test('an agent has git again with the next message when another account has taken its copy for gone', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'a.txt': 'работа' })
+  renameSync(copy.root, `${copy.root}.unseen`)
+  main.git('worktree', 'prune', '--expire=now')
+  renameSync(`${copy.root}.unseen`, copy.root)
+  expect(() => copy.git('status')).toThrow('not a git repository')
+  app.beginTurn('pane-a')
+  const status = () => copy.git('status', '--porcelain')
+  await vi.waitFor(() => expect(status()).toBe(' M a.txt'), 60_000)
+})
+
 test('a copy follows the project also while that has thousands of new files', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')

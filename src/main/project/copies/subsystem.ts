@@ -126,6 +126,8 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     // A release that the agent asks for meanwhile comes after it.
     const brought = queue.commands.run(copy.paneId, async () => {
       try {
+        // Another account that can't see the copy may have taken it for gone, and the agent would be without git.
+        await requireAttached(copy)
         // First: it gives way to an agent that has begun to write.
         if (!amidTurn) await whenUnlocked(() => followProject(copy, registry.save))
       } finally {
