@@ -9,6 +9,7 @@ import { keepingEdits } from './hook-commits.ts'
 import { runGitWithoutHooks } from './hooks.ts'
 import { gitHunkPatches, textDiff } from './hunks.ts'
 import { requireNoObstacle } from './obstacles.ts'
+import { settingsInForce } from './own-settings.ts'
 import { GitError, isGitLocked, lacksAuthor } from './process.ts'
 import { type Push, preparePush } from './push.ts'
 import { branchOf, discardDirOf, headOf } from './repository.ts'
@@ -109,8 +110,11 @@ const EMAIL = /^[^-\s<>@][^\s<>@]*@[^\s<>@]+$/
 async function setAuthor({ repo, action }: Running) {
   const [name, email] = [action.name, action.email].map((value) => textOrEmpty(value).trim())
   if (!name || !email || !NAME.test(name) || !EMAIL.test(email)) throw new Error('Укажите имя и почту автора коммитов')
-  await runGit(repo, ['config', 'user.name', name])
-  await runGit(repo, ['config', 'user.email', email])
+  // What a repository says that several accounts share would hold for the commits of all of them.
+  const isShared = (await settingsInForce(repo)).has('core.sharedrepository')
+  const set = ['config', isShared ? '--global' : '--local']
+  await runGit(repo, [...set, 'user.name', name])
+  await runGit(repo, [...set, 'user.email', email])
 }
 
 async function discard(running: Running) {

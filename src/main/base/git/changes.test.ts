@@ -318,6 +318,17 @@ describe('actions', () => {
     expect(repo.git('log', '-1', '--format=%an: %s')).toBe('Аня: feat: x')
   })
 
+  test('in a repository that several accounts share, each gives only its own commits a name', async () => {
+    const repo = testRepo(A)
+    repo.git('config', 'core.sharedRepository', 'group')
+    vi.stubEnv('GIT_CONFIG_GLOBAL', join(repo.home, 'settings'))
+    await act(repo, { kind: 'set-author', name: 'Аня', email: 'anya@example.invalid' })
+    const author = () => runGit(repo.root, ['var', 'GIT_AUTHOR_IDENT'])
+    expect(await author()).toMatch('Аня <anya@example.invalid>')
+    vi.stubEnv('GIT_CONFIG_GLOBAL', join(repo.home, 'settings of another'))
+    await expect(author()).rejects.toThrow('Git не знает')
+  })
+
   test('a merge that kept our side is concluded, one with conflicts refused; a revert that conflicts leaves no trace', async () => {
     const repo = withIdentity(testRepo({ 'a.txt': '1\n' }))
     const commit = (text: string) => {

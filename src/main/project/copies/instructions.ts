@@ -69,7 +69,7 @@ export const sharedByCopies = (name: string): string =>
 
 /** Otherwise the application's name stands at the user's work, or one that the agent has made up. */
 export const HOW_TO_NAME =
-  'спроси у пользователя имя и почту для истории проекта и запиши их: git config user.name "…" и git config user.email "…". Сам их не придумывай.'
+  'спроси у пользователя имя и почту для истории проекта и запиши их: git config user.name "…" и git config user.email "…" (с --global, если задан core.sharedRepository: иначе под этим именем пойдут и коммиты других людей). Сам их не придумывай.'
 
 /**
  * `isNameless`: git doesn't know the user's name. `leftOut`: ignored folders and files of the main folder that the copy has no

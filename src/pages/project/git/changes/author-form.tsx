@@ -18,7 +18,7 @@ export function AuthorForm({ busy, onSubmit }: AuthorFormProps) {
   }
   return (
     <form className="changes-question" aria-label="Автор коммитов" onSubmit={submit}>
-      <p>Git не знает, от чьего имени коммит. Подпись сохранится в настройках этого репозитория.</p>
+      <p>Git не знает, от чьего имени коммит. Подпись сохранится в настройках Git.</p>
       <TextInput label="Имя" placeholder="Имя" autoFocus value={name} onChange={setName} />
       <TextInput label="Почта" placeholder="Почта" value={email} onChange={setEmail} />
       <div className="changes-buttons">
