@@ -1,6 +1,6 @@
 // Where the application makes no commits and copies by itself, and what it asks the user to trust for them.
 
-import { readdir } from 'node:fs/promises'
+import { lstat, readdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { isTrusted } from '#main/base/trust'
 import { isAboutFiles, leftOutOf, type OwnStep, settingsOf, untrustedIn } from './guard.ts'
@@ -33,6 +33,8 @@ async function oddFileIn(gitDir: string): Promise<string | undefined> {
 
 /** So many files tell how a checkout was written: to read all of them may take minutes. */
 const MOST_READ = 100
+/** Pictures and films tell nothing, and git reads them whole. */
+const LARGEST_READ = 1024 * 1024
 const PLAIN_TEXT = /^i\/lf +w\/(crlf|lf) +attr\/ *\t/
 
 /**
@@ -43,7 +45,13 @@ async function isWrittenByWindows(top: string): Promise<boolean> {
   const settings = await settingsInForce(top)
   if (settings.get('core.filemode') !== 'false' || settings.has('core.autocrlf')) return false
   const files = await filesOf(top)
-  const some = files.filter((_, at) => at % Math.ceil(files.length / MOST_READ) === 0)
+  const some: string[] = []
+  for (const path of files.filter((_, at) => at % Math.ceil(files.length / MOST_READ) === 0)) {
+    // Of a file that isn't checked out, git may have to fetch the content first.
+    const file = await lstat(join(top, path)).catch(() => undefined)
+    if (file?.isFile() && file.size <= LARGEST_READ) some.push(path)
+  }
+  if (some.length === 0) return false // git would take no names for all files
   const ends = (await gitList(top, ['ls-files', '--eol', '-z', '--', ...some])).map(
     (file) => PLAIN_TEXT.exec(file)?.[1],
   )
