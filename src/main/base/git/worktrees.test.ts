@@ -1,5 +1,5 @@
 import { chmodSync, readdirSync, rmSync, type StatsFs, statSync, symlinkSync } from 'node:fs'
-import { rename, statfs } from 'node:fs/promises'
+import { chmod, rename, statfs } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
@@ -121,6 +121,17 @@ test('a commit in a task’s copy finds its table where git keeps all references
   repo.write({ '.git/refs/heads': 'this repository uses the reftable format\n', '.git/reftable/tables.list': '' })
   const folders = ['worktrees/t-1', 'objects', 'reftable']
   expect(await foldersOfCommits(copy)).toEqual(folders.map((folder) => repo.path(`.git/${folder}`)))
+})
+
+test('a task’s copy can be committed in on a disk that refuses modes', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  const copy = `${repo.root}-worktrees/t-1`
+  repo.git('worktree', 'add', '-q', '-b', 'yelto/task-1', copy)
+  repo.git('pack-refs', '--all')
+  rmSync(repo.path('.git/refs/heads/yelto'), { recursive: true, force: true })
+  vi.mocked(chmod).mockRejectedValueOnce(new Error('EPERM'))
+  expect(await foldersOfCommits(copy)).toContain(repo.path('.git/refs/heads/yelto'))
+  expect(chmod).toHaveBeenCalled()
 })
 
 test.skipIf(platform.isWindows)(

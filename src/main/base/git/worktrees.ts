@@ -328,8 +328,8 @@ export async function foldersOfCommits(copy: string): Promise<string[]> {
   const folders = [join(common, refs), join(common, 'logs', refs)]
   for (const folder of folders) {
     const made = await mkdir(folder, { recursive: true })
-    // In a project that several accounts share, the others make branches there too.
-    if (made) await chmod(made, (await stat(dirname(made))).mode & 0o7777)
+    // In a project that several accounts share, the others make branches there too. Some disks refuse all modes, as of Windows in WSL.
+    if (made) await chmod(made, (await stat(dirname(made))).mode & 0o7777).catch(() => {})
   }
   return [...always, ...folders]
 }
