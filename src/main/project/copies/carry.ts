@@ -4,19 +4,18 @@ import {
   changedEntries,
   commitAsAuthor,
   commitAt,
-  committedChanges,
   conflictedFiles,
   gitDirOf,
   gitLine,
   gitLineOrEmpty,
   gitList,
-  headOf,
   moveTo,
   pastUntouched,
   runAsAuthor,
   runGit,
   SAFE_WRITE,
 } from '#main/base/git'
+import { words } from '#shared/base'
 import type { NewWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { entryAt } from './working-tree.ts'
@@ -32,18 +31,25 @@ export const MERGE = [
   ...['merge.autoStash', 'rerere.autoUpdate', 'core.quotePath'].flatMap((setting) => ['-c', `${setting}=false`]),
   ...['merge', '--quiet'],
 ]
+const COMPARE = words('-c diff.autoRefreshIndex=true diff --name-only --no-relative --ignore-submodules=all -z')
 const REBASE = [
   ...SAFE_WRITE,
   ...['autoStash', 'autoSquash', 'updateRefs', 'rebaseMerges'].flatMap((setting) => ['-c', `rebase.${setting}=false`]),
   ...['rebase', '--quiet'],
 ]
 
-/** Of the files in conflict those, such as Word's, in which git marks no lines: the copy has only its agent's version there. */
+/**
+ * Of the files in conflict those that are still as their agent has them, while the other side has its own version: in Word's, say,
+ * git marks no lines.
+ */
 export async function unmarkedAmong(copy: string, files: readonly string[]): Promise<string[]> {
-  const [from, to] = [await headOf(copy), await gitLineOrEmpty(copy, ['rev-parse', '-q', '--verify', 'MERGE_HEAD'])]
-  const { files: differing } = await committedChanges(copy, { from, to })
-  const unmarked = differing.filter(({ status, binary }) => binary && status === 'modified').map(({ path }) => path)
-  return files.filter((path) => unmarked.includes(path))
+  /** Git names each file in conflict, and once more where it differs from this side's version. */
+  const differing = async (side: string) => {
+    const names = await gitList(copy, [...COMPARE, side]).catch((): string[] => []) // the agent only hears less
+    return new Set(names.filter((path, at) => names.indexOf(path) < at))
+  }
+  const [fromOwn, fromOther] = [await differing('--ours'), await differing('--theirs')]
+  return files.filter((path) => !fromOwn.has(path) && fromOther.has(path))
 }
 
 interface Carrying {

@@ -129,12 +129,25 @@ test('a conflict stays in the copy and keeps the turn until it is resolved, and 
 })
 
 test('of a document that git can’t join the agent hears that its copy lacks the user’s version', async () => {
-  const { main, app } = await openProject({ 'Глава 3.docx': 'PK\0было', 'a.txt': 'было' })
+  const long = 'x'.repeat(999)
+  const files = (by: string) => ({
+    'Глава 3.docx': `PK\0${by}`,
+    'a.txt': by,
+    'lock.json': by,
+    'gone.docx': `PK\0${by}`,
+  })
+  const { main, app } = await openProject({
+    ...{ ...files('было'), 'Глава 4.docx': `PK\0${long}`, '.gitattributes': 'lock.json -diff\n' },
+  })
   const copy = await app.launch('pane-a')
-  copy.write({ 'Глава 3.docx': 'PK\0агент', 'a.txt': 'агент' })
-  main.commit({ 'Глава 3.docx': 'PK\0автор', 'a.txt': 'автор' })
+  copy.write({ ...files('агент'), 'Глава 4.docx': `PK\0${long}агент` })
+  main.git('mv', 'Глава 4.docx', 'Глава 5.docx')
+  main.git('rm', '-q', 'gone.docx')
+  const { 'gone.docx': _, ...kept } = files('автор')
+  main.commit({ ...kept, 'Глава 5.docx': `PK\0${long}автор` })
   const { code, text } = await app.ask('pane-a', 'start')
-  expect([code, text]).toEqual([4, expect.stringContaining('только твоя версия: Глава 3.docx. Возьми версию проекта')])
+  const told = 'только твоя версия: Глава 3.docx, Глава 5.docx. Возьми версию проекта'
+  expect([code, text]).toEqual([4, expect.stringContaining(told)])
   copy.git('checkout', '--theirs', '--', 'Глава 3.docx')
   expect(copy.read('Глава 3.docx')).toBe('PK\0автор')
 })
