@@ -220,13 +220,14 @@ test('a copy that has no native project gets no settings of one while its agent 
 
 test('a release names what git ignores and only the copy has, a folder as a whole', async () => {
   const { main, app } = await openProject({
-    '.gitignore': 'data/\nlocal*\n*.png\n*.aux\n*.synctex.gz\n~$*\n',
+    '.gitignore': 'data/\nlocal*\n*.png\n*.aux\n*.out\n*.synctex.gz\n~$*\n',
     'shots/a.txt': '',
+    'thesis.tex': '',
   })
   main.write({ 'shots/old.png': 'old', '~$Глава 3.docx': 'открыт' })
   const copy = await app.launch('pane-a')
   expect(copy.has('~$Глава 3.docx')).toBe(false)
-  copy.write({ 'thesis.aux': '1', 'thesis.synctex.gz': '1' })
+  copy.write({ 'thesis.aux': '1', 'thesis.out': '1', 'thesis.synctex.gz': '1' })
   copy.write({ 'data/own/a.sqlite': 'a', 'data/own/b.sqlite': 'b', 'shots/new.png': 'new' })
   copy.write({ 'local.db': '\0', 'local_files/a.txt': 'a', 'local_tokens.json': 'a'.repeat(300_000) })
   const { text } = await app.ask('pane-a', 'start')

@@ -30,7 +30,7 @@ const BUILD_NOTES = ['CMakeCache.txt', 'build.ninja', 'config.status', 'meson-in
  */
 const OF_BUILDS = new RegExp(
   [
-    String.raw`\.(?:o|obj|pyc|tsbuildinfo|log|aux|bbl|bcf|blg|fls|fdb_latexmk|lof|lot|toc|synctex\.gz)$`,
+    String.raw`\.(?:o|obj|pyc|tsbuildinfo|log|aux|bbl|bcf|blg|fls|fdb_latexmk|lof|lot|toc|nav|snm|vrb|run\.xml|synctex\.gz)$`,
     String.raw`^(?:CMakeCache\.txt|\.DS_Store|~\$.*|\.~lock\..*#|\.eslintcache|\.ninja_\w+|\.[\w.-]+[._]cache)$`,
   ].join('|'),
   'i',
@@ -85,6 +85,10 @@ function isOfLaravel(root: string, path: string): boolean {
   return found !== undefined && existsSync(join(root, project, 'artisan'))
 }
 
+/** What else has this ending may be the result of a long calculation. */
+const isOutlineOfLatex = (root: string, path: string) =>
+  path.endsWith('.out') && existsSync(join(root, path.replace(/out$/, 'tex')))
+
 const isOutputByName = (path: string) => OUTPUTS.has(basename(path).toLowerCase())
 
 /** `path`: in the folder `root`. */
@@ -94,6 +98,7 @@ export const isOutput = (root: string, path: string): boolean =>
   isBuildFolder(join(root, path)) ||
   isLibraryOfUnity(join(root, path)) ||
   isOfEngine(root, path) ||
+  isOutlineOfLatex(root, path) ||
   isOfLaravel(root, path)
 
 export const arePackages = (root: string, path: string): boolean =>
