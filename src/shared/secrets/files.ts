@@ -34,9 +34,9 @@ const SECRET_NAMES = [
  * Such a file may also be a page, a picture or an encrypted one: only in data the word means a secret. Not in that of a
  * secretary, or about secretion.
  */
-const SECRET_WORD = /secret(?!a(?:ry|ri|se|go)|ed|ion|iv|ly|om|ory)|credential/
-/** By its title. Of a secret itself such a name tells in up to three words, of which it is the last. */
-const PAPER = /^(?!(?:[^\s_-]+[\s_-]+){0,2}[^\s_-]*(?:secret|credential)s?[^\p{L}]*\.pdf).*\.pdf$/u
+const SECRET_WORD = /secret(?!ar[iy]|agog|ed(?![a-z\d])|(?:ases?|ions?|ive|ly|omes?|ory)(?![a-z]))|credential/
+/** Known by a long title, or by author, year and title. Few words may also name a recovery phrase or the access to a server. */
+const PAPER = /^(?:(?:[^\s_-]+[\s_-]+){4}.*|.+ - \d{4}[a-z]? - .+)\.pdf$/
 const DATA =
   /^\.?[^.]+$|\.(?:json5?|ya?ml|toml|ini|cfg|conf(?:ig)?|properties|plist|xml|tfvars|txt|rtf|csv|tsv|xlsx?|ods|docx?|odt|pdf|zip|7z|rar|t?gz|tar|db|sqlite3?|dat|bin|bak|old|orig|local|gpg|asc|secrets?|credentials?|prod(?:uction)?|staging|dev(?:elopment)?|test)$/
 const TEMPLATE = /\.(?:example|sample|template)$/

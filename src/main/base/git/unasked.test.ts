@@ -16,9 +16,10 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'infra/secrets.tf': '',
     'data/insulin_secretion.csv': '',
     'Shamir 1979 How to share a secret.pdf': '',
+    'Smith - 2020 - Secret sharing.pdf': '',
     'Secretary letters.docx': '',
     'Защита.key': 'PK\x03\x04',
-    'Доклад.key': Buffer.alloc(300_000),
+    'Доклад.key': Buffer.from('PK\x03\x04'.padEnd(300_000)),
     'web/.npmrc': 'engine-strict=true\n',
     'tests/cert.pem': '-----BEGIN CERTIFICATE-----\nMIIB+/=\n-----END CERTIFICATE-----\n',
     '.env.example': 'KEY=',
@@ -45,8 +46,8 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'android/keystore.properties',
     'ios/AuthKey_1.p8',
     'tls/server.key',
-    'Client secrets (1).pdf',
-    'db_secretAccessKey.txt',
+    ...['Client secrets (1).pdf', 'Secret Recovery Phrase.pdf', 'credentials-prod.pdf'],
+    ...['db_secretAccessKey.txt', 'secretEd25519'],
   ]
   const dependencies = ['node_modules/', 'web/node_modules/']
   const personal = [
@@ -217,14 +218,24 @@ test('to find a file that was moved no large data beside it are read', async () 
 
 /** Root may read everything. */
 test.runIf(process.getuid?.())('a file that can’t be read stays out and holds up none', async () => {
-  const repo = testRepo({ 'a.txt': 'a', 'gone.txt': 'b' })
-  repo.write({ 'a.txt': 'b', 'locked.txt': 'x', 'large.bin': Buffer.alloc(1_000_000) })
+  const repo = testRepo({
+    'a.txt': 'a',
+    'gone.txt': 'b',
+    'open.docx': 'a',
+    'vars.yml': '$ANSIBLE_VAULT;1.1;AES256\n61\n',
+  })
+  repo.write({ 'a.txt': 'b', 'locked.txt': 'x', 'large.bin': Buffer.alloc(1_000_000), 'open.docx': 'b' })
+  // Git can't compare it together with one that it can't read.
+  repo.write({ 'vars.yml': 'password: correcthorse\n' })
   repo.git('rm', '-q', 'gone.txt')
-  for (const name of ['locked.txt', 'large.bin']) chmodSync(repo.path(name), 0)
+  for (const name of ['locked.txt', 'large.bin', 'open.docx']) chmodSync(repo.path(name), 0)
   const { left } = await commitUnasked(repo.root, 'работа')
   expect([repo.committed(), left.map(({ path, reason }) => `${path}: ${reason}`)]).toEqual([
-    ['a.txt'],
-    ['large.bin: не читается', 'locked.txt: не читается'],
+    ['a.txt', 'open.docx', 'vars.yml'],
+    [
+      ...['large.bin: не читается', 'locked.txt: не читается', 'open.docx: не читается'],
+      'vars.yml: был зашифрован, сейчас открыт',
+    ],
   ])
 })
 

@@ -100,14 +100,25 @@ async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]
   return files
 }
 
+/** A presentation may be large. */
+async function firstBytesOf(file: string): Promise<string> {
+  const handle = await open(file)
+  try {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(4), 0, 4, 0)
+    return buffer.toString('latin1', 0, bytesRead)
+  } finally {
+    await handle.close()
+  }
+}
+
 async function isSecretIn(dir: string, path: string): Promise<boolean> {
   if (namesServers(path)) return hasNewKey(dir, path, true)
   if (!isSecretFile(path)) return false
   const entry = await lstat(join(dir, path)).catch(() => undefined)
-  if (!entry?.isFile()) return true
-  // Only a presentation with the ending of a key is that long.
-  if (entry.size > SEARCHED_MAX_BYTES) return !/\.key$/i.test(path)
-  const text = await readFile(join(dir, path), 'latin1').catch(() => undefined)
+  const mayBeSlides = /\.key$/i.test(path)
+  if (!entry?.isFile() || (entry.size > SEARCHED_MAX_BYTES && !mayBeSlides)) return true
+  const file = join(dir, path)
+  const text = await (mayBeSlides ? firstBytesOf(file) : readFile(file, 'latin1')).catch(() => undefined)
   return text === undefined || !isHarmless(path, text)
 }
 
@@ -303,11 +314,14 @@ export async function committable(dir: string, original?: string): Promise<Commi
 
   const paths: string[] = []
   const changed = entries.filter((entry) => !isNew(entry)).map(({ path }) => path)
-  const decrypted = merging ? new Set() : await decryptedIn(dir, changed)
+  const unreadable = new Set<string>()
+  for (const path of [...added, ...changed]) if (await isUnreadable(join(dir, path))) unreadable.add(path)
+  const readable = changed.filter((path) => !unreadable.has(path))
+  const decrypted = merging ? new Set() : await decryptedIn(dir, readable)
   // What was taken out of git and is still on the disk is among both. A file comes before what is in the folder in its place.
   for (const path of [...new Set([...added, ...changed])].sort()) {
-    if (decrypted.has(path)) left.push({ path, reason: 'был зашифрован, сейчас открыт' })
-    else if (await isUnreadable(join(dir, path))) left.push({ path, reason: 'не читается' })
+    if (unreadable.has(path)) left.push({ path, reason: 'не читается' })
+    else if (decrypted.has(path)) left.push({ path, reason: 'был зашифрован, сейчас открыт' })
     else if (!merging && !moved.has(path) && (await hasNewKey(dir, path, added.has(path))))
       left.push({ path, reason: 'внутри ключ, токен или пароль' })
     else paths.push(path)
