@@ -66,11 +66,15 @@ test('Codex keeps the user’s own instructions, and OpenCode is told how to rel
 test('the project’s hooks check the agent’s own commits also where its settings name .git/hooks', async () => {
   const { main, app } = await openProject()
   main.git('config', 'core.hooksPath', '.git/hooks')
-  main.hook('pre-commit', 'echo "не проверено" >&2; exit 1')
+  main.hook('pre-commit', 'echo "не проверено" >&2; exit 1 # --config=.pre-commit-config.yaml')
+  // As Nix does it.
+  main.write({ '.git/info/exclude': '.pre-commit-config.yaml\n', '../store/config.json': '{}' })
+  symlinkSync(main.path('../store/config.json'), main.path('.pre-commit-config.yaml'))
   const { root, extras } = await app.launch('pane-a')
   const commit = ['-c', 'user.name=x', '-c', 'user.email=x@example.invalid', 'commit', '--allow-empty', '-m', 'x']
   const { stderr } = spawnSync('git', commit, { cwd: root, env: { ...process.env, ...extras.env }, encoding: 'utf8' })
   expect(stderr).toBe('не проверено\n')
+  expect((await app.launch('pane-b', { agent: 'shell', cwd: root })).extras.env).toEqual({})
 })
 
 test('a project that other users of the computer can’t open has copies that they can’t open either', async () => {

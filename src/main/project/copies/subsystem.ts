@@ -9,6 +9,7 @@ import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { withDeadline } from '#shared/base'
 import { isInside, isThere, pathKey } from '#shared/platform'
+import { harnessOf } from '#shared/programs/harness'
 import type { ParallelPaneView, UnreleasedWork } from '#shared/project/git'
 import type { LoadedState } from '#shared/window/state'
 import { createContents } from './contents/contents.ts'
@@ -206,9 +207,10 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     worktree: {
       name: 'worktree',
       async run(launch) {
-        const { cwd } = launch.options
-        await restorePackages(packages, cwd)
-        Object.assign(launch.extras.env, await hooksEnvironment(cwd, launch.extras.env))
+        const { options, extras } = launch
+        await restorePackages(packages, options.cwd)
+        // The git of the user's own shell works as in any other terminal.
+        if (harnessOf(options)) Object.assign(extras.env, await hooksEnvironment(options.cwd, extras.env))
         return joinProject(launch, panes)
       },
     },

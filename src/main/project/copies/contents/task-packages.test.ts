@@ -30,6 +30,17 @@ test("an agent's commit in a task runs the hooks that husky has written beside t
   expect(task.has('checked')).toBe(true)
 })
 
+test("an agent's commit in a task finds the settings of pre-commit that Nix has made", async () => {
+  const main = testRepo({ '.gitignore': '.pre-commit-config.yaml\n' })
+  main.write({ '../store/config.json': '{}' })
+  symlinkSync(main.path('../store/config.json'), main.path('.pre-commit-config.yaml'))
+  main.hook('pre-commit', 'cat .pre-commit-config.yaml')
+  const task = folderAt(main.path('../task'))
+  main.git('worktree', 'add', '-q', task.root)
+  await (await taskPackages(trees).newIn({ repo: main.root, copy: task.root }))?.()
+  task.git('commit', '-q', '--allow-empty', '-m', 'work')
+})
+
 type App = Awaited<ReturnType<typeof openProject>>['app']
 
 const ONE = { 'node_modules/one/package.json': '{"version":"1.0.0"}' }

@@ -12,16 +12,16 @@ import type { Places } from './tree-calls.ts'
 import type { Tree, TreesOutcome } from './trees.ts'
 
 /**
- * Husky writes this folder when the project's packages are installed. Without it the agent's commits fail, or leave out the
- * project's hooks.
+ * Husky writes its folder when the project's packages are installed, and Nix makes pre-commit's settings as a link. Without them
+ * the agent's commits fail, or leave out the project's hooks.
  */
-const OF_HUSKY = /(?:^|\/)\.husky\/_(?:\/|$)/
+const OF_HOOKS = /(?:^|\/)\.husky\/_(?:\/|$)|^\.pre-commit-config\.yaml$/
 
 const holdsPackages = ({ kind }: Tree) => kind === 'packages'
 
 /** What installers have written. */
 const installedFor = async (places: Places): Promise<Tree[]> =>
-  (await neededIn(places)).trees.filter((tree) => holdsPackages(tree) || OF_HUSKY.test(tree.path))
+  (await neededIn(places)).trees.filter((tree) => holdsPackages(tree) || OF_HOOKS.test(tree.path))
 
 /** By the folder that gets them. */
 const queues = serialQueues()
