@@ -3,7 +3,7 @@
 import { join } from 'node:path'
 import { Answers, stateOf } from './place.ts'
 import { commonDirOf, headOf } from './repository.ts'
-import { gitLine, gitList } from './runner.ts'
+import { gitLine, gitList, runGit, runGitBytes } from './runner.ts'
 
 interface Commit {
   tree: string
@@ -26,6 +26,26 @@ export async function commitAt(repo: string, commit?: string): Promise<Commit> {
     return { value: { tree, parents: parents.split(' ').filter(Boolean), subject }, files, state }
   }
   return (await commits.get(`${common}\n${id}`, find))!
+}
+
+/** The same commit by the same author, of another tree and on other parents. */
+export async function remade(dir: string, commit: string, tree: string, parents: readonly string[]): Promise<string> {
+  const content = await runGitBytes(dir, ['cat-file', 'commit', commit])
+  const end = content.indexOf('\n\n') + 1
+  const header = content.subarray(0, end).toString('latin1')
+  const [, name = '', email = '', date = ''] = /^author (.*) <(.*)> (.*)$/m.exec(header) ?? []
+  if (/^gpgsig/m.test(header)) {
+    const author = Object.entries({ NAME: name, EMAIL: email, DATE: `@${date}` })
+    const env = Object.fromEntries(
+      author.map(([key, value]) => [`GIT_AUTHOR_${key}`, Buffer.from(value, 'latin1').toString()]),
+    )
+    const args = ['commit-tree', '-S', tree, ...parents.flatMap((parent) => ['-p', parent]), '-F', '-']
+    return (await runGit(dir, args, { env, input: content.subarray(end + 1), long: true })).trim()
+  }
+  const rest = header.replace(/^(?:tree|parent) .*\n/gm, '')
+  const first = [`tree ${tree}`, ...parents.map((parent) => `parent ${parent}`), ''].join('\n')
+  const input = Buffer.concat([Buffer.from(first + rest, 'latin1'), content.subarray(end)])
+  return (await runGit(dir, ['hash-object', '-t', 'commit', '-w', '--stdin'], { input })).trim()
 }
 
 /** A file's mode and the digest of what it holds, as git lists them; empty when there is none. */

@@ -4,6 +4,7 @@ export {
   type Differences,
   differences,
   differing,
+  remade,
   type Version,
 } from './commits.ts'
 export { committedChanges, committedDiff } from './committed.ts'

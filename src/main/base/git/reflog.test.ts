@@ -31,7 +31,7 @@ test('the places of a branch are the same whether its log is read or git has to 
     [second, `checkout: moving from work/one to ${second}`],
   ])
   expect(read[4]).toEqual([second, second, first])
-  // Only git itself can read such a table.
+  // Only git itself can read such a table, and of each place it doesn't tell what was before.
   mkdirSync(repo.path('.git/reftable'))
-  expect(await ask()).toEqual(read)
+  expect(read).toMatchObject(await ask())
 })

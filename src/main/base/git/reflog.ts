@@ -7,6 +7,8 @@ import { gitLineOrEmpty } from './runner.ts'
 /** A place where a reference has stood. */
 export interface LoggedPlace {
   commit: string
+  /** where it stood before, if git's own files tell */
+  from?: string
   /** in seconds */
   at: number
   /** what git has noted about the way there, such as "checkout: moving from main to other" */
@@ -15,8 +17,9 @@ export interface LoggedPlace {
 
 /** Git itself reads a longer log without holding up the keys. */
 const MOST_BYTES = 1024 * 1024
-const IN_FILE = /^[0-9a-f]{40,64} (?!0+ )([0-9a-f]{40,64}) [^>]*> (\d+) [-+]\d{4}\t?(.*)$/s
-const AS_TOLD = /^([0-9a-f]{40,64}) \S*@\{(\d+)\} ?(.*)$/s
+const IN_FILE =
+  /^(?<from>[0-9a-f]{40,64}) (?!0+ )(?<commit>[0-9a-f]{40,64}) [^>]*> (?<at>\d+) [-+]\d{4}\t?(?<said>.*)$/s
+const AS_TOLD = /^(?<commit>[0-9a-f]{40,64}) \S*@\{(?<at>\d+)\} ?(?<said>.*)$/s
 
 /** Nothing where only git can tell. */
 async function logFile(repo: string, reference: string): Promise<string | undefined> {
@@ -41,8 +44,8 @@ export async function reflogOf(repo: string, reference: string): Promise<LoggedP
       : // What follows the last line end git is just writing.
         [IN_FILE, text.split('\n').slice(0, -1).reverse()]
   return lines.flatMap((line) => {
-    const [, commit, at, said = ''] = form.exec(line) ?? []
-    return commit ? [{ commit, at: Number(at), said }] : []
+    const { from, commit, at, said = '' } = form.exec(line)?.groups ?? {}
+    return commit ? [{ ...(from && { from }), commit, at: Number(at), said }] : []
   })
 }
 

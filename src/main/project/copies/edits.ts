@@ -29,8 +29,8 @@ import {
   operationIn,
   recordedAt,
   referenceAt,
+  remade,
   runGit,
-  runGitBytes,
   runGitOnPaths,
   SAFE_WRITE,
   tipOf,
@@ -326,26 +326,6 @@ export async function editsWithin(place: Place): Promise<Set<string>> {
 }
 
 const parentsOf = async (dir: string, commit?: string) => (await commitAt(dir, commit)).parents
-
-/** The same commit by the same author, of another tree and on other parents. */
-async function remade(copy: string, commit: string, tree: string, parents: readonly string[]): Promise<string> {
-  const content = await runGitBytes(copy, ['cat-file', 'commit', commit])
-  const end = content.indexOf('\n\n') + 1
-  const header = content.subarray(0, end).toString('latin1')
-  const [, name = '', email = '', date = ''] = /^author (.*) <(.*)> (.*)$/m.exec(header) ?? []
-  if (/^gpgsig/m.test(header)) {
-    const author = Object.entries({ NAME: name, EMAIL: email, DATE: `@${date}` })
-    const env = Object.fromEntries(
-      author.map(([key, value]) => [`GIT_AUTHOR_${key}`, Buffer.from(value, 'latin1').toString()]),
-    )
-    const args = ['commit-tree', '-S', tree, ...parents.flatMap((parent) => ['-p', parent]), '-F', '-']
-    return (await runGit(copy, args, { env, input: content.subarray(end + 1), long: true })).trim()
-  }
-  const rest = header.replace(/^(?:tree|parent) .*\n/gm, '')
-  const first = [`tree ${tree}`, ...parents.map((parent) => `parent ${parent}`), ''].join('\n')
-  const input = Buffer.concat([Buffer.from(first + rest, 'latin1'), content.subarray(end)])
-  return (await runGit(copy, ['hash-object', '-t', 'commit', '-w', '--stdin'], { input })).trim()
-}
 
 /**
  * Takes the main folder's edits out of the copy's history and files, so that only the agent's work is left. Where he has

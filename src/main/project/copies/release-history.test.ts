@@ -217,6 +217,7 @@ test.each([
   ['without work', ''],
   ['with work of its own', 'работа'],
   ['with loose work in the same file', 'правка'],
+  ['in which its agent then commits', 'позже'],
 ])('what the user amends stays in the project where his tool has moved the branch of a copy %s', async (_, work) => {
   const { main, app } = await openProject()
   main.commit({ 'b.txt': 'начато\n' }, 'его')
@@ -229,6 +230,7 @@ test.each([
   main.git('worktree', 'add', '-q', '--detach', rebased.root)
   if (work === 'работа') rebased.git('cherry-pick', copy.git('rev-parse', 'HEAD'))
   main.git('update-ref', `refs/heads/${copy.git('branch', '--show-current')}`, rebased.git('rev-parse', 'HEAD'))
+  if (work === 'позже') copy.commit({ 'new.txt': '' }, work)
 
   expect((await app.ask('pane-a', 'start', { note: work })).code).toBe(0)
   expect(main.read('b.txt')).toBe(`его строка\nи ещё\nи ещё\nначато\n${work === 'правка' ? 'агентом\n' : ''}`)

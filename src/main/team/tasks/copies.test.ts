@@ -239,6 +239,20 @@ test('a task goes on with what the user has amended where his tool has moved its
   expect([copy.read('a.txt'), copy.git('status', '--porcelain')]).toEqual(['исправлено\n', ''])
 })
 
+test('what the user amends while a task runs stays where his tool has moved its branch before the agent’s commits', async () => {
+  const project = taskProject({ 'a.txt': 'начато\n' })
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  project.write({ 'a.txt': 'исправлено\n' })
+  project.git('commit', '-q', '-a', '--amend', '-m', 'иначе')
+  project.git('update-ref', `refs/heads/${workspace.branch}`, project.head())
+  const copy = folderAt(workspace.worktree)
+  copy.commit({ 'one.txt': '' }, 'один')
+  copy.commit({ 'two.txt': '' }, 'два')
+  await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+  expect(project.read('a.txt')).toBe('исправлено\n')
+  expect(project.git('ls-files')).toBe('a.txt\none.txt\ntwo.txt')
+})
+
 test('what the user has taken back while a task ran does not return with it', async () => {
   const project = taskProject({ 'a.txt': 'один\n' })
   project.commit({ 'a.txt': 'два\n', 'secret.txt': '' }, 'по ошибке')

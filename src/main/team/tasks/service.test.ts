@@ -842,6 +842,17 @@ test('a turn that ends just before the application does is not checked any more'
 test.each([
   ['leaves the copy as it was', () => undefined, 'done', 'Анализ завершён. Файлы не изменены; слияние не требуется.'],
   [
+    'runs while a tool of the user’s moves its branch',
+    (copy) => {
+      const project = folderAt(copy.path('../../p'))
+      project.write({ 'README.md': 'исправлено\n' })
+      project.git('commit', '-q', '-a', '--amend', '-m', 'иначе')
+      project.git('update-ref', copy.git('symbolic-ref', 'HEAD'), 'HEAD')
+    },
+    'done',
+    'Анализ завершён. Файлы не изменены; слияние не требуется.',
+  ],
+  [
     'writes a file',
     (copy) => copy.write({ 'note.txt': '' }),
     'paused',

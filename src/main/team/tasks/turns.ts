@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { authorIn, changedEntries, headOf } from '#main/base/git'
+import { authorIn, changedEntries, headOf, keepToFiles } from '#main/base/git'
 import { nextTry } from '#main/base/timing'
 import { sharedByCopies } from '#main/project/copies'
 import { serialQueue } from '#shared/base'
@@ -87,11 +87,12 @@ const withCostSource = (usage: Partial<ChatUsage>): Partial<ChatUsage> => ({
 /** An analysis counts only when it has left its copy as it was, and when that can be found out. */
 async function faultOfAnalysis({ workspace }: TaskRecord): Promise<string | undefined> {
   if (!workspace) return 'Рабочая копия не создана'
-  const { worktree, checkpoint } = workspace
+  const { worktree, branch, checkpoint } = workspace
   // The next turn would end the same way.
   const refuse = (changed: string, wanted: string) =>
     `Копия изменилась во время read-only задачи. Результат не принят. ${changed}. Верните в папке ${worktree} ${wanted} и продолжите задачу.`
   try {
+    await keepToFiles(worktree, branch)
     const changed = (await changedEntries(worktree)).map(({ path }) => path)
     if (changed.length > 0) return refuse(`Изменены: ${named(changed)}`, 'всё как было')
     const isMoved = (await headOf(worktree)) !== checkpoint
