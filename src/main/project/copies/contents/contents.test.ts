@@ -24,7 +24,7 @@ import { copyDatabase, databasesInUse } from './databases.ts'
 import { entriesOf } from './entries.ts'
 import { taskPackages } from './task-packages.ts'
 
-test('packages and data are the copy’s own; a build folder and the virtual machine of the main folder are not', async () => {
+test('packages and data are the copy’s own; a build folder, the virtual machine and the journal of jj are not', async () => {
   const { main, app } = await openProject({
     '.gitignore': 'node_modules/\ndata/\npublic/\ncmake-*/\n.vagrant/\n',
     'lib/a.js': '1',
@@ -39,6 +39,8 @@ test('packages and data are the copy’s own; a build folder and the virtual mac
     'box/.vagrant/machines/default/virtualbox/id': '1',
     // Not every project has a rule for it.
     'server/.kitchen/default-ubuntu.yml': 'server_id: 1',
+    '.jj/.gitignore': '/*',
+    '.jj/repo/store/type': 'git',
   })
   mkdirSync(main.path('../outside'))
   symlinkSync('../lib', main.path('node_modules/lib'))
@@ -52,7 +54,7 @@ test('packages and data are the copy’s own; a build folder and the virtual mac
   expect(copy.read('node_modules/.bin/dep')).toContain(
     `exec ${copy.root}/node_modules/dep ${main.root}-old ${main.root}.bak`,
   )
-  expect(['cmake-debug', 'data/outside', 'box', 'server'].filter(copy.has)).toEqual([])
+  expect(['cmake-debug', 'data/outside', 'box', 'server', '.jj'].filter(copy.has)).toEqual([])
   expect(['node_modules/dep/index.js', 'data/dev.sqlite', 'public/index.html'].map(main.read)).toEqual([
     'dep',
     'данные',
