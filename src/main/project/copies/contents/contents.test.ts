@@ -385,6 +385,22 @@ test('packages that are just being installed are waited for', async () => {
   await ended
 })
 
+test('an agent who starts or ends its own server in a copy does not meet that of the user', async () => {
+  const { main, app } = await openProject({ '.gitignore': '.devenv\n.pg\n*.pid\n' })
+  main.write({
+    '.devenv/state/postgres/postmaster.pid': '4711',
+    '.devenv/state/postgres/base/1/112': '',
+    '.devenv/processes.pid': '4710',
+    '.devenv/state/minio/a.txt': 'данные',
+    '.pg/postmaster.pid': '4712',
+    'web.pid': '4713',
+  })
+  const copy = await app.launch('pane-a')
+  // An empty folder would pass for a database that is set up.
+  expect([readdirSync(copy.path('.devenv')), readdirSync(copy.path('.devenv/state'))]).toEqual([['state'], ['minio']])
+  expect(['.pg', 'web.pid'].filter(copy.has)).toEqual([])
+})
+
 test('a database in which a program writes is brought as it is at one moment', () => {
   const main = testRepo()
   main.write({ 'notes.txt': '', 'dev.db': '' })

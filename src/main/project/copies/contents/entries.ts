@@ -41,6 +41,14 @@ export function unlessGone<T>(use: () => T): T | undefined {
   }
 }
 
+/**
+ * `.git` as a file leads to a repository elsewhere, whose index the copy would share. By the number of a process an agent would
+ * take the user's server for its own, and end it.
+ */
+const OF_MAIN_FOLDER = /^\.git$|\.pid$/
+/** Lies in the folder of a PostgreSQL at work, of which a copy would be damaged. An empty one would pass for a new database. */
+const OF_POSTGRES = 'postmaster.pid'
+
 /** Parents come before what is in them. Fails when there are too many. `forbidden` is told what only others may read. */
 export function entriesOf(path: string, forbidden: (path: string) => void, most = MOST_FILES): Entry[] {
   const entries: Entry[] = [{ path, stats: lstatSync(path) }]
@@ -53,18 +61,23 @@ export function entriesOf(path: string, forbidden: (path: string) => void, most 
       return []
     }
   }
+  const databases = new Set<string>()
   // The list grows while it is read.
   for (const { path: folder, stats } of entries) {
     if (!stats.isDirectory()) continue
-    for (const name of namesIn(folder)) {
+    const names = namesIn(folder)
+    if (names.includes(OF_POSTGRES)) {
+      databases.add(folder)
+      continue
+    }
+    for (const name of names) {
       const inside = join(folder, name)
       const found = lstatSync(inside, { throwIfNoEntry: false })
-      // Such a file leads to a repository elsewhere, whose index the copy would share.
-      if (found && (name !== '.git' || found.isDirectory())) entries.push({ path: inside, stats: found })
+      if (found && (found.isDirectory() || !OF_MAIN_FOLDER.test(name))) entries.push({ path: inside, stats: found })
     }
     if (entries.length > most) throw new Error(`больше ${most} файлов`)
   }
-  return entries
+  return entries.filter((entry) => !databases.has(entry.path))
 }
 
 /** In a folder of dependencies. */

@@ -42,9 +42,10 @@ const STATES = /(?:^|\/)terraform\.tfstate\.d(?:\/[^/]+)?$/
 /**
  * Git's own, DVC's cache, Claude Code's worktrees and locks, and the copies of a repository inside this one. By what Vagrant and
  * Test Kitchen note, an agent that begins anew would destroy the user's virtual machine, and jj would work on his repository.
+ * By the number of a process (see `entriesOf`) it would end his servers.
  */
 const NEVER =
-  /(?:^|\/)(?:\.(?:git|jj|vagrant|kitchen)(?:\/|$)|\.dvc\/cache$|\.claude\/(?:worktrees|[^/]*\.lock)$|[^/]+-worktrees$)/i
+  /(?:^|\/)(?:\.(?:git|jj|vagrant|kitchen)(?:\/|$)|\.dvc\/cache$|\.claude\/(?:worktrees|[^/]*\.lock)$|[^/]+(?:-worktrees|\.pid)$)/i
 
 /** `folders`: a path's folders, from the top. One that the copy has already holds tracked files, and is no output. */
 const inOutputFolder = (copy: string, folders: readonly string[]) =>
