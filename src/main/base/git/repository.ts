@@ -1,4 +1,4 @@
-import { accessSync, constants, existsSync, lstatSync, statSync } from 'node:fs'
+import { accessSync, constants, existsSync, lstatSync, readFileSync, statSync } from 'node:fs'
 import { lstat, readFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, relative, resolve, sep } from 'node:path'
@@ -195,8 +195,25 @@ const isBitrixSite = (folder: string): boolean =>
   existsSync(join(folder, 'bitrix', 'modules')) || (dirname(folder) !== folder && isBitrixSite(dirname(folder)))
 
 /** A theme, plugin or template in the folder of a site. What lies beside it is opened to visitors, and deployed with the site. */
-const isInSite = (repo: string) =>
-  !isInside(globalPath('worktrees'), repo) && (/[\\/]wp-content(?:[\\/]|$)/.test(repo) || isBitrixSite(dirname(repo)))
+const isInSite = (repo: string) => /[\\/]wp-content(?:[\\/]|$)/.test(repo) || isBitrixSite(dirname(repo))
+
+function isWorkspaceOfCargo(folder: string): boolean {
+  try {
+    return /^\s*\[\s*workspace\s*[\].]/m.test(readFileSync(join(folder, 'Cargo.toml'), 'utf8'))
+  } catch {
+    return false
+  }
+}
+
+/** Cargo builds nothing in a workspace that has a folder of copies among its packages, and none of the copies. */
+const isAmongPackages = (repo: string): boolean => {
+  const folder = dirname(repo)
+  return folder !== repo && (isWorkspaceOfCargo(folder) || isAmongPackages(folder))
+}
+
+/** Whether copies beside the repository would be in the way. Those in our own data repeat its path, and have theirs beside them. */
+const hasNoPlaceBeside = (repo: string) =>
+  !isInside(globalPath('worktrees'), repo) && (isInSite(repo) || isInVault(repo) || isAmongPackages(repo))
 
 /** Not the links to its neighbours, which stay there. */
 const holdsCopies = (folder: string) =>
@@ -210,12 +227,12 @@ export function worktreesDirsOf(repo: string): [beside: string, away: string] {
 
 /**
  * The folder of the panes' copies and of all other worktrees that the application makes: beside the repository, or in our own
- * data where the user may not write there, as in /var/www, or where visitors of a site or his own notes would get them. Those
- * that lie beside it already stay together.
+ * data where the user may not write there, as in /var/www, or where visitors of a site, his own notes or his builds would get
+ * them. Those that lie beside it already stay together.
  */
 export function worktreesDirOf(repo: string): string {
   const [beside, away] = worktreesDirsOf(repo)
-  if ((isInSite(resolve(repo)) || isInVault(resolve(repo))) && !holdsCopies(beside)) return away
+  if (hasNoPlaceBeside(resolve(repo)) && !holdsCopies(beside)) return away
   return mayWriteIn(existsSync(beside) ? beside : dirname(beside)) ? beside : away
 }
 

@@ -60,6 +60,15 @@ test.each([
   },
 )
 
+test.each([
+  ['a workspace of Cargo', 'away from it', '[package]\nname = "all"\n\n[workspace.package]\nedition = "2024"\n'],
+  ['another package', 'beside', '[package]\nname = "all"\n# [workspace]\n'],
+])('worktrees of a Rust repository in %s lie %s', (_, place, cargo) => {
+  const { home, root } = testRepo({ 'Cargo.toml': '' }, 'all/crates/one')
+  folderAt(home).write({ 'all/Cargo.toml': cargo })
+  expect(worktreesDirOf(root)).toBe(`${place === 'beside' ? '' : `${home}/.data/worktrees`}${root}-worktrees`)
+})
+
 test('a worktree finds the folders beside the project that its files name, and no others', async () => {
   const repo = testRepo({
     'apps/web/package.json': '{ "dependencies": { "lib": "file:../../../lib" } }',
