@@ -46,7 +46,7 @@ import { excludeGenerated, excludeLocalFiles, showSources } from './excludes.ts'
 import { contentOf, filteredAmong, withUnknown } from './filters.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { idOf, joined } from './text-merge.ts'
-import { type Content, contentAt, entryAt, replaceContent } from './working-tree.ts'
+import { type Content, contentAt, entryAt, isBuiltIn, replaceContent } from './working-tree.ts'
 
 type Place = Pick<PaneCopy, 'repo' | 'copy' | 'branch' | 'base'>
 
@@ -463,7 +463,15 @@ interface Given {
 
 const isGone = async (...files: string[]) => (await Promise.all(files.map(entryAt))).every((entry) => !entry)
 
-/** What is loose in the copy just as it is in the main folder, and what no release takes along. */
+/** The user has built the document since, or keeps it out of git. Otherwise that of the copy is simply the newer one. */
+export async function isBuiltBeside({ repo, copy }: Pick<Place, 'repo' | 'copy'>, path: string): Promise<boolean> {
+  if (!(await isBuiltIn(repo, path))) return false
+  const inGit = await gitList(repo, ['ls-files', '-z', '--', path])
+  const differing = ['diff', '--name-only', '--no-renames', '-z', await headOf(copy), '--', path]
+  return inGit.length === 0 || (await gitList(repo, differing)).length > 0
+}
+
+/** What is loose in the copy just as it is in the main folder, or built there too, and what no release takes along. */
 export async function givenFiles(
   { repo, copy }: Place,
   entries?: Awaited<ReturnType<typeof changedEntries>>,
@@ -471,7 +479,9 @@ export async function givenFiles(
   const given: Given[] = []
   for (const { letters, path } of entries ?? (await changedEntries(copy))) {
     const isSame =
-      letters === ' D' ? await isGone(join(repo, path), join(copy, path)) : await isSameIn(repo, copy, path)
+      letters === ' D'
+        ? await isGone(join(repo, path), join(copy, path))
+        : (await isSameIn(repo, copy, path)) || (await isBuiltBeside({ repo, copy }, path))
     if (isSame && ['??', ' M', ' D'].includes(letters)) given.push({ path, isTracked: letters !== '??' })
   }
   return given
@@ -762,6 +772,8 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     const isAsIn = (given: Differences) => given.has(path) && idOf(standing) === idOf(given.get(path)?.[1])
     if (isAsIn(built) || (both && (isAsIn(brought) || (await rests(repo, path)))))
       toWrite.push({ path, coming: after, own, version: both ?? after, standing })
+    // He has his own, and the agent has committed another one.
+    else if (await isBuiltIn(repo, path)) continue
     else way.inTheWay.push(path)
     // Only taken out of git, the file stays with his edits.
     const isKept = !after && (await entryAt(join(copy, path)))

@@ -16,7 +16,7 @@ import { platform } from '#shared/platform'
 import { newFor, takeUp } from './edits.ts'
 import { hasMore, isOnlyFound, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
-import { releasableWork, unreleasedWork } from './removal.ts'
+import { releasableWork } from './removal.ts'
 
 /**
  * The commits at which the agent has chosen a branch, or what the copy stands on now, the latest first: he may have come back
@@ -99,7 +99,7 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   if (!current || !tip || !own) return
   // Another one with nothing new is only begun, or looked at. With commits of its own it was a pull request, merged by now.
   if (own !== branch && (stood === (await entriesOf(copy)).at(-1) || (await isOnlyFound(copy, stood)))) return
-  const { files, commits } = await unreleasedWork(paneCopy)
+  const { files, commits } = await releasableWork(paneCopy)
   if (files + commits > 0) return
   const edits = await newFor(paneCopy, tip)
   if (edits && (await platform.computingIn?.(copy))?.length) return

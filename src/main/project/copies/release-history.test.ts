@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
 import { followProject } from './own-branch.ts'
-import { unreleasedWork } from './removal.ts'
+import { releasableWork, unreleasedWork } from './removal.ts'
 import { openProject, startCopies } from './testing.ts'
 
 vi.mock('./removal.ts', { spy: true })
@@ -515,7 +515,7 @@ test('an agent that commits and begins a pull request while its copy is looked a
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
   const own = copy.git('branch', '--show-current')
-  vi.mocked(unreleasedWork).mockImplementationOnce(async () => {
+  vi.mocked(releasableWork).mockImplementationOnce(async () => {
     copy.commit({ 'new.txt': '' }, 'работа')
     copy.git('switch', '-q', '-c', 'PROJ-1', 'main')
     return { files: 0, commits: 0 }

@@ -152,6 +152,53 @@ test('of a document that git can’t join the agent hears that its copy lacks th
   expect(copy.read('Глава 3.docx')).toBe('PK\0автор')
 })
 
+const TEX_LOG = 'This is pdfTeX, Version 3.141592653-2.6-1.40.24 (TeX Live 2022)\n'
+
+test.each([true, false])(
+  'a thesis that both build holds up neither text nor release, also where git has it: %s',
+  async (isTracked) => {
+    const { main, app } = await openProject({
+      '.gitignore': '*.log\n',
+      '3.tex': 'начало',
+      '5.tex': '',
+      ...(isTracked && { 'main.pdf': '\0было' }),
+    })
+    main.write({ 'main.pdf': '\0автор 1', 'main.log': TEX_LOG })
+    const copy = await app.launch('pane-a')
+    copy.write({ 'main.pdf': '\0агент', 'main.log': TEX_LOG })
+    main.write({ 'main.pdf': '\0автор 2', '3.tex': 'дальше' })
+    app.beginTurn('pane-a')
+    await app.ask('pane-a', 'abort')
+    expect(copy.read('3.tex')).toBe('дальше')
+
+    copy.write({ 'main.pdf': '\0агент 2', '5.tex': 'исправлено' })
+    main.write({ 'main.pdf': '\0автор 3' })
+    const { code, text } = await app.ask('pane-a', 'start')
+    expect([code, text]).toEqual([0, expect.stringContaining('main.pdf (собери заново в основной папке)')])
+    expect([main.read('5.tex'), main.read('main.pdf'), copy.read('main.pdf')]).toEqual([
+      'исправлено',
+      '\0автор 3',
+      '\0агент 2',
+    ])
+    expect(main.git('log', '--format=%s', '--', 'main.pdf')).toBe(isTracked ? 'начало' : '')
+  },
+)
+
+test('a document that only the agent builds arrives, and one that nobody can build again is no build', async () => {
+  const { main, app } = await openProject({ '.gitignore': '*.log\n', 'cv.pdf': '\0было', 'scan.pdf': '\0было' })
+  main.write({ 'cv.log': TEX_LOG, 'scan.log': 'INFO scan.pdf saved' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'cv.pdf': '\0агент' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.read('cv.pdf')).toBe('\0агент')
+  await app.ask('pane-a', 'done')
+
+  copy.write({ 'scan.pdf': '\0агент' })
+  main.write({ 'scan.pdf': '\0автор' })
+  expect((await app.ask('pane-a', 'start')).text).toContain('ОСТАНОВЛЕНО')
+  expect([main.read('scan.pdf'), copy.read('scan.pdf')]).toEqual(['\0автор', '\0агент'])
+})
+
 test('an agent that is done hears of what it has changed in its copy since the release', async () => {
   const { app } = await openProject()
   const copy = await app.launch('pane-a')

@@ -40,10 +40,12 @@ import {
   editsOf,
   givenFiles,
   hidePrivate,
+  isBuiltBeside,
   isOn,
   liftEdits,
   MovedOnError,
   moveBeside,
+  removeGiven,
   undoneIn,
   unfinishedIn,
   type Way,
@@ -51,7 +53,7 @@ import {
 import { begunFor, newWork, takenOut } from './new-work.ts'
 import { returnToOwnBranch, unreleasedBeside } from './own-branch.ts'
 import type { Found, PaneCopy } from './pane-copy.ts'
-import { entryAt } from './working-tree.ts'
+import { type Content, contentAt, entryAt, replaceContent } from './working-tree.ts'
 
 const LINK_MODE = '120000'
 const MOST_NAMED = 20
@@ -181,6 +183,27 @@ async function lackingIn(other: string, tip: string, dir: string): Promise<strin
   return (await gitLineOrEmpty(dir, log)).split('\n').filter(Boolean)
 }
 
+/** Takes away what the user builds in the main folder himself: no commit needs it, and it would be in git's way. */
+async function setBuildsAside(paneCopy: PaneCopy) {
+  const { copy } = paneCopy
+  const builds: { path: string; own?: Content }[] = []
+  for (const file of await givenFiles(paneCopy)) {
+    if (!(await isBuiltBeside(paneCopy, file.path))) continue
+    const own = await contentAt(join(copy, file.path))
+    // On Windows a viewer may hold it: then it goes along like other files.
+    await removeGiven(paneCopy, [file]).then(
+      () => builds.push({ path: file.path, own }),
+      () => {},
+    )
+  }
+  return {
+    left: builds.map(({ path }): LeftOut => ({ path, reason: 'собери заново в основной папке' })),
+    async putBack() {
+      for (const { path, own } of builds) await replaceContent(copy, path, await contentAt(join(copy, path)), own)
+    },
+  }
+}
+
 /**
  * Commits the copy's work, joins what is new of it with the main folder's branch, and moves the main folder forward to
  * the result: so a conflict only ever arises in the copy. Each step can be repeated after a crash. Rejects for what none
@@ -199,11 +222,13 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
   const otherBranch = await returnToOwnBranch(paneCopy)
   paneCopy.found ??= { given: [], differs: false, undone: [], incoming: [], takenOut: [] }
   const { found } = paneCopy
+  const builds = await setBuildsAside(paneCopy)
   const bring = async () => {
-    // Nothing has been done to the copy.
-    if (!found.asLeft) return
-    await bringEdits(paneCopy).catch((error) => console.warn('[parallel] правки основной папки не дошли:', error))
-    found.differs = !(await isAsLeft(copy, found.asLeft, found))
+    const warn = (error: unknown) => console.warn('[parallel] правки основной папки не дошли:', error)
+    // Without it nothing has been done to the copy.
+    if (found.asLeft) await bringEdits(paneCopy).catch(warn)
+    await builds.putBack()
+    if (found.asLeft) found.differs = !(await isAsLeft(copy, found.asLeft, found))
   }
   const outcome = await carryOver(paneCopy, order, found).catch(async (error) => {
     await bring()
@@ -216,6 +241,7 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
   return {
     ...outcome,
     ...found,
+    left: [...outcome.left, ...builds.left],
     otherBranch,
     unreleasedBranch: outcome.fresh ? '' : await unreleasedBeside(paneCopy),
     edits: [...(await changesGiven(paneCopy)).keys()],

@@ -1,11 +1,22 @@
 import { randomUUID } from 'node:crypto'
-import { lstatSync, renameSync, rmSync } from 'node:fs'
+import { createReadStream, lstatSync, renameSync, rmSync } from 'node:fs'
 import { cp, lstat, mkdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { changedEntries, commonDirOf, gitDirOf, looseEntries } from '#main/base/git'
 import { copyFileAtomic, moveNew, PRIVATE_FOLDER } from '#shared/platform'
 
 export const entryAt = (path: string) => lstat(path).catch(() => undefined)
+
+const LOG_OF_TEX = /^This is [\w-]*TeX/
+
+/** The checkout has the document as LaTeX has built it there. No two builds are alike, and git can't join them. */
+export async function isBuiltIn(dir: string, path: string): Promise<boolean> {
+  if (!/\.pdf$/i.test(path) || !(await entryAt(join(dir, path)))?.isFile()) return false
+  const log = join(dir, path.replace(/pdf$/i, 'log'))
+  // Others may write one by this name beside a document that nobody could build again.
+  return LOG_OF_TEX.test(await text(createReadStream(log, { end: 40 })).catch(() => ''))
+}
 
 /** Users go on with the work of closed panes and finished tasks in their own editors and terminals too. */
 export async function hasChangedSince(copy: string, since: number): Promise<boolean> {
