@@ -138,10 +138,25 @@ const KEYS_OF_SERVERS = [
 ].map((form) => new RegExp(form, 'gi'))
 
 /**
+ * Google's keys for Firebase and its maps go out with every page and application, and the tools that write them there expect
+ * them in git. They are known by what stands beside them: the same form opens paid services too.
+ */
+const BEFORE_PUBLIC_KEY = [
+  String.raw`"current_key":\s{0,9}"`,
+  String.raw`<key>API_KEY</key>\s{0,99}<string>`,
+  String.raw`com\.google\.android\.(?:geo|maps\.v2)\.API_KEY"\s{1,99}android:value="`,
+].join('|')
+const BEHIND_PUBLIC_KEY = String.raw`["'],\s{0,99}["']?(?:authDomain|appId)\b`
+const PUBLIC_KEY = new RegExp(
+  String.raw`AIza[\w-]{35}(?:(?=${BEHIND_PUBLIC_KEY})|(?<=(?:${BEFORE_PUBLIC_KEY})AIza.{35}))`,
+  'g',
+)
+
+/**
  * Keys and tokens that can't be anything else, for texts that nobody looks through: sources hold much that is similar. Windows'
  * own PowerShell writes a zero after each letter.
  */
 export function findKeys(text: string, path = ''): string[] {
-  const plain = text.replaceAll('\0', '')
+  const plain = text.replaceAll('\0', '').replace(PUBLIC_KEY, '')
   return [...KEYS, ...LOGINS, ...(namesServers(path) ? KEYS_OF_SERVERS : [])].flatMap((key) => plain.match(key) ?? [])
 }

@@ -292,6 +292,22 @@ test.each([
   expect([filledIn, empty].map((text) => isHarmless(path, `<?php\n${text}\n`))).toEqual([false, true])
 })
 
+const GOOGLE = `AIza${x(35)}`
+
+test.each([
+  ['lib/firebase_options.dart', `apiKey: '${GOOGLE}',\n    appId: '1:42:web:7',`],
+  ['src/firebase.ts', `{\n  apiKey: "${GOOGLE}",\n  authDomain: "shop.firebaseapp.com",`],
+  ['android/app/google-services.json', `"api_key": [{ "current_key": "${GOOGLE}" }]`],
+  ['ios/Runner/GoogleService-Info.plist', `<key>API_KEY</key>\n\t<string>${GOOGLE}</string>`],
+  ['AndroidManifest.xml', `android:name="com.google.android.geo.API_KEY"\n    android:value="${GOOGLE}"/>`],
+])(
+  'the key that goes out with an application does not keep %s out of commits, but one beside it does',
+  (path, text) => {
+    expect(findKeys(text, path)).toEqual([])
+    expect(findKeys(`${text}\nconst gemini = '${GOOGLE}'`, path)).toEqual([GOOGLE])
+  },
+)
+
 test("a stranger's settings with a megabyte of blanks don't hold anybody up", () => {
   const blanks = ' '.repeat(1_000_000)
   expect([`${blanks}!`, `${blanks}registry = x`].map((text) => isHarmless('.npmrc', text))).toEqual([false, true])
