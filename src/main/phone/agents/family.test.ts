@@ -631,6 +631,7 @@ test('an agent that names no phone is told on which of several it works, once fo
   state.devices = [emulator]
   expect(await press()).toHaveLength(1)
   state.devices = [mine, shown('p3', 'Старый', true)]
+  expect((await press())[0]).toBe('Телефон: Galaxy (p1)')
   expect(await press()).toHaveLength(1)
   state.devices.push(emulator)
   expect((await press())[0]).toBe(
@@ -643,6 +644,14 @@ test('an agent that names no phone is told on which of several it works, once fo
   expect(await use('screenshot', {}, OTHER_CALLER)).toMatchObject({
     content: [{ text: expect.stringMatching(/^Телефон: Galaxy/) }, { type: 'image' }, { type: 'text' }],
   })
+})
+
+test("an agent that has started a simulator hears that it works on the user's own iPhone", async () => {
+  state.devices = [
+    { id: 'p1', name: 'iPhone Анны', os: 'ios', links: ['usb'], via: 'usb', state: 'ready', wireless: false },
+  ]
+  expect(await use('snapshot')).toMatch(/^Телефон: iPhone Анны \(p1\), настоящий: симуляторы iOS .* не видят\napp: /)
+  expect(await use('snapshot')).toMatch(/^app: /)
 })
 
 test('two agents have names of their own for one screen', async () => {

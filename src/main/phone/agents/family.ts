@@ -9,14 +9,19 @@ import { statusText } from './status.ts'
 import { PHONE_INSTRUCTIONS, STATUS_TOOL, TOOLS } from './tools.ts'
 
 const called = ({ name, id }: PhoneDevice): string => (name === id ? name : `${name} (${id})`)
+/** Agents start a simulator to try an application there, and take the user's own phone for it. */
+const REAL = { ios: ', настоящий: симуляторы iOS эти инструменты не видят', android: '' }
 
-/** Which phone an agent works on, if it may believe that it is another one, such as the emulator that it has started. */
+/** Which phone an agent works on: it may believe that it is another one, such as the emulator that it has started. */
 function choiceAmong(devices: readonly PhoneDevice[], id: string): string {
   const own = devices.find((device) => device.id === id)
   const others = devices.filter((device) => device !== own && !device.released)
   // Its cable may have been pulled meanwhile.
-  if (!own || others.length === 0) return ''
-  return `Телефон: ${called(own)}. Подключены ещё: ${others.map(called).join(', ')} — выбирай через device`
+  if (!own) return ''
+  const chosen = `Телефон: ${called(own)}${REAL[own.os]}`
+  return others.length === 0
+    ? chosen
+    : `${chosen}. Подключены ещё: ${others.map(called).join(', ')} — выбирай через device`
 }
 
 const withNote = (note: string, answer: ToolAnswer): ToolAnswer =>
