@@ -19,6 +19,7 @@ import { textOrEmpty } from '#shared/base'
 import { namesIn, platform } from '#shared/platform'
 import { passAnswerToClaude } from './claude-trust.ts'
 import { CACHE_OF_DVC } from './contents/dvc.ts'
+import { firebaseHints } from './firebase.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import releaseScript from './scripts/release.mjs?raw'
 
@@ -49,9 +50,9 @@ export const howToChooseNode = (): string =>
 
 /**
  * What an agent shares with the user and with the agents in all other copies and worktrees of the project. `name`: for its
- * containers, so that it neither replaces nor ends those of others.
+ * containers, so that it neither replaces nor ends those of others. `project`: the main folder.
  */
-export const sharedByCopies = (name: string): string =>
+export const sharedByCopies = async (name: string, project: string): Promise<string> =>
   [
     '- Базы данных, очереди заданий, контейнеры и порты общие с пользователем и другими агентами, настройки проекта (.env и т.п.) ведут к ним же. Без просьбы пользователя базу не сбрасывай и не пересоздавай, кэш в Redis не очищай, чужие процессы и контейнеры не останавливай. Миграции пробуй на отдельной базе. Её адрес, как и свой порт, передавай в команде теми переменными, которые читает проект, а не через .env, и сначала проверь, что команда видит именно её. Фоновые задания пробуй без очереди (QUEUE_CONNECTION=sync и т.п.; php artisan serve видит переменные только с --no-reload) или в своей: из общей их берёт обработчик пользователя со старым кодом, а твой взял бы чужие.',
     '- Сервер, который уже отвечает на localhost, shop.test и т.п., обычно запущен из другой папки и показывает не твой код: проверяй на своём (для WordPress — wp server), из своей папки и на свободном порту.',
@@ -65,6 +66,7 @@ export const sharedByCopies = (name: string): string =>
     '- Телефоны и эмуляторы тоже общие: установка приложения заменяет чужую сборку. Свою проверяй на своём эмуляторе или под другим id приложения, а с телефона пользователя приложение и его данные без просьбы не удаляй.',
     '- git stash не используй: он один на все копии проекта, и ты возьмёшь чужие правки. Отложить свои можно коммитом.',
     '- Так же ошибается lint-staged до 15.3: когда он не пропустил коммит, проверь git diff. Если там чужое вместо твоего, найди последний коммит «WIP on <твоя ветка>» со своими правками (git log -g stash или git fsck --no-reflogs), затем git reset --hard и git stash apply --index <его хэш>.',
+    ...(await firebaseHints(project)),
   ].join('\n')
 
 /** Otherwise the application's name stands at the user's work, or one that the agent has made up. */
@@ -75,12 +77,12 @@ export const HOW_TO_NAME =
  * `isNameless`: git doesn't know the user's name. `leftOut`: ignored folders and files of the main folder that the copy has no
  * room for, or not readable. `memory`: the project's notes, where git tracks them and changes come to the copy only by commits.
  */
-export const copyInstructions = (
+export const copyInstructions = async (
   { cwd, repo, copy, branch, begunWithout, links }: PaneCopy,
   leftOut: readonly string[],
   isNameless: boolean,
   memory?: string,
-): string =>
+): Promise<string> =>
   [
     `ПАРАЛЛЕЛЬНАЯ РАБОТА (YeltoCode). Окно работает в своей копии проекта ${cwd}; основная папка ${repo} — только выпущенное, её и чужие копии не правь. Работа другого окна, которой здесь нет, ещё в его копии: найди её через git worktree list и читай там.`,
     `- Пути внутри ${repo} от пользователя, из инструкций проекта и памяти означают те же пути в копии ${copy}; чего в ней нет, читай в основной папке. Там же бывают новее код, который пользователь правит сам, данные вне git и значения .env, которые ты у себя сменил: речь о них — сначала посмотри туда.`,
@@ -107,7 +109,7 @@ export const copyInstructions = (
       : []),
     ...(memory ? [`- Память проекта общая для всех окон: заметки читай и правь прямо в ${memory}.`] : []),
     '- Пользователю механику копий не объясняй: «выпускаю», «жду очереди», «выпущено». Но пока не выпущено, в его папке и на его localhost твоей работы нет: закончив то, что он захочет там увидеть, скажи об этом одной фразой и предложи перенести. Просит только перенести, а не на прод — start и сразу done, без выкатки и push.',
-    sharedByCopies(basename(copy)),
+    await sharedByCopies(basename(copy), repo),
   ].join('\n')
 
 export const directInstructions = (): string =>

@@ -651,6 +651,20 @@ test('what is installed for a project reaches a worktree of the user’s, and ne
   expect([stranger.extras.mainFolder, stranger.has('.mcp.json')]).toEqual([undefined, false])
 })
 
+test('an agent hears which Firebase project the user has chosen: in its copy the tools would take the default one', async () => {
+  const { main, app } = await openProject()
+  const activeProjects = { [main.root]: 'staging', [main.path('admin')]: 'shop-test', [`${main.root}-2`]: 'other' }
+  folderAt(main.home).write({ '.config/configstore/firebase-tools.json': JSON.stringify({ activeProjects }) })
+  const cwd = `${main.root}-worktrees/feat`
+  main.git('worktree', 'add', '-q', cwd)
+  for (const place of [main.root, cwd]) {
+    const { extras } = await app.launch(`pane-${place.length}`, { cwd: place })
+    expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8')).toContain(
+      'выполни у себя: firebase use staging, firebase use shop-test (в папке admin).',
+    )
+  }
+})
+
 test('an agent in a worktree of the user’s hears what it shares with all others, and has containers of its own', async () => {
   const { main, app } = await openProject()
   const cwd = `${main.root}-worktrees/feat`

@@ -40,9 +40,9 @@ const bring = (project: string, worktree: string) =>
   )
 
 /** Containers that the user starts there have the folder's name: the agent's get that of its pane. */
-const instructionsFor = (project: string, { cwd, paneId }: SpawnOptions) =>
+const instructionsFor = async (project: string, { cwd, paneId }: SpawnOptions) =>
   `РАБОЧАЯ КОПИЯ (YeltoCode). Папка ${cwd} — рабочая копия (git worktree) проекта ${project}.
-${sharedByCopies(basename(copyLocation(project, paneId).copy))}`
+${await sharedByCopies(basename(copyLocation(project, paneId).copy), project)}`
 
 /**
  * Also a shell in which the user looks at what a task has done needs the packages that were taken from its copy. Never rejects.
@@ -66,7 +66,7 @@ export async function joinProject(launch: Launch, panes: KnownPanes): Promise<un
   if (extras.mainFolder || !project || !program || !(await isWorktreeOf(project, cwd))) return
   extras.mainFolder = project
   await bring(project, cwd)
-  await PARTICIPANTS.get(program)?.instruct(launch, instructionsFor(project, options))
+  await PARTICIPANTS.get(program)?.instruct(launch, await instructionsFor(project, options))
   if (await isTrusted(project)) extras.mcpServers = await serversBeyond(cwd, project)
 }
 

@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { authorIn, changedEntries, headOf, keepToFiles } from '#main/base/git'
 import { nextTry } from '#main/base/timing'
-import { sharedByCopies } from '#main/project/copies'
+import { projectOf, sharedByCopies } from '#main/project/copies'
 import { serialQueue } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import { addUsage, type ChatEvent, type ChatUsage, EMPTY_USAGE } from '#shared/programs/chats'
@@ -69,7 +69,7 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
   const begun = (order ?? task).heard ? MAYBE_BEGUN : ''
   const hints = isReadOnly ? forUser : `${left}${await hintsForCommit(worktree)}${begun}`
   const asking = ownerTeamId ? HOW_TO_ASK : ''
-  const shared = isReadOnly ? '' : `\n${sharedByCopies(basename(worktree))}`
+  const shared = isReadOnly ? '' : `\n${await sharedByCopies(basename(worktree), projectOf(worktree))}`
   const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}${asking}${shared}`
   const body = order?.instruction ?? [instruction, agreed].filter(Boolean).join('\n\n')
   return [TASK_MODES[mode].instruction, body, frame].join('\n\n')
