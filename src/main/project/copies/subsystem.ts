@@ -30,6 +30,7 @@ import { createRegistry } from './registry.ts'
 import { ReleaseQueue } from './release-queue.ts'
 import { unreleasedWork } from './removal.ts'
 import { bringToWorktrees, joinProject, restorePackages } from './worktrees.ts'
+import { removeBuildsOfXcode } from './xcode.ts'
 
 /** A pane that is moved, or closed by mistake, is back within this time. */
 const CLEAN_UP_AFTER_MS = 20_000
@@ -231,6 +232,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     ],
     upkeep: [
       { name: 'pane-notes', run: () => sweepNotes((paneId) => panes.has(paneId) || terminals.has(paneId)) },
+      { name: 'builds-of-xcode', run: removeBuildsOfXcode },
       {
         name: 'task-packages',
         keeps: true,

@@ -1,0 +1,23 @@
+// Xcode keeps gigabytes of what it has built outside the project, in a folder for each path in which it has built.
+import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { readOptional } from '#main/base/platform'
+import { namesIn } from '#shared/platform'
+
+const BUILT_FOR = /<key>WorkspacePath<\/key>\s*<string>([^<]+)</
+/** Of a pane, a task or one of its checks. */
+const COPY = /^.*-worktrees\/(?:p|t|check)-[\da-f-]{12,36}(?=\/)/
+
+/** Nobody builds in a copy that is gone, and Xcode itself never removes these. */
+export async function removeBuildsOfXcode(): Promise<void> {
+  const builds = join(homedir(), 'Library', 'Developer', 'Xcode', 'DerivedData')
+  for (const name of namesIn(builds)) {
+    const [, project = ''] = BUILT_FOR.exec((await readOptional(join(builds, name, 'info.plist'))) ?? '') ?? []
+    const [copy] = COPY.exec(project.replaceAll('&amp;', '&')) ?? []
+    // Its disk may only be unplugged.
+    const isGone = copy && !existsSync(copy) && existsSync(dirname(dirname(copy)))
+    if (isGone) await rm(join(builds, name), { recursive: true, force: true })
+  }
+}
