@@ -68,3 +68,21 @@ test('where not all packages fit into a copy, it has those of its workspace', as
   const back = await bringTrees({ repo: main.root, copy: copy.root, trees, isReturn: true }, copyFiles)
   expect(back.noRoom).toEqual([])
 })
+
+test('what Android has compiled in packages of the main folder neither comes into copies nor keeps the packages out', async () => {
+  const main = testRepo({ 'a.txt': '' })
+  const copy = folderAt(`${main.root}-copy`)
+  copy.write({ 'a.txt': '' })
+  const ofPackage = ['index.js', 'build/index.js', 'android/build.gradle', 'android/build/outputs/a.aar']
+  const compiled = ['android/.cxx/Debug/CMakeCache.txt', 'android/build/intermediates/cxx/a.o']
+  for (const name of ofPackage) main.write({ [`node_modules/screens/${name}`]: 'x' })
+  for (const name of compiled) main.write({ [`node_modules/screens/${name}`]: 'x'.repeat(1000) })
+  vi.mocked(copyFileSync).mockImplementationOnce(() => {
+    throw new Error('EOPNOTSUPP')
+  })
+  vi.mocked(statfsSync).mockReturnValue({ bavail: 1000, bsize: 1 } as never)
+  const trees = [{ path: 'node_modules', kind: 'packages' as const }]
+  expect((await bringTrees({ repo: main.root, copy: copy.root, trees }, copyFiles)).noRoom).toEqual([])
+  const brought = [...ofPackage, ...compiled].filter((name) => copy.has(`node_modules/screens/${name}`))
+  expect(brought).toEqual(ofPackage)
+})

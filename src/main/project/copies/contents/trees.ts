@@ -53,6 +53,8 @@ const NO_ROOM = { code: 'ENOSPC', message: 'на диске мало места'
 const OWN_FOLDER = 0o700
 /** By this the compiler takes outputs for up to date that the copy doesn't have. */
 const NOTES_ON_OUTPUTS = /\.tsbuildinfo$/
+/** Android's tools compile the packages of React Native inside them: gigabytes, and for the main folder's paths. */
+const COMPILED_FOR_ANDROID = /[\\/](?:\.cxx|build[\\/]intermediates)(?:[\\/]|$)/
 
 export interface Tree {
   /** of the folder or file, in the repository */
@@ -184,7 +186,10 @@ class Bringer {
       const root = this.rootOf(tree)
       const forbidden = (path: string) => this.forbid({ ...tree, root }, path)
       const most = root === join(this.job.repo, tree.path) ? undefined : MOST_LINKED_FILES
-      const entries = tree.kind === 'packages' ? installedEntries(root, forbidden) : entriesOf(root, forbidden, most)
+      const entries =
+        tree.kind === 'packages'
+          ? installedEntries(root, forbidden).filter(({ path }) => !COMPILED_FOR_ANDROID.test(relative(root, path)))
+          : entriesOf(root, forbidden, most)
       return { ...tree, root, entries, bytes: this.bytesOf(tree, entries) }
     } catch (error) {
       this.leaveOut(tree, error)
