@@ -6,7 +6,7 @@ import { expect, test } from 'vitest'
 
 /** In the application's own folders, or in the user's home where the folder doesn't matter to the answer. */
 const ELSEWHERE = `
-  account/device-id chats/engines/program one-shot/start one-shot/claude-brain runs/decision/vuzu
+  account/device-id chats/engines/program copies/schedules one-shot/start one-shot/claude-brain runs/decision/vuzu
   desktop/browser/browser-program desktop/browser/engine desktop/browser/holder desktop/system/opener
   desktop/web/process discovery/probe/probe discovery/probe/process discovery/registry/search engines/detection
   executor-client/process global-agent/brain global-agent/tool-free workspace-agents/brains harness/models/discover
