@@ -640,6 +640,31 @@ test('a copy follows an updated submodule, whatever git is told about submodules
   expect(copy.read('lib/lib.txt')).toBe('новее')
 })
 
+test('an agent that has edited a submodule doesn’t take back the user’s update of it', async () => {
+  const { main, app } = await openWithSubmodule()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'lib/lib.txt': 'агент' })
+  folderAt(main.path('lib')).commit({ 'lib.txt': 'новее' })
+  main.commit({}, 'новая lib')
+  const wanted = main.git('rev-parse', 'HEAD:lib')
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort')
+  copy.write({ 'a.txt': 'работа' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.git('rev-parse', 'HEAD:lib'), copy.read('lib/lib.txt')]).toEqual([wanted, 'агент'])
+})
+
+test('a copy never follows by half, where its agent has edited a file that no release takes', async () => {
+  const { main, app } = await openProject({ 'app.js': 'старое', 'data.json': '' })
+  const copy = await app.launch('pane-a')
+  const edited = `const token = 'ghp_${'a1B2c3D4e5F6'.repeat(3)}'`
+  copy.write({ 'app.js': edited })
+  main.commit({ 'app.js': 'новое', 'data.json': 'x'.repeat(200_000) })
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort')
+  expect([copy.read('app.js'), copy.read('data.json')]).toEqual([edited, ''])
+})
+
 test('a copy begins with loose edits and secrets, and none of them is ever committed for the user', async () => {
   const { main, app } = await openProject({ '.gitignore': 'deps/\n!.env.local\n' })
   const secrets = ['.npmrc', 'a\\b.pem', 'secret ', 'secret\nx', '.claude/settings.local.json']

@@ -3,6 +3,7 @@
 import { mkdir } from 'node:fs/promises'
 import {
   branchOf,
+  changedEntries,
   chosenBranch,
   fillSubmodules,
   headOf,
@@ -13,7 +14,7 @@ import {
   tipOf,
 } from '#main/base/git'
 import { platform } from '#shared/platform'
-import { newFor, takeUp } from './edits.ts'
+import { givenFiles, newFor, takeUp } from './edits.ts'
 import { hasMore, isOnlyFound, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { releasableWork } from './removal.ts'
@@ -88,6 +89,15 @@ export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
 }
 
 /**
+ * Such as in a submodule, or in a file that has a key now: no release takes them, but git may refuse to move past them. Then the
+ * copy would have half of what is new, or count as having taken the submodule back.
+ */
+async function hasEdits(paneCopy: PaneCopy): Promise<boolean> {
+  const edits = (await changedEntries(paneCopy.copy)).filter(({ letters }) => letters !== '??')
+  return edits.length > (await givenFiles(paneCopy, edits)).length
+}
+
+/**
  * What the user has committed, pulled, checked out or written since is what he talks about now: a copy without work of its
  * own follows the main folder. It waits for a training or the like, which would go on with half of the new code. `save` writes
  * down what its record says.
@@ -100,7 +110,7 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   // Another one with nothing new is only begun, or looked at. With commits of its own it was a pull request, merged by now.
   if (own !== branch && (stood === (await entriesOf(copy)).at(-1) || (await isOnlyFound(copy, stood)))) return
   const { files, commits } = await releasableWork(paneCopy)
-  if (files + commits > 0) return
+  if (files + commits > 0 || (await hasEdits(paneCopy))) return
   const edits = await newFor(paneCopy, tip)
   if (edits && (await platform.computingIn?.(copy))?.length) return
   // The agent is at work by now, and may have committed or gone to another branch.
