@@ -203,14 +203,19 @@ export async function takenOut(
   if (released.size === 0) return []
   const present = await presentIn(copy, [branch], earlier)
   const made = await authorshipOf(copy, '--no-walk', ...earlier.commits)
-  const amended = new Set((await authorshipOf(copy, `${since}..${branch}`)).values())
+  // One command of an agent may make several commits in a second: they are all amended only if the branch has as many.
+  const surplus = new Map<string, number>()
+  const count = (authorship: string, by: number) => surplus.set(authorship, (surplus.get(authorship) ?? 0) + by)
+  for (const authorship of (await authorshipOf(copy, `${since}..${branch}`)).values()) count(authorship, 1)
+  for (const authorship of made.values()) count(authorship, -1)
+  const isAmended = (commit: string) => (surplus.get(made.get(commit) ?? '') ?? -1) >= 0
   const differing = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', since, branch, '--']))
   const parted = (await gitLineOrEmpty(copy, ['merge-base', since, branch])) || branch
   const gone: string[] = []
   for (const [at, commit] of earlier.commits.entries()) {
     // Squashed together with others, its changes are there all the same.
     const names =
-      !released.has(commit) || present[at] || amended.has(made.get(commit) ?? '')
+      !released.has(commit) || present[at] || isAmended(commit)
         ? []
         : await gitList(copy, ['diff-tree', '-r', '--no-commit-id', '--name-only', '-z', commit])
     const paths = names.filter((name) => differing.has(name)).slice(0, MOST_FILES_COMPARED)

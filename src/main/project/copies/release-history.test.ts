@@ -8,6 +8,8 @@ import { releasableWork, unreleasedWork } from './removal.ts'
 import { openProject, startCopies } from './testing.ts'
 
 vi.mock('./removal.ts', { spy: true })
+/** What the user commits after a release is never of the same second as what was released. */
+const LONG_AGO = '--date=2026-01-01T12:00:00Z'
 const subjects = (repo: TestFolder, ...range: string[]) => repo.git('log', '--format=%s', ...range).split('\n')
 
 test('work goes to the branch that it was begun for, and to another one only on the user’s word and without the rest', async () => {
@@ -158,7 +160,10 @@ test('of commits that the user has made into one, with more in it, the agent hea
   const { main, app } = await openProject({ 'shop.js': 'price = 1\n' })
   const versions = ['price = 2\n', 'price = 2\ntax()\n', 'price = 2\ntax()\nexport {\n  debug\n}\n']
   const copy = await app.launch('pane-a')
-  for (const [at, text] of versions.entries()) copy.commit({ 'shop.js': text }, `черновик ${at + 1}`)
+  for (const [at, text] of versions.entries()) {
+    copy.write({ 'shop.js': text })
+    copy.git('commit', '-q', '-a', '-m', `черновик ${at + 1}`, LONG_AGO)
+  }
   await app.ask('pane-a', 'start')
   main.git('reset', '-q', '--soft', 'HEAD~3')
   main.commit({ 'shop.js': 'price = 3\ntax()\nround()\nexport {\n  total\n}\n' }, 'цены')
@@ -167,6 +172,22 @@ test('of commits that the user has made into one, with more in it, the agent hea
   const { text } = await app.ask('pane-a', 'start')
   expect(text).toMatch(/убрали, снова оно не выпущено: \w+ черновик 3\. /)
   expect(subjects(main)).toEqual(['работа', 'без вывода', 'цены', 'начало'])
+})
+
+test('of commits that the agent has made in the same second it hears which one the user took out', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  for (const name of ['плохая', 'хорошая']) {
+    copy.write({ [`${name}.txt`]: name })
+    copy.git('add', '-A')
+    copy.git('commit', '-q', '-m', name, LONG_AGO)
+  }
+  await app.ask('pane-a', 'start')
+  main.git('rebase', '-q', '--onto', 'HEAD~2', 'HEAD~1')
+  copy.commit({ 'new.txt': '' }, 'работа')
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toMatch(/убрали, снова оно не выпущено: \w+ плохая\. /)
+  expect(subjects(main)).toEqual(['работа', 'хорошая', 'начало'])
 })
 
 test('an agent hears of nothing taken out where a new lock file is too long to look behind it', async () => {
