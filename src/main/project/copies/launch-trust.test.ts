@@ -72,10 +72,11 @@ test('a start that takes the place of one that still asks ends its question, and
   app.trusts.mockImplementationOnce((_folder, _program, wait) => {
     return new Promise<undefined>((resolve) => wait?.signal?.addEventListener('abort', () => resolve(undefined)))
   })
-  const calledOff = app.launch('pane-a', opencode('2.2.5'))
+  // Expected from the beginning: it may be called off long before the other one has started.
+  const calledOff = expect(app.launch('pane-a', opencode('2.2.5'))).rejects.toThrow('отменён')
   await vi.waitUntil(() => app.trusts.mock.calls.length > 0)
   await app.launch('pane-a', { agent: 'shell' })
-  await expect(calledOff).rejects.toThrow('отменён')
+  await calledOff
   expect(app.notes).toEqual([])
 })
 
