@@ -14,6 +14,7 @@ test('what Xcode has built in a copy goes once the copy is gone, and nothing els
     'closed-pane': `${copies}/p-ba9876543210`,
     task: `${copies}/t-${id}/ios`,
     check: `${copies}/check-${id}`,
+    role: `${main.root}-2-worktrees/t-${id}-worktrees/t-ba9876543210`,
     own: `${copies}/feature`,
     project: `${main.root}/gone`,
     unplugged: `/Volumes/none/app-worktrees/p-${id}`,
@@ -24,7 +25,10 @@ test('what Xcode has built in a copy goes once the copy is gone, and nothing els
     const info = `<dict>\n\t<key>WorkspacePath</key>\n\t<string>${path}</string>\n</dict>`
     home.write({ [`${builds}/${name}/info.plist`]: info, [`${builds}/${name}/Build/App.o`]: '' })
   }
-  home.write({ [`${builds}/ModuleCache.noindex/a.pcm`]: '' })
+  const ofPackage = `<key>WorkspacePath</key><string>${main.root}-worktrees/p-${id}</string>`
+  home.write({ [`${builds}/package/info.plist`]: ofPackage })
+  home.write({ [`${builds}/ModuleCache.noindex/a.pcm`]: '', [`${builds}/.DS_Store`]: '' })
   await removeBuildsOfXcode()
-  expect(readdirSync(home.path(builds)).sort()).toEqual(['ModuleCache.noindex', 'own', 'pane', 'project', 'unplugged'])
+  const kept = ['.DS_Store', 'ModuleCache.noindex', 'own', 'pane', 'project', 'unplugged']
+  expect(readdirSync(home.path(builds)).sort()).toEqual(kept)
 })

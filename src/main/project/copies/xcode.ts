@@ -7,17 +7,19 @@ import { readOptional } from '#main/base/platform'
 import { namesIn } from '#shared/platform'
 
 const BUILT_FOR = /<key>WorkspacePath<\/key>\s*<string>([^<]+)</
-/** Of a pane, a task or one of its checks. */
-const COPY = /^.*-worktrees\/(?:p|t|check)-[\da-f-]{12,36}(?=\/)/
+/** Of a pane, a task or one of its checks. The copies of a team's roles lie beside their task's. A Swift package has no file. */
+const COPY = /^(.*?)(?:-worktrees\/(?:p|t|check)-[\da-f]{12})+(?=\/|$)/
 
 /** Nobody builds in a copy that is gone, and Xcode itself never removes these. */
 export async function removeBuildsOfXcode(): Promise<void> {
   const builds = join(homedir(), 'Library', 'Developer', 'Xcode', 'DerivedData')
   for (const name of namesIn(builds)) {
-    const [, project = ''] = BUILT_FOR.exec((await readOptional(join(builds, name, 'info.plist'))) ?? '') ?? []
-    const [copy] = COPY.exec(project.replaceAll('&amp;', '&')) ?? []
+    // Finder leaves a file of its own among the folders.
+    const info = await readOptional(join(builds, name, 'info.plist')).catch(() => undefined)
+    const [, builtFor = ''] = BUILT_FOR.exec(info ?? '') ?? []
+    const [copy, project = ''] = COPY.exec(builtFor.replaceAll('&amp;', '&')) ?? []
     // Its disk may only be unplugged.
-    const isGone = copy && !existsSync(copy) && existsSync(dirname(dirname(copy)))
+    const isGone = copy && !existsSync(copy) && existsSync(dirname(project))
     if (isGone) await rm(join(builds, name), { recursive: true, force: true })
   }
 }
