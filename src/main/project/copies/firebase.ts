@@ -9,14 +9,23 @@ import { isInside } from '#shared/platform'
 const notes = () =>
   join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'configstore', 'firebase-tools.json')
 
-/** For an agent in a copy or worktree of the main folder `repo`; none where the user has chosen nothing there. */
-export async function firebaseHints(repo: string): Promise<string[]> {
-  const { activeProjects } = objectOrEmpty(await readForeignObject(notes()))
-  const chosen = Object.entries(objectOrEmpty(activeProjects)).flatMap(([folder, project]) => {
-    if (!project || typeof project !== 'string' || !isInside(repo, folder)) return []
+/** Setting up Firebase chooses the default project too. */
+async function isDefault(folder: string, project: string): Promise<boolean> {
+  const { projects } = objectOrEmpty(await readForeignObject(join(folder, '.firebaserc')))
+  return ['default', objectOrEmpty(projects).default].includes(project)
+}
+
+/** For an agent in `copy`, a copy or worktree of the main folder `repo`; none where it would work on the same project anyway. */
+export async function firebaseHints(repo: string, copy: string): Promise<string[]> {
+  const active = objectOrEmpty(objectOrEmpty(await readForeignObject(notes())).activeProjects)
+  const chosen: string[] = []
+  for (const [folder, project] of Object.entries(active)) {
+    if (!project || typeof project !== 'string' || !isInside(repo, folder)) continue
     const sub = relative(repo, folder)
-    return `firebase use ${project}${sub && ` (в папке ${sub})`}`
-  })
+    // What was chosen in the copy itself holds there.
+    if (active[join(copy, sub)] || (await isDefault(folder, project))) continue
+    chosen.push(`firebase use ${project}${sub && ` (в папке ${sub})`}`)
+  }
   if (chosen.length === 0) return []
   return [
     `- Проект Firebase, выбранный в основной папке, у тебя ещё не выбран: команды и скрипты ушли бы в проект по умолчанию, а это часто прод. Поэтому до первой из них выполни у себя: ${chosen.join(', ')}.`,

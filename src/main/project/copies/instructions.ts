@@ -50,9 +50,9 @@ export const howToChooseNode = (): string =>
 
 /**
  * What an agent shares with the user and with the agents in all other copies and worktrees of the project. `name`: for its
- * containers, so that it neither replaces nor ends those of others. `project`: the main folder.
+ * containers, so that it neither replaces nor ends those of others. `project`: the main folder. `copy`: what stands for it here.
  */
-export const sharedByCopies = async (name: string, project: string): Promise<string> =>
+export const sharedByCopies = async (name: string, project: string, copy: string): Promise<string> =>
   [
     '- Базы данных, очереди заданий, контейнеры и порты общие с пользователем и другими агентами, настройки проекта (.env и т.п.) ведут к ним же. Без просьбы пользователя базу не сбрасывай и не пересоздавай, кэш в Redis не очищай, чужие процессы и контейнеры не останавливай. Миграции пробуй на отдельной базе. Её адрес, как и свой порт, передавай в команде теми переменными, которые читает проект, а не через .env, и сначала проверь, что команда видит именно её. Фоновые задания пробуй без очереди (QUEUE_CONNECTION=sync и т.п.; php artisan serve видит переменные только с --no-reload) или в своей: из общей их берёт обработчик пользователя со старым кодом, а твой взял бы чужие.',
     '- Сервер, который уже отвечает на localhost, shop.test и т.п., обычно запущен из другой папки и показывает не твой код: проверяй на своём (для WordPress — wp server), из своей папки и на свободном порту.',
@@ -66,7 +66,7 @@ export const sharedByCopies = async (name: string, project: string): Promise<str
     '- Телефоны и эмуляторы тоже общие: установка приложения заменяет чужую сборку. Свою проверяй на своём эмуляторе или под другим id приложения, а с телефона пользователя приложение и его данные без просьбы не удаляй.',
     '- git stash не используй: он один на все копии проекта, и ты возьмёшь чужие правки. Отложить свои можно коммитом.',
     '- Так же ошибается lint-staged до 15.3: когда он не пропустил коммит, проверь git diff. Если там чужое вместо твоего, найди последний коммит «WIP on <твоя ветка>» со своими правками (git log -g stash или git fsck --no-reflogs), затем git reset --hard и git stash apply --index <его хэш>.',
-    ...(await firebaseHints(project)),
+    ...(await firebaseHints(project, copy)),
   ].join('\n')
 
 /** Otherwise the application's name stands at the user's work, or one that the agent has made up. */
@@ -109,7 +109,7 @@ export const copyInstructions = async (
       : []),
     ...(memory ? [`- Память проекта общая для всех окон: заметки читай и правь прямо в ${memory}.`] : []),
     '- Пользователю механику копий не объясняй: «выпускаю», «жду очереди», «выпущено». Но пока не выпущено, в его папке и на его localhost твоей работы нет: закончив то, что он захочет там увидеть, скажи об этом одной фразой и предложи перенести. Просит только перенести, а не на прод — start и сразу done, без выкатки и push.',
-    await sharedByCopies(basename(copy), repo),
+    await sharedByCopies(basename(copy), repo, copy),
   ].join('\n')
 
 export const directInstructions = (): string =>

@@ -653,16 +653,28 @@ test('what is installed for a project reaches a worktree of the user’s, and ne
 
 test('an agent hears which Firebase project the user has chosen: in its copy the tools would take the default one', async () => {
   const { main, app } = await openProject()
-  const activeProjects = { [main.root]: 'staging', [main.path('admin')]: 'shop-test', [`${main.root}-2`]: 'other' }
-  folderAt(main.home).write({ '.config/configstore/firebase-tools.json': JSON.stringify({ activeProjects }) })
+  const activeProjects: Record<string, string> = {
+    [main.root]: 'staging',
+    [main.path('admin')]: 'shop-test',
+    [main.path('site')]: 'shop-site',
+    [`${main.root}-2`]: 'other',
+  }
+  main.write({ 'site/.firebaserc': JSON.stringify({ projects: { default: 'shop-site', staging: 'site-2' } }) })
+  const note = () =>
+    folderAt(main.home).write({ '.config/configstore/firebase-tools.json': JSON.stringify({ activeProjects }) })
   const cwd = `${main.root}-worktrees/feat`
   main.git('worktree', 'add', '-q', cwd)
-  for (const place of [main.root, cwd]) {
+  const heardIn = async (place: string) => {
     const { extras } = await app.launch(`pane-${place.length}`, { cwd: place })
-    expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8')).toContain(
-      'выполни у себя: firebase use staging, firebase use shop-test (в папке admin).',
-    )
+    return /выполни у себя: (.*)\./.exec(readFileSync(extras.promptFiles?.plain ?? '', 'utf8'))?.[1]
   }
+  note()
+  const both = 'firebase use staging, firebase use shop-test (в папке admin)'
+  expect([await heardIn(main.root), await heardIn(cwd)]).toEqual([both, both])
+  // The user has chosen another one for this worktree.
+  activeProjects[cwd] = 'dev'
+  note()
+  expect(await heardIn(cwd)).toBe('firebase use shop-test (в папке admin)')
 })
 
 test('an agent in a worktree of the user’s hears what it shares with all others, and has containers of its own', async () => {

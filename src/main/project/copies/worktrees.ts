@@ -42,7 +42,7 @@ const bring = (project: string, worktree: string) =>
 /** Containers that the user starts there have the folder's name: the agent's get that of its pane. */
 const instructionsFor = async (project: string, { cwd, paneId }: SpawnOptions) =>
   `РАБОЧАЯ КОПИЯ (YeltoCode). Папка ${cwd} — рабочая копия (git worktree) проекта ${project}.
-${await sharedByCopies(basename(copyLocation(project, paneId).copy), project)}`
+${await sharedByCopies(basename(copyLocation(project, paneId).copy), project, cwd)}`
 
 /**
  * Also a shell in which the user looks at what a task has done needs the packages that were taken from its copy. Never rejects.

@@ -69,7 +69,7 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
   const begun = (order ?? task).heard ? MAYBE_BEGUN : ''
   const hints = isReadOnly ? forUser : `${left}${await hintsForCommit(worktree)}${begun}`
   const asking = ownerTeamId ? HOW_TO_ASK : ''
-  const shared = isReadOnly ? '' : `\n${await sharedByCopies(basename(worktree), projectOf(worktree))}`
+  const shared = isReadOnly ? '' : `\n${await sharedByCopies(basename(worktree), projectOf(worktree), worktree)}`
   const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}${asking}${shared}`
   const body = order?.instruction ?? [instruction, agreed].filter(Boolean).join('\n\n')
   return [TASK_MODES[mode].instruction, body, frame].join('\n\n')
