@@ -47,6 +47,7 @@ async function startWithAgent() {
 test('an agent reads the screen, types, taps and asks the human', async () => {
   const { page, use, say } = await startWithAgent()
   expect((await say('snapshot')).split('\n')).toEqual([
+    'Телефон: Тестовый телефон (TEST0001)',
     'app: org.demo.app · 1080×2400',
     'e1 text "Чат"',
     'e2 field "Сообщение"',
