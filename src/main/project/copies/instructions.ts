@@ -56,6 +56,7 @@ export const sharedByCopies = async (name: string, project: string, copy: string
   [
     '- Базы данных, очереди заданий, контейнеры и порты общие с пользователем и другими агентами, настройки проекта (.env и т.п.) ведут к ним же. Без просьбы пользователя базу не сбрасывай и не пересоздавай, кэш в Redis не очищай, чужие процессы и контейнеры не останавливай. Миграции пробуй на отдельной базе. Её адрес, как и свой порт, передавай в команде теми переменными, которые читает проект, а не через .env, и сначала проверь, что команда видит именно её. Фоновые задания пробуй без очереди (QUEUE_CONNECTION=sync и т.п.; php artisan serve видит переменные только с --no-reload) или в своей: из общей их берёт обработчик пользователя со старым кодом, а твой взял бы чужие.',
     '- Сервер, который уже отвечает на localhost, shop.test и т.п., обычно запущен из другой папки и показывает не твой код: проверяй на своём (для WordPress — wp server), из своей папки и на свободном порту.',
+    '- git stash не используй: он один на все копии проекта, и ты возьмёшь чужие правки. Отложить свои можно коммитом.',
     `- docker compose up запускай с -p ${name}: иначе он может подменить контейнеры пользователя. Тесты и команды проекта — через docker compose -p ${name} run --rm, а не в уже запущенном контейнере пользователя (exec): в нём обычно основная папка проекта. Свои контейнеры, когда они больше не нужны, убери: docker compose -p ${name} down, но без -v: тома могут быть общими. Машину Vagrant, которую создал сам, удали так же: без копии её потом не найти. Тесты на Testcontainers запускай с TESTCONTAINERS_REUSE_ENABLE=false, чтобы не попасть в базу чужих тестов.`,
     '- ddev и lando узнают сайт по имени: в копии дай ему другое (.ddev/config.local.yaml), а сайт пользователя не останавливай и не снимай с учёта (--unlist).',
     '- Магазин, аккаунт, проект и кластер, выбранные в shopify, gh, gcloud, kubectl и т.п., и версия PHP в valet — одни на весь компьютер: не переключай их, а называй в самой команде (--store, --project, --context). Вместо shopify theme dev, который заменит пробную тему пользователя, — theme push --unpublished --theme <имя>.',
@@ -64,7 +65,6 @@ export const sharedByCopies = async (name: string, project: string, copy: string
     '- Один модуль Maven проверяй с соседними (mvn -pl <модуль> -am …), иначе их код возьмётся из ~/.m2. Если сборка на Java не находит git (repository not found, Ref HEAD cannot be resolved) или ставит не ту версию, проект не меняй: старый JGit не читает git worktree. Пропусти этот шаг в самой команде (./gradlew … -x generateGitProperties, mvn … -Dmaven.gitcommitid.skip) или скажи пользователю.',
     '- go.work выше папки проекта тоже общий: go work use не запускай, это сломает сборку пользователя. Ставь перед командой GOWORK=off, а если нужны соседние модули — GOWORK= с полным путём к своему go.work вне проекта (в нём тоже полные пути).',
     '- Телефоны и эмуляторы тоже общие: установка приложения заменяет чужую сборку. Свою проверяй на своём эмуляторе или под другим id приложения, а с телефона пользователя приложение и его данные без просьбы не удаляй.',
-    '- git stash не используй: он один на все копии проекта, и ты возьмёшь чужие правки. Отложить свои можно коммитом.',
     '- Так же ошибается lint-staged до 15.3: когда он не пропустил коммит, проверь git diff. Если там чужое вместо твоего, найди последний коммит «WIP on <твоя ветка>» со своими правками (git log -g stash или git fsck --no-reflogs), затем git reset --hard и git stash apply --index <его хэш>.',
     ...(await firebaseHints(project, copy)),
   ].join('\n')
@@ -180,8 +180,20 @@ export interface Participant {
 const IN_SANDBOX =
   '- Если песочница не даёт работать git или выпуску, запроси для этой команды выполнение вне песочницы.'
 
+/** Windows takes 8191 letters for a launch by a script, such as that of pnpm or Volta, and our hooks are on its line too. */
+const MOST_ON_WINDOWS = 4400
+
+/** The first lines, which matter most, and where all of them are. */
+function fitting(paneId: string, text: string): string {
+  if (!platform.isWindows || text.length <= MOST_ON_WINDOWS) return text
+  const file = noteFile(paneId)
+  installScript(file, text)
+  const first = text.slice(0, text.lastIndexOf('\n', MOST_ON_WINDOWS))
+  return `${first}\n- Остальные правила — в файле ${file}: прочитай их до первой команды.`
+}
+
 /** Ours take the place of the user's own, so they have to hold them. */
-async function instructCodex({ extras }: Launch, text: string) {
+async function instructCodex({ options, extras }: Launch, text: string) {
   const config = await readFile(join(codexHome(), 'config.toml'), 'utf8').catch(() => '')
   let own = ''
   try {
@@ -189,9 +201,8 @@ async function instructCodex({ extras }: Launch, text: string) {
   } catch {
     // Codex tells the user what is wrong with his file.
   }
-  extras.configOverrides.push(
-    `developer_instructions=${JSON.stringify([own, `${text}\n${IN_SANDBOX}`].filter(Boolean).join('\n\n'))}`,
-  )
+  const ours = `${fitting(options.paneId, text)}\n${IN_SANDBOX}`
+  extras.configOverrides.push(`developer_instructions=${JSON.stringify([own, ours].filter(Boolean).join('\n\n'))}`)
 }
 
 /** For this start alone: Codex would keep what stands in its file for a copy that is gone. */

@@ -18,6 +18,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, initRepo, type TestFolder, testRepo } from '#main/base/git/testing'
 import { globalPath } from '#main/base/platform'
 import { trustFolder } from '#main/base/trust'
+import { platform } from '#shared/platform'
 import { bringInstalled } from './installed.ts'
 import { openProject, startCopies } from './testing.ts'
 
@@ -43,6 +44,18 @@ test('two starts of a pane share one copy, which it keeps after a restart and wi
   expect([(await next.launch('pane-a', { cwd })).has('.'), next.notes]).toEqual([true, []])
   rmSync(`${main.root}-worktrees`, { recursive: true })
   expect((await next.launch('pane-a', { cwd })).root).toBe(main.path('web'))
+})
+
+test('on Windows the instructions for Codex leave room on its command line, and name the file with all of them', async () => {
+  const { app } = await openProject()
+  const { isWindows } = platform
+  Object.assign(platform, { isWindows: true })
+  onTestFinished(() => void Object.assign(platform, { isWindows }))
+  const { extras } = await app.launch('pane-a', { agent: 'codex' })
+  // Of 8191 letters: quotes get longer there, and our hooks and the user's settings take the rest.
+  expect(extras.configOverrides.join(' ').length).toBeLessThan(5000)
+  const [, file = ''] = extras.configOverrides.join().match(/Остальные правила — в файле (\S+): прочитай/) ?? []
+  expect(readFileSync(file, 'utf8')).toContain('Телефоны и эмуляторы тоже общие')
 })
 
 test('Codex keeps the user’s own instructions, and OpenCode is told how to release when it goes on in a copy', async () => {
