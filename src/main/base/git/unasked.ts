@@ -215,7 +215,12 @@ async function filteredAmong(dir: string, paths: readonly string[]): Promise<Set
  */
 async function decryptedIn(dir: string, changed: readonly string[]): Promise<Set<string>> {
   const filtered = await filteredAmong(dir, changed)
-  const plain = changed.filter((path) => !filtered.has(path))
+  const plain: string[] = []
+  for (const path of changed) {
+    const entry = filtered.has(path) ? undefined : await lstat(join(dir, path)).catch(() => undefined)
+    // Git reads both versions whole, at each message to an agent.
+    if (entry?.isFile() && entry.size <= FILE_MAX_BYTES) plain.push(path)
+  }
   const which = words('diff-index --name-only -z --no-renames --diff-filter=M --pickaxe-regex')
   const found = new Set<string>()
   for (let at = 0; at < plain.length; at += MOST_NAMED) {
