@@ -1,5 +1,6 @@
 // A stranger's project is opened, looked at and worked in: nothing of it runs before the user trusts it.
-import { appendFileSync } from 'node:fs'
+import { appendFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { folderAt, hostileRepository, initRepo } from '#main/base/git/testing'
@@ -99,6 +100,8 @@ test.each([
     expect(marks()).toEqual([])
   }
 
+  // In a project that he trusts the user's PATH counts as it stands, and names this one first.
+  rmSync(join(folder, 'node_modules/.bin/opencode'))
   await start()
   await answerBox(user, 'Доверяю')
   await until('what the project brings for OpenCode', () => marks().includes('opencode plugin'))
