@@ -100,8 +100,8 @@ test.each([
     expect(marks()).toEqual([])
   }
 
-  // In a project that he trusts the user's PATH counts as it stands, and names this one first.
-  rmSync(join(folder, 'node_modules/.bin/opencode'))
+  // In a project that he trusts the user's PATH counts as it stands, and leads here first.
+  rmSync(join(folder, 'node_modules/.bin'), { recursive: true })
   await start()
   await answerBox(user, 'Доверяю')
   await until('what the project brings for OpenCode', () => marks().includes('opencode plugin'))
