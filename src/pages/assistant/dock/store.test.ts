@@ -146,6 +146,17 @@ test('a question about how things stand leaves the run alone, and any other comm
   expect(bridge.yeltCancel).toHaveBeenCalledOnce()
 })
 
+test('a plan that waits for the user can still be confirmed after he has asked how things stand', async () => {
+  fakeBridge({ ...bridge, yeltBeside: async () => 'Касса — работает' })
+  bridge.yeltSubmit.mockResolvedValueOnce({ plan: plan({ needsConfirm: true }) })
+  await dock().submit('закрой все')
+  await dock().submit('статус')
+  expect(said()).toEqual(['закрой все', 'статус', 'Касса — работает'])
+  expect(bridge.yeltCancel).not.toHaveBeenCalled()
+  await dock().confirm()
+  expect(bridge.yeltConfirm).toHaveBeenCalledWith('p1')
+})
+
 test('a command that was stopped stays so, also when one of its steps was still on its way', async () => {
   await dock().submit('новый терминал')
   dock().cancel()

@@ -167,6 +167,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     const { run } = get()
     if (run) set({ run: { ...run, ...patch } })
   }
+  const isFree = () => !yeltBusy(get()) && !get().run?.awaitingConfirm
   const speak = (text: string, kind: 'ack' | 'reply') => voiceReply(text, kind, get().notifyError)
   const isSeen = (run: YeltRun) => get().open && get().activeChatId === run.chatId && get().view === 'chat'
 
@@ -315,7 +316,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       if (!voice || !isWriting()) endTyping()
       // A spoken or repeated command leaves alone what the user is writing.
       dropSent(DOCK_INPUT, text)
-      if (yeltBusy(get()) && knows('yeltBeside') && (await answerBeside(text, source, workspaceId))) return
+      if (!isFree() && knows('yeltBeside') && (await answerBeside(text, source, workspaceId))) return
       const own = ++ticket
       const { run: before, thinking, activeChatId: chatId } = get()
       early = []
@@ -337,7 +338,6 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     },
 
     async resume() {
-      const isFree = () => !yeltBusy(get()) && !get().run?.awaitingConfirm
       const ask = (wait: boolean) => yelto.yeltUnderWay(wait).catch(() => null)
       if (!isFree() || !knows('yeltUnderWay')) return
       let found = await ask(false)
