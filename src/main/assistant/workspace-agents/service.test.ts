@@ -43,6 +43,7 @@ const spoken: string[] = []
 const reports: WorkspaceReport[] = []
 /** The jobs whose question is gone, and whether they go on. */
 const unasked: [string, boolean][] = []
+let panes: ReturnType<typeof pane>[]
 /** What looking a workspace up waits for, time by time. */
 let lookUps: (Promise<void> | undefined)[]
 
@@ -85,7 +86,7 @@ function start() {
     findEngine: async (name) => `/bin/${name}`,
     async workspace(id) {
       await lookUps.shift()
-      return id === 'w' ? { id, name: 'shop', root: '/p', panes: [pane('a'), pane('q', 'shell')] } : undefined
+      return id === 'w' ? { id, name: 'shop', root: '/p', panes } : undefined
     },
     createPane: async (_, { title }) => title ?? 'n',
     statusOf: (id) => statuses[id],
@@ -169,6 +170,7 @@ beforeEach(() => {
   isOffered = false
   answers = []
   lookUps = []
+  panes = [pane('a'), pane('q', 'shell')]
   for (const list of [heard, typed, spoken, reports, unasked]) list.length = 0
   service = start()
 })
@@ -520,6 +522,17 @@ test('the next step also comes when the human has answered a question before the
   service.deliveries.onCompletion('a', 'выпустил', Date.now())
   await until(() => expect(reports).toHaveLength(1))
   expect(reports[0]).toEqual({ requestId: 'r', workspaceId: 'w', text: 'Почта или Google?\nОтдаю\nВыпущено' })
+})
+
+test('the question of a pane that is closed before the agent has heard it stays open nowhere', async () => {
+  answers = [sends('раз'), { reply: 'Почта или Google?', send: [], asks: true }]
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+  await delivered()
+  service.deliveries.onCompletion('a', 'Почта или Google?', Date.now())
+  panes = panes.filter(({ id }) => id !== 'a')
+  service.deliveries.closePane('a')
+  await until(() => expect(reports).toHaveLength(1))
+  expect(reports[0]).toEqual({ requestId: 'r', workspaceId: 'w', text: 'Почта или Google?' })
 })
 
 test('a question that the human answers through the agent is not shown as open any more', async () => {

@@ -409,7 +409,8 @@ export class WorkspaceAgents {
       return
     }
     const asks = decision.asks && result
-    if (asks) this.deliveries.awaitReply(result)
+    // Its pane may be closed by now.
+    if (asks && workspace.panes.some(({ id }) => id === result.paneId)) this.deliveries.awaitReply(result)
     const obstacle = result?.task.isStopped ? SINCE_STOPPED : asks && ASKS_FIRST
     const { reply, actions, dropped } =
       obstacle && decision.actions.length > 0 ? { ...decision, actions: [], dropped: [obstacle] } : decision
