@@ -53,16 +53,16 @@ export async function startTarget(answer: RequestListener = (_asked, response) =
 export async function startProxyTo(target: string) {
   const { hostname, port } = new URL(target)
   const asked: string[] = []
-  const clients: Duplex[] = []
+  const connections: Duplex[] = []
   const proxy = createServer().on('connect', ({ url }, client) => {
     asked.push(url!)
     client.write('HTTP/1.1 200 OK\r\n\r\n')
     const socket = connect(Number(port), hostname)
     client.pipe(socket).pipe(client)
-    clients.push(client)
+    connections.push(client, socket)
   })
   const close = async () => {
-    for (const client of clients) client.destroy()
+    for (const connection of connections) connection.destroy()
     await closeServer(proxy)
   }
   return { link: `http://127.0.0.1:${await listenOn(proxy)}`, asked, close }

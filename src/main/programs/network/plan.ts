@@ -1,4 +1,4 @@
-import { fetchAsPrograms } from '#main/base/http'
+import { fetchAsPrograms, isUntrusted } from '#main/base/http'
 import { profileEnv } from '#main/base/platform'
 import { messageOf } from '#shared/base'
 import { harnessOf, NO_WAY_OUT, type ProgramFailure } from '#shared/programs/harness'
@@ -142,7 +142,12 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
 
   async function fetchBy(route: Route, url: string, init: RequestInit): Promise<Response | null> {
     if (route.way === 'direct') return fetchAsPrograms(url, init)
-    return route.way === 'tunnel' ? fetchThrough(route.url, url, init).catch(() => null) : null
+    if (route.way !== 'tunnel') return null
+    return fetchThrough(route.url, url, init).catch((error) => {
+      // Somebody has answered at the other end of the tunnel.
+      if (isUntrusted(error)) throw error
+      return null
+    })
   }
 
   return {
