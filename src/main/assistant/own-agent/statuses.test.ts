@@ -32,7 +32,7 @@ test('all agents that run are told of, and no others', async () => {
   expect(await describe({}, chats)).toBe('в чатах: Витрина — работает')
   // The checks of one task run, and the agent of the other one works.
   expect(await describe({}, chats, undefined, ['Вход', 'Витрина'])).toBe(
-    'в чатах: Витрина — работает; задачи в работе: Вход',
+    'в чатах: Витрина — работает; задачи в работе или в очереди: Вход',
   )
   expect(await describe({ Логи: undefined })).toBe('запущенных агентов нет')
   expect(await describe({ Оплата: 'waiting' }, [], 'Кончился лимит подписки')).toBe(

@@ -44,6 +44,6 @@ export async function describeAgents({ inPage, terminals, harness, threads, task
     lines.push(`в чатах: ${chats.map(({ title, status }) => `${title} — ${OF_CHATS[status]}`).join(', ')}`)
   // While its agent works, a task is among the chats.
   const others = tasks.atWork().filter((task) => !chats.some(({ title }) => title === task))
-  if (others.length > 0) lines.push(`задачи в работе: ${others.join(', ')}`)
+  if (others.length > 0) lines.push(`задачи в работе или в очереди: ${others.join(', ')}`)
   return lines.filter(Boolean).join('; ') || 'запущенных агентов нет'
 }
