@@ -200,6 +200,21 @@ test('a key that the user has set in a file of his own reaches the copy, and wha
   expect(text).toContain('осталось только в твоей копии: google-keys.json, keys.json.')
 })
 
+test('what the user sets for his board in menuconfig reaches the copy of an agent that has set something else there', async () => {
+  const { main, app } = await openProject({ '.gitignore': '.config\nsdkconfig*\n' })
+  const settings = (chip: string, size: number, log: string) =>
+    `CONFIG_IDF_TARGET="${chip}"\n#\n# Flash\n#\nCONFIG_FLASH_MB=${size}\n#\n# Log\n#\n${log}\n`
+  const names = ['sdkconfig', 'sdkconfig.s3-board', '.config']
+  const writeAll = (folder: Pick<typeof main, 'write'>, text: string) =>
+    folder.write(Object.fromEntries(names.map((name) => [name, text])))
+  writeAll(main, settings('esp32', 2, 'CONFIG_LOG=3'))
+  const copy = await app.launch('pane-a')
+  writeAll(copy, settings('esp32', 2, 'CONFIG_LOG=5'))
+  writeAll(main, settings('esp32s3', 8, 'CONFIG_LOG=3'))
+  await app.refreshSettings(copy.root)
+  expect(names.map(copy.read)).toEqual(names.map(() => settings('esp32s3', 8, 'CONFIG_LOG=5')))
+})
+
 test('keys that the user gives an agent at work are hidden from git there too', async () => {
   const { main, app } = await openProject({ '.gitignore': 'deps/\n' })
   const copy = await app.launch('pane-a')

@@ -27,10 +27,10 @@ type Place = Pick<PaneCopy, 'repo' | 'copy' | 'createdAt'>
  * What a test did to other small files, such as a database or a log, must not reach the user's. But Terraform's state tells
  * what has been built elsewhere: whoever lacks it builds, and pays for, all of it once more. In `.terraform` a file of the
  * same name says where to build, which an agent may have changed for a trial. And without the passwords in `key.properties`
- * the key by which an application is signed is of no use.
+ * the key by which an application is signed is of no use. By what `menuconfig` writes, firmware is built for the user's own board.
  */
 const SETTINGS =
-  /(?:^|\/)(?:[^/]*\.env(?:[._-][^/]*)?|\.envrc|\.npmrc|(?<!\.terraform\/)[^/]+\.tfstate(?:\.backup)?|(?:CLAUDE|AGENTS|GEMINI)(?:\.\w+)?\.md|[^/]*[._-]local(?:\.\w+)?|local[._-][^/]+|(?:key|keystore|signing)\.properties|CMakeUserPresets\.json)$/i
+  /(?:^|\/)(?:[^/]*\.env(?:[._-][^/]*)?|\.envrc|\.npmrc|(?<!\.terraform\/)[^/]+\.tfstate(?:\.backup)?|(?:CLAUDE|AGENTS|GEMINI)(?:\.\w+)?\.md|[^/]*[._-]local(?:\.\w+)?|local[._-][^/]+|(?:key|keystore|signing)\.properties|CMakeUserPresets\.json|sdkconfig(?:\.(?!old$)[\w-]+)?|\.config)$/i
 
 /** In these he sets keys too. They only follow him: what an agent sets there may be for its tests alone. */
 const FOLLOWING = /(?:^|\/)(?:[^/]*(?:config|settings|secret|credential|token|keys?(?=\.))[^/]*\.\w+|[^/]+\.tfvars)$/i
