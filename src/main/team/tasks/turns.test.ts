@@ -137,6 +137,20 @@ test('an agent that was cut off hears that it may have done a part already, and 
   expect(heard).toEqual([false, true, false, true, false])
 })
 
+test('an agent hears for which chip the user builds where git lacks his sdkconfig, and not where its copy has it', async () => {
+  const sdkconfig = 'CONFIG_SOC_WIFI_SUPPORTED=y\nCONFIG_IDF_TARGET="esp32s3"\n'
+  const hearsIn = async (files: Record<string, string>) => {
+    const project = taskProject(files)
+    project.write({ sdkconfig })
+    const { service, reaches, prompts } = taskService(project, (copy) => void copy.commit({ 'main.c': '' }))
+    const { id } = await service.create(taskInput(project.root, { quality, autoMerge: false }))
+    await service.start(id)
+    await reaches(id, 'ready')
+    return prompts[0]?.includes('idf.py set-target esp32s3')
+  }
+  expect([await hearsIn({ '.gitignore': 'sdkconfig\n' }), await hearsIn({ sdkconfig })]).toEqual([true, false])
+})
+
 test('an answer stays when the next question fails', async () => {
   const project = taskProject()
   let end: object = { text: 'Ответ' }

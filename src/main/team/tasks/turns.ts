@@ -1,6 +1,7 @@
-import { basename } from 'node:path'
+import { basename, join, posix } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { authorIn, changedEntries, headOf, keepToFiles } from '#main/base/git'
+import { authorIn, changedEntries, gitLineOrEmpty, headOf, keepToFiles } from '#main/base/git'
+import { readOptional } from '#main/base/platform'
 import { nextTry } from '#main/base/timing'
 import { projectOf, sharedByCopies } from '#main/project/copies'
 import { serialQueue } from '#shared/base'
@@ -51,6 +52,16 @@ async function hintsForCommit(worktree: string): Promise<string> {
   return `${withName}${isSigned ? ' If git cannot sign a commit, commit with --no-gpg-sign.' : ''}`
 }
 
+/** Many projects keep what the user has set in ESP-IDF's menuconfig out of git. Without it that builds for another chip. */
+async function hintForChip({ workspaceProfile: profile }: TaskRecord, { worktree, sub = '' }: TaskWorkspace) {
+  const path = posix.join(sub, 'sdkconfig')
+  const settings = await readOptional(join(projectOf(worktree), path)).catch(() => '') // the agent only hears less
+  const chip = /^CONFIG_IDF_TARGET="(\w+)"/m.exec(settings ?? '')?.[1]
+  const isGiven = profile?.copies.some((file) => file.path === path)
+  if (!chip || isGiven || (await gitLineOrEmpty(worktree, ['ls-files', '--', path]))) return ''
+  return ` The user builds for the chip ${chip}, but his sdkconfig is not in git: neither you nor the checks have it. Choose the chip with idf.py set-target ${chip}, and adapt no code to another one.`
+}
+
 async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch: string): Promise<string> {
   const { worktree, branch, sub, leftBySetup = [] } = workspace
   const { id, mode, instruction, quality, order, agreed, ownerTeamId } = task
@@ -67,7 +78,9 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
   const forUser = otherBranch && ` Begin your answer by telling the user: «${otherBranch}».`
   // An analysis gives its whole answer once more.
   const begun = (order ?? task).heard ? MAYBE_BEGUN : ''
-  const hints = isReadOnly ? forUser : `${left}${await hintsForCommit(worktree)}${begun}`
+  const hints = isReadOnly
+    ? forUser
+    : `${left}${await hintsForCommit(worktree)}${await hintForChip(task, workspace)}${begun}`
   const asking = ownerTeamId ? HOW_TO_ASK : ''
   const shared = isReadOnly ? '' : `\n${await sharedByCopies(basename(worktree), projectOf(worktree), worktree)}`
   const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}${asking}${shared}`
