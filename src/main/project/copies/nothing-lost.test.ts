@@ -401,6 +401,25 @@ test('an application that an agent has built for release is in the trash when it
   expect([...released, ...others].filter(kept.has)).toEqual(released)
 })
 
+test('firmware that an agent has built is in the trash when its copy goes, without what was only made on the way', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'build/\n.pio\n' })
+  const library = '.pio/libdeps/s3/Servo/Servo.h'
+  main.write({ [library]: '', '.pio/build/s3/firmware.elf': 'прежняя' })
+  const copy = await app.launch('pane-a')
+  expect([library, '.pio/build'].map(copy.has)).toEqual([true, false])
+  const firmware = [
+    ...['build/robot.elf', 'build/robot.bin', 'build/storage.bin', 'build/partition_table/partition-table.bin'],
+    ...['build/zephyr/zephyr.hex', '.pio/build/s3/firmware.elf', '.pio/build/s3/bootloader.bin'],
+  ]
+  const others = ['build/tmp/last-build.bin', '.pio/build/project.checksum', '.pio/libdeps/s3/Wire/Wire.h']
+  copy.write(Object.fromEntries([...firmware, ...others].map((path) => [path, path])))
+  expect((await app.ask('pane-a', 'start')).text).not.toContain('.pio/build')
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+  const kept = folderAt(join(main.home, 'trash'))
+  expect([library, ...firmware, ...others].filter(kept.has)).toEqual(firmware)
+})
+
 test('what an agent’s notebook has shown is in the trash when the copy goes, where a filter keeps it out of git', async () => {
   const { main, app } = await openProject({ 'run.ipynb': 'код\n', 'other.ipynb': 'код\n' })
   main.write({ '.git/info/attributes': '*.ipynb filter=strip\n' })

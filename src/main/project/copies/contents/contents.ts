@@ -9,7 +9,16 @@ import { broughtInto, lackingIn, noteBrought, watched } from './brought.ts'
 import { removeCompiled } from './compiled.ts'
 import { builtByDotnet } from './dotnet.ts'
 import { shareCacheOfDvc } from './dvc.ts'
-import { arePackages, ignoredIn, isOutput, mayHoldResults, neededIn, onlyHereIn, RESULTS } from './listing.ts'
+import {
+  arePackages,
+  flashedWith,
+  ignoredIn,
+  isOutput,
+  mayHoldResults,
+  neededIn,
+  onlyHereIn,
+  RESULTS,
+} from './listing.ts'
 import { isOfMissingProject } from './native-projects.ts'
 import { type NewPackages, newPackages, removePackages } from './own-packages.ts'
 import { CopySettings, isFollowing, isSettings, textsIn } from './settings.ts'
@@ -93,7 +102,7 @@ export function createContents(calls: TreeCalls) {
     const results = await calls.onlyInCopy({ repo, copy }, await watched(copy, ignored.filter(isPlace)), RESULTS)
     const isOnlyHere = await onlyHereIn(paneCopy)
     const own: string[] = []
-    for (const path of results) if (await isOnlyHere(path)) own.push(path)
+    for (const path of results) if (await isOnlyHere(path)) own.push(path, ...(await flashedWith(copy, path)))
     return own
   }
 

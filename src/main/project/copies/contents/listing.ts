@@ -35,10 +35,13 @@ const OF_BUILDS = new RegExp(
   ].join('|'),
   'i',
 )
-const PACKAGES = /^(?:node_modules|bower_components|vendor|Pods|\.yarn|\.bundle)$/
+const PACKAGES = /^(?:node_modules|bower_components|vendor|Pods|\.yarn|\.bundle|libdeps)$/
 const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)(?:\/|$)/i
-/** Terraform has the states of its workspaces there, each in a folder. */
-const STATES = /(?:^|\/)terraform\.tfstate\.d(?:\/[^/]+)?$/
+/**
+ * Terraform has the states of its workspaces there, each in a folder, and PlatformIO its builds, beside the libraries that it
+ * has fetched.
+ */
+const IN_PARTS = /(?:^|\/)(?:terraform\.tfstate\.d(?:\/[^/]+)?|\.pio)$/
 /**
  * Git's own, DVC's cache, Claude Code's worktrees and locks, and the copies of a repository inside this one. By what Vagrant and
  * Test Kitchen note, an agent that begins anew would destroy the user's virtual machine, and jj would work on his repository.
@@ -114,7 +117,8 @@ export const isKeptOutside = ({ repo, copy }: Places, path: string): boolean =>
 
 /**
  * Results, in whatever folder: trained models, tables and arrays, the course of a training, documents and films, and applications
- * built for release with what makes reports of their crashes readable. JaCoCo writes a table with each build.
+ * built for release with what makes reports of their crashes readable. JaCoCo writes a table with each build. For firmware see
+ * `flashedWith` too.
  */
 export const RESULTS = new RegExp(
   [
@@ -124,9 +128,18 @@ export const RESULTS = new RegExp(
     String.raw`(?:^|\/)(?:events\.out\.tfevents\.|saved_model\.pb$|(?:pytorch|adapter)_model[^/]*\.bin$)`,
     String.raw`\.(?:apk|aab|ipa|symbols|dmg|msi|deb|rpm|appimage)$(?<!\/intermediates\/.*|debug[^/]*)`,
     String.raw`(?:\/outputs\/mapping\/.*\/mapping\.txt|setup[^/]*\.exe)$`,
+    String.raw`(?:\.(?:elf|hex|uf2)|\/partition-table\.bin)$`,
   ].join('|'),
   'i',
 )
+
+/** Beside a program for a board lies all that is flashed with it. Elsewhere tools give their notes this ending too. */
+export async function flashedWith(copy: string, path: string): Promise<string[]> {
+  if (!path.endsWith('.elf')) return []
+  const folder = posix.dirname(path)
+  const names = await readdir(join(copy, folder))
+  return names.filter((name) => name.endsWith('.bin')).map((name) => `${folder}/${name}`)
+}
 
 /** To folders such as `.next` only tools write, also copies of films. */
 export const mayHoldResults = (root: string, path: string): boolean =>
@@ -145,7 +158,7 @@ function withWholeEnvironments(dir: string, ignored: readonly string[]): string[
 
 /**
  * With what is in agents' folders one by one: some files are settings, and some never belong into a copy. So it is with states
- * of Terraform, and with native projects, which have their outputs among their sources.
+ * of Terraform, with PlatformIO's folder, and with native projects, which have their outputs among their sources.
  */
 export async function ignoredIn(dir: string): Promise<string[]> {
   const found: string[] = []
@@ -159,7 +172,7 @@ export async function ignoredIn(dir: string): Promise<string[]> {
     const mayBeProject = !known.has(path) && !isOutputByName(path) && !PACKAGES.test(basename(path))
     const isProject =
       mayBeProject && isNativeProject(join(dir, path)) && !isOutput(dir, path) && !arePackages(dir, path)
-    const hasParts = isProject || STATES.test(path) || (OF_AGENTS.test(path) && !NEVER.test(path))
+    const hasParts = isProject || IN_PARTS.test(path) || (OF_AGENTS.test(path) && !NEVER.test(path))
     if (hasParts && (await entryAt(join(dir, path)))?.isDirectory()) {
       waiting.push(...(await readdir(join(dir, path))).map((name) => `${path}/${name}`))
     } else found.push(path)
