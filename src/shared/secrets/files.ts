@@ -61,11 +61,22 @@ const SETTINGS_OF_SITE = /(?:^|\/)(?:wp-config|configuration|dbconn|\.settings(?
 const PASSWORD_OF_SITE =
   /(?:(['"])(?:DB_PASSWORD\1\s{0,9},|password\1\s{0,9}=>)|\$(?:DBPassword|password|smtppass)\s{0,9}=)\s{0,9}(['"])(?!wordpress|\w{0,40}password)(?:(?!\2).){6,99}\2/i
 
+/** For sketches and firmware, by Arduino's custom: mostly with the login to the Wi-Fi at home. */
+const SECRETS_OF_FIRMWARE = /(?:^|[/_-])(?:secrets?|credentials?)\.h(?:pp)?$/i
+const PASSWORD_OF_FIRMWARE =
+  /(?:pass(?:word|phrase|wd)?|pwd|psk|token|key)\d?(?:\[\d{0,3}\])?\s{0,9}[\s=]\s{0,9}"(?!your|change|enter|<|(.)\1+"|[\w -]{0,40}password)[ !#-~]{6,99}"/i
+
+/** Sources that are there for logins. As examples they have none, or one that is made up. */
+const passwordExpectedIn = (path: string): RegExp | undefined => {
+  if (SETTINGS_OF_SITE.test(path)) return PASSWORD_OF_SITE
+  return SECRETS_OF_FIRMWARE.test(path) ? PASSWORD_OF_FIRMWARE : undefined
+}
+
 /** The file's name says that it holds passwords or keys. Of some, `isHarmless` tells by the text that they don't. */
 export function isSecretFile(path: string): boolean {
   const name = tellingName(path)
   if (name === KEY_FOR_TRIALS) return false
-  if (SETTINGS_OF_SITE.test(path) || isOneOf(name, OWN_KEYS) || isOneOf(name, SECRET_NAMES)) return true
+  if (passwordExpectedIn(path) || isOneOf(name, OWN_KEYS) || isOneOf(name, SECRET_NAMES)) return true
   return SECRET_WORD.test(name) && DATA.test(name) && !PAPER.test(name)
 }
 
@@ -74,9 +85,13 @@ const PUBLIC_HALF =
 /** Of a line without blanks around it: a search that began anew behind each of them would take hours in a long one. */
 const NPM_SETTING = /^(?:[#;].*|(?!.*(?:auth|password|token|user|email|cert|key|:\/\/[^/]*@))[\w:@./[\]-]+\s*=.*)?$/i
 
+/** Git may have it as an example, for everybody to fill in: `isHarmless` tells whether somebody has. */
+export const isForLogin = (path: string): boolean => passwordExpectedIn(path) !== undefined
+
 /** The name says that the file may hold secrets, and its text that it certainly doesn't. */
 export function isHarmless(path: string, text: string): boolean {
-  if (SETTINGS_OF_SITE.test(path)) return !PASSWORD_OF_SITE.test(text)
+  const password = passwordExpectedIn(path)
+  if (password) return !password.test(text)
   if (/(?:^|\/)\.npmrc$/i.test(path)) return text.split(/\r?\n/).every((line) => NPM_SETTING.test(line.trim()))
   if (isOneOf(tellingName(path), SECRETS_OR_PROGRAMS)) return text.startsWith('#!')
   // Keynote's presentations have the ending of keys.

@@ -292,6 +292,15 @@ test.each([
   expect([filledIn, empty].map((text) => isHarmless(path, `<?php\n${text}\n`))).toEqual([false, true])
 })
 
+test.each([
+  ['arduino_secrets.h', '#define SECRET_PASS "zimazima"', '#define SECRET_SSID "Home-Net"\n#define SECRET_PASS ""'],
+  ['src/wifi-credentials.hpp', 'const char* password = "Zima 2024";', 'const char* password = "YOUR_PASSWORD";'],
+  ['main/secrets.h', 'static const char MQTT_TOKEN[] = "a1b2c3";', '#define PSK "********"\n#define KEY "my-password"'],
+])('the secrets of a sketch are one once its password is filled in: %s', (path, filledIn, empty) => {
+  expect(isSecretFile(path)).toBe(true)
+  expect([filledIn, empty].map((text) => isHarmless(path, text))).toEqual([false, true])
+})
+
 const GOOGLE = `AIza${x(35)}`
 
 test.each([

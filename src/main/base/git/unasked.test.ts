@@ -110,6 +110,24 @@ test('the settings of servers are committed without a key, also where git has th
   ])
 })
 
+test('the password to the Wi-Fi that an agent has put into a sketch is not committed, also where git has an example', async () => {
+  const secrets = (password: string) => `#define SECRET_SSID "Home"\n#define SECRET_PASS "${password}"\n`
+  const repo = testRepo({ 'arduino_secrets.h': secrets('') })
+  const copy = testRepo({ 'arduino_secrets.h': secrets('') })
+  copy.write({
+    'arduino_secrets.h': secrets('zimazima'),
+    'cam/secrets.h': secrets('zimazima'),
+    'lib/secrets.h': secrets(''),
+  })
+  const { left } = await commitUnasked(copy.root, 'работа', repo.root)
+  expect(copy.committed()).toEqual(['arduino_secrets.h', 'lib/secrets.h'])
+  expect(copy.git('show', 'HEAD:arduino_secrets.h')).toBe(secrets('').trim())
+  expect(left).toEqual([
+    { path: 'cam/secrets.h', reason: 'похоже на секрет', isPrivate: true },
+    { path: 'arduino_secrets.h', reason: 'внутри ключ, токен или пароль' },
+  ])
+})
+
 test('the ways into servers are never committed: plans of Terraform, settings of clusters, what an agent has decrypted', async () => {
   const sops = (password: string) => `db:\n  password: ${password}\nsops:\n  version: 3.9.0\n`
   const vault = (text: string) => `$ANSIBLE_VAULT;1.1;AES256\n${text}\n`

@@ -4,7 +4,7 @@ import { lstat, open, readFile, readlink } from 'node:fs/promises'
 import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
 import { areSameFiles, hasLostName, isInside, isThere } from '#shared/platform'
-import { findKeys, isHarmless, isSecretFile, namesServers } from '#shared/secrets'
+import { findKeys, isForLogin, isHarmless, isSecretFile, namesServers } from '#shared/secrets'
 import { commitAsAuthor } from './hook-commits.ts'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
 import { gitDirOf } from './repository.ts'
@@ -196,6 +196,12 @@ async function hasNewKey(dir: string, path: string, isNew: boolean): Promise<boo
   return keys.some((key) => !before.includes(key))
 }
 
+/** A source for logins, which git has without any. */
+async function isFilledIn(dir: string, path: string): Promise<boolean> {
+  if (!isForLogin(path) || isHarmless(path, await readFile(join(dir, path), 'latin1').catch(() => ''))) return false
+  return isHarmless(path, await runGit(dir, ['cat-file', 'blob', `HEAD:${path}`]).catch(() => ''))
+}
+
 /** By sops, Ansible Vault or git-crypt. */
 const ENCRYPTED = String.raw`ENC\[AES256_GCM,|^\$ANSIBLE_VAULT;|GITCRYPT`
 
@@ -323,11 +329,14 @@ export async function committable(dir: string, original?: string): Promise<Commi
   for (const path of [...added, ...changed]) if (await isUnreadable(join(dir, path))) unreadable.add(path)
   const readable = changed.filter((path) => !unreadable.has(path))
   const decrypted = merging ? new Set() : await decryptedIn(dir, readable)
+  // What the user has filled in himself his agents need too, and no release takes it along.
+  const hasNewSecret = async (path: string) =>
+    (await hasNewKey(dir, path, added.has(path))) || (original !== undefined && (await isFilledIn(dir, path)))
   // What was taken out of git and is still on the disk is among both. A file comes before what is in the folder in its place.
   for (const path of [...new Set([...added, ...changed])].sort()) {
     if (unreadable.has(path)) left.push({ path, reason: 'не читается' })
     else if (decrypted.has(path)) left.push({ path, reason: 'был зашифрован, сейчас открыт' })
-    else if (!merging && !moved.has(path) && (await hasNewKey(dir, path, added.has(path))))
+    else if (!merging && !moved.has(path) && (await hasNewSecret(path)))
       left.push({ path, reason: 'внутри ключ, токен или пароль' })
     else paths.push(path)
   }
