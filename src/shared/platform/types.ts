@@ -95,6 +95,8 @@ export interface Platform {
   prepareEnvironment(): Promise<void>
   /** Which of these commands the user's shell can start, by whatever it knows them; nothing when it doesn't answer. */
   shellCommands(names: readonly string[], place?: ShellPlace): Promise<string[] | undefined>
+  /** The PATH that the user's shell makes in a project, for its version of Node.js; nothing when the shell doesn't answer. */
+  shellPath(project: string): Promise<string | undefined>
   /** Known once the environment is prepared: the user's shell takes a command line as shells usually do. */
   shellsAnswer(): boolean
   /** The user's shells find this program by its name, as far as that is known. */

@@ -109,6 +109,7 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
     directAgentLaunch: true,
 
     // What cmd would find there is kept from agents by other means.
+    shellPath: async () => undefined,
     shellsSearchWorkingFolder: () => false,
     shellsAnswer: () => false,
     shellsFind: () => true,

@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { CHAT_ENGINES, type ChatEngineId } from '#shared/programs/chats'
@@ -84,6 +84,18 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
     expect(toolOf(chat)).toMatchObject({ ok: false })
     expect(['made', 'other'].map((name) => existsSync(inProject(name)))).toEqual([true, false])
     expect(chat.all('permission.resolved').map(({ by }) => by)).toEqual(['human', 'human'])
+  })
+
+  test('runs commands on the Node.js of the project, which may be too old for the program itself', async () => {
+    place.write('old/node', '#!/bin/sh\necho v0.10\n')
+    chmodSync(join(place.home, 'old/node'), 0o755)
+    const commandPath = `${join(place.home, 'old')}:${process.env.PATH}`
+    const chat = open(id, { commandPath })
+    chat.engine.respond((await chat.card('спроси node --version > made')).requestId, { behavior: 'allow' })
+    expect(await chat.ended()).toMatchObject({ status: 'ok' })
+    // Codex runs commands in login shells, and those of some systems make their PATH anew.
+    const possible = id === 'codex' ? ['v0.10', process.version] : ['v0.10']
+    expect(possible).toContain(readFileSync(inProject('made'), 'utf8').trim())
   })
 
   test('tells the agent why a command was denied, and the agent goes on', async () => {

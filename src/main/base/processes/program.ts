@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { closeSync, openSync, readSync } from 'node:fs'
 import { wellFormedJson } from '#shared/base'
 import { encodeFrame, pickEnv, platform, requireFolder } from '#shared/platform'
 import { withDirectLoopback } from './environment.ts'
@@ -13,6 +14,8 @@ const LAST_WORDS_MS = 1000
 export interface Place {
   cwd: string
   env: Record<string, string>
+  /** The PATH for what it starts, in a project with a version of Node.js of its own. */
+  commandPath?: string
   /** No agent program: the user's choice of a proxy for these is not meant for it. */
   isOwnService?: true
 }
@@ -25,13 +28,42 @@ export interface Exit {
   started: boolean
 }
 
+const SCRIPT_START_BYTES = 128
+const NODE_SCRIPT = /^#!.*\benv (?:-S )?node\b/
+
+function startOf(path: string): string {
+  const file = openSync(path, 'r')
+  try {
+    const buffer = Buffer.alloc(SCRIPT_START_BYTES)
+    return buffer.toString('latin1', 0, readSync(file, buffer))
+  } finally {
+    closeSync(file)
+  }
+}
+
+/**
+ * The project's Node.js may be too old for an agent program, which then starts with the one that it has everywhere else. Of
+ * other scripts nobody knows how they look for it: what they start goes by that one too.
+ */
+function withCommandPath(path: string, args: readonly string[], { env, commandPath }: Place) {
+  const own = { path, args, env }
+  if (!commandPath) return own
+  const changed = { ...env, PATH: commandPath }
+  const start = startOf(path)
+  if (!start.startsWith('#!')) return { path, args, env: changed }
+  const node = NODE_SCRIPT.test(start) && platform.findExecutable('node', env)
+  return node ? { path: node, args: [path, ...args], env: changed } : own
+}
+
 export type Program = ReturnType<typeof startProgram>
 
 export const findProgram = (name: string, { env }: Pick<Place, 'env'>) => platform.locate(name, { env })
 
 /** A program that we speak with. It ends with all that it started, at the latest when the application does. */
-export function startProgram(path: string, args: readonly string[], { cwd, env, isOwnService }: Place) {
+export function startProgram(program: string, given: readonly string[], place: Place) {
+  const { cwd, isOwnService } = place
   requireFolder(cwd)
+  const { path, args, env } = withCommandPath(program, given, place)
   const admitted = isOwnService ? undefined : admitProgram(env)
   const plan = platform.spawnPlan(path, args, pickEnv(env, 'ComSpec'))
   // On Windows Node itself keeps children that are not detached in a job that ends with this process.

@@ -43,6 +43,8 @@ export interface ChatEngineConfig extends EngineOptions {
   cwd: string
   /** The whole environment of the program. */
   env: Record<string, string>
+  /** The PATH for its commands, where the project has a version of Node.js of its own. */
+  commandPath?: string
   /** The program's own session, to be continued. */
   sessionId?: string
   /**

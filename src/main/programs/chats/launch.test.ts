@@ -54,6 +54,19 @@ test('only in the copy of a task Poetry and Pipenv keep their environments in th
   ])
 })
 
+test('the commands of a chat run on the Node.js of its project once the user trusts that', async () => {
+  const { root, home } = testRepo({ '.nvmrc': '14' })
+  vi.stubEnv('YELTO_DATA_DIR', join(home, 'data'))
+  const shellPath = vi.spyOn(platform, 'shellPath').mockResolvedValue('/node/14:/bin')
+  onTestFinished(() => void shellPath.mockRestore())
+  const { thread, say } = createTestManager()
+  const pathOfCommands = async () => (await say(await thread({ cwd: root }))).config.commandPath
+  expect(await pathOfCommands()).toBeUndefined()
+  await trustFolder(root)
+  expect(await pathOfCommands()).toBe('/node/14:/bin')
+  expect(shellPath.mock.calls).toEqual([[root]])
+})
+
 test('a skill that the user has limited to other workspaces is off in a chat', async () => {
   const main = testRepo({ '.agents/skills/demo/SKILL.md': '' })
   const data = join(main.home, 'data')

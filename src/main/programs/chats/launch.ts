@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { agentGitEnvironment, commonDirOf } from '#main/base/git'
-import { claudeHome, codexHome, pathOutsideProjects } from '#main/base/platform'
+import { claudeHome, codexHome, pathInProject, pathOutsideProjects } from '#main/base/platform'
 import { IN_TASK_COPY, ownEnvironment } from '#main/base/processes'
 import { isTrusted } from '#main/base/trust'
 import { claudeModelToKeep } from '#main/programs/sessions'
@@ -145,6 +145,7 @@ export async function prepareLaunch(
     const surroundings: Surroundings = {
       ...reach,
       env,
+      commandPath: trusted ? await pathInProject(cwd) : undefined,
       systemPromptFile,
       instructions,
       mcpConfigFile: await writeMcpConfig(dir, reach, servers),

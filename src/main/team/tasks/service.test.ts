@@ -83,7 +83,7 @@ test('a failed check goes back to the agent until the repairs are used up, and t
 test.each([
   ['a generated file', 'test -f generated.go', 'сгенерированного там нет'],
   ['a variable', 'test -n "$JAVA_HOME"', 'других (JAVA_HOME'],
-  ['the project’s Node.js', 'test "$(node -v)" = v14.21.3', 'а не из .nvmrc'],
+  ['the project’s Node.js', 'test "$(node -v)" = v14.21.3', 'не той версии, что в .nvmrc'],
 ])(
   'an agent that tells the user, as ordered, that the checks lack %s is heard at once',
   async (_what, command, why) => {

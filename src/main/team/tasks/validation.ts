@@ -56,7 +56,7 @@ const freshCopy = (setup: readonly string[], leftOut: readonly string[], { owner
   `${setup.length > 0 ? OWN_PACKAGES : COPIED_PACKAGES} ` +
   `Собранного (dist) и сгенерированного там нет${leftOut.length > 0 ? `, как и этих пакетов: ${named(leftOut)}` : ''}. ` +
   'Из переменных окружения там только PATH, HOME и подобные и те, что названы под env в .yelto/workspace.json: других (JAVA_HOME, DOCKER_HOST, прокси) нет. ' +
-  'Node.js там той версии, что у пользователя по умолчанию, а не из .nvmrc. Нужную выбирают в самой команде: ' +
+  'Если node там не той версии, что в .nvmrc, нужную выбирают в самой команде: ' +
   `${howToChooseNode()}. ` +
   'Плагины сборки на Java со старым JGit не находят там git: их шаг пропускают в самой команде ' +
   '(-x generateGitProperties, -Dmaven.gitcommitid.skip). ' +

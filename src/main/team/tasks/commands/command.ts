@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { pathInProject } from '#main/base/platform'
 import { endWithApplication, hasOutsideEnvironments, IN_TASK_COPY } from '#main/base/processes'
 import { afterAwake } from '#main/base/timing'
 import { decodeOutput, platform, requireFolder } from '#shared/platform'
@@ -19,11 +20,17 @@ const isPort = (value: string) => /^\d{4,5}$/.test(value) && Number(value) >= 10
 
 function environmentFor(
   folder: string,
+  path: string | undefined,
   approved: readonly string[],
   ports: Readonly<Record<string, string>>,
   source: NodeJS.ProcessEnv,
 ) {
-  const env: Record<string, string> = { CI: '1', NO_COLOR: '1', ...bareEnvironment(process.env) }
+  const env: Record<string, string> = {
+    CI: '1',
+    NO_COLOR: '1',
+    ...bareEnvironment(process.env),
+    ...(path && { PATH: path }),
+  }
   if (hasOutsideEnvironments(folder)) Object.assign(env, IN_TASK_COPY)
   for (const name of approved) {
     const value = source[name]
@@ -59,9 +66,10 @@ export async function runQualityCommand(
   source: NodeJS.ProcessEnv = process.env,
 ): Promise<CommandResult> {
   const startedAt = Date.now()
+  const path = await pathInProject(folder)
   if (signal.aborted) throw new Error('Проверка остановлена')
   requireFolder(folder)
-  const env = environmentFor(folder, approvedNames, runtimePorts, source)
+  const env = environmentFor(folder, path, approvedNames, runtimePorts, source)
   const plan = projectCommandPlan(command, platform.id)
   const child = spawn(plan.bin, plan.args, {
     cwd: folder,

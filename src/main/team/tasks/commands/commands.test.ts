@@ -1,7 +1,10 @@
 import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { platform } from '#shared/platform'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { runQualityCommand } from './command.ts'
 import { enterOldContainer } from './containers.ts'
 import { projectCommandPlan } from './plan.ts'
@@ -23,6 +26,30 @@ test('a command gets no variable that was not approved', async () => {
   // The shell itself adds these.
   const allowed = /^(?:PATH|HOME|LANG|LC_ALL|TMP|TEMP|CI|NO_COLOR|API_TOKEN|YELTO_PORT_WEB|PWD|OLDPWD|SHLVL|_|)$/
   expect(names.filter((name) => !allowed.test(name ?? ''))).toEqual([])
+})
+
+test('a command runs on the Node.js that the user’s shell or nvm chooses for the project', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'node-'))
+  onTestFinished(() => removeFolder(home))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  for (const [name, value] of Object.entries({ HOME: home, SHELL: '/bin/bash' })) vi.stubEnv(name, value)
+  const put = (path: string, text: string) => {
+    mkdirSync(join(home, path, '..'), { recursive: true })
+    writeFileSync(join(home, path), text, { mode: 0o755 })
+  }
+  for (const version of ['14', '16']) put(`${version}/node`, `#!/bin/sh\necho v${version}\n`)
+  const use = 'PATH="$HOME/$(cat .nvmrc):$PATH"'
+  const answers = async (startFile: string) => {
+    put('.bash_profile', startFile)
+    const { output } = await runQualityCommand(join(home, 'project'), 'node --version', 0, never())
+    return output.trim()
+  }
+  put('project/package.json', '{}')
+  expect(await answers(`PATH="$HOME/16:$PATH"`)).toBe(process.version)
+  put('project/.nvmrc', '14')
+  expect(await answers(use)).toBe('v14')
+  expect(await answers(`nvm() { [ "$1" = use ] && ${use}; }`)).toBe('v14')
+  expect(await answers('exit 1')).toBe(process.version)
 })
 
 test.each<Record<string, string>>([{ YELTO_PORT_web: '3000' }, { YELTO_PORT_WEB: '80' }, { YELTO_PORT_WEB: '3000;x' }])(

@@ -61,7 +61,7 @@ const ownServer = (url: string | undefined) => url && { yelto_team: { type: 'rem
  * it at any time, and a start that fails leaves no process.
  */
 export async function startManagedServer(config: ChatEngineConfig, cancelled: AbortSignal) {
-  const { cwd, trusted, env: given, readOnly, mcpUrl } = config
+  const { cwd, trusted, env: given, commandPath, readOnly, mcpUrl } = config
   // OpenCode's second loader of plugins heeds neither the managed environment nor a read-only chat.
   if (!trusted && (await untrustedSettings(cwd, 'opencode'))?.hasPrograms) throw new Error(NOT_TRUSTED)
   const inherited = inheritedEnvironment(given)
@@ -95,7 +95,7 @@ export async function startManagedServer(config: ChatEngineConfig, cancelled: Ab
     }),
   }
   cancelled.throwIfAborted()
-  const program = startProgram(path, ['serve', '--hostname', '127.0.0.1', '--port', '0'], { cwd, env })
+  const program = startProgram(path, ['serve', '--hostname', '127.0.0.1', '--port', '0'], { cwd, env, commandPath })
   program.closeInput()
   cancelled.addEventListener('abort', () => program.kill())
   try {
