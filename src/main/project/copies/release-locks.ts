@@ -4,10 +4,9 @@ import { activeProfileId, globalPath, liveProfiles } from '#main/base/platform'
 import { awakeClock } from '#main/base/timing'
 import { objectOrEmpty } from '#shared/base'
 import { readWithBackup, sha256, withFileLock, writeJsonAtomic } from '#shared/platform'
+import { AccountTurns, HOLD_MS } from './account-turns.ts'
 
 const MINUTE = 60_000
-/** An agent that forgot to say `done` holds up the others for this long. */
-const HOLD_MS = 40 * MINUTE
 /** A pane keeps its place only by asking again. */
 const WAIT_SEEN_MS = 3 * MINUTE
 /** So long the terminal daemon lets the programs of a profile run on whose application is gone, and a little more. */
@@ -36,6 +35,9 @@ export interface Waiting {
   holder: string
   since: number
 }
+
+/** Stands for the panes of other accounts. */
+export const OTHER_ACCOUNT = ''
 
 const FOLDER = 'releases'
 const fileFor = (key: string) => globalPath(FOLDER, `${sha256(key).slice(0, 16)}.json`)
@@ -67,6 +69,7 @@ export class ReleaseLocks {
   private readonly signs = new Map<string, { touched: number; at: number }>()
 
   private readonly awakeNow = awakeClock()
+  private readonly accounts = new AccountTurns()
 
   constructor(private readonly alive: (paneId: string) => boolean) {}
 
@@ -74,7 +77,7 @@ export class ReleaseLocks {
   async acquire(key: string, paneId: string, waitMs: number, wanted = () => true): Promise<Waiting | undefined> {
     const deadline = Date.now() + waitMs
     for (;;) {
-      const waiting = await this.tryAcquire(key, paneId)
+      const waiting = (await this.tryAcquire(key, paneId)) ?? (await this.othersTurn(key, paneId))
       if (!waiting || Date.now() + POLL_MS > deadline) return waiting
       await pause(POLL_MS)
       if (!this.alive(paneId) || !wanted()) return waiting
@@ -90,6 +93,7 @@ export class ReleaseLocks {
 
   /** True when the pane had the turn. */
   release(key: string, paneId: string): Promise<boolean> {
+    this.accounts.end(paneId)
     return this.change(fileFor(key), (queue) => {
       const held = isOf(paneId)(queue.lock)
       if (held) queue.lock = undefined
@@ -99,6 +103,7 @@ export class ReleaseLocks {
 
   /** The pane leaves every queue; true when it had a turn. */
   async forget(paneId: string): Promise<boolean> {
+    this.accounts.end(paneId)
     const names = await readdir(globalPath(FOLDER)).catch(() => [])
     const held = names
       .filter((name) => name.endsWith('.json'))
@@ -113,8 +118,11 @@ export class ReleaseLocks {
     return (await Promise.all(held)).includes(true)
   }
 
-  view(key: string): Promise<Queue> {
-    return this.change(fileFor(key), (queue) => queue)
+  async view(key: string): Promise<Queue> {
+    const queue = await this.change(fileFor(key), (queue) => queue)
+    const since = queue.lock ? undefined : await this.accounts.takenSince(key)
+    if (since === undefined) return queue
+    return { ...queue, lock: { profile: '', paneId: OTHER_ACCOUNT, since, touched: since } }
   }
 
   /** No pane has the turn. */
@@ -124,6 +132,13 @@ export class ReleaseLocks {
 
   async whenFree(key: string, signal: AbortSignal): Promise<void> {
     while (!(await this.isFree(key))) await pause(POLL_MS, undefined, { signal })
+  }
+
+  private async othersTurn(key: string, paneId: string): Promise<Waiting | undefined> {
+    const since = await this.accounts.begin(key, paneId)
+    if (since === undefined) return undefined
+    await this.release(key, paneId)
+    return { position: 1, holder: OTHER_ACCOUNT, since }
   }
 
   private tryAcquire(key: string, paneId: string): Promise<Waiting | undefined> {

@@ -10,7 +10,7 @@ import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
 import type { Phase, Registry } from './registry.ts'
 import { type ReleaseOrder, releaseCopy } from './release.ts'
-import { ReleaseLocks } from './release-locks.ts'
+import { OTHER_ACCOUNT, ReleaseLocks } from './release-locks.ts'
 import { releasableWork, unreleasedWork } from './removal.ts'
 import {
   ago,
@@ -152,7 +152,7 @@ export class ReleaseQueue {
     }
     if (waiting) {
       this.setPhase(paneId, 'queued', '', waiting.position)
-      return queuedReply(this.deps.titleOf(waiting.holder), waiting.since, waiting.position)
+      return queuedReply(this.titleOf(waiting.holder), waiting.since, waiting.position)
     }
     if (copy) {
       const answer = await this.release(key, copy, order)
@@ -237,7 +237,6 @@ export class ReleaseQueue {
   }
 
   private async status(paneId: string): Promise<ReleaseReply> {
-    const { titleOf } = this.deps
     const { key, repo, copy } = await this.lockKeyFor(paneId)
     const place = copy ? await describeCopy(copy) : [`Окно работает прямо в основной папке ${repo} (без своей копии).`]
     const { lock, waiting } = await this.locks.view(key)
@@ -247,9 +246,13 @@ export class ReleaseQueue {
       !lock && 'Очередь выпуска свободна.',
       lock?.paneId === paneId
         ? 'Очередь выпуска сейчас за тобой.'
-        : lock && `Сейчас выпускает «${titleOf(lock.paneId)}» (${ago(lock.since)}).`,
-      waiting.length > 0 && `Ждут: ${waiting.map((place) => titleOf(place.paneId)).join(', ')}`,
+        : lock && `Сейчас выпускает «${this.titleOf(lock.paneId)}» (${ago(lock.since)}).`,
+      waiting.length > 0 && `Ждут: ${waiting.map((place) => this.titleOf(place.paneId)).join(', ')}`,
     )
+  }
+
+  private titleOf(paneId: string): string {
+    return paneId === OTHER_ACCOUNT ? 'окно другого пользователя этого компьютера' : this.deps.titleOf(paneId)
   }
 
   /** Panes with a copy and panes in the main folder itself share the queue of their repository. */

@@ -493,6 +493,24 @@ test('a turn outlives the application, and panes of another profile wait for it 
   expect(codes).toEqual([3, 0])
 })
 
+test('while somebody deploys from the same folder under another account of the computer, panes and tasks wait', async () => {
+  const { main, app } = await openProject()
+  await app.launch('pane-a')
+  const lock = '.git/yelto-release.lock'
+  main.write({ [lock]: JSON.stringify({ pid: process.ppid, createdAt: Date.now() }) })
+  const whose = expect.stringContaining('«окно другого пользователя этого компьютера»')
+  expect(await app.ask('pane-a', 'start')).toEqual({ code: 3, text: whose })
+  expect(await app.ask('pane-a', 'status')).toEqual({ code: 0, text: whose })
+  const tasks = new ReleaseLocks(() => true)
+  expect(await tasks.isFree(pathKey(main.root))).toBe(false)
+
+  rmSync(main.path(lock))
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(JSON.parse(main.read(lock))).toMatchObject({ pid: process.pid })
+  await app.ask('pane-a', 'done')
+  await expect.poll(() => main.has(lock)).toBe(false)
+})
+
 test('a program that did not outlive the application has no turn, unless its agent goes on', async () => {
   const { main, app } = await openProject()
   await app.launch('pane-a')
