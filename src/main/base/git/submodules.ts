@@ -10,7 +10,7 @@ import { wholly } from './moves.ts'
 import { branchOf, gitDirOf, headOf } from './repository.ts'
 import { safeFile } from './revisions.ts'
 import { eachRecord, gitLine, gitLineOrEmpty, gitList, runGit } from './runner.ts'
-import { SAFE_WRITE } from './working-tree.ts'
+import { looseEntries, SAFE_WRITE } from './working-tree.ts'
 
 interface Submodule {
   name: string
@@ -46,6 +46,30 @@ async function submodulesOf(checkout: string): Promise<Submodule[]> {
 /** The commit of a submodule that the project names. */
 const commitIn = (checkout: string, { path }: Submodule, commit: string) =>
   gitLineOrEmpty(checkout, ['rev-parse', '--verify', '-q', `${commit}:${path}`])
+
+/** The submodules with commits or edits that the checkout's last commit lacks. */
+export async function changedSubmodules(checkout: string, ...options: string[]): Promise<string[]> {
+  if (!existsSync(join(checkout, '.gitmodules'))) return []
+  const paths = await gitList(checkout, ['diff', '--name-only', '-z', ...options, 'HEAD', '--'])
+  return paths.filter((path) => isFilled({ path }, checkout))
+}
+
+/** Somebody has made the commit there himself, or chosen it: no branch of the project names it, nor ever did. */
+export async function isOwnPlace(checkout: string, path: string): Promise<boolean> {
+  const naming = [`--find-object=${await headOf(join(checkout, path))}`, '--full-history', '--branches', '--remotes']
+  const log = ['log', '--no-show-signature', '--format=%H', '-n', '1', ...naming, '--', path]
+  return !(await gitLineOrEmpty(checkout, log))
+}
+
+/** Those in which the user has commits or edits that no copy of the project gets. What he builds there is none. */
+export async function ownSubmodules(checkout: string): Promise<string[]> {
+  const own: string[] = []
+  for (const path of await changedSubmodules(checkout, '--ignore-submodules=untracked')) {
+    const edits = () => looseEntries(join(checkout, path), '--untracked-files=no')
+    if ((await isOwnPlace(checkout, path)) || (await edits()).length > 0) own.push(path)
+  }
+  return own
+}
 
 /** Git and git-lfs never change such a file, so several repositories can have the same one. */
 async function bringObjects(from: string, to: string): Promise<void> {

@@ -27,6 +27,7 @@ import {
   MOST_NEW_FILES,
   moveTo,
   operationIn,
+  ownSubmodules,
   recordedAt,
   referenceAt,
   remade,
@@ -130,7 +131,8 @@ export async function firstEdits(repo: string): Promise<Committable> {
         'Добавьте такие папки в .gitignore.',
     )
   }
-  return edits
+  const inSubmodules = (await ownSubmodules(repo)).map((path) => ({ path, reason: 'новое внутри подмодуля' }))
+  return { ...edits, left: [...edits.left, ...inSubmodules] }
 }
 
 /** Gives the copy what is loose in the main folder, on top of its own commits. What the copy has changed itself stays. */

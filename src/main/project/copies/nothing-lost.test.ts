@@ -616,6 +616,24 @@ test('a copy does not take back an update of a submodule whose checkout the main
   expect([copy.git('rev-parse', 'HEAD:lib'), copy.read('new.txt')]).toEqual([lib.head(), 'правка'])
 })
 
+test('an agent leaves alone what the user has committed in a submodule, and hears that its copy lacks it', async () => {
+  const { main, app, lib } = await openWithSubmodule()
+  const git = (...args: string[]) => main.git('-c', 'protocol.file.allow=always', ...args)
+  git('submodule', '--quiet', 'add', lib.root, 'sdk')
+  main.commit({})
+  lib.commit({ 'lib.txt': 'новее' })
+  main.git('update-index', '--cacheinfo', `160000,${lib.head()},sdk`)
+  main.git('commit', '-q', '-m', 'новый sdk')
+  folderAt(main.path('lib')).commit({ 'lib.txt': 'драйвер' })
+  await app.launch('pane-a')
+  expect((await app.view('pane-a'))?.beginning).toBe('В копию не вошло: lib (новое внутри подмодуля).')
+
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain('пользователь выбрал свои коммиты: lib.')
+  for (const [command] of text.matchAll(/(?<=git )submodule update -.*/g)) git(...command.replaceAll('"', '').split(' '))
+  expect([main.read('lib/lib.txt'), main.read('sdk/lib.txt')]).toEqual(['драйвер', 'новее'])
+})
+
 test('a submodule stays as the user has it when he has taken back the commit with its update', async () => {
   const { main, app } = await openWithSubmodule()
   folderAt(main.path('lib')).commit({ 'lib.txt': 'новее' })

@@ -3,6 +3,7 @@ import { join, relative, sep } from 'node:path'
 import {
   type BranchTip,
   changedEntries,
+  changedSubmodules,
   chosenBranch,
   commitAsAuthor,
   commitAt,
@@ -18,6 +19,7 @@ import {
   howToRestoreLetters,
   isGitLocked,
   isMerging,
+  isOwnPlace,
   keepRules,
   keepTakenOut,
   keepToFiles,
@@ -53,7 +55,7 @@ import {
 import { begunFor, newWork, takenOut } from './new-work.ts'
 import { returnToOwnBranch, unreleasedBeside } from './own-branch.ts'
 import type { Found, PaneCopy } from './pane-copy.ts'
-import { type Content, contentAt, entryAt, replaceContent } from './working-tree.ts'
+import { type Content, contentAt, replaceContent } from './working-tree.ts'
 
 const LINK_MODE = '120000'
 const MOST_NAMED = 20
@@ -98,8 +100,10 @@ export interface Released extends Pick<Found, 'differs' | 'undone' | 'incoming' 
 }
 
 interface Submodules {
-  /** Those of the main folder that are not at the commit that the project names now. */
+  /** Those of the main folder that stand at an earlier commit of the project's than it names now. */
   behind: string[]
+  /** Those of the main folder with commits that the user has made or chosen there himself. */
+  own: string[]
   /** Those of the copy with edits that are in no commit. */
   loose: string[]
 }
@@ -157,12 +161,8 @@ function fastForward(paneCopy: PaneCopy, start: BranchTip, commit: string): Prom
 
 /** Moves the submodules of the main folder too, which git leaves where they were. */
 async function moveSubmodules({ repo, copy }: PaneCopy): Promise<Submodules> {
-  const differing = async (dir: string, ...options: string[]) => {
-    const paths = await gitList(dir, ['diff', '--name-only', '-z', ...options, 'HEAD', '--'])
-    const entries = await Promise.all(paths.map((path) => entryAt(join(dir, path))))
-    return paths.filter((_, at) => entries[at]?.isDirectory())
-  }
-  if (!existsSync(join(repo, '.gitmodules'))) return { behind: [], loose: [] }
+  const found: Submodules = { behind: [], own: [], loose: [] }
+  if (!existsSync(join(repo, '.gitmodules'))) return found
   const move = async () => {
     // Where the branch stood before it moved, also when the application was killed since. After a reset of the user's own
     // that is no earlier place of it.
@@ -170,7 +170,10 @@ async function moveSubmodules({ repo, copy }: PaneCopy): Promise<Submodules> {
     await fillSubmodules({ from: copy, to: repo, before })
   }
   await withGitTurn(repo, move).catch((error) => console.warn(`[parallel] подмодули ${repo} не обновлены:`, error))
-  return { behind: await differing(repo, '--ignore-submodules=dirty'), loose: await differing(copy) }
+  for (const path of await changedSubmodules(repo, '--ignore-submodules=dirty')) {
+    found[(await isOwnPlace(repo, path)) ? 'own' : 'behind'].push(path)
+  }
+  return { ...found, loose: await changedSubmodules(copy) }
 }
 
 /**

@@ -165,7 +165,11 @@ function differences({ left, submodules, undone }: Released, contents: ReleasedC
     ],
     [
       submodules.behind,
-      `Подмодули основной папки стоят не на том коммите, который нужен проекту: ${named(submodules.behind)}. Перед сборкой: git submodule update --init --recursive.`,
+      `Подмодули основной папки отстали от проекта: ${named(submodules.behind)}. Перед сборкой обнови их там: git submodule update --recursive -- ${submodules.behind.map(quoted).join(' ')}`,
+    ],
+    [
+      submodules.own,
+      `В подмодулях основной папки пользователь выбрал свои коммиты: ${named(submodules.own)}. В сборку пойдут они, а не те, что записаны в проекте. Сам их не меняй и git submodule update для них не запускай: он убрал бы работу пользователя. Если сборке нужны записанные, сначала спроси его.`,
     ],
     [
       packages,
