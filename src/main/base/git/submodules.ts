@@ -7,6 +7,7 @@ import { dirname, join, relative } from 'node:path'
 import { copyFileAtomic } from '#shared/platform'
 import { plainFilesIn } from './index-file.ts'
 import { wholly } from './moves.ts'
+import { reflogOf } from './reflog.ts'
 import { branchOf, gitDirOf, headOf } from './repository.ts'
 import { safeFile } from './revisions.ts'
 import { eachRecord, gitLine, gitLineOrEmpty, gitList, runGit } from './runner.ts'
@@ -44,7 +45,7 @@ async function submodulesOf(checkout: string): Promise<Submodule[]> {
 }
 
 /** The commit of a submodule that the project names. */
-const commitIn = (checkout: string, { path }: Submodule, commit: string) =>
+const commitIn = (checkout: string, { path }: Pick<Submodule, 'path'>, commit: string) =>
   gitLineOrEmpty(checkout, ['rev-parse', '--verify', '-q', `${commit}:${path}`])
 
 /** The submodules with commits or edits that the checkout's last commit lacks. */
@@ -59,6 +60,19 @@ export async function isOwnPlace(checkout: string, path: string): Promise<boolea
   const naming = [`--find-object=${await headOf(join(checkout, path))}`, '--full-history', '--branches', '--remotes']
   const log = ['log', '--no-show-signature', '--format=%H', '-n', '1', ...naming, '--', path]
   return !(await gitLineOrEmpty(checkout, log))
+}
+
+/**
+ * The submodule has never come to the commit that the project names here: this machine lacks that, say, or a file was in the way.
+ * Committed as it stands, it would take the project's update back.
+ */
+export async function isLeftBehind(checkout: string, path: string, commit = 'HEAD'): Promise<boolean> {
+  if (!isFilled({ path }, checkout)) return false
+  const named = await commitIn(checkout, { path }, commit)
+  const submodule = join(checkout, path)
+  const places = named ? await reflogOf(submodule, 'HEAD') : []
+  if (places.length === 0 || places.some(({ commit, from }) => commit === named || from === named)) return false
+  return (await gitLineOrEmpty(submodule, ['merge-base', named, 'HEAD'])) !== named
 }
 
 /** Those in which the user has commits or edits that no copy of the project gets. What he builds there is none. */
@@ -122,7 +136,12 @@ async function fill(submodule: Submodule, { from, to, before = 'HEAD', after = '
   const wanted = await commitIn(to, submodule, after)
   const isNew = !isFilled(submodule, to)
   const standsAt = isNew ? '' : await headOf(target)
-  if (!wanted || (!isNew && standsAt !== (await commitIn(to, submodule, before)))) return
+  if (!wanted) return
+  if (!isNew && standsAt !== (await commitIn(to, submodule, before))) {
+    const { path } = submodule
+    // Who works there has a branch, or commits of his own.
+    if ((await branchOf(target)) || !(await isLeftBehind(to, path, before)) || (await isOwnPlace(to, path))) return
+  }
   if (standsAt !== wanted) {
     if (!(await gitLineOrEmpty(source, ['rev-parse', '--verify', '-q', `${wanted}^{commit}`]))) return
     const repository = isNew ? join(await gitDirOf(to), 'modules', submodule.name) : await gitDirOf(target)
@@ -133,7 +152,7 @@ async function fill(submodule: Submodule, { from, to, before = 'HEAD', after = '
     await bringObjects(join(other, 'objects'), join(repository, 'objects'))
     if (isNew) await bringRepository(other, repository, target)
     else await bringEnds(other, repository, target)
-    // Who works there has a branch. Taken off it, he would make his next commits on none. But it can only go forward.
+    // Taken off his branch, he would make his next commits on none. But it can only go forward.
     const goesAlong =
       !isNew &&
       (await branchOf(target)) !== '' &&

@@ -9,6 +9,7 @@ import { commitAsAuthor } from './hook-commits.ts'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
 import { gitDirOf } from './repository.ts'
 import { eachRecord, gitList, runGit, runGitOnPaths } from './runner.ts'
+import { isLeftBehind } from './submodules.ts'
 import { addToIndex, changedEntries, filtersOf, fitsOnLine, replacedByFolders } from './working-tree.ts'
 
 const MB = 1024 * 1024
@@ -335,6 +336,8 @@ export async function committable(dir: string, original?: string): Promise<Commi
   // What was taken out of git and is still on the disk is among both. A file comes before what is in the folder in its place.
   for (const path of [...new Set([...added, ...changed])].sort()) {
     if (unreadable.has(path)) left.push({ path, reason: 'не читается' })
+    else if (original && (await isLeftBehind(dir, path)))
+      left.push({ path, reason: 'подмодуль отстал от проекта, сначала обнови его' })
     else if (decrypted.has(path)) left.push({ path, reason: 'был зашифрован, сейчас открыт' })
     else if (!merging && !moved.has(path) && (await hasNewSecret(path)))
       left.push({ path, reason: 'внутри ключ, токен или пароль' })

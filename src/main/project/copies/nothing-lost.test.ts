@@ -630,7 +630,8 @@ test('an agent leaves alone what the user has committed in a submodule, and hear
 
   const { text } = await app.ask('pane-a', 'start')
   expect(text).toContain('пользователь выбрал свои коммиты: lib.')
-  for (const [command] of text.matchAll(/(?<=git )submodule update -.*/g)) git(...command.replaceAll('"', '').split(' '))
+  for (const [command] of text.matchAll(/(?<=git )submodule update -.*/g))
+    git(...command.replaceAll('"', '').split(' '))
   expect([main.read('lib/lib.txt'), main.read('sdk/lib.txt')]).toEqual(['драйвер', 'новее'])
 })
 
@@ -689,6 +690,45 @@ test('an agent that has edited a submodule doesn’t take back the user’s upda
   copy.write({ 'a.txt': 'работа' })
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect([main.git('rev-parse', 'HEAD:lib'), copy.read('lib/lib.txt')]).toEqual([wanted, 'агент'])
+})
+
+test('a submodule whose new commit the main folder lacks is never taken back, and moves on as soon as that is there', async () => {
+  const { main, app, lib } = await openWithSubmodule()
+  const copy = await app.launch('pane-a')
+  const follow = async () => {
+    app.beginTurn('pane-a')
+    await app.ask('pane-a', 'abort')
+  }
+  lib.commit({ 'lib.txt': 'новее' })
+  main.git('update-index', '--cacheinfo', `160000,${lib.head()},lib`)
+  main.git('commit', '-q', '-m', 'новая lib')
+  await follow()
+  copy.write({ 'b.txt': '' })
+  const { code, text } = await app.ask('pane-a', 'start')
+  expect([code, main.committed().includes('b.txt'), main.git('rev-parse', 'HEAD:lib')]).toEqual([0, true, lib.head()])
+  expect(text).toContain('lib (подмодуль отстал от проекта, сначала обнови его)')
+
+  main.write({ 'c.txt': 'правка' })
+  await follow()
+  expect([copy.read('c.txt'), copy.read('lib/lib.txt')]).toEqual(['правка', ''])
+  main.git('-C', 'lib', 'fetch', '-q')
+  await follow()
+  expect([copy.read('lib/lib.txt'), copy.git('status', '--porcelain')]).toEqual(['новее', ''])
+})
+
+test('a copy follows the project also after a build in a submodule, and takes back no update that this holds up', async () => {
+  const { main, app } = await openWithSubmodule()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'lib/version.h': 'сборка' })
+  folderAt(main.path('lib')).commit({ 'version.h': '2' })
+  main.commit({ 'new.txt': '' }, 'новая lib')
+  const wanted = main.git('rev-parse', 'HEAD:lib')
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort')
+  expect([copy.has('new.txt'), copy.read('lib/version.h')]).toEqual([true, 'сборка'])
+  copy.write({ 'b.txt': '' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.has('b.txt'), main.git('rev-parse', 'HEAD:lib')]).toEqual([true, wanted])
 })
 
 test('a copy never follows by half, where its agent has edited a file that no release takes', async () => {

@@ -7,6 +7,7 @@ import {
   chosenBranch,
   fillSubmodules,
   headOf,
+  isLeftBehind,
   keepRules,
   keepToFiles,
   reflogOf,
@@ -90,11 +91,15 @@ export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
 
 /**
  * Such as in a submodule, or in a file that has a key now: no release takes them, but git may refuse to move past them. Then the
- * copy would have half of what is new, or count as having taken the submodule back.
+ * copy would have half of what is new. What is built in a submodule is no edit.
  */
-async function hasEdits(paneCopy: PaneCopy): Promise<boolean> {
-  const edits = (await changedEntries(paneCopy.copy)).filter(({ letters }) => letters !== '??')
-  return edits.length > (await givenFiles(paneCopy, edits)).length
+async function hasEditsInTheWay(paneCopy: PaneCopy): Promise<boolean> {
+  const { copy } = paneCopy
+  const entries = await changedEntries(copy, '--ignore-submodules=untracked')
+  const edits = entries.filter(({ letters }) => letters !== '??')
+  const given = new Set((await givenFiles(paneCopy, edits)).map(({ path }) => path))
+  for (const { path } of edits) if (!given.has(path) && !(await isLeftBehind(copy, path))) return true
+  return false
 }
 
 /**
@@ -110,7 +115,7 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   // Another one with nothing new is only begun, or looked at. With commits of its own it was a pull request, merged by now.
   if (own !== branch && (stood === (await entriesOf(copy)).at(-1) || (await isOnlyFound(copy, stood)))) return
   const { files, commits } = await releasableWork(paneCopy)
-  if (files + commits > 0 || (await hasEdits(paneCopy))) return
+  if (files + commits > 0 || (await hasEditsInTheWay(paneCopy))) return
   const edits = await newFor(paneCopy, tip)
   if (edits && (await platform.computingIn?.(copy))?.length) return
   // The agent is at work by now, and may have committed or gone to another branch.

@@ -18,6 +18,7 @@ import {
   headOf,
   howToRestoreLetters,
   isGitLocked,
+  isLeftBehind,
   isMerging,
   isOwnPlace,
   keepRules,
@@ -173,7 +174,8 @@ async function moveSubmodules({ repo, copy }: PaneCopy): Promise<Submodules> {
   for (const path of await changedSubmodules(repo, '--ignore-submodules=dirty')) {
     found[(await isOwnPlace(repo, path)) ? 'own' : 'behind'].push(path)
   }
-  return { ...found, loose: await changedSubmodules(copy) }
+  for (const path of await changedSubmodules(copy)) if (!(await isLeftBehind(copy, path))) found.loose.push(path)
+  return found
 }
 
 /**
