@@ -207,7 +207,7 @@ async function isFilledIn(dir: string, path: string): Promise<boolean> {
 const ENCRYPTED = String.raw`ENC\[AES256_GCM,|^\$ANSIBLE_VAULT;|GITCRYPT`
 
 /** Those that git stores by way of a filter which it has: `git-crypt lock` takes its own away, also from other worktrees. */
-async function filteredAmong(dir: string, paths: readonly string[]): Promise<Set<string>> {
+async function withKnownFilter(dir: string, paths: readonly string[]): Promise<Set<string>> {
   const filters = await filtersOf(dir, paths)
   if (filters.size === 0) return new Set()
   const set = ['config', '-z', '--name-only', '--get-regexp', String.raw`^filter\..*\.(clean|process)$`]
@@ -221,7 +221,7 @@ async function filteredAmong(dir: string, paths: readonly string[]): Promise<Set
  * Where a filter stores them, it encrypts them itself, and it would take minutes for what git-lfs has.
  */
 async function decryptedIn(dir: string, changed: readonly string[]): Promise<Set<string>> {
-  const filtered = await filteredAmong(dir, changed)
+  const filtered = await withKnownFilter(dir, changed)
   const plain: string[] = []
   for (const path of changed) {
     const entry = filtered.has(path) ? undefined : await lstat(join(dir, path)).catch(() => undefined)

@@ -427,7 +427,7 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
 }
 
 /** Whether the copy has what it was given: it does without until a conflict is resolved, and on a branch begun without it. */
-async function hasEdits(place: Place): Promise<boolean> {
+async function hasGivenEdits(place: Place): Promise<boolean> {
   const edits = await editsOf(place)
   if (!edits) return false
   const log = ['log', '-z', '--no-show-signature', '--format=%s', `${edits}^..HEAD`, '--']
@@ -454,7 +454,7 @@ export async function undoneIn(place: Place): Promise<string[]> {
     const standing = idOf(await standingAt(repo, path))
     if (standing !== idOf(now) && standing !== idOf(before)) undone.push(path)
   }
-  return undone.length > 0 && (await hasEdits(place)) ? undone : []
+  return undone.length > 0 && (await hasGivenEdits(place)) ? undone : []
 }
 
 interface Given {

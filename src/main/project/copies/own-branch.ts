@@ -114,8 +114,8 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   if (!current || !tip || !own) return
   // Another one with nothing new is only begun, or looked at. With commits of its own it was a pull request, merged by now.
   if (own !== branch && (stood === (await entriesOf(copy)).at(-1) || (await isOnlyFound(copy, stood)))) return
-  const { files, commits } = await releasableWork(paneCopy)
-  if (files + commits > 0 || (await hasEditsInTheWay(paneCopy))) return
+  const { files, commits, loose } = await releasableWork(paneCopy)
+  if (files + commits > 0 || (loose && (await hasEditsInTheWay(paneCopy)))) return
   const edits = await newFor(paneCopy, tip)
   if (edits && (await platform.computingIn?.(copy))?.length) return
   // The agent is at work by now, and may have committed or gone to another branch.

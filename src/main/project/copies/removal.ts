@@ -64,16 +64,16 @@ export async function unreleasedWork(
   return { files, commits: commits.size }
 }
 
-/** What a release would bring: without the files that nobody commits unasked. */
+/** What a release would bring: without the files that nobody commits unasked. `loose`: how many there are with these, if any. */
 export async function releasableWork(
   paneCopy: PaneCopy,
   serversCount = false,
-): Promise<{ files: number; commits: number }> {
+): Promise<{ files: number; commits: number; loose?: number }> {
   const work = await unreleasedWork(paneCopy, serversCount)
   if (work.files === 0) return work
   const { paths } = await committable(paneCopy.copy, paneCopy.repo)
   const given = new Set((await givenFiles(paneCopy)).map(({ path }) => path))
-  return { ...work, files: paths.filter((path) => !given.has(path)).length }
+  return { ...work, loose: work.files, files: paths.filter((path) => !given.has(path)).length }
 }
 
 /**
