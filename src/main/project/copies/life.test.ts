@@ -335,7 +335,8 @@ test('an agent has git again with the next message when another account has take
   renameSync(`${copy.root}.unseen`, copy.root)
   expect(() => copy.git('status')).toThrow('not a git repository')
   app.beginTurn('pane-a')
-  const status = () => copy.git('status', '--porcelain')
+  // Else it would lock the index just when the application writes that.
+  const status = () => copy.git('--no-optional-locks', 'status', '--porcelain')
   await vi.waitFor(() => expect(status()).toBe(' M a.txt'), 60_000)
 })
 
