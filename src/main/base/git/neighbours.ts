@@ -39,17 +39,18 @@ export async function linkNeighbours(repo: string, worktree: string): Promise<vo
   }
 }
 
-/** Claude Code obeys these in all folders above a project too, such as that of a customer. */
-const INSTRUCTIONS = ['CLAUDE.md', 'CLAUDE.local.md']
+/** Also found in the folders above a project: Claude Code obeys what a customer's says, and Node.js takes packages from there. */
+const FOUND_ABOVE = ['CLAUDE.md', 'CLAUDE.local.md', 'node_modules']
 
 /** Worktrees in our own data have other folders above them. Those repeat the project's path, so each gets links to what it has. */
-export async function linkInstructions(repo: string, worktree: string): Promise<void> {
+export async function linkFoundAbove(repo: string, worktree: string): Promise<void> {
   const [, away] = worktreesDirsOf(repo)
   if (dirname(worktree) !== away) return
   let [from, to] = [dirname(resolve(repo)), dirname(away)]
   while (!isInside(from, worktree) && dirname(from) !== from) {
-    for (const name of namesIn(from).filter((name) => INSTRUCTIONS.includes(name))) {
-      await symlink(join(from, name), join(to, name)).catch(() => {}) // it is there, or Windows forbids links to files
+    for (const name of namesIn(from).filter((name) => FOUND_ABOVE.includes(name))) {
+      const kind = name === 'node_modules' ? 'junction' : 'file'
+      await symlink(join(from, name), join(to, name), kind).catch(() => {}) // it is there, or Windows forbids links to files
     }
     ;[from, to] = [dirname(from), dirname(to)]
   }

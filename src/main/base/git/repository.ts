@@ -181,21 +181,8 @@ function mayWriteIn(folder: string): boolean {
   }
 }
 
-/** Obsidian shows each note in the folders of a vault, links to it, and sends it to the user's other devices. */
-const isInVault = (path: string): boolean => {
-  const folder = dirname(path)
-  return folder !== path && (existsSync(join(folder, '.obsidian')) || isInVault(folder))
-}
-
 /** Names the repository by its whole path, so that it can be told from the folder. */
 const awayFrom = (repo: string): string => globalPath('worktrees', repo.replace(/^([a-z]):/i, '$1'))
-
-/** The folder holds a site with 1C-Bitrix, of which mostly only a part is in git. */
-const isBitrixSite = (folder: string): boolean =>
-  existsSync(join(folder, 'bitrix', 'modules')) || (dirname(folder) !== folder && isBitrixSite(dirname(folder)))
-
-/** A theme, plugin or template in the folder of a site. What lies beside it is opened to visitors, and deployed with the site. */
-const isInSite = (repo: string) => /[\\/]wp-content(?:[\\/]|$)/.test(repo) || isBitrixSite(dirname(repo))
 
 function isWorkspaceOfCargo(folder: string): boolean {
   try {
@@ -205,15 +192,33 @@ function isWorkspaceOfCargo(folder: string): boolean {
   }
 }
 
-/** Cargo builds nothing in a workspace that has a folder of copies among its packages, and none of the copies. */
-const isAmongPackages = (repo: string): boolean => {
-  const folder = dirname(repo)
-  return folder !== repo && (isWorkspaceOfCargo(folder) || isAmongPackages(folder))
+/** Not one that was once begun in the home folder, nor a bare one that only has its worktrees there. */
+const isRepository = (folder: string): boolean =>
+  existsSync(join(folder, '.git', 'index')) && !isInside(folder, homedir())
+
+/**
+ * What takes in all that lies below it, copies too: another repository's builds compile them, a site with 1C-Bitrix opens them to
+ * its visitors, Obsidian shows and sends each note in them, and Cargo builds nothing any more.
+ */
+const takesAllBelow = (folder: string): boolean =>
+  isRepository(folder) ||
+  existsSync(join(folder, 'bitrix', 'modules')) ||
+  existsSync(join(folder, '.obsidian')) ||
+  isWorkspaceOfCargo(folder)
+
+const isPartOfMore = (path: string): boolean => {
+  const folder = dirname(path)
+  return folder !== path && (takesAllBelow(folder) || isPartOfMore(folder))
 }
+
+/** ROS finds packages anywhere in a workspace, which only its folder `src` tells, and builds none when one is there twice. */
+const hasPackagesOfRos = (repo: string): boolean =>
+  /[\\/]src(?:[\\/]|$)/.test(repo) && ['', ...namesIn(repo)].some((name) => existsSync(join(repo, name, 'package.xml')))
 
 /** Whether copies beside the repository would be in the way. Those in our own data repeat its path, and have theirs beside them. */
 const hasNoPlaceBeside = (repo: string) =>
-  !isInside(globalPath('worktrees'), repo) && (isInSite(repo) || isInVault(repo) || isAmongPackages(repo))
+  !isInside(globalPath('worktrees'), repo) &&
+  (/[\\/]wp-content(?:[\\/]|$)/.test(repo) || isPartOfMore(repo) || hasPackagesOfRos(repo))
 
 /** Not the links to its neighbours, which stay there. */
 const holdsCopies = (folder: string) =>

@@ -1,5 +1,6 @@
 import { chmodSync, readdirSync, rmSync, type StatsFs, statSync, symlinkSync } from 'node:fs'
 import { chmod, rename, statfs } from 'node:fs/promises'
+import { createRequire } from 'node:module'
 import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
@@ -61,12 +62,24 @@ test.each([
 )
 
 test.each([
-  ['a workspace of Cargo', 'away from it', '[package]\nname = "all"\n\n[workspace.package]\nedition = "2024"\n'],
-  ['another package', 'beside', '[package]\nname = "all"\n# [workspace]\n'],
-])('worktrees of a Rust repository in %s lie %s', (_, place, cargo) => {
-  const { home, root } = testRepo({ 'Cargo.toml': '' }, 'all/crates/one')
-  folderAt(home).write({ 'all/Cargo.toml': cargo })
+  ['in a workspace of Cargo', 'away', { 'all/Cargo.toml': '[package]\nname = "all"\n\n[workspace.package]\n' }],
+  ['in another package', 'beside', { 'all/Cargo.toml': '[package]\nname = "all"\n# [workspace]\n' }],
+  ['among the sources of another one', 'away', { 'all/.git/index': '' }],
+  ['whose bare folder lies above it', 'beside', { 'all/.git': 'gitdir: ./.bare' }],
+  ['in a home folder with a repository', 'beside', { '.git/index': '' }],
+  ['with a package of ROS', 'away', { 'all/src/one/package.xml': '' }],
+  ['with several packages of ROS', 'away', { 'all/src/one/arm/package.xml': '' }],
+])('worktrees of a repository %s lie %s', (_, place, files) => {
+  const { home, root } = testRepo({ 'main.c': '' }, 'all/src/one')
+  folderAt(home).write(files)
   expect(worktreesDirOf(root)).toBe(`${place === 'beside' ? '' : `${home}/.data/worktrees`}${root}-worktrees`)
+})
+
+test('a worktree away from its repository still finds the packages that are installed above that', async () => {
+  const repo = testRepo({ 'a.txt': '' }, 'all/one')
+  folderAt(repo.home).write({ 'all/.git/index': '', 'all/node_modules/lib/index.js': '' })
+  const { path = '' } = (await createWorktrees(repo.root, { count: 1 })).created[0] ?? {}
+  expect(createRequire(join(path, 'a.js')).resolve('lib')).toBe(`${repo.home}/all/node_modules/lib/index.js`)
 })
 
 test('a worktree finds the folders beside the project that its files name, and no others', async () => {

@@ -21,7 +21,7 @@ import {
 } from '#shared/project/git'
 import { guardFor, WITHOUT_LFS_SERVER } from './guard.ts'
 import { leadHooksBack } from './hooks.ts'
-import { linkInstructions, linkNeighbours } from './neighbours.ts'
+import { linkFoundAbove, linkNeighbours } from './neighbours.ts'
 import { requireNoObstacle } from './obstacles.ts'
 import { requireOwnRepository } from './ownership.ts'
 import { spawnGit, TIMED_OUT } from './process.ts'
@@ -207,7 +207,7 @@ export async function addWorktree(repo: string, copy: string, options: readonly 
     console.warn(`[git] копия ${copy} без подмодулей: ${gitError(error)}`),
   )
   await linkNeighbours(repo, copy)
-  await linkInstructions(repo, copy)
+  await linkFoundAbove(repo, copy)
 }
 
 /** The endings of folders that are on their way out. Git knows them no more, and nobody takes them for copies. */
