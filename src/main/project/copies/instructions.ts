@@ -48,6 +48,20 @@ export const howToChooseNode = (): string =>
     ? 'папка этой версии (у nvm — %NVM_HOME%\\v<версия>) первой в её PATH, а не nvm use, который переключит все проекты'
     : '«NVM_DIR=~/.nvm; . ~/.nvm/nvm.sh; nvm use &&» в её начале (если нет nvm — fnm exec, mise exec и т.п.)'
 
+/** The name of the Arduino sketch that lies at the top of the project, if any: it is only built in a folder of that name. */
+export function sketchOf(project: string): string {
+  const name = basename(project)
+  return existsSync(join(project, `${name}.ino`)) ? name : ''
+}
+
+function sketchHints(project: string): string[] {
+  const name = sketchOf(project)
+  if (!name) return []
+  return [
+    `- Arduino собирает скетч только в папке с его именем: копируй файлы во временную папку ${name} и собирай там, а сам проект ради этого не перестраивай.`,
+  ]
+}
+
 /**
  * What an agent shares with the user and with the agents in all other copies and worktrees of the project. `name`: for its
  * containers, so that it neither replaces nor ends those of others. `project`: the main folder. `copy`: what stands for it here.
@@ -66,6 +80,7 @@ export const sharedByCopies = async (name: string, project: string, copy: string
     '- go.work выше папки проекта тоже общий: go work use не запускай, это сломает сборку пользователя. Ставь перед командой GOWORK=off, а если нужны соседние модули — GOWORK= с полным путём к своему go.work вне проекта (в нём тоже полные пути).',
     '- Телефоны и эмуляторы тоже общие: установка приложения заменяет чужую сборку. Свою проверяй на своём эмуляторе или под другим id приложения, а с телефона пользователя приложение и его данные без просьбы не удаляй.',
     '- Так же ошибается lint-staged до 15.3: когда он не пропустил коммит, проверь git diff. Если там чужое вместо твоего, найди последний коммит «WIP on <твоя ветка>» со своими правками (git log -g stash или git fsck --no-reflogs), затем git reset --hard и git stash apply --index <его хэш>.',
+    ...sketchHints(project),
     ...(await firebaseHints(project, copy)),
   ].join('\n')
 

@@ -58,6 +58,12 @@ test('on Windows the instructions for Codex leave room on its command line, and 
   expect(readFileSync(file, 'utf8')).toContain('Телефоны и эмуляторы тоже общие')
 })
 
+test('an agent hears that an Arduino sketch is not built in its copy, whose folder has another name', async () => {
+  const { app } = await openProject({ 'app.ino': '' })
+  const { extras } = await app.launch('pane-a')
+  expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8')).toContain('во временную папку app и собирай там')
+})
+
 test('Codex keeps the user’s own instructions, and OpenCode is told how to release when it goes on in a copy', async () => {
   const { main, app } = await openProject()
   folderAt(main.home).write({ '.codex/config.toml': 'developer_instructions = "Отвечай кратко."\n' })

@@ -84,10 +84,11 @@ test.each([
   ['a generated file', 'test -f generated.go', 'сгенерированного там нет'],
   ['a variable', 'test -n "$JAVA_HOME"', 'других (JAVA_HOME'],
   ['the project’s Node.js', 'test "$(node -v)" = v14.21.3', 'не той версии, что в .nvmrc'],
+  ['the folder of an Arduino sketch', 'test -f "$(basename "$PWD").ino"', 'скопировать его во временную папку p.'],
 ])(
   'an agent that tells the user, as ordered, that the checks lack %s is heard at once',
   async (_what, command, why) => {
-    const project = taskProject()
+    const project = taskProject({ 'p.ino': '' })
     const { service, until, prompts } = taskService(project, (copy, prompt) => {
       writesHello(copy, prompt)
       if (!prompt.includes(why)) return {}

@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path'
 import { commonDirOf, gitFailure, worktreesDirOf } from '#main/base/git'
-import { howToChooseNode, ReleaseLocks } from '#main/project/copies'
+import { howToChooseNode, projectOf, ReleaseLocks, sketchOf } from '#main/project/copies'
 import { pathKey } from '#shared/platform'
 import { howToFreeQueue } from '#shared/project/git'
 import {
@@ -50,8 +50,11 @@ const HOW_TO_MEND_CHECKS = {
   team: 'какого шага или какой переменной не хватает: проверки команды агентов уже не изменить, но он может разрешить тебе добавить это в скрипты проекта',
 }
 
-/** What the agent has built is in its own copy, where the same command passes. `leftOut`: packages that were not copied. */
-const freshCopy = (setup: readonly string[], leftOut: readonly string[], { ownerTeamId }: TaskRecord) =>
+/**
+ * What the agent has built is in its own copy, where the same command passes. `leftOut`: packages that were not copied. `sketch`:
+ * the name of the Arduino sketch that the project is.
+ */
+const freshCopy = (setup: readonly string[], leftOut: readonly string[], sketch: string, { ownerTeamId }: TaskRecord) =>
   'Проверки идут в свежей копии твоего коммита, слитого с веткой проекта. ' +
   `${setup.length > 0 ? OWN_PACKAGES : COPIED_PACKAGES} ` +
   `Собранного (dist) и сгенерированного там нет${leftOut.length > 0 ? `, как и этих пакетов: ${named(leftOut)}` : ''}. ` +
@@ -60,6 +63,7 @@ const freshCopy = (setup: readonly string[], leftOut: readonly string[], { owner
   `${howToChooseNode()}. ` +
   'Плагины сборки на Java со старым JGit не находят там git: их шаг пропускают в самой команде ' +
   '(-x generateGitProperties, -Dmaven.gitcommitid.skip). ' +
+  (sketch && `Скетч Arduino там не собрать: команда должна сначала скопировать его во временную папку ${sketch}. `) +
   'Если дело только в этом, код и версии инструментов не меняй (и NODE_OPTIONS не добавляй), такие файлы не коммить, ' +
   'а напиши пользователю, ' +
   `${HOW_TO_MEND_CHECKS[ownerTeamId ? 'team' : 'task']}, и закончи ответ строкой «${ASKS_USER}». ` +
@@ -291,7 +295,7 @@ export class TaskValidation {
         },
       )
     const setup = profile?.config.setup ?? []
-    const place = freshCopy(setup, leftOut, record)
+    const place = freshCopy(setup, leftOut, sketchOf(projectOf(worktree)), record)
     const unprepared = await runAll(setup, 'candidateSetup', ' setup', worktree)
     if (unprepared) return faultOfCommand(unprepared, place)
     if (setup.length > 0) await restore()
