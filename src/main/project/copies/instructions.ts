@@ -19,9 +19,9 @@ import { textOrEmpty } from '#shared/base'
 import { namesIn, platform } from '#shared/platform'
 import { passAnswerToClaude } from './claude-trust.ts'
 import { CACHE_OF_DVC } from './contents/dvc.ts'
-import { firebaseHints } from './firebase.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import releaseScript from './scripts/release.mjs?raw'
+import { sharedByCopies } from './shared-by-copies.ts'
 
 const MOST_NAMED = 20
 
@@ -42,48 +42,6 @@ export function installReleaseScript(): void {
   }
 }
 
-/** Of the project's version, for one command. On Windows nvm knows only one version at a time, for all projects. */
-export const howToChooseNode = (): string =>
-  platform.isWindows
-    ? 'папка этой версии (у nvm — %NVM_HOME%\\v<версия>) первой в её PATH, а не nvm use, который переключит все проекты'
-    : '«NVM_DIR=~/.nvm; . ~/.nvm/nvm.sh; nvm use &&» в её начале (если нет nvm — fnm exec, mise exec и т.п.)'
-
-/** The name of the Arduino sketch that lies at the top of the project, if any: it is only built in a folder of that name. */
-export function sketchOf(project: string): string {
-  const name = basename(project)
-  return existsSync(join(project, `${name}.ino`)) ? name : ''
-}
-
-function sketchHints(project: string): string[] {
-  const name = sketchOf(project)
-  if (!name) return []
-  return [
-    `- Arduino собирает скетч только в папке с его именем: копируй файлы во временную папку ${name} и собирай там, а сам проект ради этого не перестраивай.`,
-  ]
-}
-
-/**
- * What an agent shares with the user and with the agents in all other copies and worktrees of the project. `name`: for its
- * containers, so that it neither replaces nor ends those of others. `project`: the main folder. `copy`: what stands for it here.
- */
-export const sharedByCopies = async (name: string, project: string, copy: string): Promise<string> =>
-  [
-    '- Базы данных, очереди заданий, контейнеры и порты общие с пользователем и другими агентами, настройки проекта (.env и т.п.) ведут к ним же. Без просьбы пользователя базу не сбрасывай и не пересоздавай, кэш в Redis не очищай, чужие процессы и контейнеры не останавливай. Миграции пробуй на отдельной базе. Её адрес, как и свой порт, передавай в команде теми переменными, которые читает проект, а не через .env, и сначала проверь, что команда видит именно её. Фоновые задания пробуй без очереди (QUEUE_CONNECTION=sync и т.п.; php artisan serve видит переменные только с --no-reload) или в своей: из общей их берёт обработчик пользователя со старым кодом, а твой взял бы чужие.',
-    '- Сервер, который уже отвечает на localhost, shop.test и т.п., обычно запущен из другой папки и показывает не твой код: проверяй на своём (для WordPress — wp server), из своей папки и на свободном порту.',
-    '- git stash не используй: он один на все копии проекта, и ты возьмёшь чужие правки. Отложить свои можно коммитом.',
-    `- docker compose up запускай с -p ${name}: иначе он может подменить контейнеры пользователя. Тесты и команды проекта — через docker compose -p ${name} run --rm, а не в уже запущенном контейнере пользователя (exec): в нём обычно основная папка проекта. Свои контейнеры, когда они больше не нужны, убери: docker compose -p ${name} down, но без -v: тома могут быть общими. Машину Vagrant, которую создал сам, удали так же: без копии её потом не найти. Тесты на Testcontainers запускай с TESTCONTAINERS_REUSE_ENABLE=false, чтобы не попасть в базу чужих тестов.`,
-    '- ddev и lando узнают сайт по имени: в копии дай ему другое (.ddev/config.local.yaml), а сайт пользователя не останавливай и не снимай с учёта (--unlist).',
-    '- Магазин, аккаунт, проект и кластер, выбранные в shopify, gh, gcloud, kubectl и т.п., и версия PHP в valet — одни на весь компьютер: не переключай их, а называй в самой команде (--store, --project, --context). Вместо shopify theme dev, который заменит пробную тему пользователя, — theme push --unpublished --theme <имя>.',
-    `- Если node не той версии, что в .nvmrc, проект под неё не подстраивай, а выбери нужную для одной команды: ${howToChooseNode()}.`,
-    '- Окружения вне проекта (conda, ~/.virtualenvs, ~/.m2) тоже общие. Проект туда не ставь (pip install -e, npm link, mvn install): это подменит код пользователя. Если он там уже стоит, импорт берёт код основной папки: запускай с PYTHONPATH на код своей.',
-    '- Один модуль Maven проверяй с соседними (mvn -pl <модуль> -am …), иначе их код возьмётся из ~/.m2. Если сборка на Java не находит git (repository not found, Ref HEAD cannot be resolved) или ставит не ту версию, проект не меняй: старый JGit не читает git worktree. Пропусти этот шаг в самой команде (./gradlew … -x generateGitProperties, mvn … -Dmaven.gitcommitid.skip) или скажи пользователю.',
-    '- go.work выше папки проекта тоже общий: go work use не запускай, это сломает сборку пользователя. Ставь перед командой GOWORK=off, а если нужны соседние модули — GOWORK= с полным путём к своему go.work вне проекта (в нём тоже полные пути).',
-    '- Телефоны и эмуляторы тоже общие: установка приложения заменяет чужую сборку. Свою проверяй на своём эмуляторе или под другим id приложения, а с телефона пользователя приложение и его данные без просьбы не удаляй.',
-    '- Так же ошибается lint-staged до 15.3: когда он не пропустил коммит, проверь git diff. Если там чужое вместо твоего, найди последний коммит «WIP on <твоя ветка>» со своими правками (git log -g stash или git fsck --no-reflogs), затем git reset --hard и git stash apply --index <его хэш>.',
-    ...sketchHints(project),
-    ...(await firebaseHints(project, copy)),
-  ].join('\n')
-
 /** Otherwise the application's name stands at the user's work, or one that the agent has made up. */
 export const HOW_TO_NAME =
   'спроси у пользователя имя и почту для истории проекта и запиши их: git config user.name "…" и git config user.email "…" (с --global, если задан core.sharedRepository: иначе под этим именем пойдут и коммиты других людей). Сам их не придумывай.'
@@ -103,7 +61,7 @@ export const copyInstructions = async (
     `- Пути внутри ${repo} от пользователя, из инструкций проекта и памяти означают те же пути в копии ${copy}; чего в ней нет, читай в основной папке. Там же бывают новее код, который пользователь правит сам, данные вне git и значения .env, которые ты у себя сменил: речь о них — сначала посмотри туда.`,
     '- Коммитить в копии можно свободно; node_modules, .env, файлы данных и т.п. в ней свои, а папки сборки (dist и т.п.) создай заново.',
     '- Что система запускает сама (cron, systemd, launchd, ссылки в ~/bin), ставь после выпуска и с путями основной папки: копия исчезнет вместе с окном.',
-    `- Ветку для pull request начинай от той, в которую он пойдёт, какая она на сервере (обычно git fetch и git switch -c <имя> --no-track origin/main), и переноси туда только свои коммиты: в ветке копии есть и незакоммиченные правки пользователя. Так же делай правку для отдельной ветки прода (например, production): выпуск ей не нужен, но оставь её и в ветке копии, иначе в основной её не будет. Отправив её или запрос, вернись на ветку копии (git switch ${branch}): выпускается только она.`,
+    `- Ветку для pull request начинай от целевой на сервере (обычно git fetch и git switch -c <имя> --no-track origin/main) и переноси туда только свои коммиты: в ветке копии есть и незакоммиченные правки пользователя. Так же делай правку для отдельной ветки прода (например, production): выпуск ей не нужен, но оставь её и в ветке копии, иначе в основной её не будет. Отправив, вернись на ветку копии (git switch ${branch}): выпускается только она.`,
     '- Ветки проекта (main и другие) смотри через git switch --detach и тоже возвращайся: пока ветка выбрана у тебя, пользователь не может на неё перейти.',
     `- Остальное на прод — только через выпуск (просят выкатить или так велят правила проекта; terraform apply и подобное — тоже): проверь работу в копии, затем ${releaseCommand()} start "что сделано" и следуй ответу: ОЧЕРЕДЬ — повтори; КОНФЛИКТ — объедини, закоммить, повтори; ГОТОВО — выкати из основной папки (метки версий ставь тоже там, а в копии — npm version --no-git-tag-version --ignore-scripts и npm run version --if-present --ignore-scripts), затем ${releaseCommand()} done.`,
     ...(isNameless ? [`- Git не знает, чьи это коммиты. До первого коммита или выпуска ${HOW_TO_NAME}`] : []),

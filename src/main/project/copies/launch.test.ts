@@ -46,16 +46,34 @@ test('two starts of a pane share one copy, which it keeps after a restart and wi
   expect((await next.launch('pane-a', { cwd })).root).toBe(main.path('web'))
 })
 
-test('on Windows the instructions for Codex leave room on its command line, and name the file with all of them', async () => {
-  const { app } = await openProject()
+test.each([
+  ['all of them for an ordinary project', { 'package.json': '{ "lint-staged": {} }', 'compose.yml': '' }, false],
+  ['the file with the rest', { 'compose.yml': '', 'app/pom.xml': '', 'app/pubspec.yaml': '' }, true],
+])('on Windows the instructions for Codex leave room on its command line, and hold %s', async (_, files, isLong) => {
+  const { main, app } = await openProject(files)
+  for (const key of ['name', 'email']) main.git('config', `user.${key}`, 'x')
   const { isWindows } = platform
   Object.assign(platform, { isWindows: true })
   onTestFinished(() => void Object.assign(platform, { isWindows }))
   const { extras } = await app.launch('pane-a', { agent: 'codex' })
+  const text = extras.configOverrides.join(' ')
   // Of 8191 letters: quotes get longer there, and our hooks and the user's settings take the rest.
-  expect(extras.configOverrides.join(' ').length).toBeLessThan(5000)
-  const [, file = ''] = extras.configOverrides.join().match(/Остальные правила — в файле (\S+): прочитай/) ?? []
-  expect(readFileSync(file, 'utf8')).toContain('Телефоны и эмуляторы тоже общие')
+  expect(text.length).toBeLessThan(5000)
+  const [, file = ''] = /Остальные правила — в файле (\S+): прочитай/.exec(text) ?? []
+  expect(file !== '').toBe(isLong)
+  expect(isLong ? readFileSync(file, 'utf8') : text).toContain(isLong ? 'Телефоны и эмуляторы' : 'docker compose up')
+})
+
+test('of what agents share, each hears what its project has', async () => {
+  const { main, app } = await openProject({
+    'api/pom.xml': '<artifactId>testcontainers</artifactId>',
+    'board/platformio.ini': '',
+  })
+  main.write({ '.git/info/exclude': '.ddev\n', '.ddev/config.yaml': '' })
+  const { extras } = await app.launch('pane-a')
+  const text = readFileSync(extras.promptFiles?.plain ?? '', 'utf8')
+  const subjects = ['~/.m2', 'Testcontainers', 'Платы на USB', 'ddev', 'go.work', 'Телефоны', 'lint-staged', 'nvm']
+  expect(subjects.filter((subject) => text.includes(subject))).toEqual(subjects.slice(0, 4))
 })
 
 test('an agent hears that an Arduino sketch is not built in its copy, whose folder has another name', async () => {
@@ -697,7 +715,7 @@ test('an agent hears which Firebase project the user has chosen: in its copy the
 })
 
 test('an agent in a worktree of the user’s hears what it shares with all others, and has containers of its own', async () => {
-  const { main, app } = await openProject()
+  const { main, app } = await openProject({ 'compose.yml': '' })
   const cwd = `${main.root}-worktrees/feat`
   main.git('worktree', 'add', '-q', cwd)
   const [claude, codex] = [await app.launch('pane-a', { cwd }), await app.launch('pane-b', { cwd, agent: 'codex' })]

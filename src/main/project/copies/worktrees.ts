@@ -9,9 +9,10 @@ import { serialQueues } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
 import type { TaskPackages } from './contents/task-packages.ts'
 import { bringInstalled } from './installed.ts'
-import { PARTICIPANTS, sharedByCopies } from './instructions.ts'
+import { PARTICIPANTS } from './instructions.ts'
 import type { KnownPanes } from './known-panes.ts'
 import { copyLocation, projectOf } from './pane-copy.ts'
+import { sharedByCopies } from './shared-by-copies.ts'
 
 const turns = serialQueues()
 

@@ -23,7 +23,7 @@ const hasSettled = (task: TaskRecord) => !goesOnByItself(task) && ['paused', 'do
 const quality = (command: string, maxFixAttempts = 3) => ({ commands: [command], timeoutMs: 60_000, maxFixAttempts })
 
 test('a task goes from its request to the merge of exactly what was checked', async () => {
-  const project = taskProject()
+  const project = taskProject({ 'compose.yml': '' })
   const endWork = vi.fn(async () => {})
   const { service, reaches, prompts } = taskService(project, writesHello, { endWork })
   const input = taskInput(project.root)

@@ -1,0 +1,124 @@
+// What an agent shares with the user and with the agents in all other copies and worktrees of the project. It reads this at each
+// start, and in a task with each turn: so it hears only of what the project has.
+import { existsSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { eachRecord, runGit } from '#main/base/git'
+import { namesIn, platform } from '#shared/platform'
+import { firebaseHints } from './firebase.ts'
+
+/** Of the project's version, for one command. On Windows nvm knows only one version at a time, for all projects. */
+export const howToChooseNode = (): string =>
+  platform.isWindows
+    ? 'папка этой версии (у nvm — %NVM_HOME%\\v<версия>) первой в её PATH, а не nvm use, который переключит все проекты'
+    : '«NVM_DIR=~/.nvm; . ~/.nvm/nvm.sh; nvm use &&» в её начале (если нет nvm — fnm exec, mise exec и т.п.)'
+
+/** The name of the Arduino sketch that lies at the top of the project, if any: it is only built in a folder of that name. */
+export function sketchOf(project: string): string {
+  const name = basename(project)
+  return existsSync(join(project, `${name}.ino`)) ? name : ''
+}
+
+/** Names of files and folders by which a project is known to use something. */
+const SIGNS = {
+  docker: /^(?:docker-)?compose.*\.ya?ml$|Dockerfile|^devcontainer\.json$/,
+  vagrant: /^Vagrantfile$/,
+  ddev: /^\.(?:ddev|lando\.yml)$/,
+  shopify: /^(?:settings_schema\.json|shopify\..*toml)$/,
+  laravel: /^artisan$/,
+  node: /^package\.json$/,
+  nodeVersion: /^\.(?:nvmrc|node-version)$/,
+  python: /^(?:pyproject\.toml|setup\.(?:py|cfg)|requirements.*\.txt|Pipfile|environment\.ya?ml)$/,
+  java: /^(?:pom\.xml|build\.sbt|.*\.gradle(?:\.kts)?)$/,
+  go: /^go\.(?:mod|work)$/,
+  phones:
+    /^(?:AndroidManifest\.xml|.*Info\.plist|project\.pbxproj|Project\.swift|pubspec\.yaml|app\.(?:json|config\.[jt]s)|capacitor\.config\..*|ProjectSettings\.asset)$/,
+  boards: /^(?:platformio\.ini|.*\.(?:ino|ioc)|sdkconfig.*|west\.yml|prj\.conf|pico_sdk_import\.cmake|memory\.x)$/,
+}
+type Sign = keyof typeof SIGNS
+
+/** `project`: also for what git doesn't track there. */
+async function signsIn(project: string, copy: string): Promise<Set<Sign>> {
+  const found = new Set<Sign>()
+  const look = (name: string) => {
+    for (const [sign, names] of Object.entries(SIGNS)) if (names.test(name)) found.add(sign as Sign)
+  }
+  namesIn(project).forEach(look)
+  await eachRecord(copy, ['ls-files', '-z'], (path) => look(path.slice(path.lastIndexOf('/') + 1))).catch(() => {})
+  return found
+}
+
+/** Where projects list the packages that they need. */
+const LISTS = ['package.json', 'pom.xml', '.gradle', '.gradle.kts', '.toml', '.csproj', 'go.mod', 'requirements*.txt']
+
+/** What the lists say of tools that are known by nothing else. */
+const toolsIn = (copy: string): Promise<string> => {
+  const lists = LISTS.map((name) => `*${name}`)
+  const args = ['--no-literal-pathspecs', 'grep', '-hoiE', 'lint-staged|testcontainers', '--', ...lists]
+  return runGit(copy, args).catch(() => '') // git fails where it finds none
+}
+
+/**
+ * `name`: for the agent's containers, so that it neither replaces nor ends those of others. `project`: the main folder. `copy`:
+ * what stands for it here.
+ */
+export async function sharedByCopies(name: string, project: string, copy: string): Promise<string> {
+  const [has, tools, firebase] = await Promise.all([
+    signsIn(project, copy),
+    toolsIn(copy),
+    firebaseHints(project, copy),
+  ])
+  const ifHas = (sign: Sign, text: string) => (has.has(sign) ? text : '')
+  const sketch = sketchOf(project)
+  const lines = [
+    `- Базы данных, очереди заданий, контейнеры и порты общие с пользователем и другими агентами, настройки проекта (.env и т.п.) ведут к ним же. Без просьбы базу не сбрасывай и не пересоздавай, кэш в Redis не очищай, чужие процессы и контейнеры не останавливай. Миграции пробуй на отдельной базе: её адрес, как и свой порт, передавай в команде переменными, которые читает проект, а не через .env, и сначала проверь, что команда видит именно её. Фоновые задания пробуй без очереди${ifHas('laravel', ' (QUEUE_CONNECTION=sync; php artisan serve видит переменные только с --no-reload)')} или в своей: из общей их берёт обработчик пользователя со старым кодом, а твой взял бы чужие.`,
+    '- Сервер, который уже отвечает на localhost, shop.test и т.п., обычно показывает код другой папки: проверяй на своём (для WordPress — wp server), из своей папки и на свободном порту.',
+    '- git stash не используй: он один на все копии проекта, и ты возьмёшь чужие правки. Отложить свои можно коммитом.',
+    /lint-staged/i.test(tools) &&
+      '- Так же ошибается lint-staged до 15.3: когда он не пропустил коммит, проверь git diff. Если там чужое вместо твоего, найди последний коммит «WIP on <твоя ветка>» со своими правками (git log -g stash или git fsck --no-reflogs), затем git reset --hard и git stash apply --index <его хэш>.',
+    ifHas(
+      'docker',
+      `- docker compose up запускай с -p ${name}: иначе он может подменить контейнеры пользователя. Тесты и команды проекта — через docker compose -p ${name} run --rm, а не в уже запущенном контейнере пользователя (exec): в нём обычно основная папка проекта. Свои контейнеры, когда они больше не нужны, убери: docker compose -p ${name} down, но без -v: тома могут быть общими.`,
+    ),
+    ifHas('vagrant', '- Машину Vagrant, которую создал в копии, удали: без копии её потом не найти.'),
+    /testcontainers/i.test(tools) &&
+      '- Тесты на Testcontainers запускай с TESTCONTAINERS_REUSE_ENABLE=false, чтобы не попасть в базу чужих тестов.',
+    ifHas(
+      'ddev',
+      '- ddev и lando узнают сайт по имени: в копии дай ему другое (.ddev/config.local.yaml), а сайт пользователя не останавливай и не снимай с учёта (--unlist).',
+    ),
+    '- Аккаунт, проект и кластер, выбранные в gh, gcloud, kubectl и т.п., и версия PHP в valet — одни на весь компьютер: не переключай их, а называй в самой команде (--project, --context).',
+    ifHas(
+      'shopify',
+      '- Магазин Shopify тоже называй в команде (--store). Вместо shopify theme dev, который заменит пробную тему пользователя, — theme push --unpublished --theme <имя>.',
+    ),
+    ifHas(
+      'nodeVersion',
+      `- Если node не той версии, что в .nvmrc, проект под неё не подстраивай, а выбери нужную для одной команды: ${howToChooseNode()}.`,
+    ),
+    ifHas('node', '- npm link не запускай: он подменит код пользователя и в других проектах.'),
+    ifHas(
+      'python',
+      '- Окружения вне проекта (conda, ~/.virtualenvs) тоже общие. Проект туда не ставь (pip install -e): это подменит код пользователя. Если он там уже стоит, импорт берёт код основной папки: запускай с PYTHONPATH на код своей.',
+    ),
+    ifHas(
+      'java',
+      '- ~/.m2 тоже общий: mvn install подменит в нём код пользователя. Один модуль Maven проверяй с соседними (mvn -pl <модуль> -am …), иначе их код возьмётся оттуда. Если сборка не находит git (repository not found, Ref HEAD cannot be resolved) или ставит не ту версию, проект не меняй: старый JGit не читает git worktree. Пропусти этот шаг в самой команде (./gradlew … -x generateGitProperties, mvn … -Dmaven.gitcommitid.skip) или скажи пользователю.',
+    ),
+    ifHas(
+      'go',
+      '- go.work выше папки проекта тоже общий: go work use не запускай, это сломает сборку пользователя. Ставь перед командой GOWORK=off, а если нужны соседние модули — GOWORK= с полным путём к своему go.work вне проекта (в нём тоже полные пути).',
+    ),
+    ifHas(
+      'phones',
+      '- Телефоны и эмуляторы тоже общие: установка приложения заменяет чужую сборку. Свою проверяй на своём эмуляторе или под другим id приложения, а с телефона пользователя приложение и его данные без просьбы не удаляй.',
+    ),
+    ifHas(
+      'boards',
+      '- Платы на USB тоже общие: прошивай только по просьбе и с явным портом; занятый порт освобождает пользователь.',
+    ),
+    sketch &&
+      `- Arduino собирает скетч только в папке с его именем: копируй файлы во временную папку ${sketch} и собирай там, а сам проект ради этого не перестраивай.`,
+    ...firebase,
+  ]
+  return lines.filter(Boolean).join('\n')
+}
