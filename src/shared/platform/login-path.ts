@@ -22,6 +22,9 @@ export function loginPath(output: string): string {
 
 const isRelative = (folder: string) => !folder.trim().startsWith('/')
 
+const withoutRelative = (folders: readonly string[]) =>
+  [...new Set(folders.map((folder) => folder.trim()))].filter((folder) => !isRelative(folder))
+
 /** The user's shells also look for programs in the folder in which they are: an empty name means that one too. */
 export function searchesWorkingFolder(output: string): boolean {
   const path = loginPath(output)
@@ -39,6 +42,23 @@ export function mergeLoginPath(
   extra: readonly string[],
   exists: (path: string) => boolean,
 ): string {
-  const folders = [...loginPath(output).split(':'), ...current.split(':'), ...extra.filter(exists)]
-  return [...new Set(folders.map((folder) => folder.trim()))].filter((folder) => !isRelative(folder)).join(':')
+  return withoutRelative([...loginPath(output).split(':'), ...current.split(':'), ...extra.filter(exists)]).join(':')
+}
+
+/**
+ * `current`, and before it what the shell puts first in a project; nothing where that is the same. Where the shell has only
+ * lost folders, the project's version of Node.js is not installed, and mise has left a shim that fails: the default version
+ * is the better one.
+ */
+export function withProjectFolders(current: string, output: string): string | undefined {
+  const ofShell = withoutRelative(loginPath(output).split(':'))
+  let rest = current.split(':')
+  const lastOfProject = ofShell.findLastIndex((folder) => {
+    const at = rest.lastIndexOf(folder)
+    if (at < 0) return true
+    rest = rest.slice(0, at)
+    return false
+  })
+  if (lastOfProject < 0) return undefined
+  return withoutRelative([...ofShell.slice(0, lastOfProject + 1), ...current.split(':')]).join(':')
 }

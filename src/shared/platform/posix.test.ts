@@ -216,6 +216,16 @@ test('the Node.js that nvm was to start the application with comes behind the de
 })
 
 test.each([
+  ['chooses a version', '/node/14:/shims:/bin', '/node/14:/node/22:/shims:/bin:/node/20'],
+  ['chooses one that is there, but not first', '/node/20:/shims:/bin', '/node/20:/node/22:/shims:/bin'],
+  ['lacks the version, and mise has left its shims', 'node_modules/.bin:/shims:/bin:', undefined],
+])('the PATH in a project where the shell %s', async (_, ofShell, expected) => {
+  const env = { PATH: '/node/22:/shims:/bin:/node/20' }
+  const run = async () => `\n__YELTO_PATH__=${ofShell}\n`
+  expect(await createMacPlatform({ env, run }, 'linux').shellPath('/project')).toBe(expected)
+})
+
+test.each([
   ['/a:/b', false],
   ['./node_modules/.bin:/a', true],
   ['/a:', true], // an empty name means the working folder

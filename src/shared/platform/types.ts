@@ -95,7 +95,7 @@ export interface Platform {
   prepareEnvironment(): Promise<void>
   /** Which of these commands the user's shell can start, by whatever it knows them; nothing when it doesn't answer. */
   shellCommands(names: readonly string[], place?: ShellPlace): Promise<string[] | undefined>
-  /** The PATH that the user's shell makes in a project, for its version of Node.js; nothing when the shell doesn't answer. */
+  /** The PATH for a project's version of Node.js, as the user's shell chooses it there; nothing where that of this process will do. */
   shellPath(project: string): Promise<string | undefined>
   /** Known once the environment is prepared: the user's shell takes a command line as shells usually do. */
   shellsAnswer(): boolean
