@@ -225,6 +225,21 @@ test.each([
   expect(await createMacPlatform({ env, run }, 'linux').shellPath('/project')).toBe(expected)
 })
 
+test('a shell that hangs holds up one check of a project, and not each of them', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const run = vi.fn(async () => {
+    vi.advanceTimersByTime(15_000)
+    return ''
+  })
+  const { shellPath } = createMacPlatform({ env: {}, run }, 'linux')
+  for (let check = 0; check < 3; check++) expect(await shellPath('/project')).toBeUndefined()
+  expect(run).toHaveBeenCalledTimes(1)
+  vi.advanceTimersByTime(10 * 60_000)
+  await shellPath('/project')
+  expect(run).toHaveBeenCalledTimes(2)
+})
+
 test.each([
   ['/a:/b', false],
   ['./node_modules/.bin:/a', true],

@@ -64,6 +64,8 @@ test('the commands of a chat run on the Node.js of its project once the user tru
   expect(await pathOfCommands()).toBeUndefined()
   await trustFolder(root)
   expect(await pathOfCommands()).toBe('/node/14:/bin')
+  const { config } = await say(await thread({ cwd: root, readOnly: true }))
+  expect(config.commandPath).toBeUndefined()
   expect(shellPath.mock.calls).toEqual([[root]])
 })
 

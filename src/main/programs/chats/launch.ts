@@ -145,7 +145,8 @@ export async function prepareLaunch(
     const surroundings: Surroundings = {
       ...reach,
       env,
-      commandPath: trusted ? await pathInProject(cwd) : undefined,
+      // A read-only chat is often a quick question, and runs no builds or tests.
+      commandPath: trusted && !readOnly ? await pathInProject(cwd) : undefined,
       systemPromptFile,
       instructions,
       mcpConfigFile: await writeMcpConfig(dir, reach, servers),

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -50,6 +50,9 @@ test('a command runs on the Node.js that the user’s shell or nvm chooses for t
   expect(await answers(use)).toBe('v14')
   expect(await answers(`nvm() { [ "$1" = use ] && ${use}; }`)).toBe('v14')
   expect(await answers('exit 1')).toBe(process.version)
+  // Some systems search their packages for a command that isn't there.
+  expect(await answers(`${use}; command_not_found_handle() { touch "$HOME/searched"; }`)).toBe('v14')
+  expect(existsSync(join(home, 'searched'))).toBe(false)
 })
 
 test.each<Record<string, string>>([{ YELTO_PORT_web: '3000' }, { YELTO_PORT_WEB: '80' }, { YELTO_PORT_WEB: '3000;x' }])(
