@@ -25,4 +25,6 @@ test.runIf(process.platform !== 'win32').each([
   const commandPath = [join(cwd, 'old'), env.PATH].join(delimiter)
   const program = startProgram(join(cwd, 'agent'), [], { cwd, env, commandPath })
   expect(await program.exited).toMatchObject({ code: 0, stderr: ofCommands })
+  const removed = startProgram(join(cwd, 'removed'), [], { cwd, env, commandPath })
+  expect(await removed.exited).toMatchObject({ started: false })
 })

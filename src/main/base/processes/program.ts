@@ -32,12 +32,15 @@ const SCRIPT_START_BYTES = 128
 const NODE_SCRIPT = /^#!.*\benv (?:-S )?node\b/
 
 function startOf(path: string): string {
-  const file = openSync(path, 'r')
+  let file: number | undefined
   try {
+    file = openSync(path, 'r')
     const buffer = Buffer.alloc(SCRIPT_START_BYTES)
     return buffer.toString('latin1', 0, readSync(file, buffer))
+  } catch {
+    return '' // no script, since those must be readable; of a program that is gone its start tells
   } finally {
-    closeSync(file)
+    if (file !== undefined) closeSync(file)
   }
 }
 
