@@ -4,6 +4,8 @@ import { commonDirOf, GitBusyError, underLock } from '#main/base/git'
 
 /** An agent that forgot to say `done` holds up the others for this long. */
 export const HOLD_MS = 40 * 60_000
+/** After a crash the number of its process may belong to another program, which would hold up everybody for days. */
+const LEFT_MS = 2 * HOLD_MS
 
 interface Turn {
   end(): void
@@ -56,7 +58,10 @@ export class AccountTurns {
         underLock(lock, turn).catch(reject)
       })
     } catch (error) {
-      if (error instanceof GitBusyError) return stat(lock).then(({ mtimeMs }) => mtimeMs, Date.now)
+      if (error instanceof GitBusyError) {
+        const since = await stat(lock).then(({ mtimeMs }) => mtimeMs, Date.now)
+        return Math.abs(Date.now() - since) < LEFT_MS ? since : undefined
+      }
       console.warn('[parallel] другие пользователи компьютера не видят очереди выпуска:', error)
     }
     return undefined

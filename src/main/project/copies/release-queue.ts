@@ -252,7 +252,7 @@ export class ReleaseQueue {
   }
 
   private titleOf(paneId: string): string {
-    return paneId === OTHER_ACCOUNT ? 'окно другого пользователя этого компьютера' : this.deps.titleOf(paneId)
+    return paneId === OTHER_ACCOUNT ? 'другой пользователь этого компьютера' : this.deps.titleOf(paneId)
   }
 
   /** Panes with a copy and panes in the main folder itself share the queue of their repository. */

@@ -498,11 +498,15 @@ test('while somebody deploys from the same folder under another account of the c
   await app.launch('pane-a')
   const lock = '.git/yelto-release.lock'
   main.write({ [lock]: JSON.stringify({ pid: process.ppid, createdAt: Date.now() }) })
-  const whose = expect.stringContaining('«окно другого пользователя этого компьютера»')
+  const whose = expect.stringContaining('«другой пользователь этого компьютера»')
   expect(await app.ask('pane-a', 'start')).toEqual({ code: 3, text: whose })
   expect(await app.ask('pane-a', 'status')).toEqual({ code: 0, text: whose })
   const tasks = new ReleaseLocks(() => true)
   expect(await tasks.isFree(pathKey(main.root))).toBe(false)
+  // Left by a crash, after which another program has got the same process id.
+  const longAgo = new Date(Date.now() - 90 * 60_000)
+  utimesSync(main.path(lock), longAgo, longAgo)
+  expect(await tasks.isFree(pathKey(main.root))).toBe(true)
 
   rmSync(main.path(lock))
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
