@@ -59,7 +59,13 @@ export {
 } from './runner.ts'
 export { checkOutMore } from './sparse.ts'
 export { gitStatus, operationIn } from './status.ts'
-export { changedSubmodules, fillSubmodules, isLeftBehind, isOwnPlace, ownSubmodules } from './submodules.ts'
+export {
+  changedSubmodules,
+  fillSubmodules,
+  hasOwnWork,
+  isLeftBehind,
+  ownSubmodules,
+} from './submodules.ts'
 export { createGit } from './subsystem.ts'
 export { bringBackTakenOut, keepTakenOut } from './taken-out.ts'
 export { startGitInThread } from './thread.ts'

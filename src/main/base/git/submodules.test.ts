@@ -1,7 +1,7 @@
 import { readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { fillSubmodules, requireKnownSubmodules } from './submodules.ts'
+import { fillSubmodules, ownSubmodules, requireKnownSubmodules } from './submodules.ts'
 import { folderAt, initRepo, testRepo } from './testing.ts'
 import { removeWorktree } from './worktrees.ts'
 
@@ -140,4 +140,37 @@ test('the history of a shallow submodule can still be read when it has moved', a
   main.git('-C', '../copy', 'merge', '-q', '--ff-only', 'main')
   await fillSubmodules({ ...place, before })
   expect(main.git('-C', '../copy/lib', 'log', '--format=%s')).toBe('четвёртая')
+})
+
+test('only what the user has done in a submodule counts as his own, not one that stays behind the project', async () => {
+  const main = testRepo()
+  const [sdk, part] = [
+    initRepo(main.path('../sdk'), { 'a.h': '' }),
+    initRepo(main.path('../part'), { 'a.c': 'старое' }),
+  ]
+  const allowed = ['-c', 'protocol.file.allow=always']
+  sdk.git(...allowed, 'submodule', '--quiet', 'add', part.root, 'part')
+  sdk.commit({})
+  main.git(...allowed, 'submodule', '--quiet', 'add', sdk.root, 'sdk')
+  main.commit({})
+  main.git(...allowed, 'submodule', '--quiet', 'update', '--init', '--recursive')
+  const former = sdk.head()
+  part.commit({ 'a.c': 'новое' })
+  sdk.git('update-index', '--cacheinfo', `160000,${part.head()},part`)
+  sdk.git('commit', '-q', '-m', 'новее')
+  main.git('-C', 'sdk', ...allowed, 'pull', '-q')
+  main.commit({}, 'новее')
+  const own = () => ownSubmodules(main.root)
+  expect([main.git('status', '--porcelain'), await own()]).toEqual([' M sdk', []])
+  main.write({ 'sdk/part/a.c': 'правка' })
+  expect(await own()).toEqual(['sdk'])
+  main.write({ 'sdk/part/a.c': 'старое' })
+  expect(await own()).toEqual([])
+
+  // He tries the version of before, which the project has named too.
+  main.git('-C', 'sdk', 'checkout', '-q', former)
+  const log = '.git/modules/sdk/logs/HEAD'
+  const later = String(Math.floor(Date.now() / 1000) + 60)
+  main.write({ [log]: main.read(log).replace(/\d+(?= \+\d+\t.*\n$)/, later) })
+  expect(await own()).toEqual(['sdk'])
 })

@@ -11,7 +11,7 @@ import { reflogOf } from './reflog.ts'
 import { branchOf, gitDirOf, headOf } from './repository.ts'
 import { safeFile } from './revisions.ts'
 import { eachRecord, gitLine, gitLineOrEmpty, gitList, runGit } from './runner.ts'
-import { looseEntries, SAFE_WRITE } from './working-tree.ts'
+import { changedEntries, SAFE_WRITE } from './working-tree.ts'
 
 interface Submodule {
   name: string
@@ -55,9 +55,17 @@ export async function changedSubmodules(checkout: string, ...options: string[]):
   return paths.filter((path) => isFilled({ path }, checkout))
 }
 
-/** Somebody has made the commit there himself, or chosen it: no branch of the project names it, nor ever did. */
-export async function isOwnPlace(checkout: string, path: string): Promise<boolean> {
-  const naming = [`--find-object=${await headOf(join(checkout, path))}`, '--full-history', '--branches', '--remotes']
+/**
+ * Somebody has made the commit there himself, or chosen it: the project didn't name it when the submodule came there, nor has a
+ * branch named it since.
+ */
+async function isOwnPlace(checkout: string, path: string): Promise<boolean> {
+  const submodule = join(checkout, path)
+  const [[came], places] = await Promise.all([reflogOf(submodule, 'HEAD'), reflogOf(checkout, 'HEAD')])
+  const [stands, at] = [await headOf(submodule), came?.at ?? 0]
+  const project = places.find((place) => place.at <= at)?.commit ?? places.at(-1)?.from
+  if (project && stands === (await commitIn(checkout, { path }, project))) return false
+  const naming = [`--find-object=${stands}`, `--max-age=${at}`, '--full-history', '--branches', '--remotes']
   const log = ['log', '--no-show-signature', '--format=%H', '-n', '1', ...naming, '--', path]
   return !(await gitLineOrEmpty(checkout, log))
 }
@@ -75,13 +83,19 @@ export async function isLeftBehind(checkout: string, path: string, commit = 'HEA
   return (await gitLineOrEmpty(submodule, ['merge-base', named, 'HEAD'])) !== named
 }
 
-/** Those in which the user has commits or edits that no copy of the project gets. What he builds there is none. */
+/** The user has commits or edits there, or in a submodule of it, that no copy of the project gets. What he builds is none. */
+export async function hasOwnWork(checkout: string, path: string): Promise<boolean> {
+  if (await isOwnPlace(checkout, path)) return true
+  const submodule = join(checkout, path)
+  const edits = await changedEntries(submodule, '--untracked-files=no', '--ignore-submodules=all')
+  return edits.length > 0 || (await ownSubmodules(submodule)).length > 0
+}
+
 export async function ownSubmodules(checkout: string): Promise<string[]> {
   const own: string[] = []
-  for (const path of await changedSubmodules(checkout, '--ignore-submodules=untracked')) {
-    const edits = () => looseEntries(join(checkout, path), '--untracked-files=no')
-    if ((await isOwnPlace(checkout, path)) || (await edits()).length > 0) own.push(path)
-  }
+  // Git looks into none of them where one is broken.
+  const changed = await changedSubmodules(checkout, '--ignore-submodules=untracked').catch(() => [])
+  for (const path of changed) if (await hasOwnWork(checkout, path)) own.push(path)
   return own
 }
 

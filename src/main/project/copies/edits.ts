@@ -131,7 +131,7 @@ export async function firstEdits(repo: string): Promise<Committable> {
         'Добавьте такие папки в .gitignore.',
     )
   }
-  const inSubmodules = (await ownSubmodules(repo)).map((path) => ({ path, reason: 'новое внутри подмодуля' }))
+  const inSubmodules = (await ownSubmodules(repo)).map((path) => ({ path, reason: 'изменения внутри подмодуля' }))
   return { ...edits, left: [...edits.left, ...inSubmodules] }
 }
 

@@ -341,6 +341,15 @@ test('a project with a submodule that has loose edits gets a copy and its releas
   ])
 })
 
+test('a project in which the repository of a submodule is gone still gets a copy', async () => {
+  const { main, app } = await openProject()
+  const lib = initRepo(main.path('../lib'), { 'lib.txt': '' })
+  main.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', lib.root)
+  main.commit({})
+  rmSync(main.path('.git/modules/lib'), { recursive: true })
+  expect((await app.launch('pane-a')).root).not.toBe(main.root)
+})
+
 test('Claude Code trusts a copy as it or the user trusts the project, and its file keeps its mode and stays a link', async () => {
   const { main, app } = await openProject()
   const home = folderAt(main.home)

@@ -626,10 +626,10 @@ test('an agent leaves alone what the user has committed in a submodule, and hear
   main.git('commit', '-q', '-m', 'новый sdk')
   folderAt(main.path('lib')).commit({ 'lib.txt': 'драйвер' })
   await app.launch('pane-a')
-  expect((await app.view('pane-a'))?.beginning).toBe('В копию не вошло: lib (новое внутри подмодуля).')
+  expect((await app.view('pane-a'))?.beginning).toBe('В копию не вошло: lib (изменения внутри подмодуля).')
 
   const { text } = await app.ask('pane-a', 'start')
-  expect(text).toContain('пользователь выбрал свои коммиты: lib.')
+  expect(text).toContain('работает пользователь: lib.')
   for (const [command] of text.matchAll(/(?<=git )submodule update -.*/g))
     git(...command.replaceAll('"', '').split(' '))
   expect([main.read('lib/lib.txt'), main.read('sdk/lib.txt')]).toEqual(['драйвер', 'новее'])

@@ -15,12 +15,12 @@ import {
   gitFailure,
   gitLineOrEmpty,
   gitList,
+  hasOwnWork,
   headOf,
   howToRestoreLetters,
   isGitLocked,
   isLeftBehind,
   isMerging,
-  isOwnPlace,
   keepRules,
   keepTakenOut,
   keepToFiles,
@@ -103,7 +103,7 @@ export interface Released extends Pick<Found, 'differs' | 'undone' | 'incoming' 
 interface Submodules {
   /** Those of the main folder that stand at an earlier commit of the project's than it names now. */
   behind: string[]
-  /** Those of the main folder with commits that the user has made or chosen there himself. */
+  /** Others that are not at the commit which the project names, since the user is at work in them. */
   own: string[]
   /** Those of the copy with edits that are in no commit. */
   loose: string[]
@@ -172,7 +172,7 @@ async function moveSubmodules({ repo, copy }: PaneCopy): Promise<Submodules> {
   }
   await withGitTurn(repo, move).catch((error) => console.warn(`[parallel] подмодули ${repo} не обновлены:`, error))
   for (const path of await changedSubmodules(repo, '--ignore-submodules=dirty')) {
-    found[(await isOwnPlace(repo, path)) ? 'own' : 'behind'].push(path)
+    found[(await hasOwnWork(repo, path)) ? 'own' : 'behind'].push(path)
   }
   for (const path of await changedSubmodules(copy)) if (!(await isLeftBehind(copy, path))) found.loose.push(path)
   return found
