@@ -63,6 +63,7 @@ export {
   changedSubmodules,
   fillSubmodules,
   hasOwnWork,
+  idleSubmodules,
   isLeftBehind,
   ownSubmodules,
 } from './submodules.ts'

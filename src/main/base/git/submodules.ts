@@ -11,7 +11,7 @@ import { reflogOf } from './reflog.ts'
 import { branchOf, gitDirOf, headOf } from './repository.ts'
 import { safeFile } from './revisions.ts'
 import { eachRecord, gitLine, gitLineOrEmpty, gitList, runGit } from './runner.ts'
-import { changedEntries, SAFE_WRITE } from './working-tree.ts'
+import { changedEntries, looseEntries, SAFE_WRITE } from './working-tree.ts'
 
 interface Submodule {
   name: string
@@ -97,6 +97,16 @@ export async function ownSubmodules(checkout: string): Promise<string[]> {
   const changed = await changedSubmodules(checkout, '--ignore-submodules=untracked').catch(() => [])
   for (const path of changed) if (await hasOwnWork(checkout, path)) own.push(path)
   return own
+}
+
+/** Those left behind in which nobody has made anything: git lists them as changed, and yet they are no work. */
+export async function idleSubmodules(checkout: string): Promise<string[]> {
+  const idle: string[] = []
+  for (const path of await changedSubmodules(checkout, '--ignore-submodules=dirty')) {
+    if (!(await isLeftBehind(checkout, path)) || (await isOwnPlace(checkout, path))) continue
+    if ((await looseEntries(join(checkout, path))).length === 0) idle.push(path)
+  }
+  return idle
 }
 
 /** Git and git-lfs never change such a file, so several repositories can have the same one. */

@@ -707,6 +707,7 @@ test('a submodule whose new commit the main folder lacks is never taken back, an
   const { code, text } = await app.ask('pane-a', 'start')
   expect([code, main.committed().includes('b.txt'), main.git('rev-parse', 'HEAD:lib')]).toEqual([0, true, lib.head()])
   expect(text).toContain('lib (подмодуль отстал от проекта, сначала обнови его)')
+  expect((await app.ask('pane-a', 'status')).text).toContain('Не выпущено: 0 несохранённых файлов')
 
   main.write({ 'c.txt': 'правка' })
   await follow()

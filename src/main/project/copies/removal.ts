@@ -7,6 +7,7 @@ import {
   committable,
   discardDirOf,
   gitLineOrEmpty,
+  idleSubmodules,
   ignoredBefore,
   lastCommitOf,
   overlookedIn,
@@ -33,7 +34,9 @@ import { entryAt, moveEntry } from './working-tree.ts'
 /** How many of the copy's loose files are work. `hidden`: those that are none, since the rules of a former branch ignore them. */
 async function looseIn(paneCopy: PaneCopy): Promise<{ files: number; hidden: ReadonlySet<string> }> {
   const { copy } = paneCopy
-  const loose = await changedEntries(copy)
+  const changed = await changedEntries(copy)
+  const idle = new Set(changed.length > 0 ? await idleSubmodules(copy) : [])
+  const loose = changed.filter(({ path }) => !idle.has(path))
   const given = await givenFiles(paneCopy, loose)
   const known = new Set(given.map(({ path }) => path))
   const added = loose.flatMap(({ letters, path }) => (letters === '??' && !known.has(path) ? path : []))

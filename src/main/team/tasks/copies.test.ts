@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { cutOffAt, folderAt, hostileRepository, startWork, type TestFolder } from '#main/base/git/testing'
+import { cutOffAt, folderAt, hostileRepository, initRepo, startWork, type TestFolder } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import {
   acceptMergeCandidate,
@@ -237,6 +237,22 @@ test('a task goes on with what the user has amended where his tool has moved its
   expect(await followTarget(workspace)).toMatchObject({ checkpoint: project.head() })
   const copy = folderAt(workspace.worktree)
   expect([copy.read('a.txt'), copy.git('status', '--porcelain')]).toEqual(['исправлено\n', ''])
+})
+
+test('a task’s result is whole without a submodule whose new commit this machine lacks', async () => {
+  const project = taskProject()
+  const lib = initRepo(join(project.home, 'lib'), { 'a.h': '' })
+  project.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', lib.root, 'lib')
+  project.commit({})
+  const begun = await createTaskWorkspace(project.root, randomUUID())
+  lib.commit({ 'a.c': '' })
+  project.git('update-index', '--cacheinfo', `160000,${lib.head()},lib`)
+  project.git('commit', '-q', '-m', 'новая lib')
+  const workspace = await followTarget(begun)
+  const copy = folderAt(workspace.worktree)
+  copy.git('commit', '-q', '--allow-empty', '-m', 'работа')
+  expect(copy.git('status', '--porcelain')).toBe(' M lib')
+  await prepareMergeCandidate(workspace)
 })
 
 test('what the user amends while a task runs stays where his tool has moved its branch before the agent’s commits', async () => {

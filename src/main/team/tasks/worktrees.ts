@@ -13,6 +13,7 @@ import {
   gitLine,
   gitLineOrEmpty,
   headOf,
+  idleSubmodules,
   isOutputFolder,
   keepToFiles,
   type LeftOut,
@@ -64,8 +65,10 @@ export const editsIn = async (checkout: string): Promise<string[]> =>
 /** Files of a task's copy that its branch lacks. `heldBack`: nobody should commit them unasked, such as large ones and keys. */
 async function uncommittedIn({ worktree, leftBySetup = [] }: TaskWorkspace) {
   const { paths, left } = await committable(worktree)
+  // Whoever committed these would take the project's update of them back.
+  const idle = new Set(await idleSubmodules(worktree))
   const isOwn = (path: string) =>
-    !leftBySetup.some((entry) => path === entry || (entry.endsWith('/') && path.startsWith(entry)))
+    !idle.has(path) && !leftBySetup.some((entry) => path === entry || (entry.endsWith('/') && path.startsWith(entry)))
   return {
     unsaved: paths.filter(isOwn),
     heldBack: left.filter(({ path }) => isOwn(path)),
