@@ -161,11 +161,9 @@ async function fill(submodule: Submodule, { from, to, before = 'HEAD', after = '
   const isNew = !isFilled(submodule, to)
   const standsAt = isNew ? '' : await headOf(target)
   if (!wanted) return
-  if (!isNew && standsAt !== (await commitIn(to, submodule, before))) {
-    const { path } = submodule
-    // Who works there has a branch, or commits of his own.
-    if ((await branchOf(target)) || !(await isLeftBehind(to, path, before)) || (await isOwnPlace(to, path))) return
-  }
+  const { path } = submodule
+  const isLate = !isNew && standsAt !== (await commitIn(to, submodule, before))
+  if (isLate && (!(await isLeftBehind(to, path, before)) || (await isOwnPlace(to, path)))) return
   if (standsAt !== wanted) {
     if (!(await gitLineOrEmpty(source, ['rev-parse', '--verify', '-q', `${wanted}^{commit}`]))) return
     const repository = isNew ? join(await gitDirOf(to), 'modules', submodule.name) : await gitDirOf(target)
@@ -177,10 +175,9 @@ async function fill(submodule: Submodule, { from, to, before = 'HEAD', after = '
     if (isNew) await bringRepository(other, repository, target)
     else await bringEnds(other, repository, target)
     // Taken off his branch, he would make his next commits on none. But it can only go forward.
-    const goesAlong =
-      !isNew &&
-      (await branchOf(target)) !== '' &&
-      (await gitLineOrEmpty(target, ['merge-base', standsAt, wanted])) === standsAt
+    const hasBranch = !isNew && (await branchOf(target)) !== ''
+    const goesAlong = hasBranch && (await gitLineOrEmpty(target, ['merge-base', standsAt, wanted])) === standsAt
+    if (isLate && hasBranch && !goesAlong) return
     const move = goesAlong
       ? ['-c', 'merge.autoStash=false', 'merge', '--quiet', '--ff-only', '--no-overwrite-ignore', wanted]
       : ['checkout', '--quiet', isNew ? '--force' : '--no-overwrite-ignore', '--detach', wanted, '--']

@@ -635,6 +635,17 @@ test('an agent leaves alone what the user has committed in a submodule, and hear
   expect([main.read('lib/lib.txt'), main.read('sdk/lib.txt')]).toEqual(['драйвер', 'новее'])
 })
 
+test('a submodule that the user has pulled without its files comes after him on the branch that he has there', async () => {
+  const { main, app, lib } = await openWithSubmodule()
+  lib.commit({ 'lib.txt': 'новее' })
+  main.git('-C', 'lib', 'fetch', '-q')
+  main.git('update-index', '--cacheinfo', `160000,${lib.head()},lib`)
+  main.git('commit', '-q', '-m', 'новая lib')
+  await app.launch('pane-a')
+  expect((await app.ask('pane-a', 'start')).text).not.toContain('submodule update')
+  expect([main.read('lib/lib.txt'), main.git('-C', 'lib', 'branch', '--show-current')]).toEqual(['новее', 'main'])
+})
+
 test('a submodule stays as the user has it when he has taken back the commit with its update', async () => {
   const { main, app } = await openWithSubmodule()
   folderAt(main.path('lib')).commit({ 'lib.txt': 'новее' })
