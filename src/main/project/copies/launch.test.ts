@@ -64,16 +64,18 @@ test.each([
   expect(isLong ? readFileSync(file, 'utf8') : text).toContain(isLong ? 'Телефоны и эмуляторы' : 'docker compose up')
 })
 
-test('of what agents share, each hears what its project has', async () => {
-  const { main, app } = await openProject({
-    'api/pom.xml': '<artifactId>testcontainers</artifactId>',
-    'board/platformio.ini': '',
-  })
-  main.write({ '.git/info/exclude': '.ddev\n', '.ddev/config.yaml': '' })
+test('of what agents share, each hears what its project has, in whatever folder or submodule', async () => {
+  const { main, app } = await openProject({ 'board/platformio.ini': '', 'site/.ddev/config.yaml': '' })
+  initRepo(main.path('../api'), { 'orders/pom.xml': '<artifactId>testcontainers</artifactId>' })
+  main.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', main.path('../api'))
+  main.commit({})
+  // Not in git, and for several repositories.
+  main.write({ '.git/info/exclude': 'Vagrantfile\n', Vagrantfile: '', '../docker-compose.yml': '' })
   const { extras } = await app.launch('pane-a')
   const text = readFileSync(extras.promptFiles?.plain ?? '', 'utf8')
-  const subjects = ['~/.m2', 'Testcontainers', 'Платы на USB', 'ddev', 'go.work', 'Телефоны', 'lint-staged', 'nvm']
-  expect(subjects.filter((subject) => text.includes(subject))).toEqual(subjects.slice(0, 4))
+  const there = ['~/.m2', 'Testcontainers', 'Платы на USB', 'ddev', 'Vagrant', 'docker compose up']
+  const subjects = [...there, 'go.work', 'Телефоны', 'lint-staged', 'nvm', 'PYTHONPATH']
+  expect(subjects.filter((subject) => text.includes(subject))).toEqual(there)
 })
 
 test('an agent hears that an Arduino sketch is not built in its copy, whose folder has another name', async () => {
@@ -724,9 +726,10 @@ test('an agent hears which Firebase project the user has chosen: in its copy the
 })
 
 test('an agent in a worktree of the user’s hears what it shares with all others, and has containers of its own', async () => {
-  const { main, app } = await openProject({ 'compose.yml': '' })
-  const cwd = `${main.root}-worktrees/feat`
-  main.git('worktree', 'add', '-q', cwd)
+  const { main } = await openProject({ 'compose.yml': '', 'apps/web/a.txt': '' })
+  const app = await startCopies(main.path('apps/web'))
+  main.git('worktree', 'add', '-q', `${main.root}-worktrees/feat`)
+  const cwd = `${main.root}-worktrees/feat/apps/web`
   const [claude, codex] = [await app.launch('pane-a', { cwd }), await app.launch('pane-b', { cwd, agent: 'codex' })]
   const texts = [readFileSync(claude.extras.promptFiles?.plain ?? '', 'utf8'), codex.extras.configOverrides.join()]
   expect(texts).toEqual(texts.map(() => expect.stringContaining('git stash не используй')))

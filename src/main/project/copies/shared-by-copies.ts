@@ -1,7 +1,7 @@
 // What an agent shares with the user and with the agents in all other copies and worktrees of the project. It reads this at each
 // start, and in a task with each turn: so it hears only of what the project has.
 import { existsSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { eachRecord, runGit } from '#main/base/git'
 import { namesIn, platform } from '#shared/platform'
 import { firebaseHints } from './firebase.ts'
@@ -27,24 +27,28 @@ const SIGNS = {
   laravel: /^artisan$/,
   node: /^package\.json$/,
   nodeVersion: /^\.(?:nvmrc|node-version)$/,
-  python: /^(?:pyproject\.toml|setup\.(?:py|cfg)|requirements.*\.txt|Pipfile|environment\.ya?ml)$/,
+  python: /^(?:pyproject\.toml|setup\.(?:py|cfg)|requirements(?:.*\.txt)?|Pipfile|environment\.ya?ml)$/,
   java: /^(?:pom\.xml|build\.sbt|.*\.gradle(?:\.kts)?)$/,
   go: /^go\.(?:mod|work)$/,
   phones:
-    /^(?:AndroidManifest\.xml|.*Info\.plist|project\.pbxproj|Project\.swift|pubspec\.yaml|app\.(?:json|config\.[jt]s)|capacitor\.config\..*|ProjectSettings\.asset)$/,
-  boards: /^(?:platformio\.ini|.*\.(?:ino|ioc)|sdkconfig.*|west\.yml|prj\.conf|pico_sdk_import\.cmake|memory\.x)$/,
+    /^(?:AndroidManifest\.xml|.*Info\.plist|project\.pbxproj|Project\.swift|pubspec\.yaml|app\.(?:json|config\.[jt]s)|(?:capacitor|ionic)\.config\..*|ProjectSettings\.asset)$/,
+  boards: /^(?:platformio\.ini|.*\.(?:ino|ioc|uvprojx|ewp)|sdkconfig.*|west\.yml|prj\.conf|pico_sdk_import\.cmake|memory\.x)$/,
 }
 type Sign = keyof typeof SIGNS
 
-/** `project`: also for what git doesn't track there. */
-async function signsIn(project: string, copy: string): Promise<Set<Sign>> {
-  const found = new Set<Sign>()
-  const look = (name: string) => {
-    for (const [sign, names] of Object.entries(SIGNS)) if (names.test(name)) found.add(sign as Sign)
-  }
-  namesIn(project).forEach(look)
-  await eachRecord(copy, ['ls-files', '-z'], (path) => look(path.slice(path.lastIndexOf('/') + 1))).catch(() => {})
-  return found
+/** All files of the project, also where an agent works in a subfolder, and those of its submodules. */
+const ALL_FILES = ['--no-literal-pathspecs', 'ls-files', '--recurse-submodules', '-z', '--', ':/']
+
+/** Answers what the project uses. `project`: also for what git doesn't track there. */
+async function signsIn(project: string, copy: string): Promise<(sign: Sign) => boolean> {
+  // Without a file of its own a project gets that of the folder above from Compose.
+  const above = namesIn(dirname(project)).filter((name) => SIGNS.docker.test(name))
+  const found = new Set([...above, ...namesIn(project)])
+  // Some are known by a folder, such as .ddev.
+  const look = (path: string) => path.split('/').slice(-2).forEach((name) => found.add(name))
+  await eachRecord(copy, ALL_FILES, look).catch(() => {})
+  const names = [...found]
+  return (sign) => names.some((name) => SIGNS[sign].test(name))
 }
 
 /** Where projects list the packages that they need. */
@@ -52,9 +56,9 @@ const LISTS = ['package.json', 'pom.xml', '.gradle', '.gradle.kts', '.toml', '.c
 
 /** What the lists say of tools that are known by nothing else. */
 const toolsIn = (copy: string): Promise<string> => {
-  const lists = LISTS.map((name) => `*${name}`)
-  const args = ['--no-literal-pathspecs', 'grep', '-hoiE', 'lint-staged|testcontainers', '--', ...lists]
-  return runGit(copy, args).catch(() => '') // git fails where it finds none
+  const lists = LISTS.map((name) => `:/*${name}`)
+  const args = ['--no-literal-pathspecs', 'grep', '--recurse-submodules', '-hoiE', 'lint-staged|testcontainers']
+  return runGit(copy, [...args, '--', ...lists]).catch(() => '') // git fails where it finds none
 }
 
 /**
@@ -62,12 +66,12 @@ const toolsIn = (copy: string): Promise<string> => {
  * what stands for it here.
  */
 export async function sharedByCopies(name: string, project: string, copy: string): Promise<string> {
-  const [has, tools, firebase] = await Promise.all([
+  const [uses, tools, firebase] = await Promise.all([
     signsIn(project, copy),
     toolsIn(copy),
     firebaseHints(project, copy),
   ])
-  const ifHas = (sign: Sign, text: string) => (has.has(sign) ? text : '')
+  const ifHas = (sign: Sign, text: string) => (uses(sign) ? text : '')
   const sketch = sketchOf(project)
   const lines = [
     `- Базы данных, очереди заданий, контейнеры и порты общие с пользователем и другими агентами, настройки проекта (.env и т.п.) ведут к ним же. Без просьбы базу не сбрасывай и не пересоздавай, кэш в Redis не очищай, чужие процессы и контейнеры не останавливай. Миграции пробуй на отдельной базе: её адрес, как и свой порт, передавай в команде переменными, которые читает проект, а не через .env, и сначала проверь, что команда видит именно её. Фоновые задания пробуй без очереди${ifHas('laravel', ' (QUEUE_CONNECTION=sync; php artisan serve видит переменные только с --no-reload)')} или в своей: из общей их берёт обработчик пользователя со старым кодом, а твой взял бы чужие.`,
