@@ -39,8 +39,11 @@ export async function linkNeighbours(repo: string, worktree: string): Promise<vo
   }
 }
 
-/** Also found in the folders above a project: Claude Code obeys what a customer's says, and Node.js takes packages from there. */
-const FOUND_ABOVE = ['CLAUDE.md', 'CLAUDE.local.md', 'node_modules']
+/**
+ * Also found in the folders above a project: Claude Code obeys what a customer's says, Node.js takes packages from there, and
+ * without their rules formatters would write each file anew.
+ */
+const FOUND_ABOVE = ['CLAUDE.md', 'CLAUDE.local.md', 'node_modules', '.editorconfig', '.clang-format', '.clang-tidy']
 
 /** Worktrees in our own data have other folders above them. Those repeat the project's path, so each gets links to what it has. */
 export async function linkFoundAbove(repo: string, worktree: string): Promise<void> {

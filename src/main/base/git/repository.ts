@@ -1,4 +1,4 @@
-import { accessSync, constants, existsSync, lstatSync, readFileSync, statSync } from 'node:fs'
+import { accessSync, constants, existsSync, lstatSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { lstat, readFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, relative, resolve, sep } from 'node:path'
@@ -192,33 +192,42 @@ function isWorkspaceOfCargo(folder: string): boolean {
   }
 }
 
-/** Not one that was once begun in the home folder, nor a bare one that only has its worktrees there. */
-const isRepository = (folder: string): boolean =>
-  existsSync(join(folder, '.git', 'index')) && !isInside(folder, homedir())
-
 /**
- * What takes in all that lies below it, copies too: another repository's builds compile them, a site with 1C-Bitrix opens them to
- * its visitors, Obsidian shows and sends each note in them, and Cargo builds nothing any more.
+ * What takes in all that lies below it, copies too: a site with 1C-Bitrix opens them to its visitors, Obsidian shows and sends
+ * each note in them, and Cargo builds nothing any more.
  */
 const takesAllBelow = (folder: string): boolean =>
-  isRepository(folder) ||
-  existsSync(join(folder, 'bitrix', 'modules')) ||
-  existsSync(join(folder, '.obsidian')) ||
-  isWorkspaceOfCargo(folder)
+  existsSync(join(folder, 'bitrix', 'modules')) || existsSync(join(folder, '.obsidian')) || isWorkspaceOfCargo(folder)
 
-const isPartOfMore = (path: string): boolean => {
+/** Not one that was once begun in the home folder, nor a bare one that only has its worktrees there. */
+const isRepository = (folder: string): boolean =>
+  existsSync(join(folder, '.git', 'index')) && !isInside(folder, realpathSync(homedir()))
+
+const isBelow = (path: string, wanted: (folder: string) => boolean): boolean => {
   const folder = dirname(path)
-  return folder !== path && (takesAllBelow(folder) || isPartOfMore(folder))
+  return folder !== path && (wanted(folder) || isBelow(folder, wanted))
 }
 
+/** At the top of the repository, or in a folder there. */
+const hasFile = (repo: string, name: RegExp) =>
+  ['', ...namesIn(repo)].some((folder) => namesIn(join(repo, folder)).some((each) => name.test(each)))
+
+/**
+ * Firmware is often built from all sources in C below its folder, so that those of a library inside would be there twice. Copies
+ * of other repositories stay beside them: Express, for one, sends no files from below a hidden folder, as that of our data is.
+ */
+const isLibraryInside = (repo: string) => isBelow(repo, isRepository) && hasFile(repo, /\.(?:c|cc|cpp|h|hpp)$/i)
+
 /** ROS finds packages anywhere in a workspace, which only its folder `src` tells, and builds none when one is there twice. */
-const hasPackagesOfRos = (repo: string): boolean =>
-  /[\\/]src(?:[\\/]|$)/.test(repo) && ['', ...namesIn(repo)].some((name) => existsSync(join(repo, name, 'package.xml')))
+const hasPackagesOfRos = (repo: string) => /[\\/]src(?:[\\/]|$)/.test(repo) && hasFile(repo, /^package\.xml$/)
 
 /** Whether copies beside the repository would be in the way. Those in our own data repeat its path, and have theirs beside them. */
 const hasNoPlaceBeside = (repo: string) =>
   !isInside(globalPath('worktrees'), repo) &&
-  (/[\\/]wp-content(?:[\\/]|$)/.test(repo) || isPartOfMore(repo) || hasPackagesOfRos(repo))
+  (/[\\/]wp-content(?:[\\/]|$)/.test(repo) ||
+    isBelow(repo, takesAllBelow) ||
+    isLibraryInside(repo) ||
+    hasPackagesOfRos(repo))
 
 /** Not the links to its neighbours, which stay there. */
 const holdsCopies = (folder: string) =>

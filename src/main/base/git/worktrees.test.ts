@@ -72,14 +72,23 @@ test.each([
 ])('worktrees of a repository %s lie %s', (_, place, files) => {
   const { home, root } = testRepo({ 'main.c': '' }, 'all/src/one')
   folderAt(home).write(files)
+  symlinkSync(home, join(home, 'link'))
+  vi.stubEnv('HOME', join(home, 'link'))
   expect(worktreesDirOf(root)).toBe(`${place === 'beside' ? '' : `${home}/.data/worktrees`}${root}-worktrees`)
 })
 
-test('a worktree away from its repository still finds the packages that are installed above that', async () => {
-  const repo = testRepo({ 'a.txt': '' }, 'all/one')
-  folderAt(repo.home).write({ 'all/.git/index': '', 'all/node_modules/lib/index.js': '' })
+test('an application in a folder that was once made a repository keeps its worktrees beside it, where Express can serve them', () => {
+  const { home, root } = testRepo({ 'package.json': '{}', 'src/server.js': '' }, 'projects/shop')
+  folderAt(home).write({ 'projects/.git/index': '' })
+  expect(worktreesDirOf(root)).toBe(`${root}-worktrees`)
+})
+
+test('a worktree away from its repository still finds the packages and rules that lie above that', async () => {
+  const repo = testRepo({ 'src/a.c': '' }, 'all/one')
+  folderAt(repo.home).write({ 'all/.git/index': '', 'all/node_modules/lib/index.js': '', 'all/.clang-format': 'их' })
   const { path = '' } = (await createWorktrees(repo.root, { count: 1 })).created[0] ?? {}
   expect(createRequire(join(path, 'a.js')).resolve('lib')).toBe(`${repo.home}/all/node_modules/lib/index.js`)
+  expect(folderAt(path).read('../../.clang-format')).toBe('их')
 })
 
 test('a worktree finds the folders beside the project that its files name, and no others', async () => {
