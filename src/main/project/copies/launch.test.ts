@@ -78,6 +78,16 @@ test('of what agents share, each hears what its project has, in whatever folder 
   expect(subjects.filter((subject) => text.includes(subject))).toEqual(there)
 })
 
+test('an agent whose copy lies in our own data hears that Express serves no files from there', async () => {
+  const { main, app } = await openProject({ 'package.json': '{"dependencies":{"express":"5"}}' }, 'notes/app')
+  const heard = async (paneId: string) =>
+    readFileSync((await app.launch(paneId)).extras.promptFiles?.plain ?? '', 'utf8').includes('Express отвечает 404')
+  folderAt(main.home).write({ 'notes/.obsidian/app.json': '' })
+  expect(await heard('pane-a')).toBe(true)
+  rmSync(main.path('../.obsidian'), { recursive: true })
+  expect(await heard('pane-b')).toBe(false)
+})
+
 test('an agent hears that an Arduino sketch is not built in its copy, whose folder has another name', async () => {
   const { app } = await openProject({ 'app.ino': '' })
   const { extras } = await app.launch('pane-a')

@@ -32,7 +32,8 @@ const SIGNS = {
   go: /^go\.(?:mod|work)$/,
   phones:
     /^(?:AndroidManifest\.xml|.*Info\.plist|project\.pbxproj|Project\.swift|pubspec\.yaml|app\.(?:json|config\.[jt]s)|(?:capacitor|ionic)\.config\..*|ProjectSettings\.asset)$/,
-  boards: /^(?:platformio\.ini|.*\.(?:ino|ioc|uvprojx|ewp)|sdkconfig.*|west\.yml|prj\.conf|pico_sdk_import\.cmake|memory\.x)$/,
+  boards:
+    /^(?:platformio\.ini|.*\.(?:ino|ioc|uvprojx|ewp)|sdkconfig.*|west\.yml|prj\.conf|pico_sdk_import\.cmake|memory\.x)$/,
 }
 type Sign = keyof typeof SIGNS
 
@@ -45,7 +46,9 @@ async function signsIn(project: string, copy: string): Promise<(sign: Sign) => b
   const above = namesIn(dirname(project)).filter((name) => SIGNS.docker.test(name))
   const found = new Set([...above, ...namesIn(project)])
   // Some are known by a folder, such as .ddev.
-  const look = (path: string) => path.split('/').slice(-2).forEach((name) => found.add(name))
+  const look = (path: string) => {
+    for (const name of path.split('/').slice(-2)) found.add(name)
+  }
   await eachRecord(copy, ALL_FILES, look).catch(() => {})
   const names = [...found]
   return (sign) => names.some((name) => SIGNS[sign].test(name))
@@ -57,9 +60,12 @@ const LISTS = ['package.json', 'pom.xml', '.gradle', '.gradle.kts', '.toml', '.c
 /** What the lists say of tools that are known by nothing else. */
 const toolsIn = (copy: string): Promise<string> => {
   const lists = LISTS.map((name) => `:/*${name}`)
-  const args = ['--no-literal-pathspecs', 'grep', '--recurse-submodules', '-hoiE', 'lint-staged|testcontainers']
-  return runGit(copy, [...args, '--', ...lists]).catch(() => '') // git fails where it finds none
+  const args = ['--no-literal-pathspecs', 'grep', '--recurse-submodules', '-hoiE']
+  return runGit(copy, [...args, 'lint-staged|testcontainers|express', '--', ...lists]).catch(() => '') // git fails where it finds none
 }
+
+/** So are copies in our own data. */
+const isHidden = (folder: string) => /[\\/]\./.test(folder)
 
 /**
  * `name`: for the agent's containers, so that it neither replaces nor ends those of others. `project`: the main folder. `copy`:
@@ -99,6 +105,9 @@ export async function sharedByCopies(name: string, project: string, copy: string
       'nodeVersion',
       `- Если node не той версии, что в .nvmrc, проект под неё не подстраивай, а выбери нужную для одной команды: ${howToChooseNode()}.`,
     ),
+    /express/i.test(tools) &&
+      isHidden(copy) &&
+      '- Express отвечает 404 на res.sendFile, если в полном пути к файлу есть скрытая папка, как у твоей копии. Код под это не меняй, а проверяй такое во временной папке.',
     ifHas('node', '- npm link не запускай: он подменит код пользователя и в других проектах.'),
     ifHas(
       'python',
