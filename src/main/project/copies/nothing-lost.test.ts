@@ -413,7 +413,7 @@ test('firmware that an agent has built is in the trash when its copy goes, witho
   ]
   const others = ['build/tmp/last-build.bin', '.pio/build/project.checksum', '.pio/libdeps/s3/Wire/Wire.h']
   copy.write(Object.fromEntries([...firmware, ...others].map((path) => [path, path])))
-  expect((await app.ask('pane-a', 'start')).text).not.toContain('.pio/build')
+  expect((await app.ask('pane-a', 'start')).text).not.toContain('.pio')
   await app.closeAll()
   expect(copy.has('.')).toBe(false)
   const kept = folderAt(join(main.home, 'trash'))

@@ -4,6 +4,7 @@ import { basename, join } from 'node:path'
 import { removeIgnored } from '#main/base/git'
 import { replaceableIn, watched } from './brought.ts'
 import { arePackages, ignoredIn, isKeptOutside, neededIn } from './listing.ts'
+import { isFilledByBuilds } from './packages.ts'
 import type { TreeCalls } from './thread.ts'
 import type { Places } from './tree-calls.ts'
 
@@ -20,7 +21,8 @@ export async function newPackages(
   { repo, copy }: Places,
   ignored: readonly string[],
 ): Promise<NewPackages[]> {
-  const folders = ignored.filter((path) => arePackages(copy, path) && !isKeptOutside({ repo, copy }, path))
+  const isToInstall = (path: string) => !isFilledByBuilds(path) && !isKeptOutside({ repo, copy }, path)
+  const folders = ignored.filter((path) => arePackages(copy, path) && isToInstall(path))
   const found: NewPackages[] = []
   for (const folder of await watched(copy, folders)) {
     const packages = await calls.changedPackages({ repo, copy }, folder)

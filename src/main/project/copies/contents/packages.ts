@@ -1,5 +1,5 @@
 import { existsSync, lstatSync, readFileSync, readlinkSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { listOrEmpty, objectOrEmpty } from '#shared/base'
 import { namesIn } from '#shared/platform'
 
@@ -54,8 +54,12 @@ function ofNode(folder: string): string[] {
 
 export const withoutVersion = (entry: string): string => entry.replace(/(?<=.)@.*$/, '')
 
+/** There PlatformIO has a project's libraries. Each build fetches what is missing: nobody has to install or hear of it. */
+export const isFilledByBuilds = (folder: string): boolean => basename(folder) === 'libdeps'
+
 /** What is installed in a folder of dependencies, as names with versions where it tells them. Waits for the disk. */
 export function packagesIn(folder: string): string[] {
+  if (isFilledByBuilds(folder)) return []
   const composer = recordAt(join(folder, 'composer', 'installed.json'))
   if (isEnvironment(folder)) return ofPython(folder).sort()
   return (composer.packages ? ofComposer(composer) : ofNode(folder)).sort()

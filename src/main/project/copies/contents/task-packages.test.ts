@@ -51,7 +51,7 @@ test.each([
   ['older ones than set-up commands install anew', ONE, true, ['two@1.0.0']],
   ['none, though set-up commands install them for each task', {}, true, []],
 ])('what the main folder lacks after a task, where it has %s', async (_, installed, isSetUp, missing) => {
-  const main = testRepo({ '.gitignore': 'node_modules\n' })
+  const main = testRepo({ '.gitignore': 'node_modules\n.pio\n' })
   main.write(installed)
   const places = { repo: main.root, copy: main.path('../copy') }
   main.git('worktree', 'add', '-q', places.copy)
@@ -60,6 +60,8 @@ test.each([
   folderAt(places.copy).write({
     'node_modules/one/package.json': '{"version":"2.0.0"}',
     'node_modules/two/package.json': '{"version":"1.0.0"}',
+    // Each build fetches these.
+    '.pio/libdeps/esp32dev/Servo/library.json': '{"version":"1.0.0"}',
   })
   expect(await packages.missingInMain(places, isSetUp)).toEqual(missing)
 })
