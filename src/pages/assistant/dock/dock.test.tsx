@@ -25,7 +25,8 @@ const plan: AgentPlan = {
 
 test('Enter confirms a plan that the user can have seen, and not the one that its own press has brought', async () => {
   const yeltConfirm = vi.fn(async () => ({ plan }))
-  fakeBridge({ yeltSubmit: async () => ({ plan }), yeltConfirm })
+  const yeltBeside = async () => 'Сборка — свободен'
+  fakeBridge({ yeltSubmit: async () => ({ plan }), yeltConfirm, yeltBeside })
   useStore.setState({ workspaces: [workspace('w', [{ id: 'b', agent: 'shell', title: 'Сборка' }])] })
   await renderPage(withParts(<YeltDock />))
   vi.useFakeTimers({ toFake: ['Date'] })
@@ -39,7 +40,12 @@ test('Enter confirms a plan that the user can have seen, and not the one that it
   await enter()
   vi.setSystemTime(Date.now() + 1000)
   await enter({ repeat: true })
+  // Whoever asks something meanwhile, and presses twice, has not decided yet.
+  fireEvent.change(input, { target: { value: 'статус' } })
+  await enter()
+  await enter()
   expect(yeltConfirm).not.toHaveBeenCalled()
+  vi.setSystemTime(Date.now() + 1000)
   await enter()
   expect(yeltConfirm).toHaveBeenCalledExactlyOnceWith('p')
   vi.useRealTimers()

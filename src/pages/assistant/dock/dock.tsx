@@ -117,7 +117,9 @@ function DockInput({ input, awaiting, onSend }: DockInputProps) {
   const busy = yeltBusy(state)
   /** Which command of the history is shown; -1 when none is. */
   const [shown, setShown] = useState(-1)
-  const isPlanSeen = useSeen(awaiting)
+  /** Enter confirms the plan: nothing is written that it would send. */
+  const confirms = awaiting && !draft.trim()
+  const isPlanSeen = useSeen(confirms)
 
   function send(text: string, source?: CommandSource): undefined {
     setShown(-1)
@@ -134,8 +136,8 @@ function DockInput({ input, awaiting, onSend }: DockInputProps) {
     if (nativeEvent.isComposing) return
     const browsing = history.length > 0 && (shown >= 0 || draft === '')
     if (key === 'Escape') setOpen(false)
-    else if (key === 'Enter' && !shiftKey && awaiting && !draft.trim()) {
-      // The press that gave the command must not confirm it too.
+    else if (key === 'Enter' && !shiftKey && confirms) {
+      // The press that gave the command must not confirm it too, nor a second one by mistake.
       if (!repeat && isPlanSeen()) void confirm()
     } else if (key === 'ArrowUp' && browsing) browse(1)
     else if (key === 'ArrowDown' && browsing) browse(-1)
