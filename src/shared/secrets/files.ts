@@ -63,8 +63,16 @@ const PASSWORD_OF_SITE =
 
 /** For sketches and firmware, by Arduino's custom: mostly with the login to the Wi-Fi at home. */
 const SECRETS_OF_FIRMWARE = /(?:^|[/_-])(?:secrets?|credentials?)\.h(?:pp)?$/i
-const PASSWORD_OF_FIRMWARE =
-  /(?:pass(?:word|phrase|wd)?|pwd|psk|token|key)\d?(?:\[\d{0,3}\])?\s{0,9}[\s=]\s{0,9}"(?!your|change|enter|<|(.)\1+"|[\w -]{0,40}password)[ !#-~]{6,99}"/i
+/** Other programs have headers of that name too, with the names of keys and tokens, which hold no digit as these do. */
+const PASSWORD_OF_FIRMWARE = new RegExp(
+  [
+    String.raw`(?:pass(?:word|phrase|wd)?|pwd|psk|(?:token|key)(?=[^"\n]{0,99}"[^"\n]{0,99}\d))_?\d?`,
+    // After a mere space a comment has the word that it is about.
+    String.raw`(?:(?:\[\d{0,3}\])?\s{0,99}=|(?<=#\s{0,9}define\s{1,9}\w{1,99})\s)\s{0,99}`,
+    String.raw`"(?!your|change|enter|replace|insert|<|(.)\1+"|[\w -]{0,40}pass(?:word|"))[ !#-~]{6,99}"`,
+  ].join(''),
+  'i',
+)
 
 /** Sources that are there for logins. As examples they have none, or one that is made up. */
 const passwordExpectedIn = (path: string): RegExp | undefined => {

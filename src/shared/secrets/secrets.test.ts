@@ -296,6 +296,11 @@ test.each([
   ['arduino_secrets.h', '#define SECRET_PASS "zimazima"', '#define SECRET_SSID "Home-Net"\n#define SECRET_PASS ""'],
   ['src/wifi-credentials.hpp', 'const char* password = "Zima 2024";', 'const char* password = "YOUR_PASSWORD";'],
   ['main/secrets.h', 'static const char MQTT_TOKEN[] = "a1b2c3";', '#define PSK "********"\n#define KEY "my-password"'],
+  [
+    'src/auth/credentials.h',
+    '#define WIFI_PASS_2    "zimazima"',
+    '#define METADATA_KEY "authorization"\n/** The password "on file". */\n#define WIFI_PASS "REPLACE_ME"',
+  ],
 ])('the secrets of a sketch are one once its password is filled in: %s', (path, filledIn, empty) => {
   expect(isSecretFile(path)).toBe(true)
   expect([filledIn, empty].map((text) => isHarmless(path, text))).toEqual([false, true])
