@@ -93,13 +93,18 @@ const PUBLIC_HALF =
 /** Of a line without blanks around it: a search that began anew behind each of them would take hours in a long one. */
 const NPM_SETTING = /^(?:[#;].*|(?!.*(?:auth|password|token|user|email|cert|key|:\/\/[^/]*@))[\w:@./[\]-]+\s*=.*)?$/i
 
-/** Git may have it as an example, for everybody to fill in: `isHarmless` tells whether somebody has. */
+/** Git may have it as an example, for everybody to fill in: `passwordsIn` tells whether somebody has. */
 export const isForLogin = (path: string): boolean => passwordExpectedIn(path) !== undefined
+
+/** What is filled in there, each with its name. */
+export function passwordsIn(path: string, text: string): string[] {
+  const password = passwordExpectedIn(path)
+  return (password && text.match(new RegExp(password, 'gi'))) ?? []
+}
 
 /** The name says that the file may hold secrets, and its text that it certainly doesn't. */
 export function isHarmless(path: string, text: string): boolean {
-  const password = passwordExpectedIn(path)
-  if (password) return !password.test(text)
+  if (isForLogin(path)) return passwordsIn(path, text).length === 0
   if (/(?:^|\/)\.npmrc$/i.test(path)) return text.split(/\r?\n/).every((line) => NPM_SETTING.test(line.trim()))
   if (isOneOf(tellingName(path), SECRETS_OR_PROGRAMS)) return text.startsWith('#!')
   // Keynote's presentations have the ending of keys.

@@ -1,4 +1,4 @@
-export { findKeys, isForLogin, isHarmless, isOwnKey, isSecretFile, namesServers } from './files.ts'
+export { findKeys, isForLogin, isHarmless, isOwnKey, isSecretFile, namesServers, passwordsIn } from './files.ts'
 export {
   findAllSecrets,
   findKnownForms,

@@ -4,7 +4,7 @@ import { lstat, open, readFile, readlink } from 'node:fs/promises'
 import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
 import { areSameFiles, hasLostName, isInside, isThere } from '#shared/platform'
-import { findKeys, isForLogin, isHarmless, isSecretFile, namesServers } from '#shared/secrets'
+import { findKeys, isForLogin, isHarmless, isSecretFile, namesServers, passwordsIn } from '#shared/secrets'
 import { commitAsAuthor } from './hook-commits.ts'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
 import { gitDirOf } from './repository.ts'
@@ -197,10 +197,18 @@ async function hasNewKey(dir: string, path: string, isNew: boolean): Promise<boo
   return keys.some((key) => !before.includes(key))
 }
 
-/** A source for logins, which git has without any. */
-async function isFilledIn(dir: string, path: string): Promise<boolean> {
-  if (!isForLogin(path) || isHarmless(path, await readFile(join(dir, path), 'latin1').catch(() => ''))) return false
-  return isHarmless(path, await runGit(dir, ['cat-file', 'blob', `HEAD:${path}`]).catch(() => ''))
+/**
+ * The agent has put a password where the `original` has an example in git. That of the user himself is in the copy's last commit,
+ * out of which a release takes it.
+ */
+async function isFilledIn(dir: string, path: string, original: string): Promise<boolean> {
+  if (!isForLogin(path)) return false
+  const own = passwordsIn(path, await readFile(join(dir, path), 'latin1').catch(() => ''))
+  if (own.length === 0) return false
+  const committedIn = async (checkout: string) =>
+    passwordsIn(path, await runGit(checkout, ['cat-file', 'blob', `HEAD:${path}`]).catch(() => ''))
+  const before = await committedIn(dir)
+  return own.some((password) => !before.includes(password)) && (await committedIn(original)).length === 0
 }
 
 /** By sops, Ansible Vault or git-crypt. */
@@ -332,7 +340,7 @@ export async function committable(dir: string, original?: string): Promise<Commi
   const decrypted = merging ? new Set() : await decryptedIn(dir, readable)
   // What the user has filled in himself his agents need too, and no release takes it along.
   const hasNewSecret = async (path: string) =>
-    (await hasNewKey(dir, path, added.has(path))) || (original !== undefined && (await isFilledIn(dir, path)))
+    (await hasNewKey(dir, path, added.has(path))) || (original !== undefined && (await isFilledIn(dir, path, original)))
   // What was taken out of git and is still on the disk is among both. A file comes before what is in the folder in its place.
   for (const path of [...new Set([...added, ...changed])].sort()) {
     if (unreadable.has(path)) left.push({ path, reason: 'не читается' })

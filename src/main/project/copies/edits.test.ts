@@ -104,6 +104,24 @@ test('work in another place of a file leaves the line that the user is writing a
   expect(main.git('status', '--porcelain')).toBe('D  gone.ts\n M price.ts')
 })
 
+test('a password that the user has filled in for himself stays loose when an agent writes beside it or puts in another', async () => {
+  const secrets = (password: string, more = '') => `#define SECRET_PASS "${password}"\n${more}`
+  const { main, app } = await openProject({ 'arduino_secrets.h': secrets('') })
+  main.write({ 'arduino_secrets.h': secrets('zimazima') })
+  const copy = await app.launch('pane-a')
+  const server = '#define MQTT_HOST "home"\n'
+  copy.write({ 'arduino_secrets.h': secrets('zimazima', server) })
+  await app.ask('pane-a', 'start')
+  const committed = () => main.git('show', 'HEAD:arduino_secrets.h')
+  expect([committed(), main.read('arduino_secrets.h')]).toEqual([
+    secrets('', server).trim(),
+    secrets('zimazima', server),
+  ])
+  copy.write({ 'arduino_secrets.h': secrets('letoleto', server) })
+  expect((await app.ask('pane-a', 'start')).text).toContain('мешает выпуску: arduino_secrets.h (внутри ключ')
+  expect(committed()).toBe(secrets('', server).trim())
+})
+
 test('of an edit beside the work the user’s next commit still gets what he has chosen, and no more', async () => {
   const { main, own, release } = await project({ 'price.ts': 'a\nb\nc\nвыбрано\n' })
   main.git('add', 'price.ts')

@@ -356,9 +356,9 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
   /** Those that can't be taken out of the last commit. */
   let held: string[] = []
   /** What others have committed since is in `changed` already, and must not come once more. */
-  async function without(edit: Version, start = edit, before: Version, changed: Version) {
-    const beside = start === before ? edit : await joined(copy, before, start, edit)
-    return beside === undefined ? undefined : joined(copy, before, beside, changed)
+  async function without(path: string, edit: Version, start = edit, before: Version, changed: Version) {
+    const beside = start === before ? edit : await joined(copy, path, before, start, edit)
+    return beside === undefined ? undefined : joined(copy, path, before, beside, changed)
   }
   // What was merged into the copy isn't the agent's, also when the user has rewritten his branch since.
   const ofOthers = [start, await headOf(repo), ...(place.base ? [place.base] : [])]
@@ -393,7 +393,8 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
       if (edit === undefined || before === undefined) continue // the user has committed it since
       const changed = own.get(path)?.[1]
       if (changed === before) continue // it never had the edit, like most that the agent has merged
-      const version = changed === undefined ? before : await without(edit, brought.get(path)?.[0], before, changed)
+      const version =
+        changed === undefined ? before : await without(path, edit, brought.get(path)?.[0], before, changed)
       if (version === undefined) held.push(path)
       // Made anew without need, a signed commit of others would be another one.
       if (version !== undefined && version !== changed) back.push(indexEntry(commit, path, version))
@@ -448,7 +449,7 @@ export async function undoneIn(place: Place): Promise<string[]> {
     const before = brought.get(path)?.[0]
     // What was written into the copy's files later may be in none of its commits.
     if (before === undefined || (await isSameIn(repo, copy, path))) continue
-    const whole = now === before ? edit : await joined(copy, now, before, edit)
+    const whole = now === before ? edit : await joined(copy, path, now, before, edit)
     // Where both meet, the whole file stays as the agent has left it.
     if (whole === undefined || idOf(whole) === idOf(now)) continue
     const standing = idOf(await standingAt(repo, path))
@@ -757,7 +758,7 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     staged.coming.push(indexEntry(commit, path, after))
     const inIndexNow = inIndex.get(path)?.[1]
     staged.stayed.push(indexEntry(commit, path, inIndexNow ?? before))
-    const chosen = inIndexNow !== undefined && (await joined(repo, inIndexNow, before, after))
+    const chosen = inIndexNow !== undefined && (await joined(repo, path, inIndexNow, before, after))
     if (chosen && idOf(chosen) !== idOf(after)) staged.moved.push(indexEntry(commit, path, chosen))
     // First: by this it is found out when he saves the file again.
     const own = await contentAt(join(repo, path))
@@ -768,7 +769,7 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     }
     const standing = await standingAt(repo, path)
     if (idOf(standing) === idOf(after)) continue
-    const both = await joined(repo, standing, before, after)
+    const both = await joined(repo, path, standing, before, after)
     // A release that was cut off has written it already.
     if (both && idOf(both) === idOf(standing)) continue
     const isAsIn = (given: Differences) => given.has(path) && idOf(standing) === idOf(given.get(path)?.[1])

@@ -2,6 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { runGit, runGitBytes, type Version } from '#main/base/git'
+import { isForLogin } from '#shared/secrets'
 import { plainEnds, withEndsOf } from './contents/joined-changes.ts'
 
 /** Notebooks and data under git may be larger than any other answer of git. */
@@ -50,10 +51,15 @@ async function textsOf(dir: string, ...versions: Sides<Version>): Promise<Sides<
   return versions.map(textOf) as Sides<Buffer>
 }
 
-/** `own` without what leads from `base` to `other`, or with it. Nothing when the two changes meet. */
-export async function joined(dir: string, other: Version, base: Version, own: Version): Promise<Version | undefined> {
-  if (![other, base, own].every((version) => version.startsWith('100'))) return undefined
-  const input = await joinedTexts(dir, await textsOf(dir, other, base, own))
+/**
+ * `own` without what leads from `base` to `other`, or with it. Nothing when the two changes meet: in a source for logins only on one
+ * line. The user's password there must not be committed with what an agent has written below it.
+ */
+export async function joined(dir: string, path: string, ...versions: Sides<Version>): Promise<Version | undefined> {
+  const [, , own] = versions
+  if (!versions.every((version) => version.startsWith('100'))) return undefined
+  const joinTexts = isForLogin(path) ? joinedLines : joinedTexts
+  const input = await joinTexts(dir, await textsOf(dir, ...versions))
   if (!input) return undefined
   const id = await runGit(dir, ['hash-object', '-w', '--stdin'], { input })
   return `${own.slice(0, own.indexOf(' '))} ${id.trim()}`
