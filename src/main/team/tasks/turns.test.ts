@@ -137,18 +137,23 @@ test('an agent that was cut off hears that it may have done a part already, and 
   expect(heard).toEqual([false, true, false, true, false])
 })
 
-test('an agent hears for which chip the user builds where git lacks his sdkconfig, and not where its copy has it', async () => {
+test('an agent hears for which chip the user builds until its copy has that in an sdkconfig', async () => {
   const sdkconfig = 'CONFIG_SOC_WIFI_SUPPORTED=y\nCONFIG_IDF_TARGET="esp32s3"\n'
   const hearsIn = async (files: Record<string, string>) => {
     const project = taskProject(files)
     project.write({ sdkconfig })
-    const { service, reaches, prompts } = taskService(project, (copy) => void copy.commit({ 'main.c': '' }))
-    const { id } = await service.create(taskInput(project.root, { quality, autoMerge: false }))
+    const { service, prompts } = taskService(project, (copy) => {
+      copy.write({ sdkconfig })
+      copy.commit({ 'main.c': `${prompts.length}` })
+    })
+    const failing = { ...quality, commands: ['exit 1'], maxFixAttempts: 1 }
+    const { id } = await service.create(taskInput(project.root, { quality: failing, autoMerge: false }))
     await service.start(id)
-    await reaches(id, 'ready')
-    return prompts[0]?.includes('idf.py set-target esp32s3')
+    await expect.poll(() => prompts, { timeout: 60_000 }).toHaveLength(2)
+    return prompts.map((prompt) => prompt.includes('idf.py set-target esp32s3'))
   }
-  expect([await hearsIn({ '.gitignore': 'sdkconfig\n' }), await hearsIn({ sdkconfig })]).toEqual([true, false])
+  expect(await hearsIn({ '.gitignore': 'sdkconfig\n' })).toEqual([true, false])
+  expect(await hearsIn({ sdkconfig })).toEqual([false, false])
 })
 
 test('an answer stays when the next question fails', async () => {

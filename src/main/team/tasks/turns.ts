@@ -52,13 +52,18 @@ async function hintsForCommit(worktree: string): Promise<string> {
   return `${withName}${isSigned ? ' If git cannot sign a commit, commit with --no-gpg-sign.' : ''}`
 }
 
+/** For which ESP-IDF builds there. */
+async function chipIn(folder: string): Promise<string | undefined> {
+  const settings = await readOptional(join(folder, 'sdkconfig')).catch(() => '') // the agent only hears less
+  return /^CONFIG_IDF_TARGET="(\w+)"/m.exec(settings ?? '')?.[1]
+}
+
 /** Many projects keep what the user has set in ESP-IDF's menuconfig out of git. Without it that builds for another chip. */
-async function hintForChip({ workspaceProfile: profile }: TaskRecord, { worktree, sub = '' }: TaskWorkspace) {
-  const path = posix.join(sub, 'sdkconfig')
-  const settings = await readOptional(join(projectOf(worktree), path)).catch(() => '') // the agent only hears less
-  const chip = /^CONFIG_IDF_TARGET="(\w+)"/m.exec(settings ?? '')?.[1]
-  const isGiven = profile?.copies.some((file) => file.path === path)
-  if (!chip || isGiven || (await gitLineOrEmpty(worktree, ['ls-files', '--', path]))) return ''
+async function hintForChip({ worktree, sub = '' }: TaskWorkspace): Promise<string> {
+  const chip = await chipIn(join(projectOf(worktree), sub))
+  // To choose it once more would throw away what is built.
+  if (!chip || chip === (await chipIn(join(worktree, sub)))) return ''
+  if (await gitLineOrEmpty(worktree, ['ls-files', '--', posix.join(sub, 'sdkconfig')])) return ''
   return ` The user builds for the chip ${chip}, but his sdkconfig is not in git: neither you nor the checks have it. Choose the chip with idf.py set-target ${chip}, and adapt no code to another one.`
 }
 
@@ -80,7 +85,7 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
   const begun = (order ?? task).heard ? MAYBE_BEGUN : ''
   const hints = isReadOnly
     ? forUser
-    : `${left}${await hintsForCommit(worktree)}${await hintForChip(task, workspace)}${begun}`
+    : `${left}${await hintsForCommit(worktree)}${await hintForChip(workspace)}${begun}`
   const asking = ownerTeamId ? HOW_TO_ASK : ''
   const shared = isReadOnly ? '' : `\n${await sharedByCopies(basename(worktree), projectOf(worktree), worktree)}`
   const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}${asking}${shared}`
