@@ -83,9 +83,7 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
   const forUser = otherBranch && ` Begin your answer by telling the user: «${otherBranch}».`
   // An analysis gives its whole answer once more.
   const begun = (order ?? task).heard ? MAYBE_BEGUN : ''
-  const hints = isReadOnly
-    ? forUser
-    : `${left}${await hintsForCommit(worktree)}${await hintForChip(workspace)}${begun}`
+  const hints = isReadOnly ? forUser : `${left}${await hintsForCommit(worktree)}${await hintForChip(workspace)}${begun}`
   const asking = ownerTeamId ? HOW_TO_ASK : ''
   const shared = isReadOnly ? '' : `\n${await sharedByCopies(basename(worktree), projectOf(worktree), worktree)}`
   const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}${asking}${shared}`

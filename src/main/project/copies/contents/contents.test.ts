@@ -209,7 +209,7 @@ test('what the user sets for his board in menuconfig reaches the copy of an agen
     folder.write(Object.fromEntries(names.map((name) => [name, text])))
   writeAll(main, settings('esp32', 2, 'CONFIG_LOG=3'))
   const copy = await app.launch('pane-a')
-  writeAll(copy, settings('esp32', 2, 'CONFIG_LOG=5'))
+  writeAll(copy, settings('esp32c3', 2, 'CONFIG_LOG=5'))
   writeAll(main, settings('esp32s3', 8, 'CONFIG_LOG=3'))
   await app.refreshSettings(copy.root)
   expect(names.map(copy.read)).toEqual(names.map(() => settings('esp32s3', 8, 'CONFIG_LOG=5')))

@@ -27,10 +27,13 @@ type Place = Pick<PaneCopy, 'repo' | 'copy' | 'createdAt'>
  * What a test did to other small files, such as a database or a log, must not reach the user's. But Terraform's state tells
  * what has been built elsewhere: whoever lacks it builds, and pays for, all of it once more. In `.terraform` a file of the
  * same name says where to build, which an agent may have changed for a trial. And without the passwords in `key.properties`
- * the key by which an application is signed is of no use. By what `menuconfig` writes, firmware is built for the user's own board.
+ * the key by which an application is signed is of no use.
  */
 const SETTINGS =
-  /(?:^|\/)(?:[^/]*\.env(?:[._-][^/]*)?|\.envrc|\.npmrc|(?<!\.terraform\/)[^/]+\.tfstate(?:\.backup)?|(?:CLAUDE|AGENTS|GEMINI)(?:\.\w+)?\.md|[^/]*[._-]local(?:\.\w+)?|local[._-][^/]+|(?:key|keystore|signing)\.properties|CMakeUserPresets\.json|sdkconfig(?:\.(?!old$)[\w-]+)?|\.config)$/i
+  /(?:^|\/)(?:[^/]*\.env(?:[._-][^/]*)?|\.envrc|\.npmrc|(?<!\.terraform\/)[^/]+\.tfstate(?:\.backup)?|(?:CLAUDE|AGENTS|GEMINI)(?:\.\w+)?\.md|[^/]*[._-]local(?:\.\w+)?|local[._-][^/]+|(?:key|keystore|signing)\.properties|CMakeUserPresets\.json)$/i
+
+/** What `menuconfig` writes: by it firmware is built for the user's own board. What both have set there is as he has set it. */
+const OF_MENUCONFIG = /(?:^|\/)(?:sdkconfig(?:\.(?!old$)[\w-]+)?|\.config)$/i
 
 /** In these he sets keys too. They only follow him: what an agent sets there may be for its tests alone. */
 const FOLLOWING = /(?:^|\/)(?:[^/]*(?:config|settings|secret|credential|token|keys?(?=\.))[^/]*\.\w+|[^/]+\.tfvars)$/i
@@ -39,7 +42,7 @@ const FOLLOWING = /(?:^|\/)(?:[^/]*(?:config|settings|secret|credential|token|ke
 const WORKTREES = /(?:^|\/)\.claude\/worktrees(?:\/|$)/i
 
 export const isSettings = (path: string): boolean =>
-  (SETTINGS.test(path) || OF_AGENTS.test(path)) && !WORKTREES.test(path)
+  [SETTINGS, OF_MENUCONFIG, OF_AGENTS].some((names) => names.test(path)) && !WORKTREES.test(path)
 
 const OF_TERRAFORM = /\.tfstate(?:\.backup)?$/i
 export const isStateOfTerraform = (path: string): boolean => OF_TERRAFORM.test(path) && isSettings(path)
@@ -152,7 +155,12 @@ export class CopySettings {
   private async joined(path: string, common: string, own: string, main: string): Promise<string | undefined> {
     const joined = joinedChanges(path, common, own, main)
     if (joined !== undefined || OF_JSON.test(path) || !isOfUser(path)) return joined
-    const text = await joinedLines(this.place.copy, [Buffer.from(main), Buffer.from(common), Buffer.from(own)])
+    const which = OF_MENUCONFIG.test(path) ? ['--ours'] : []
+    const text = await joinedLines(
+      this.place.copy,
+      [Buffer.from(main), Buffer.from(common), Buffer.from(own)],
+      ...which,
+    )
     return text?.toString()
   }
 
