@@ -5,7 +5,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { changeClaudeSettings } from '#main/base/platform'
 import { testSettings } from '#main/programs/terminals/testing'
 import {
@@ -149,6 +149,27 @@ it('tells a Claude Code that was started anew once, with a prompt, what it has t
   const hear = (event: string) =>
     spawnSync(process.execPath, [hookScriptPath(), event], { env, encoding: 'utf8' }).stdout
   expect(['Stop', 'UserPromptSubmit', 'UserPromptSubmit'].map(hear)).toEqual(['', 'Работай здесь.', ''])
+})
+
+it('tells Claude Code with a prompt what the application has written down when it heard of that prompt', async () => {
+  await syncClaudeHooks(true)
+  const note = join(home, '.yeltocode/pane-prompts/p.branch.txt')
+  mkdirSync(dirname(note))
+  const server = createServer(async (request, response) => {
+    await request.toArray()
+    writeFileSync(note, 'Ветка другая.')
+    response.end('{}')
+  }).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close())
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  writeFileSync(join(home, '.yeltocode/control.json'), JSON.stringify({ port, token: 'secret' }))
+  const env = { HOME: home, YELTO_PANE_ID: 'p' }
+  const hear = async (event: string) => {
+    const running = spawn(process.execPath, [hookScriptPath(), event], { env, stdio: ['ignore', 'pipe', 'inherit'] })
+    return Buffer.concat(await running.stdout.toArray()).toString()
+  }
+  expect([await hear('Stop'), await hear('UserPromptSubmit'), existsSync(note)]).toEqual(['', 'Ветка другая.', false])
 })
 
 const scriptFile = (name: string) => () => join(import.meta.dirname, 'scripts', name)

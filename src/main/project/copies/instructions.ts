@@ -125,6 +125,20 @@ export function instructResumed(launch: Launch, text: string, moved: boolean): v
 /** For Claude Code that the user has started anew in the pane's shell: our hook there tells it this with the next prompt. */
 export const instructAnew = (paneId: string, text: string): void => installScript(noteFile(paneId, '.anew'), text)
 
+/** For Claude Code: our hook tells it this with the prompt that the user is just sending. */
+export function instructOfBranch({ paneId, target }: PaneCopy, chosen: string): void {
+  const file = noteFile(paneId, '.branch')
+  const news =
+    `Пользователь выбрал в основной папке ветку ${chosen} вместо ${target}. Если у тебя нет невыпущенной работы, копия теперь тоже переходит на ${chosen}. ` +
+    'Если заданию нужно то, что ты уже выпустил, а в ней этого нет, не делай это заново, а спроси, для какой ветки задание.'
+  try {
+    if (!target || chosen === target) rmSync(file, { force: true })
+    else installScript(file, `\n${news}\n`)
+  } catch (error) {
+    console.warn('[parallel] агент не узнал о другой ветке:', error)
+  }
+}
+
 /** For Claude Code and OpenCode. The first takes one such file, so the second one also holds the user's prompt for naming the pane. */
 async function writePanePrompt(launch: Launch, text: string) {
   const { paneId } = launch.options
@@ -153,6 +167,10 @@ export interface Participant {
 const IN_SANDBOX =
   '- Если песочница не даёт работать git или выпуску, запроси для этой команды выполнение вне песочницы.'
 
+/** In most panes it has no hooks by which it could hear this when it happens. */
+const ON_OTHER_BRANCH =
+  '- Если в основной папке выбрали другую ветку, копия переходит на неё: пропавшее из выпущенного не делай заново, а спроси.'
+
 /** Windows takes 8191 letters for a launch by a script, such as that of pnpm or Volta, and our hooks are on its line too. */
 const MOST_ON_WINDOWS = 4400
 
@@ -174,7 +192,8 @@ async function instructCodex({ options, extras }: Launch, text: string) {
   } catch {
     // Codex tells the user what is wrong with his file.
   }
-  const ours = `${fitting(options.paneId, text)}\n${IN_SANDBOX}`
+  const told = extras.mainFolder ? `${text}\n${ON_OTHER_BRANCH}` : text
+  const ours = `${fitting(options.paneId, told)}\n${IN_SANDBOX}`
   extras.configOverrides.push(`developer_instructions=${JSON.stringify([own, ours].filter(Boolean).join('\n\n'))}`)
 }
 

@@ -100,7 +100,10 @@ test('Codex keeps the user’s own instructions, and OpenCode is told how to rel
   const opencode = { agent: 'custom', customCommand: 'opencode', engineId: 'opencode' } as const
   expect((await app.launch('pane-a', opencode)).extras.promptFiles).toBeUndefined()
   const { root, extras } = await app.launch('pane-a', { agent: 'codex' })
-  expect(extras.configOverrides.join()).toContain('developer_instructions="Отвечай кратко.\\n\\nПАРАЛЛЕЛЬНАЯ РАБОТА')
+  const instructions = extras.configOverrides.join()
+  expect(instructions).toContain('developer_instructions="Отвечай кратко.\\n\\nПАРАЛЛЕЛЬНАЯ РАБОТА')
+  // Our hooks tell it to Claude Code when it happens.
+  expect(instructions).toContain('выбрали другую ветку, копия переходит на неё')
   const goesOn = await app.launch('pane-a', { ...opencode, cwd: root })
   const told = `в своей копии проекта ${root};`
   expect(readFileSync(goesOn.extras.promptFiles?.plain ?? '', 'utf8')).toContain(told)

@@ -1,6 +1,8 @@
 // Agents check out branches in their copies: a new one for a pull request, or one of the user's. What the application does in
 // a copy it does on the copy's own branch.
+import { readFileSync, statSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
 import {
   branchOf,
   changedEntries,
@@ -16,6 +18,7 @@ import {
 } from '#main/base/git'
 import { platform } from '#shared/platform'
 import { givenFiles, newFor, takeUp } from './edits.ts'
+import { instructOfBranch } from './instructions.ts'
 import { hasMore, isOnlyFound, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { releasableWork } from './removal.ts'
@@ -134,4 +137,27 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   // The agent's program runs there, and the branch may lack the folder.
   await mkdir(cwd, { recursive: true })
   await fillSubmodules({ from: repo, to: copy, before: stood })
+}
+
+/** Read at once, without git: the hook that tells of a prompt ends with our answer. Empty where no branch is chosen. */
+function chosenNow(repo: string): string {
+  const textOf = (file: string) => (statSync(file).isFile() ? readFileSync(file, 'utf8') : '')
+  try {
+    const [, folder = '.git'] = /^gitdir: (.+)/.exec(textOf(join(repo, '.git'))) ?? []
+    // Git's newest format has no name there, but one that no branch can have.
+    return /^ref: refs\/heads\/([^.].*)/.exec(textOf(join(resolve(repo, folder), 'HEAD')))?.[1] ?? ''
+  } catch {
+    return ''
+  }
+}
+
+/**
+ * The agent hears with the user's message that its copy goes to another branch. Otherwise it would take what it has released
+ * on the last one for lost, and write it anew there.
+ */
+export function tellOfBranch(paneCopy: PaneCopy): void {
+  const chosen = chosenNow(paneCopy.repo)
+  if (!chosen || chosen === paneCopy.lastChosen) return
+  paneCopy.lastChosen = chosen
+  instructOfBranch(paneCopy, chosen)
 }

@@ -48,6 +48,8 @@ export interface PaneCopy {
   isEmptied?: boolean
   /** The branch of the main folder that the work was begun for. Missing in copies of older versions. */
   target?: string
+  /** the branch of the main folder when the user last wrote to the agent */
+  lastChosen?: string
   /** up to here all work was carried over, or came from the project */
   base?: string
   /** The last commit that wasn't the agent's when the copy was to be taken to another place of the project. */

@@ -624,6 +624,32 @@ test('a copy without work of its own has what the user has done since, when the 
   expect([copy.has('d.txt'), copy.read('c.txt')]).toEqual([false, 'своё'])
 })
 
+test('an agent hears with the user’s message, and once, that its copy goes to the branch that he has chosen since', async () => {
+  const { main, app } = await openProject()
+  main.git('branch', 'hotfix/pay')
+  const copy = await app.launch('pane-a')
+  const note = folderAt(join(main.home, '.data/pane-prompts'))
+  /** What the hook finds when it has told of the message, and then removes. */
+  const heard = () => {
+    app.beginTurn('pane-a')
+    const text = note.has('pane-a.branch.txt') ? note.read('pane-a.branch.txt') : ''
+    rmSync(note.path('pane-a.branch.txt'), { force: true })
+    app.endTurn('pane-a')
+    return text
+  }
+  copy.commit({ 'discounts.py': '' }, 'скидки')
+  for (const command of ['start', 'done']) await app.ask('pane-a', command)
+  expect(heard()).toBe('')
+  main.git('switch', '-q', 'hotfix/pay')
+  expect(heard()).toContain('ветку hotfix/pay вместо main. Если у тебя нет невыпущенной работы, копия')
+  await app.ask('pane-a', 'abort')
+  expect([copy.has('discounts.py'), heard()]).toEqual([false, ''])
+  copy.write({ 'pay.py': '' })
+  main.git('switch', '-q', 'main')
+  expect([heard(), heard()]).toEqual([expect.stringContaining('ветку main вместо hotfix/pay'), ''])
+  await app.ask('pane-a', 'abort')
+})
+
 const WITH_REPORTS = { '.gitignore': 'deps/\ndist/\n.env\nreport/\n*.log\n', 'apps/web/.gitignore': 'shots/\n' }
 
 test('reports and logs that an older branch doesn’t ignore are no work of the agent’s, and hold its copy nowhere', async () => {

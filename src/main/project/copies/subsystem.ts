@@ -21,7 +21,7 @@ import { installReleaseScript, sweepNotes } from './instructions.ts'
 import { KnownPanes } from './known-panes.ts'
 import { createLaunchTrust } from './launch-trust.ts'
 import { joinMemory } from './memory.ts'
-import { followProject } from './own-branch.ts'
+import { followProject, tellOfBranch } from './own-branch.ts'
 import { PaneCopies } from './pane-copies.ts'
 import { beginningOf, type PaneCopy, placeToGoOn } from './pane-copy.ts'
 import { changeInCopies } from './project-changes.ts'
@@ -184,7 +184,10 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     // A limit or a lost login has ended the turn.
     if (status === 'waiting' && !error) asking.add(paneId)
     if (!copy) return
-    if (status === 'working') return void userAnswered(copy, goesOnWithTurn)
+    if (status === 'working') {
+      if (!goesOnWithTurn) tellOfBranch(copy)
+      return void userAnswered(copy, goesOnWithTurn)
+    }
     void joinMemory([copy])
     void turnEnded(copy)
   })

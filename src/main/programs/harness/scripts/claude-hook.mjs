@@ -31,16 +31,18 @@ if (!event || !paneId || CLAUDE_CODE_ENTRYPOINT?.startsWith('sdk-')) end()
 const controlFile = YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json')
 
 /** Claude Code adds what this prints to the conversation, which needs to hear it only once. */
-function tellInstructions() {
-  const file = join(dirname(controlFile), 'pane-prompts', `${paneId}.anew.txt`)
+function tell(kind) {
+  if (event !== 'UserPromptSubmit') return
+  const file = join(dirname(controlFile), 'pane-prompts', `${paneId}.${kind}.txt`)
   try {
     writeSync(1, readFileSync(file))
     unlinkSync(file)
   } catch {
-    // only a program that the user has started anew in the pane has not heard them
+    // there is seldom anything new to hear
   }
 }
-if (event === 'UserPromptSubmit') tellInstructions()
+// The instructions, for a program that the user has started anew in the pane.
+tell('anew')
 
 function readControl() {
   try {
@@ -85,6 +87,12 @@ function wanted({ tool_name: tool, tool_input: told }) {
   return [tool, Object.values(told ?? {}).find((value) => typeof value === 'string')].filter(Boolean).join(' ')
 }
 
+/** By then the application has written down what the agent has to know with this prompt. */
+function answered() {
+  tell('branch')
+  end()
+}
+
 const control = readControl()
 const input = parseInput(await readInput())
 const body = JSON.stringify({
@@ -123,7 +131,7 @@ try {
         'x-yelto-token': control.token,
       },
     },
-    (answer) => answer.on('end', end).resume(),
+    (answer) => answer.on('end', answered).resume(),
   )
   post.on('timeout', giveUp(end))
   post.on('error', end)
