@@ -14,16 +14,22 @@ import { GitError, isGitLocked, lacksAuthor } from './process.ts'
 import { type Push, preparePush } from './push.ts'
 import { branchOf, discardDirOf, headOf } from './repository.ts'
 import { gitFileRevision, gitRevision, MISSING, pathIn, safeFile } from './revisions.ts'
-import { eachRecord, gitFailure, gitLine, gitList, runGit, runGitOnPaths, runGitWithHooks } from './runner.ts'
+import {
+  eachRecord,
+  gitFailure,
+  gitLine,
+  gitList,
+  runGit,
+  runGitOnPaths,
+  runGitWithHooks,
+  shortened,
+} from './runner.ts'
 import { isMerging } from './unasked.ts'
 import { addToIndex, conflictedFiles, SAFE_WRITE } from './working-tree.ts'
 import { withGitWrite } from './write-lock.ts'
 
 const MOST_PATHS = 1000
 const MESSAGE_LENGTH = 10_000
-const ERROR_LENGTH = 1500
-/** Of an error that is longer: a hook tells at its end why it has failed. */
-const ERROR_START = 300
 const WANTS_TERMINAL = /\/dev\/tty/
 /** Git says so before it changes anything. */
 const WOULD_OVERWRITE = /^error: .* would be (?:overwritten|removed) by (?:revert|merge)/m
@@ -208,11 +214,6 @@ const STEPS: Partial<Record<GitAction['kind'], readonly OwnStep[]>> = {
 /** The steps of an action for which the repository may name programs of its own. */
 export const stepsOf = (action: unknown): readonly OwnStep[] =>
   Object.entries(STEPS).find(([kind]) => kind === objectOrEmpty(action).kind)?.[1] ?? []
-
-function shortened(text: string): string {
-  if (text.length <= ERROR_LENGTH) return text
-  return `${text.slice(0, ERROR_START)}\n…\n${text.slice(ERROR_START + 3 - ERROR_LENGTH)}`
-}
 
 /** Carries out one action of the changes panel, unless the repository moved since the user saw it. Never rejects. */
 export async function gitAction(request: unknown): Promise<GitActionResult> {

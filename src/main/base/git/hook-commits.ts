@@ -48,3 +48,6 @@ export async function keepingEdits<T>(repo: string, commit: () => Promise<T>): P
 /** Makes a commit of the application's own. */
 export const commitAsAuthor = (dir: string, args: readonly string[]): Promise<string> =>
   keepingEdits(dir, () => runAsAuthor(dir, args))
+
+/** The project's hooks have refused the commit, and not git itself. */
+export const isRefusedByHook = (error: unknown): boolean => error instanceof GitError && !/^fatal: /m.test(error.stderr)

@@ -11,7 +11,7 @@ export { committedChanges, committedDiff } from './committed.ts'
 export { howToRestoreLetters, lostLetters } from './encodings.ts'
 export { whenUnlocked, withGitTurn } from './git-turn.ts'
 export { agentGitEnvironment, guardFor, hooksEnvironment, leavesOutHooks, type OwnStep } from './guard.ts'
-export { commitAsAuthor } from './hook-commits.ts'
+export { commitAsAuthor, isRefusedByHook } from './hook-commits.ts'
 export { ignoredAmong, ignoredBefore, keepRules } from './ignored.ts'
 export { openJournal } from './journal.ts'
 export { keepToFiles } from './moved-branch.ts'
@@ -56,6 +56,7 @@ export {
   runGitBytes,
   runGitOnPaths,
   runGitWithHooks,
+  shortened,
 } from './runner.ts'
 export { checkOutMore } from './sparse.ts'
 export { gitStatus, operationIn } from './status.ts'

@@ -4,15 +4,27 @@ import { pathFailure } from '#shared/platform'
 import { guardFor, hooksEnvironment } from './guard.ts'
 import { GitError, type GitOptions, inWords, spawnGit } from './process.ts'
 
+const ERROR_LENGTH = 1500
+/** Of an error that is longer: a hook tells at its end why it has failed. */
+const ERROR_START = 300
+/** So pre-commit names each check that has not failed, beside the one that has. */
+const NOT_FAILED = /^.*\.{3}.*(?:Passed|Skipped)\r?\n/gm
+
 /** What git said about its failure, else the error's own message. That of a file is in English, and gets our words. */
 export function gitFailure(error: unknown): string {
-  if (error instanceof GitError && error.stderr.trim()) return inWords(error.stderr.trim())
+  if (error instanceof GitError && error.stderr.trim()) return inWords(error.stderr.trim().replace(NOT_FAILED, ''))
   const { syscall } = (error ?? {}) as NodeJS.ErrnoException
   const isOfFile = error instanceof Error && syscall !== undefined && !syscall.startsWith('spawn')
   return isOfFile ? pathFailure(error) : inWords(messageOf(error))
 }
 
-/** The first lines of that, as one line. */
+/** Of a text that is too long, its beginning and its end. */
+export function shortened(text: string): string {
+  if (text.length <= ERROR_LENGTH) return text
+  return `${text.slice(0, ERROR_START)}\n…\n${text.slice(ERROR_START + 3 - ERROR_LENGTH)}`
+}
+
+/** The first lines of what `gitFailure` answers, as one line. */
 export const briefFailure = (error: unknown, lines: number, length: number): string =>
   gitFailure(error)
     .split(/\r?\n/)

@@ -21,6 +21,7 @@ import {
   isGitLocked,
   isLeftBehind,
   isMerging,
+  isRefusedByHook,
   keepRules,
   keepTakenOut,
   keepToFiles,
@@ -308,6 +309,11 @@ async function tagsLeft(copy: string, lifted: ReadonlyMap<string, string>): Prom
   })
 }
 
+/** In its copy the agent finds nothing wrong: what the hook has missed is there again. */
+const withoutEdits = (reason: string, edits: readonly string[]) =>
+  `${reason}\nХуки проверяли твою работу без незакоммиченных правок пользователя (${edits.slice(0, MOST_NAMED).join(', ')}). ` +
+  'Если она на них опирается, закоммить её в копии сам и повтори start.'
+
 /** Commits the copy's work. The project's hooks don't see what the user is just writing, which they might refuse. */
 async function commitWork(paneCopy: PaneCopy, { note, save }: ReleaseOrder, found: Found): Promise<LeftOut[]> {
   const { repo, copy } = paneCopy
@@ -331,7 +337,11 @@ async function commitWork(paneCopy: PaneCopy, { note, save }: ReleaseOrder, foun
     if (inSteps) unchecked = await takeBackUnchecked(copy)
   }
   if (unchecked) {
-    await commitAsAuthor(copy, ['commit', '--quiet', '-m', message])
+    const checked = commitAsAuthor(copy, ['commit', '--quiet', '-m', message])
+    await checked.catch(async (error) => {
+      const edits = [...(await changesGiven(paneCopy)).keys()]
+      throw isRefusedByHook(error) && edits.length > 0 ? new Error(withoutEdits(gitFailure(error), edits)) : error
+    })
     found.hooked = [unchecked, (await commitAt(copy)).tree]
   }
   return left

@@ -1,6 +1,6 @@
 // What the release script prints for the agent, with the code that it exits with.
 import { join } from 'node:path'
-import { HOW_TO_PULL, sayLeftOut } from '#main/base/git'
+import { HOW_TO_PULL, sayLeftOut, shortened } from '#main/base/git'
 import { projectText } from '#main/base/path-guards'
 import { fileFailure } from '#shared/platform'
 import { followsOther, howToFreeQueue } from '#shared/project/git'
@@ -66,7 +66,7 @@ export const directReply = (repo: string, rules: string) =>
 export const failedReply = (reason: string) =>
   reply(
     1,
-    `ОШИБКА выпуска: ${reason.slice(0, 600)}`,
+    `ОШИБКА выпуска: ${shortened(reason)}`,
     'Очередь освобождена. Исправь причину в своей копии и повтори start.',
   )
 
