@@ -9,7 +9,7 @@ export {
 } from './commits.ts'
 export { committedChanges, committedDiff } from './committed.ts'
 export { howToRestoreLetters, lostLetters } from './encodings.ts'
-export { whenUnlocked, withGitTurn } from './git-turn.ts'
+export { whenCommitted, whenUnlocked, withGitTurn } from './git-turn.ts'
 export { agentGitEnvironment, guardFor, hooksEnvironment, leavesOutHooks, type OwnStep } from './guard.ts'
 export { commitAsAuthor, isRefusedByHook } from './hook-commits.ts'
 export { ignoredAmong, ignoredBefore, keepRules } from './ignored.ts'

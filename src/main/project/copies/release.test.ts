@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { createServer } from 'node:http'
@@ -9,7 +9,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { gitToTrust } from '#main/base/git'
 import { folderAt, initRepo, ODD_NAMES, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
-import { pathKey } from '#shared/platform'
+import { pathKey, platform } from '#shared/platform'
 import { ReleaseLocks } from './release-locks.ts'
 import { blockedReply } from './replies.ts'
 import releaseScript from './scripts/release.mjs?raw'
@@ -422,6 +422,30 @@ test('an agent reads why a hook refuses work on an edit that the user has yet to
   copy.commit({}, 'тест')
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect([main.git('show', '--format=%s', '--name-only'), main.read('a.txt')]).toEqual(['тест\n\ntest.txt', 'price'])
+})
+
+test('a release waits while hooks check what the user is committing himself', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': '' })
+  main.write({ 'a.txt': 'правка' })
+  main.git('add', 'a.txt')
+  main.hook(
+    'pre-commit',
+    `[ "$PWD" != '${main.root}' ] || { touch ~/runs; while [ -d ~ ] && [ ! -e ~/go ]; do sleep 0.05; done; }`,
+  )
+  const own = spawn('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '-m', 'своё'], {
+    cwd: main.root,
+  })
+  const committed = once(own, 'exit')
+  const home = folderAt(main.home)
+  await vi.waitUntil(() => home.has('runs'), WAIT)
+  const looks = vi.spyOn(platform, 'workingFolder')
+  const released = app.ask('pane-a', 'start', { note: 'работа' })
+  await vi.waitUntil(() => looks.mock.calls.length > 1, WAIT)
+  home.write({ go: '' })
+  expect([await committed, (await released).code]).toEqual([[0, null], 0])
+  expect([main.git('show', 'HEAD:a.txt'), main.committed()]).toEqual(['правка', expect.arrayContaining(['b.txt'])])
 })
 
 test('a hook that follows a commit sees only the one that the project gets, also while the user has edits there', async () => {

@@ -31,7 +31,7 @@ import {
   runGit,
   runGitWithHooks,
   sayLeftOut,
-  whenUnlocked,
+  whenCommitted,
   withGitTurn,
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
@@ -420,7 +420,7 @@ async function carryOver(
     // The wait for its turn may be long.
     const step = async () => (order.isWanted() ? fastForward(paneCopy, start, commit) : undefined)
     try {
-      const way = await whenUnlocked(() => withGitTurn(repo, step))
+      const way = await whenCommitted(repo, () => withGitTurn(repo, step))
       if (!way) return blocked('Окно закрыто, его работа осталась в копии.')
       if (way.inTheWay.length > 0) return blocked(BEING_EDITED, way.inTheWay)
       taken = way.taken
