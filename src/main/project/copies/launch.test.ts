@@ -65,7 +65,11 @@ test.each([
 })
 
 test('of what agents share, each hears what its project has, in whatever folder or submodule', async () => {
-  const { main, app } = await openProject({ 'board/platformio.ini': '', 'site/.ddev/config.yaml': '' })
+  const { main, app } = await openProject({
+    'board/platformio.ini': '',
+    'shop/manage.py': '',
+    'site/.ddev/config.yaml': '',
+  })
   initRepo(main.path('../api'), { 'orders/pom.xml': '<artifactId>testcontainers</artifactId>' })
   main.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', main.path('../api'))
   main.commit({})
@@ -73,7 +77,15 @@ test('of what agents share, each hears what its project has, in whatever folder 
   main.write({ '.git/info/exclude': 'Vagrantfile\n', Vagrantfile: '', '../docker-compose.yml': '' })
   const { extras } = await app.launch('pane-a')
   const text = readFileSync(extras.promptFiles?.plain ?? '', 'utf8')
-  const there = ['~/.m2', 'Testcontainers', 'Платы на USB', 'ddev', 'Vagrant', 'docker compose up']
+  const there = [
+    'TOX_PARALLEL_ENV=p-',
+    '~/.m2',
+    'Testcontainers',
+    'Платы на USB',
+    'ddev',
+    'Vagrant',
+    'docker compose up',
+  ]
   const subjects = [...there, 'go.work', 'Телефоны', 'lint-staged', 'nvm', 'PYTHONPATH']
   expect(subjects.filter((subject) => text.includes(subject))).toEqual(there)
 })

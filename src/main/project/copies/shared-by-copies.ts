@@ -28,6 +28,7 @@ const SIGNS = {
   node: /^package\.json$/,
   nodeVersion: /^\.(?:nvmrc|node-version)$/,
   python: /^(?:pyproject\.toml|setup\.(?:py|cfg)|requirements(?:.*\.txt)?|Pipfile|environment\.ya?ml)$/,
+  django: /^manage\.py$/,
   java: /^(?:pom\.xml|build\.sbt|.*\.gradle(?:\.kts)?)$/,
   go: /^go\.(?:mod|work)$/,
   phones:
@@ -112,6 +113,11 @@ export async function sharedByCopies(name: string, project: string, copy: string
     ifHas(
       'python',
       '- Окружения вне проекта (conda, ~/.virtualenvs) тоже общие. Проект туда не ставь (pip install -e): это подменит код пользователя. Если он там уже стоит, импорт берёт код основной папки: запускай с PYTHONPATH на код своей.',
+    ),
+    // Pytest-django puts this variable behind the name of the database.
+    ifHas(
+      'django',
+      `- Тестовая база Django (test_…) тоже общая: pytest запускай с TOX_PARALLEL_ENV=${name}, manage.py test — с другим именем базы в переменных подключения, и свою потом удали. Если тесты или проверка падают из-за столбцов, которых нет в твоём коде, его под них не подгоняй: такую базу обновит pytest --create-db.`,
     ),
     ifHas(
       'java',
